@@ -1,0 +1,54 @@
+/**
+ * A visited page as the chrome page holds it: an element in the document with the page's state mirrored beside it, so that
+ * everything here can be read inside an event. `createGuestView` (guest-element.ts) makes one on the engine's own element.
+ */
+export type GuestViewEvents = {
+  /** The main process knows the guest from now on; `id` is set. */
+  attached: [];
+  'start-loading': [];
+  /** A new document or an address changed in place. Never the engine's own error page. */
+  navigate: [{ url: string; inPage: boolean; mainFrame: boolean }];
+  'dom-ready': [];
+  title: [string];
+  favicons: [string[]];
+  /** Comes before "stop-loading", without a "navigate" for it. */
+  'load-failed': [{ code: number; url: string; mainFrame: boolean }];
+  'stop-loading': [];
+  /** Once for one crash. */
+  crashed: [];
+  fullscreen: [boolean];
+  focus: [];
+};
+
+export interface GuestView {
+  /** Put it into the document once and never move it: the engine loads a moved guest anew. */
+  readonly element: HTMLElement;
+  /** The number the main process knows the guest by; -1 until "attached". */
+  readonly id: number;
+  readonly url: string;
+  readonly canGoBack: boolean;
+  readonly canGoForward: boolean;
+  readonly loading: boolean;
+
+  on<Name extends keyof GuestViewEvents>(name: Name, listener: (...args: GuestViewEvents[Name]) => void): () => void;
+
+  /** Each load makes an entry in the page's history. Failures are told by events. */
+  load(url: string): void;
+  back(): void;
+  forward(): void;
+  reload(): void;
+  stop(): void;
+  /** In a world of our own that the page cannot reach, unless `page` is set. Rejects when the page goes away. */
+  run(script: string, options?: { page?: boolean }): Promise<unknown>;
+  setMuted(muted: boolean): void;
+  edit(command: 'cut' | 'copy' | 'paste'): void;
+  copyImageAt(x: number, y: number): void;
+  replaceMisspelling(word: string): void;
+  download(url: string): void;
+  find(text: string, options: { forward: boolean; findNext: boolean }): void;
+  stopFind(): void;
+  leaveFullscreen(): void;
+  dispose(): void;
+}
+
+export type CreateGuestView = (options: { url: string; tabId: string }) => GuestView;

@@ -1,0 +1,134 @@
+/** Pages: the chrome page of a window, the guests in it, their popups, small windows and hidden helper pages. */
+import type { Source, Unlisten } from './events.ts';
+import type { Picture } from './pictures.ts';
+import type { Session } from './session.ts';
+import type { Rect, Window } from './window.ts';
+
+export type ContentsKind = 'chrome' | 'guest' | 'popup' | 'small' | 'hidden';
+
+/** Numbered script worlds. The page's own is 0; scripts of different numbers do not see each other. */
+export const PAGE_WORLD = 0;
+
+export type LoadFailure = { code: number; description: string; url: string; mainFrame: boolean };
+export type NavigationStart = { url: string; mainFrame: boolean; sameDocument: boolean; byPage: boolean };
+export type Committed = { url: string; sameDocument: boolean; mainFrame: boolean; status: number; statusText: string };
+export type ConsoleLine = { level: 'debug' | 'log' | 'info' | 'warn' | 'error'; text: string; source: string; line: number; mainFrame: boolean };
+
+export type ContextMenu = {
+  x: number; y: number;
+  pageURL: string; frameURL: string; linkURL: string; srcURL: string;
+  mediaType: 'none' | 'image' | 'video' | 'audio' | 'canvas' | 'file' | 'plugin';
+  editFlags: { canCut: boolean; canCopy: boolean; canPaste: boolean };
+  editable: boolean;
+  selectionText: string;
+  misspelledWord: string;
+  dictionarySuggestions: string[];
+  formControlType: string;
+  menuSourceType: 'mouse' | 'keyboard' | 'touch';
+};
+
+export type KeyPress = { key: string; meta: boolean; control: boolean; shift: boolean; alt: boolean; repeat: boolean };
+
+/** Something the user did in the page. Only events that the engine vouches for are reported. */
+export type UserInput = { type: 'mouseDown' | 'keyDown' | 'touchStart'; button?: number; key?: KeyPress; on?: 'link' | 'control' | 'content'; url?: string };
+
+export type OpenRequest = {
+  url: string;
+  disposition: 'foreground-tab' | 'background-tab' | 'new-window' | 'popup';
+  width: number; height: number;
+};
+export type OpenVerdict = 'deny' | 'popup';
+
+export type ContentsEvents = {
+  'start-loading': [];
+  'stop-loading': [];
+  'navigation-start': [NavigationStart];
+  redirect: [{ url: string; mainFrame: boolean }];
+  committed: [Committed];
+  'dom-ready': [];
+  'finished-load': [];
+  'failed-load': [LoadFailure];
+  title: [string];
+  favicons: [string[]];
+  console: [ConsoleLine];
+  'context-menu': [ContextMenu];
+  input: [UserInput];
+  focus: [];
+  audible: [boolean];
+  fullscreen: [boolean];
+  unresponsive: [];
+  responsive: [];
+  gone: [{ reason: 'crashed' | 'killed' | 'clean-exit' }];
+  destroyed: [];
+};
+
+export interface Contents extends Source<ContentsEvents> {
+  /** Positive, unique for the life of the process, the same number the chrome page knows the guest by. */
+  readonly id: number;
+  readonly kind: ContentsKind;
+  readonly session: Session;
+  /** The window that shows this page: a guest's or popup's is the shell window that holds it. */
+  readonly window: Window | null;
+  /** The page that opened a popup. */
+  readonly opener: Contents | null;
+
+  readonly url: string;
+  readonly title: string;
+  readonly loading: boolean;
+  readonly audible: boolean;
+  readonly focused: boolean;
+  readonly destroyed: boolean;
+  readonly canGoBack: boolean;
+  readonly canGoForward: boolean;
+
+  /** The main frame's address asked of the page itself, for checks before and after a wait. */
+  currentUrl(): Promise<string>;
+  load(url: string): Promise<void>;
+  reload(options?: { ignoreCache?: boolean }): void;
+  stop(): void;
+  back(): void;
+  forward(): void;
+  close(): void;
+
+  /**
+   * Runs a script in the main frame and resolves with its awaited result. `world` 0 is the page's own; `gesture` makes it
+   * count as a click. Rejects, never hangs, when the page navigates or goes away (see `isPageGone`).
+   */
+  run(script: string, options?: { world?: number; gesture?: boolean }): Promise<unknown>;
+  /** Runs in every frame of every document from now on, before the page's own scripts. */
+  addScript(script: string, options?: { world?: number }): Promise<Unlisten>;
+  insertStyle(css: string): Promise<Unlisten>;
+  /** Reaches listeners that our own script in the page registered, in the order of the calls. */
+  send(channel: string, ...args: unknown[]): void;
+
+  setZoom(factor: number): void;
+  setMuted(muted: boolean): void;
+  edit(command: 'cut' | 'copy' | 'paste' | 'selectAll' | 'undo' | 'redo' | 'delete'): Promise<void>;
+  insertText(text: string): Promise<void>;
+  capture(options?: { width?: number; rect?: Rect; format?: 'png' | 'jpeg'; quality?: number }): Promise<Picture>;
+  print(): Promise<void>;
+  download(url: string): void;
+  openDevTools(): Promise<void>;
+  /** The operating system's process id, or 0 while there is none. */
+  pid(): Promise<number>;
+  setNetwork(conditions: { cacheDisabled?: boolean; offline?: boolean; latency?: number; download?: number; upload?: number }): Promise<void>;
+
+  /** Judges each window this page wants to open. Without a judge popups open. The last judge set holds. */
+  setOpenPolicy(judge: (request: OpenRequest) => OpenVerdict, opened?: (popup: Contents) => void): void;
+  /** Judges each navigation that the page itself starts in its main frame; false keeps the page where it is. */
+  setNavigationGuard(judge: ((url: string, redirect: boolean) => boolean) | null): void;
+}
+
+export interface ContentsRegistry extends Source<{ created: [Contents]; attached: [Contents] }> {
+  byId(id: number): Contents | null;
+  all(): Contents[];
+  /** A page that nobody sees, for work without a window. It lives until closed. */
+  createHidden(options: { session: Session; url?: string }): Promise<Contents>;
+}
+
+export class PageGone extends Error {
+  override name = 'PageGone';
+}
+
+/** Tells "the page went away meanwhile", which callers usually ignore, from a real error. */
+export const isPageGone = (error: unknown): error is PageGone => error instanceof PageGone;

@@ -1,0 +1,83 @@
+/** The desktop around the windows. Each interface is small so that a module can take just what it needs. */
+import type { Source, Unlisten } from './events.ts';
+import type { Rect, Window } from './window.ts';
+
+export interface Dialogs {
+  /** Resolves with the index of the button; closing the box counts as `cancelId`. The default button is the harmless one. */
+  messageBox(options: {
+    type?: 'none' | 'info' | 'warning' | 'error' | 'question';
+    title?: string;
+    message: string;
+    detail?: string;
+    buttons?: string[];
+    defaultId?: number;
+    cancelId?: number;
+    parent?: Window | null;
+    signal?: AbortSignal;
+  }): Promise<number>;
+  openFile(options: { title: string; folder?: boolean; filters?: { name: string; extensions: string[] }[]; parent?: Window | null }): Promise<string | null>;
+  saveFile(options: { title: string; name: string; filters?: { name: string; extensions: string[] }[]; parent?: Window | null }): Promise<string | null>;
+  prompt(options: { title: string; message: string; secret?: boolean; parent?: Window | null }): Promise<string | null>;
+  /** For a failure before any window can be shown; also on standard error. */
+  errorBox(title: string, message: string): Promise<void>;
+}
+
+/** The operating system's keyring holds one key; texts are sealed with it in this process. */
+export interface Secrets {
+  readonly available: boolean;
+  /** Name of the keyring on Linux, or "" where there is none. */
+  readonly backend: string;
+  encrypt(text: string): Uint8Array;
+  decrypt(sealed: Uint8Array): string;
+}
+
+export type NoteOptions = { title: string; body: string; silent?: boolean; actions?: { id: string; label: string }[] };
+export interface Notifications {
+  readonly supported: boolean;
+  show(options: NoteOptions): Promise<Source<{ clicked: []; action: [string]; closed: [] }> & { close(): void }>;
+}
+
+export type TrayItem = { label: string; run: () => void; enabled?: boolean } | { separator: true };
+export interface Tray {
+  readonly supported: boolean;
+  show(options: { icon: Uint8Array; tooltip: string; menu: TrayItem[]; click: () => void }): Promise<{ remove(): void }>;
+}
+
+export interface Clipboard {
+  writeText(text: string): Promise<void>;
+  readText(): Promise<string>;
+}
+
+export type Display = { id: number; bounds: Rect; workArea: Rect; scale: number; primary: boolean };
+export interface Displays extends Source<{ changed: [] }> {
+  all(): Display[];
+  /** The display that shows most of the rectangle, else the nearest one. */
+  matching(rect: Rect): Display;
+}
+
+export interface Theme extends Source<{ changed: [] }> {
+  readonly dark: boolean;
+  source: 'system' | 'light' | 'dark';
+}
+
+export interface Shortcuts {
+  /** False when the desktop refuses, for example since another program holds the key. */
+  register(accelerator: 'MediaPlayPause' | 'MediaPreviousTrack' | 'MediaNextTrack', run: () => void): Promise<boolean>;
+  unregister(accelerator: string): void;
+}
+
+export interface PowerSaver { hold(reason: string): Unlisten }
+
+export type ProcessMetric = { pid: number; type: string; cpu: number; memoryKb: number };
+
+export interface System {
+  /** http and https only, in the user's default browser. */
+  openExternal(url: string): Promise<void>;
+  /** Opens a file with its default application; resolves with "" or the reason why it failed. */
+  openPath(path: string): Promise<string>;
+  revealInFolder(path: string): Promise<void>;
+  isDefaultBrowser(scheme: 'http' | 'https'): Promise<boolean>;
+  makeDefaultBrowser(scheme: 'http' | 'https'): Promise<boolean>;
+  setLoginItem(options: { openAtLogin: boolean; args: string[] }): Promise<void>;
+  metrics(): Promise<ProcessMetric[]>;
+}

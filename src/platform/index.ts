@@ -1,0 +1,40 @@
+/** The desktop under us. `src/platform/chromium` draws it with the system's Chromium; nothing else knows that engine. */
+import type { Channels } from './channels.ts';
+import type { ContentsRegistry } from './contents.ts';
+import type { Clipboard, Dialogs, Displays, Notifications, PowerSaver, Secrets, Shortcuts, System, Theme, Tray } from './desktop.ts';
+import type { Source } from './events.ts';
+import type { Pictures } from './pictures.ts';
+import type { Sessions } from './session.ts';
+import type { Windows } from './window.ts';
+
+export type * from './channels.ts';
+export { isPageGone, PAGE_WORLD, PageGone } from './contents.ts';
+export type * from './contents.ts';
+export type * from './desktop.ts';
+export { Emitter } from './events.ts';
+export type { Source, Unlisten } from './events.ts';
+export type * from './pictures.ts';
+export type * from './session.ts';
+export type * from './window.ts';
+
+export interface Platform {
+  readonly windows: Windows;
+  readonly contents: ContentsRegistry;
+  readonly sessions: Sessions;
+  readonly channels: Channels;
+  readonly dialogs: Dialogs;
+  readonly secrets: Secrets;
+  readonly notifications: Notifications;
+  readonly tray: Tray;
+  readonly clipboard: Clipboard;
+  readonly displays: Displays;
+  readonly theme: Theme;
+  readonly shortcuts: Shortcuts;
+  readonly powerSaver: PowerSaver;
+  readonly pictures: Pictures;
+  readonly system: System;
+  /** The engine ended by itself and is started again; the windows come back with their pages. */
+  readonly engine: Source<{ died: [{ reason: string }]; restarted: [] }>;
+  /** Ends the engine with all its processes. Safe to call more than once. */
+  dispose(): Promise<void>;
+}

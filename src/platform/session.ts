@@ -1,0 +1,92 @@
+/** What one identity's pages share: a storage partition with its cookies, permissions, certificates and downloads. */
+import type { Contents } from './contents.ts';
+import type { Source, Unlisten } from './events.ts';
+
+export type Cookie = {
+  name: string;
+  value: string;
+  domain: string;
+  path: string;
+  secure: boolean;
+  httpOnly: boolean;
+  sameSite: 'no_restriction' | 'lax' | 'strict' | 'unspecified';
+  /** Seconds since the epoch; absent for a cookie that ends with the session. */
+  expirationDate?: number;
+};
+export type CookieToSet = { url: string } & Partial<Cookie> & Pick<Cookie, 'name' | 'value'>;
+
+/** Works with and without a live page: the few cookies named in `mirrored` can always be read, others only while one lives. */
+export interface Cookies extends Source<{ changed: [{ cookie: Cookie; removed: boolean; cause: 'explicit' | 'overwrite' | 'expired' }] }> {
+  get(filter: { url?: string; name?: string; domain?: string }): Promise<Cookie[]>;
+  set(cookie: CookieToSet): Promise<void>;
+  remove(url: string, name: string): Promise<void>;
+}
+
+export type PermissionName =
+  | 'media' | 'mediaKeySystem' | 'geolocation' | 'notifications' | 'midi' | 'midiSysex' | 'pointerLock' | 'fullscreen'
+  | 'display-capture' | 'clipboard-read' | 'clipboard-sanitized-write';
+export type PermissionRequest = { contents: Contents; permission: PermissionName; requestingUrl: string; mainFrame: boolean; mediaTypes: ('audio' | 'video')[] };
+
+export type Certificate = { fingerprint: string; issuer: string; subject: string; validStart: number; validExpiry: number };
+export type CertificateProblem = { contents: Contents; url: string; error: string; certificate: Certificate };
+
+export type CaptureSource = { id: string; name: string; kind: 'screen' | 'window'; thumbnail?: string };
+export type DisplayMediaRequest = { contents: Contents; origin: string; video: boolean; audio: boolean };
+/** The requesting page itself, one screen or window, or nothing. */
+export type DisplayMediaAnswer = 'this-tab' | { id: string; name: string } | null;
+
+export type DownloadItem = Source<{ updated: [{ state: 'progressing' | 'interrupted' }]; done: [{ state: 'completed' | 'cancelled' | 'interrupted' }] }> & {
+  readonly url: string;
+  readonly suggestedName: string;
+  readonly mimeType: string;
+  readonly contents: Contents | null;
+  readonly received: number;
+  readonly total: number;
+  readonly startedAt: number;
+  savePath: string;
+  readonly cancelled: boolean;
+  /** In a "begins" listener: nothing is ever written at the save path. */
+  cancel(): void;
+};
+
+export type RequestInfo = { url: string; method: string; type: string; headers: Record<string, string>; contents: Contents | null; frameUrl: string; mainFrame: boolean };
+export type RequestVerdict = { cancel: true } | { redirect: string } | { headers: Record<string, string> } | undefined;
+export type ResponseStart = { contents: Contents; url: string; status: number; headers: Record<string, string> };
+export type OwnAnswer = { status: number; headers: Record<string, string>; body: Uint8Array | string };
+
+export interface Session {
+  /** "" for the default identity, "persist:…" on disk, any other name in memory only. */
+  readonly partition: string;
+  readonly persistent: boolean;
+  readonly cookies: Cookies;
+  /** The live pages of this session, in the order they came. */
+  contents(): Contents[];
+
+  /** Each answers one kind of request; it may answer much later. Null goes back to the harmless default: refuse. */
+  onPermissionRequest(answer: ((request: PermissionRequest) => Promise<boolean> | boolean) | null): void;
+  onPermissionCheck(answer: ((permission: PermissionName, origin: string) => boolean) | null): void;
+  onCertificateError(answer: ((problem: CertificateProblem) => Promise<boolean> | boolean) | null): void;
+  onDisplayMedia(answer: ((request: DisplayMediaRequest) => Promise<DisplayMediaAnswer>) | null): void;
+  captureSources(options: { thumbnail?: { width: number; height: number } }): Promise<CaptureSource[]>;
+
+  /** Listeners run in order; `first` puts one in front. An item cancelled by one is still shown to the later ones. */
+  onDownload(listener: (item: DownloadItem) => void, options?: { first?: boolean }): Unlisten;
+
+  /** Holds matching requests until judged, so keep the patterns narrow: what matches none costs nothing. */
+  onRequest(patterns: string[], judge: (request: RequestInfo) => RequestVerdict): Unlisten;
+  /** Headers added to every request of the session, over what the page sent. */
+  setExtraHeaders(headers: Record<string, string>): void;
+  /** The head of each main document's response. */
+  onResponse(listener: (response: ResponseStart) => void): Unlisten;
+  /** Answers every address below a prefix by ourselves, for example "quib-ext://name/". */
+  serve(prefix: string, answer: (request: { url: string; headers: Record<string, string>; contents: Contents | null }) => OwnAnswer | Promise<OwnAnswer>): Unlisten;
+
+  clearStorage(options?: { origins?: string[]; cookies?: boolean; cache?: boolean }): Promise<void>;
+  addWordToDictionary(word: string): boolean;
+}
+
+export interface Sessions {
+  /** One object per partition for the life of the process. */
+  of(partition: string): Session;
+  readonly default: Session;
+}

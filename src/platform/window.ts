@@ -1,0 +1,102 @@
+import type { WindowIdentity } from '../shared/records.ts';
+import type { Contents } from './contents.ts';
+import type { Source } from './events.ts';
+import type { Session } from './session.ts';
+
+export type Point = { x: number; y: number };
+export type Rect = { x: number; y: number; width: number; height: number };
+
+export type WindowEvents = {
+  /** Before the window goes: bounds, state and page can still be read. */
+  close: [];
+  /** The window is gone and no longer listed. Always after "close", never inside the call that closes it. */
+  closed: [];
+  /** The desktop window with everything in it; moving the focus between its page and its guests is no blur. */
+  focus: [];
+  blur: [];
+  move: [];
+  resize: [];
+  minimize: [];
+  restore: [];
+  maximize: [];
+  unmaximize: [];
+  show: [];
+  hide: [];
+  'enter-full-screen': [];
+  'leave-full-screen': [];
+  /** Back and forward keys of the mouse or keyboard that the desktop sends to the window. */
+  'app-command': ['back' | 'forward'];
+};
+
+/** All reads answer from a mirror and keep answering with the last values after the window is gone. */
+export interface Window extends Source<WindowEvents> {
+  readonly id: number;
+  readonly kind: 'shell' | 'small';
+  readonly contents: Contents;
+  readonly destroyed: boolean;
+  readonly visible: boolean;
+  readonly focused: boolean;
+  readonly minimized: boolean;
+  readonly maximized: boolean;
+  readonly fullscreen: boolean;
+  readonly bounds: Rect;
+  /** The bounds that a maximised, minimised or full-screen window comes back to. */
+  readonly normalBounds: Rect;
+  readonly contentBounds: Rect;
+
+  show(options?: { activate?: boolean }): void;
+  hide(): void;
+  focus(): void;
+  minimize(): void;
+  restore(): void;
+  maximize(): void;
+  unmaximize(): void;
+  setFullscreen(on: boolean): void;
+  setBounds(bounds: Partial<Rect>): void;
+  close(): void;
+}
+
+export type ShellWindowOptions = {
+  session: Session;
+  identity: WindowIdentity;
+  /** Position and size; without a position the system chooses one. */
+  bounds: { width: number; height: number; x?: number; y?: number };
+  background: string;
+  maxLive: string;
+};
+
+/** A small trusted window that neither the chrome page nor a guest can draw, script or cover. */
+export type SmallWindowOptions = {
+  title: string;
+  width: number;
+  height: number;
+  /** Markup of the body, made by our own code. Text from outside goes in escaped. */
+  body: string;
+  style?: string;
+  /** Runs in the page. `send(channel, ...args)` and `on(channel, listener)` reach the code that opened the window. */
+  script?: string;
+  parent?: Window | null;
+  resizable?: boolean;
+};
+
+export interface SmallWindow extends Window {
+  onMessage(listener: (channel: string, ...args: unknown[]) => void): () => void;
+  send(channel: string, ...args: unknown[]): void;
+}
+
+export interface Windows extends Source<{ opened: [Window]; 'focus-changed': [Window | null]; 'all-closed': [] }> {
+  /**
+   * Opens a shell window, hidden until `show`. The object is there at once, so listeners can be added before the chrome
+   * page loads; `contents` reports its loads like any page. A window closed while it is still opening ends with "closed".
+   */
+  openShell(options: ShellWindowOptions): Window;
+  openSmall(options: SmallWindowOptions): Promise<SmallWindow>;
+  /** A plain web page in a window of its own, without bridge or guests: the sign-in gate. */
+  openPage(options: { title: string; url: string; width: number; height: number; session: Session }): Promise<Window>;
+  all(): Window[];
+  focused(): Window | null;
+  /** The window whose own page, guest or popup has this number. */
+  ofContents(id: number): Window | null;
+  /** The pointer in screen coordinates, or null where the desktop keeps it secret. */
+  cursor(): Promise<Point | null>;
+}

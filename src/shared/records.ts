@@ -1,0 +1,157 @@
+/** The records that the main process and the chrome page exchange and store. Rules about them live beside this file. */
+
+/** Neither field set: the default identity. */
+export type WindowIdentity = { privateSessionId?: string; profileId?: string };
+
+export type ChromeTab = {
+  id: string;
+  app: string | null;
+  group: string | null;
+  url: string;
+  title: string;
+  loading: boolean;
+  canGoBack: boolean;
+  canGoForward: boolean;
+  hibernated: boolean;
+  crashed: boolean;
+  favicon?: string;
+  cachedUrl?: string;
+  badge?: number;
+};
+
+export type SplashColors = {
+  bgLight: string; bgDark: string; inkLight: string; inkDark: string; waitLight: string; waitDark: string;
+};
+
+export type DockApp = {
+  id: string;
+  type: 'pwa';
+  title: string;
+  icon?: string;
+  startUrl?: string;
+  scope?: string;
+  order: number;
+  pinned: boolean;
+  selectedTabId: string | null;
+  badge?: number;
+  splash?: SplashColors;
+};
+
+export type TabGroup = {
+  id: string;
+  title: string;
+  icon?: string;
+  color?: string;
+  order: number;
+  chatConversationId?: string;
+  chatConversationTitle?: string;
+};
+
+export type SplitView = { left: string; right: string | null; ratio: number };
+
+export type DockStructure = { tabs: ChromeTab[]; apps: DockApp[]; groups: TabGroup[] };
+
+/** What "set-session" carries and chrome-session.json keeps. */
+export type SessionPayload = DockStructure & {
+  activeTabId: string | null;
+  activeAppId: string | null;
+  split: SplitView | null;
+  dockRevision?: number;
+};
+
+export type SidebarSide = 'left' | 'right';
+export type SidebarMode = 'full' | 'min' | 'top';
+export type SectionMode = 'icons' | 'large' | 'small';
+
+export type TranslationRules = {
+  targetLanguage: string;
+  alwaysLanguages: string[];
+  neverLanguages: string[];
+  alwaysSites: string[];
+  neverSites: string[];
+};
+
+export type ChromeConfig = {
+  side: SidebarSide;
+  autohide: boolean;
+  width: number;
+  mode: SidebarMode;
+  metrics: boolean;
+  adblock: boolean;
+  translationRules: TranslationRules;
+  collapsedSections: string[];
+  sectionModes: Record<string, SectionMode>;
+  openChatConversationId: string | null;
+  topGroup: string | null;
+};
+
+export type PanelKind = 'taskmgr' | 'downloads' | 'inspect' | 'sessions' | 'history' | 'chat' | 'passwords' | 'bookmarks';
+export type PanelPos = 'bottom' | 'left' | 'right';
+export type PanelState = { kind: PanelKind; pos: PanelPos; size: number };
+
+export type WindowViewState = {
+  activeTabId?: string;
+  visibleTabIds?: string[];
+  sidebar?: { side: SidebarSide; mode: SidebarMode; autohide: boolean; width: number };
+  fullscreen?: boolean;
+  panel?: PanelState | null;
+};
+
+export type ToastAction = { id: string; label: string; primary?: boolean };
+export type Toast = {
+  id: string;
+  kind: 'info' | 'success' | 'update' | 'download';
+  title: string;
+  meta?: string;
+  state?: 'progressing' | 'completed' | 'failed';
+  pct?: number;
+  downloads?: unknown[];
+  actions?: ToastAction[];
+  lifetime: 'auto' | 'sticky';
+  durationMs?: number;
+};
+
+export type UpdateStatus = {
+  status: 'idle' | 'checking' | 'available' | 'up-to-date' | 'downloading' | 'downloaded' | 'installing' | 'error';
+  version?: string;
+  checkedAt?: number;
+  percent?: number;
+  bytesPerSecond?: number;
+  message?: string;
+};
+
+export type DownloadRecord = {
+  id: string;
+  name: string;
+  path: string;
+  received: number;
+  total: number;
+  state: 'progressing' | 'completed' | 'failed' | 'cancelled';
+  startedAt: number;
+  finishedAt?: number;
+};
+
+export type AccountMenu = {
+  loggedIn: boolean;
+  userId?: string;
+  name?: string;
+  creditsUsd?: number;
+  subscribed?: boolean;
+  billingState?: 'ok' | 'lowBalance' | 'outOfBalance';
+  searchEngineId?: string;
+};
+
+export type ExtensionListState = { installed: unknown[]; states: Record<string, unknown>; manifests: unknown[] };
+
+/** What the chrome page reads before its first render; the engine defines it as the global `vantleBoot`. */
+export type ChromeBoot = {
+  identity: WindowIdentity;
+  /** The only partition in which this window may open guests. */
+  partition: string;
+  settings: import('./settings.ts').Settings;
+  /** Cap of live guests as given by QUIB_MAX_LIVE_TABS: empty for the default, "0" for none. */
+  maxLive: string;
+  /** Names the operating system: "linux", "darwin" or "win32". */
+  os: string;
+  theme: 'light' | 'dark';
+};

@@ -1,0 +1,87 @@
+/**
+ * Every outside origin, host and key in one record. The main process fills it from the environment (`readSettings`) and
+ * hands it to the chrome page before its first script. An empty service origin means: start the local service.
+ */
+export type SearchEngine = { id: string; name: string; prefix: string };
+
+export type Settings = {
+  /** Origin of the Quibnet web service, for example "https://quibnet.test". No trailing slash. */
+  serviceOrigin: string;
+  /** Root of the chat web app. */
+  chatUrl: string;
+  /** Origins besides the service's own domain that may use the trusted channels. */
+  trustedOrigins: string[];
+  /** A hosted copy of the sidebar that may hold the bridge port; normally none. */
+  hostedSidebarOrigin: string;
+  /** Search engines in menu order; the first is the default. */
+  searchEngines: SearchEngine[];
+  /** Hosts of search engines, which never become apps. */
+  searchHosts: string[];
+  /** Sign-in pages of identity providers: a host, or a host with a path prefix. An app's sign-in stays in its tab. */
+  identityProviders: string[];
+  authCookie: string;
+  ssoCookie: string;
+  remoteSuggestEndpoint: string;
+  threatListUrl: string;
+  threatListPublicKey: string;
+};
+
+export const DEFAULT_SERVICE_ORIGIN = 'https://quibnet.test';
+
+export const homeUrl = (settings: Settings): string => `${settings.serviceOrigin}/home`;
+
+export function settingsFor(serviceOrigin: string): Settings {
+  const host = new URL(serviceOrigin).host;
+  return {
+    serviceOrigin,
+    chatUrl: `https://chat.${host}/`,
+    trustedOrigins: [],
+    hostedSidebarOrigin: '',
+    searchEngines: [
+      { id: 'quib-search', name: 'quibnet', prefix: `https://search.${host}/?q=` },
+      { id: 'duckduckgo', name: 'DuckDuckGo', prefix: 'https://duckduckgo.com/?q=' },
+      { id: 'google', name: 'Google', prefix: 'https://www.google.com/search?q=' },
+      { id: 'bing', name: 'Bing', prefix: 'https://www.bing.com/search?q=' },
+      { id: 'brave', name: 'Brave', prefix: 'https://search.brave.com/search?q=' },
+    ],
+    searchHosts: [
+      `search.${host}`, 'duckduckgo.com', 'www.google.com', 'google.com', 'www.bing.com', 'bing.com', 'search.brave.com',
+      'search.yahoo.com', 'www.ecosia.org', 'www.startpage.com', 'yandex.com', 'www.baidu.com',
+    ],
+    identityProviders: ['accounts.google.com', 'login.microsoftonline.com', 'appleid.apple.com', 'github.com/login/oauth'],
+    authCookie: 'auth_token',
+    ssoCookie: 'quib_sso',
+    remoteSuggestEndpoint: '',
+    threatListUrl: '',
+    threatListPublicKey: '',
+  };
+}
+
+/** The settings that an environment asks for. Unknown or malformed values are errors, since a silent default would mislead. */
+export function readSettings(env: Record<string, string | undefined>): Settings {
+  const origin = env.QUIB_SERVICE_ORIGIN || DEFAULT_SERVICE_ORIGIN;
+  const url = URL.parse(origin);
+  if (!url || url.protocol !== 'https:' || url.origin !== origin) {
+    throw new Error(`QUIB_SERVICE_ORIGIN must be an https origin such as "${DEFAULT_SERVICE_ORIGIN}", not "${origin}".`);
+  }
+  const list = (text: string | undefined) => text?.split(',').map((part) => part.trim()).filter(Boolean);
+  const base = settingsFor(origin);
+  return {
+    ...base,
+    chatUrl: env.QUIB_CHAT_URL || base.chatUrl,
+    trustedOrigins: list(env.QUIB_TRUSTED_ORIGINS) ?? base.trustedOrigins,
+    identityProviders: list(env.QUIB_IDENTITY_PROVIDERS) ?? base.identityProviders,
+    remoteSuggestEndpoint: env.QUIB_REMOTE_SUGGEST_ENDPOINT || '',
+    threatListUrl: env.QUIB_THREAT_REPUTATION_URL || '',
+    threatListPublicKey: env.QUIB_THREAT_REPUTATION_PUBLIC_KEY || '',
+  };
+}
+
+/** The service's own host or a subdomain of it, or an origin that the settings name; always over https. */
+export function isTrustedOrigin(address: string, settings: Settings): boolean {
+  const url = URL.parse(address);
+  if (!url || url.protocol !== 'https:') return false;
+  const service = new URL(settings.serviceOrigin);
+  return (url.port === service.port && (url.hostname === service.hostname || url.hostname.endsWith(`.${service.hostname}`)))
+    || settings.trustedOrigins.includes(url.origin);
+}
