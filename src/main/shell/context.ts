@@ -1,0 +1,181 @@
+/**
+ * What the rest of the main process sees of the shell windows: one `Shell` per process, one `ShellWindowContext` per
+ * window. Both are made by `createShell` (unified-shell.ts); everybody else takes them as an argument.
+ */
+import type { Contents, Platform, Picture, Session, Window } from '../../platform/index.ts';
+import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protocol.ts';
+import type { AccountMenu, ChromeConfig, SessionPayload, WindowIdentity, WindowViewState } from '../../shared/records.ts';
+import type { Settings } from '../../shared/settings.ts';
+import type { AccountStore } from '../accounts/account-store.ts';
+import type { CommandRateLimiter, DestructiveAction } from '../commands/gate.ts';
+import type { DockScope } from '../dock/dock-scope.ts';
+import type { RecentlyClosedWindowStore } from './closed-windows.ts';
+import type { WindowRegistry } from './window-registry.ts';
+import type { WinState } from './window-state.ts';
+
+export type ShellOpenOptions = {
+  /** Never reuse an open window. */
+  forceNew?: boolean;
+  privateSessionId?: string;
+  /** Whose permission decisions a private session uses; the account used last when absent. */
+  privateAccountId?: string;
+  profileId?: string;
+  initialUrl?: string;
+  /** An address handed over by another application; takes precedence over `initialUrl`. */
+  externalUrl?: string;
+  restoredWindowState?: WinState;
+  /** At most two; two open as a split. */
+  restoredVisibleTabIds?: string[];
+  privacy?: { private?: boolean; guest?: boolean };
+};
+
+/** What launch routing, the native bridge, extensions and the menu may ask of a window. */
+export type BrowserController = {
+  readonly ownsDock: boolean;
+  openApp(url: string, app: { appId: string; title: string; icon?: string }): void;
+  openTab(url: string): number;
+  openExternalTab(url: string): number;
+  closeTabByWebContents(guest: Contents): void;
+  installPwa(guest: Contents): Promise<void>;
+  setMediaState(guest: Contents, state: Record<string, unknown> | null): void;
+  setMediaDevices(devices: unknown): void;
+  getMediaPrefs(): Record<string, unknown>;
+  showFeedback(): Promise<void>;
+  syncPermission(origin: string, capability: string, state: string): void;
+};
+
+/** One per profile with a window; `saved` is the last session its windows wrote. */
+export type ProfileShellSession = {
+  readonly id: string;
+  userId: string;
+  name: string;
+  readonly root: string;
+  readonly partition: string;
+  /** Ids of the pages of the profile's open shell windows. */
+  readonly windows: Set<number>;
+  /** Undefined until the stored session has been looked up. */
+  saved: SessionPayload | null | undefined;
+};
+
+/** One per private session, in memory only. */
+export type PrivateShellSession = {
+  readonly id: string;
+  readonly partition: string;
+  readonly windows: Set<number>;
+  saved: SessionPayload | null;
+  readonly accountId?: string;
+};
+
+/** State that all shell windows and their command blocks share; maps named by "page id" are keyed by `win.contents.id`. */
+export type UnifiedShellState = {
+  /** The shell window opened or focused last, of any identity. */
+  shellWin: Window | null;
+  readonly readyShells: Set<number>;
+  readonly pendingShellSends: Map<number, { channel: BridgeEventChannel; payload: unknown }[]>;
+  readonly shellWindowViews: Map<number, WindowViewState>;
+  readonly shellVisibleTabIds: Map<number, string[]>;
+  readonly shellChromeConfigs: Map<number, ChromeConfig>;
+  shellLayoutQuitting: boolean;
+  restoringShellLayout: boolean;
+  readonly restoringProfileLayouts: Set<string>;
+  readonly privateShellSessions: Map<string, PrivateShellSession>;
+  readonly profileShellSessions: Map<string, ProfileShellSession>;
+  /** "default" or a profile's local id. */
+  readonly dockScopes: Map<string, DockScope>;
+  readonly pendingAccountWindows: Set<string>;
+  readonly lastAccountFetch: Map<string, number>;
+  readonly lastAccountValue: Map<string, AccountMenu | null>;
+  dockRecoveryNotified: boolean;
+  mediaDevices: unknown[];
+  mediaInUse: Record<string, unknown>;
+  /** Whole steps from -6 to 8 of the one zoom level that all guests share. */
+  zoomStep: number;
+};
+
+export type ShellWindowContext = {
+  readonly shell: Shell;
+  readonly win: Window;
+  /** Id of the window's own page: the key of every per-window map, kept through reloads. */
+  readonly shellContentsId: number;
+  /** `initialUrl` and `externalUrl` count for the first "ready" only, which removes them. */
+  readonly opts: ShellOpenOptions;
+  readonly identity: WindowIdentity;
+  /** "default" for default and private windows, else the profile's id. */
+  readonly localId: string;
+  readonly isPrivate: boolean;
+  readonly isProfile: boolean;
+  readonly isRestrictedIdentity: boolean;
+  readonly privateState: PrivateShellSession | null;
+  readonly profileState: ProfileShellSession | null;
+  readonly isolatedState: PrivateShellSession | ProfileShellSession | null;
+  /** The window was the first of its identity when it was made. */
+  readonly isIdentityPrimary: boolean;
+  readonly identityClosedWindows: RecentlyClosedWindowStore;
+  /** Path of the site-permission file, or null for the default one. */
+  readonly permissionScope: string | null;
+  readonly savedView: WindowViewState;
+  readonly contentSession: Session;
+  readonly commandLimits: CommandRateLimiter;
+  identityLayoutRestoring(): boolean;
+  /** Address of the document the window shows now, "" when the window is gone. */
+  shellUrl(): string;
+  /** The guest with this id if this window holds it. */
+  ownedGuest(rawId: unknown, command: string): Contents | null;
+  /** A native box in front of the window, which the chrome page cannot answer. */
+  confirmHere(action: DestructiveAction, subject?: string): Promise<boolean>;
+  sendToPrimaryShell(channel: BridgeEventChannel, payload: unknown): boolean;
+  /** Sends to this window's page, in order, once it said "ready". */
+  send(channel: BridgeEventChannel, payload: unknown): void;
+  /** Whatever must end with the window. */
+  readonly disposables: DisposableStack;
+};
+
+/**
+ * A capability that takes part in the life of shell windows: guest protection, downloads, permissions, extensions and the
+ * like. Parts are called in the order in which they were added; one that throws is logged and does not stop the others.
+ */
+export type ShellPart = {
+  readonly name: string;
+  /** A page attached as a guest of the window, before its first document of ours is shown. */
+  guestAttached?(context: ShellWindowContext, guest: Contents): void;
+  /** Once per window, after its chrome page loaded for the first time. */
+  firstLoad?(context: ShellWindowContext): void;
+  windowClosed?(context: ShellWindowContext): void;
+  /** The last window of a profile or private session closed. */
+  identityClosed?(context: ShellWindowContext): void;
+  /** A profile's data is about to be deleted: let go of everything held for it. A failure stops the deletion. */
+  releaseProfile?(profile: { id: string; root: string; session: Session }): Promise<void> | void;
+};
+
+export type Shell = {
+  readonly platform: Platform;
+  readonly settings: Settings;
+  /** Folder of the own files. */
+  readonly userData: string;
+  readonly version: string;
+  /** Runs from a work tree, not from a package. */
+  readonly development: boolean;
+  readonly env: Readonly<Record<string, string | undefined>>;
+  readonly argv: readonly string[];
+  readonly state: UnifiedShellState;
+  readonly accounts: AccountStore;
+  /** Which windows there are, whose they are, and which is in front. */
+  readonly windows: WindowRegistry;
+
+  addPart(part: ShellPart): void;
+  /** Opens a shell window or reuses an open one. */
+  openUnifiedShell(options?: ShellOpenOptions): Window;
+  /** Brings the identity's first window to the front, or opens one. */
+  openAccountWindow(localId: string): void;
+  contextOf(window: Window): ShellWindowContext | null;
+  /** Waits for the window's "ready"; a reload makes it wait again. */
+  sendToShell(window: Window, channel: BridgeEventChannel, payload: unknown): void;
+  flushShellSends(window: Window): void;
+  /** The session of an account: the default one for "" and "default". */
+  sessionForLocalId(localId?: string): Session;
+  /** userData for "default", else the account's own folder below it. */
+  dataRoot(localId?: string): string;
+  captureShellWithChildren(window: Window): Promise<Picture | null>;
+  /** Runs at every "before quit"; layouts are saved while the windows are still open. */
+  beforeQuit(): void;
+};
