@@ -1,0 +1,122 @@
+/** Requests of the main process to the Quibnet service and to other outside servers. */
+import { lookup } from 'node:dns';
+import { Agent, type RequestOptions, request as httpsRequest } from 'node:https';
+import { request as httpRequest } from 'node:http';
+import type { Duplex } from 'node:stream';
+import { getCACertificates } from 'node:tls';
+
+/**
+ * Names that are served on this machine instead of being looked up: the local service and test sites. A name covers its
+ * subdomains. The engine gets the same list.
+ */
+export type HostMapping = { name: string; address: string; port: number; ca: string };
+
+export type HttpRequest = {
+  method?: string;
+  headers?: Record<string, string>;
+  body?: string | Uint8Array;
+  /** Sent as "Authorization: Bearer …". A redirect is never followed with it. */
+  token?: string | null;
+  timeoutMs?: number;
+  maxBytes?: number;
+  maxRedirects?: number;
+  signal?: AbortSignal;
+};
+
+export type HttpReply = { ok: boolean; status: number; url: string; headers: Record<string, string>; body: Buffer; text(): string; json(): unknown };
+
+export function setHostMappings(next: HostMapping[]): void {
+  mappings = next;
+  agent?.destroy();
+  agent = null;
+}
+
+/** Where a connection to this name really goes. For sockets that are not made by `http` below, such as web sockets. */
+export function mappedHost(hostname: string): HostMapping | null {
+  const name = hostname.toLowerCase();
+  return mappings.find((mapping) => name === mapping.name || name.endsWith(`.${mapping.name}`)) ?? null;
+}
+
+/** Options that make any Node TLS client reach a mapped name and trust its certificate, and nothing else. */
+export function connectionOptions(hostname: string, port: number): { host: string; port: number; servername: string; ca?: string[] } {
+  const mapping = mappedHost(hostname);
+  if (!mapping) return { host: hostname, port, servername: hostname };
+  return { host: mapping.address, port: port === 443 ? mapping.port : port, servername: hostname, ca: [...getCACertificates('default'), mapping.ca] };
+}
+
+/** Resolves with any status; rejects on a network failure, the time limit, an abort, or a body beyond `maxBytes`. */
+export async function http(address: string, options: HttpRequest = {}): Promise<HttpReply> {
+  const { timeoutMs = 15_000, maxRedirects = options.token ? 0 : 5 } = options;
+  const limit = AbortSignal.timeout(timeoutMs);
+  const signal = options.signal ? AbortSignal.any([options.signal, limit]) : limit;
+  let url = new URL(address);
+  for (let redirects = 0; ; redirects++) {
+    const reply = await once(url, options, signal);
+    const location = reply.headers.location;
+    if (reply.status < 300 || reply.status >= 400 || !location || redirects >= maxRedirects) return reply;
+    const next = new URL(location, url);
+    if (next.protocol !== 'https:' && next.protocol !== url.protocol) throw new Error('Refused a redirect to an insecure address.');
+    url = next;
+    if (reply.status === 303 || (reply.status < 303 && options.method === 'POST')) options = { ...options, method: 'GET', body: undefined };
+  }
+}
+
+/** The service's own form: JSON posted as {input}, answered as {result}. */
+export function postJson(address: string, input: unknown, options: Omit<HttpRequest, 'method' | 'body'> = {}): Promise<HttpReply> {
+  return http(address, {
+    ...options,
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...options.headers },
+    body: JSON.stringify(input),
+  });
+}
+
+let mappings: HostMapping[] = [];
+let agent: Agent | null = null;
+
+class MappingAgent extends Agent {
+  override createConnection(options: RequestOptions, callback?: (error: Error | null, stream: Duplex) => void): Duplex | null | undefined {
+    const hostname = String(options.servername || options.host || options.hostname);
+    return super.createConnection({ ...options, ...connectionOptions(hostname, Number(options.port) || 443) }, callback);
+  }
+}
+
+function once(url: URL, options: HttpRequest, signal: AbortSignal): Promise<HttpReply> {
+  const { method = 'GET', headers = {}, body, token, maxBytes = 8 * 1024 * 1024 } = options;
+  return new Promise((resolve, reject) => {
+    if (url.protocol !== 'https:' && url.protocol !== 'http:') return reject(new Error(`Unsupported address: ${url.protocol}`));
+    const secure = url.protocol === 'https:';
+    const sent = {
+      method,
+      signal,
+      headers: { ...headers, ...(token && { Authorization: `Bearer ${token}` }), ...(body !== undefined && { 'Content-Length': String(Buffer.byteLength(body)) }) },
+    };
+    const fail = (error: Error) => reject(signal.aborted && signal.reason instanceof Error ? signal.reason : error);
+    const request = secure
+      ? httpsRequest(url, { ...sent, agent: (agent ??= new MappingAgent({ keepAlive: true, maxSockets: 16 })) })
+      : httpRequest(url, { ...sent, lookup });
+    request.on('error', fail);
+    request.on('response', (response) => {
+      const chunks: Buffer[] = [];
+      let size = 0;
+      response.on('data', (chunk: Buffer) => {
+        size += chunk.length;
+        if (size > maxBytes) request.destroy(new Error(`The answer is larger than ${maxBytes} bytes.`));
+        else chunks.push(chunk);
+      });
+      response.on('error', fail);
+      response.on('aborted', () => fail(new Error('The connection was closed before the answer was complete.')));
+      response.on('end', () => {
+        const content = Buffer.concat(chunks);
+        const status = response.statusCode ?? 0;
+        const flat = Object.fromEntries(Object.entries(response.headers).map(([name, value]) => [name, Array.isArray(value) ? value.join(', ') : (value ?? '')]));
+        resolve({
+          ok: status >= 200 && status < 300, status, url: url.href, headers: flat, body: content,
+          text: () => content.toString('utf8'),
+          json: () => JSON.parse(content.toString('utf8')) as unknown,
+        });
+      });
+    });
+    request.end(body);
+  });
+}

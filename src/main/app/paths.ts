@@ -1,0 +1,41 @@
+/** Where this installation keeps its things. Read afresh on each call, so that a test can move them by the environment. */
+import { readFileSync } from 'node:fs';
+import { homedir } from 'node:os';
+import { join, resolve } from 'node:path';
+
+/** The folder that holds package.json, `src` and `dist`. */
+export const appRoot = (): string => resolve(import.meta.dirname, '../../..');
+
+export const homePath = (): string => process.env.QUIB_HOME || homedir();
+
+/** Settings, stores and the engine's profile of this user. */
+export function userDataPath(): string {
+  if (process.env.QUIB_USER_DATA) return resolve(process.env.QUIB_USER_DATA);
+  const home = homePath();
+  const name = isPackaged() ? 'quib-vantle' : 'quib-vantle-dev';
+  if (process.platform === 'darwin') return join(home, 'Library/Application Support', name);
+  if (process.platform === 'win32') return join(process.env.APPDATA || join(home, 'AppData/Roaming'), name);
+  return join(process.env.XDG_CONFIG_HOME || join(home, '.config'), name);
+}
+
+/** What belongs to the user rather than to one installation: logs, the install id, tools, keys. */
+export const quibDir = (): string => join(homePath(), '.quib-vantle');
+
+export const logsPath = (): string => join(quibDir(), 'logs');
+
+export const downloadsPath = (): string => process.env.QUIB_DOWNLOADS || join(homePath(), 'Downloads');
+
+type Package = { version: string; packaged: boolean };
+let facts: Package | undefined;
+function packageFacts(): Package {
+  if (!facts) {
+    const file = JSON.parse(readFileSync(join(appRoot(), 'package.json'), 'utf8')) as Partial<Package>;
+    facts = { version: file.version ?? '0.0.0', packaged: file.packaged === true };
+  }
+  return facts;
+}
+
+/** The packager writes `"packaged": true` into package.json; the environment cannot change it. */
+export const isPackaged = (): boolean => packageFacts().packaged;
+export const appVersion = (): string => packageFacts().version;
+export const appName = (): string => (isPackaged() ? 'Quib Vantle' : 'Quib Vantle Dev');

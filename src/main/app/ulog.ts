@@ -1,0 +1,129 @@
+/** The tagged log: console, daily file, a ring of the newest entries, and remote debug sessions. */
+import { closeSync, mkdirSync, openSync, writeSync } from 'node:fs';
+import { join } from 'node:path';
+
+export type LogLevel = 'debug' | 'log' | 'info' | 'warn' | 'error' | (string & {});
+export type LogFields = Record<string, unknown>;
+export type LogEntry = { level: LogLevel; message: string; timestamp: number; tag: string; fields?: LogFields };
+export type DebugLogSession = { active: boolean; grep: string; level: string; sessionId: string };
+/** Sends entries on without reporting back. It must not log through `ulog` itself. */
+export type DebugLogShipper = { debugLogIngest(entries: LogEntry[]): unknown };
+
+const RANK: Record<string, number> = { debug: 0, log: 1, info: 2, warn: 3, error: 4 };
+const FLUSH_DELAY_MS = 250;
+const FLUSH_BATCH = 50;
+const MAX_PENDING = 200;
+const RING_MAX = 200;
+
+export function ulog(tag: string, message: string, fields: LogFields = {}, level: LogLevel = 'info'): void {
+  const hasFields = Object.keys(fields).length > 0;
+  const line = `[${tag}] ${message}`;
+  console.log(line);
+  appendToLogFile(`[${new Date().toISOString()}] [${level}] ${line}${hasFields ? ` ${toJson(fields)}` : ''}`);
+  const entry = (): LogEntry => ({ level, message, timestamp: Date.now(), tag, ...(hasFields && { fields }) });
+  recordRingEntry(entry());
+
+  if (!session.active) return;
+  if ((RANK[level] ?? RANK.info!) < session.rank) return;
+  if (session.filter && !session.filter.test(line)) return;
+  enqueue(entry());
+}
+
+/** An address as it may stand in a log: without user, password, query and fragment, where tokens travel. */
+export function logAddress(address: string): string {
+  const url = URL.parse(address);
+  if (!url) return '(no address)';
+  if (url.protocol === 'data:' || url.protocol === 'blob:' || url.protocol === 'javascript:') return `${url.protocol}…`;
+  return `${url.protocol}//${url.host}${url.pathname}`;
+}
+
+export function recordRingEntry(entry: LogEntry): void {
+  ring.push(entry);
+  if (ring.length > RING_MAX) ring.shift();
+}
+
+/** The newest entries, oldest first. */
+export function recentLogs(count: number): LogEntry[] {
+  return count > 0 ? ring.slice(-count) : [];
+}
+
+export function configureDebugSession({ active, grep, level, sessionId }: DebugLogSession): void {
+  session = { active, rank: RANK[level] ?? 0, filter: active && grep ? safeRegExp(grep) : null };
+  console.log(`[DebugLog] session ${active ? 'ACTIVE' : 'off'} grep=${grep} level=${level} sid=${sessionId}`);
+}
+
+export function attachDebugLog(next: DebugLogShipper, _deviceId: string): void {
+  shipper = next;
+}
+
+/** Opens the log of this day (UTC); a process keeps the file it started with. Lines logged before are not lost. */
+export function openMainLog(folder: string): string {
+  mkdirSync(folder, { recursive: true });
+  const file = join(folder, `vantle-${new Date().toISOString().slice(0, 10)}.log`);
+  if (logFile !== null) closeSync(logFile);
+  logFile = openSync(file, 'a', 0o600);
+  flushMainLog();
+  return file;
+}
+
+/** Lines of one turn of the event loop go to the file together; what is left at exit is written then. */
+export function appendToLogFile(line: string): void {
+  if (waiting.length >= 10_000) return; // no log could be opened
+  waiting.push(line);
+  if (waiting.length === 1) setImmediate(flushMainLog).unref();
+}
+
+export function flushMainLog(): void {
+  if (logFile === null || waiting.length === 0) return;
+  const text = `${waiting.join('\n')}\n`;
+  waiting = [];
+  try {
+    writeSync(logFile, text);
+  } catch { /* a full disk must not stop the browser */ }
+}
+
+/** The entry's own lines: "[<time>] [main] <arguments>". */
+export function log(...args: unknown[]): void {
+  console.log(...args);
+  appendToLogFile(`[${new Date().toISOString()}] [main] ${args.map((arg) => (typeof arg === 'string' ? arg : toJson(arg))).join(' ')}`);
+}
+
+let session: { active: boolean; rank: number; filter: RegExp | null } = { active: false, rank: 0, filter: null };
+let shipper: DebugLogShipper | null = null;
+let pending: LogEntry[] = [];
+let flushTimer: NodeJS.Timeout | null = null;
+let logFile: number | null = null;
+let waiting: string[] = [];
+const ring: LogEntry[] = [];
+
+function enqueue(entry: LogEntry): void {
+  if (pending.length >= MAX_PENDING) return;
+  pending.push(entry);
+  if (pending.length >= FLUSH_BATCH) flush();
+  else flushTimer ??= setTimeout(flush, FLUSH_DELAY_MS).unref();
+}
+
+function flush(): void {
+  if (flushTimer) clearTimeout(flushTimer);
+  flushTimer = null;
+  if (pending.length === 0 || !shipper) return;
+  const batch = pending;
+  pending = [];
+  shipper.debugLogIngest(batch);
+}
+
+function safeRegExp(source: string): RegExp | null {
+  try {
+    return new RegExp(source);
+  } catch {
+    return null;
+  }
+}
+
+function toJson(value: unknown): string {
+  try {
+    return JSON.stringify(value) ?? String(value);
+  } catch {
+    return String(value);
+  }
+}
