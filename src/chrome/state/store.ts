@@ -1,0 +1,88 @@
+/** The chrome page's state, changed only by patches. */
+import { defaultConfig } from '../../shared/chrome-config.ts';
+import { reconcileSplit, routeActiveIntoPane } from '../../shared/split.ts';
+import type { ChromeAction, ChromePatch, ChromeState, ChromeUiState, Dispatch } from './types.ts';
+
+const closed: ChromeUiState = {
+  cmdk: false, quibMenu: false, fullscreen: false, revealSide: null, find: false, contextMenu: null, panel: null,
+  chatShareDialog: null, bookmarkImportReview: null, chatShare: null, dialog: null, threatFeedback: null, appDialog: null,
+  newChat: false, chatRemove: null, chatSettings: null, groupDialog: null, groupChatDialog: null, groupTabChatDialog: null,
+  favoritePicker: null, protection: false, appStore: false, clearData: null, permission: null, displayMedia: null,
+  certPrompt: null, reader: null, sitePerms: false, extensions: false, account: null,
+};
+
+export const initialState: ChromeState = {
+  // A window counts as secondary until main says otherwise, so that it never flashes what only the primary one shows.
+  primaryWindow: false,
+  privateWindow: false,
+  profile: null,
+  tabs: [],
+  apps: [],
+  groups: [],
+  activeTabId: null,
+  activeAppId: null,
+  theme: 'light',
+  themeSource: 'system',
+  fullscreenTabId: null,
+  split: null,
+  config: defaultConfig,
+  ui: closed,
+  downloads: [],
+  toasts: [],
+  update: { status: 'idle' },
+  extensions: { installed: [], states: {}, manifests: [] },
+};
+
+export type ChromeStore = {
+  getState(): ChromeState;
+  /** Called after each change. */
+  subscribe(listener: () => void): () => void;
+  dispatch: Dispatch;
+};
+
+export function createChromeStore(state: ChromeState = initialState): ChromeStore {
+  const listeners = new Set<() => void>();
+  return {
+    getState: () => state,
+    subscribe(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+    dispatch(action) {
+      const next = applyPatchOrUpdater(state, action);
+      if (next === state) return;
+      state = next;
+      for (const listener of [...listeners]) listener();
+    },
+  };
+}
+
+export function applyPatchOrUpdater(state: ChromeState, action: ChromeAction): ChromeState {
+  return applyPatch(state, typeof action === 'function' ? action(state) : action);
+}
+
+export function applyPatch(state: ChromeState, patch: ChromePatch): ChromeState {
+  const merged = patch.tabPatch ? withTab(state, patch.tabPatch) : withFields(state, patch);
+  if (merged === state) return state;
+  let split = reconcileSplit(merged);
+  if (!patch.tabPatch) split = routeActiveIntoPane(state, { ...merged, split });
+  return split === merged.split ? merged : { ...merged, split };
+}
+
+function withTab(state: ChromeState, { id, patch }: NonNullable<ChromePatch['tabPatch']>): ChromeState {
+  const index = state.tabs.findIndex((tab) => tab.id === id);
+  const tab = state.tabs[index];
+  if (!tab || !differs(tab, patch)) return state;
+  return { ...state, tabs: state.tabs.with(index, { ...tab, ...patch }) };
+}
+
+/** Pages repeat themselves (titles, loading flags); a patch that says nothing new must not wake anybody. */
+function withFields(state: ChromeState, { ui, tabPatch: _, ...fields }: Exclude<ChromePatch, { tabPatch: object }>): ChromeState {
+  const newUi = ui && differs(state.ui, ui);
+  if (!newUi && !differs(state, fields)) return state;
+  return { ...state, ...fields, ui: newUi ? { ...state.ui, ...ui } : state.ui };
+}
+
+function differs<T extends object>(old: T, patch: Partial<T>): boolean {
+  return (Object.keys(patch) as (keyof T)[]).some((key) => !Object.is(old[key], patch[key]));
+}

@@ -1,0 +1,147 @@
+/** The one store of a chrome page: what its window shows. Records are values; what did not change keeps its identity. */
+import type { ReactNode } from 'react';
+import type {
+  AccountMenu, ChromeConfig, ChromeTab, DockApp, DownloadRecord, ExtensionListState, PanelState, SidebarSide, SplitView,
+  TabGroup, Toast, UpdateStatus,
+} from '../../shared/records.ts';
+
+export type ChromeState = {
+  primaryWindow: boolean;
+  privateWindow: boolean;
+  profile: { id: string; name: string } | null;
+  tabs: ChromeTab[];
+  apps: DockApp[];
+  groups: TabGroup[];
+  activeTabId: string | null;
+  activeAppId: string | null;
+  theme: 'light' | 'dark';
+  themeSource: 'system' | 'light' | 'dark';
+  /** The tab whose page fills the screen. */
+  fullscreenTabId: string | null;
+  split: SplitView | null;
+  config: ChromeConfig;
+  ui: ChromeUiState;
+  downloads: DownloadRecord[];
+  toasts: Toast[];
+  update: UpdateStatus;
+  extensions: ExtensionListState;
+};
+
+/** What is open over the frame. null and false are closed. */
+export type ChromeUiState = {
+  cmdk: boolean;
+  quibMenu: boolean;
+  fullscreen: boolean;
+  revealSide: SidebarSide | null;
+  find: boolean;
+  contextMenu: ContextMenuRequest | null;
+  panel: PanelState | null;
+  chatShareDialog: ChatShare | null;
+  bookmarkImportReview: BookmarkImportReview | null;
+  chatShare: ChatShare | null;
+  dialog: 'settings' | 'feedback' | 'media' | 'billing' | null;
+  threatFeedback: ThreatFeedback | null;
+  appDialog: { mode: 'new' } | { mode: 'rename'; appId: string } | null;
+  newChat: boolean;
+  chatRemove: { id: string; title: string } | null;
+  chatSettings: { id: string; title: string } | null;
+  groupDialog: { mode: 'new'; tabId: string } | { mode: 'edit'; groupId: string } | null;
+  groupChatDialog: { groupId: string } | null;
+  groupTabChatDialog: { groupId: string } | null;
+  favoritePicker: { tabId: string } | null;
+  protection: boolean;
+  appStore: boolean;
+  clearData: { host: string } | null;
+  permission: PermissionRequest | null;
+  displayMedia: DisplayMediaRequest | null;
+  certPrompt: CertRequest | null;
+  reader: ReaderView | null;
+  sitePerms: boolean;
+  extensions: boolean;
+  account: AccountMenu | null;
+  /** Address prefix of the chosen search engine, from the main process. */
+  searchQueryUrl?: string;
+};
+
+/** The fields of one tab, or fields of the store of which `ui` merges one level deep. */
+export type ChromePatch =
+  | { tabPatch: { id: string; patch: Partial<ChromeTab> } }
+  | (Partial<Omit<ChromeState, 'ui'>> & { ui?: Partial<ChromeUiState>; tabPatch?: undefined });
+
+/** A patch, or a function that makes one from the newest state. */
+export type ChromeAction = ChromePatch | ((state: ChromeState) => ChromePatch);
+export type Dispatch = (action: ChromeAction) => void;
+
+/** What the operations on tabs, apps and groups read and write. */
+export type DockSlice = Pick<ChromeState, 'tabs' | 'apps' | 'groups' | 'activeTabId' | 'activeAppId'>;
+
+export type MenuItem =
+  | { separator: true }
+  | { heading: true; label: string; value?: string }
+  | {
+      separator?: undefined; heading?: undefined;
+      id: string; label: string; icon?: ReactNode; description?: string; value?: string; accel?: string; checked?: boolean;
+      disabled?: boolean; danger?: boolean; accent?: boolean; title?: string; submenu?: MenuItem[] | (() => ReactNode);
+      control?: ReactNode;
+    };
+
+export type ContextMenuRequest = {
+  kind: 'page' | 'chrome' | 'chat' | 'section' | 'group' | 'app' | 'tab';
+  x: number;
+  y: number;
+  targetId?: string;
+  items: MenuItem[];
+  page?: ContextMenuParams;
+  touch?: boolean;
+};
+
+export type ContextMenuParams = {
+  x: number; y: number;
+  linkURL: string; srcURL: string; mediaType: string;
+  editFlags: { canCut: boolean; canCopy: boolean; canPaste: boolean };
+  misspelledWord: string;
+  dictionarySuggestions: string[];
+  selectionText: string;
+  /** The guest whose page was clicked; its x and y count from that page's corner. */
+  webContentsId?: number;
+  passwordGenerationSuggestion?: { webContentsId: number; requestId: string };
+  chromeOwned?: boolean;
+};
+
+export type ChatShare = { id: string; title: string; url: string; excerpt?: string; screenshot?: { dataUrl: string; name: string } };
+export type ThreatFeedback = {
+  token: string;
+  metadata: { host: string; category: string; ruleId: string; source: string; status: string };
+};
+export type PermissionRequest = { id: string; permission: string; origin: string };
+export type DisplayMediaRequest = {
+  id: string; origin: string; sources: { id: string; name: string; kind: string; thumbnail?: string }[];
+};
+export type CertRequest = {
+  id: string; host: string; error: string; fingerprint: string; issuer: string; subject: string;
+  validStart: number; validExpiry: number;
+};
+export type ReaderView = {
+  tabId: string; title: string; byline: string; siteName: string; url: string; content: string; excerpt: string;
+};
+
+export type ImportedBookmark = { url: string; title: string; sourceOrder?: number; importFolderId?: string };
+export type ImportedVisit = { url: string; title: string; lastVisitedAt: number; visitCount: number };
+export type BookmarkImportReview =
+  | {
+      kind: 'bookmarks';
+      format: 'netscape-html' | 'chromium-json' | 'safari-plist';
+      folders: { id: string; title: string; category: 'bookmarks' | 'reading-list'; rejected: number; bookmarks: ImportedBookmark[] }[];
+    }
+  | {
+      kind: 'firefox';
+      format: 'firefox-places';
+      folders: { id: string; title: string; parentId: string | null; order: number; rejected: number; bookmarks: ImportedBookmark[] }[];
+      entries: ImportedVisit[];
+      bookmarkTruncated: number; rejected: number; expired: number; duplicates: number; truncated: number;
+    }
+  | {
+      kind: 'history'; format: 'chromium-history'; entries: ImportedVisit[];
+      rejected: number; expired: number; duplicates: number; truncated: number;
+    }
+  | { kind: 'settings'; format: 'chromium-preferences'; searchEngine: { id: string; name: string; queryUrl: string } };

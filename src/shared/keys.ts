@@ -1,0 +1,53 @@
+/** The keyboard shortcuts of the browser. The chrome page applies them to its own keys, the main process to keys in pages. */
+export type ChromeCommand =
+  | 'new-tab' | 'reopen-closed-tab' | 'reopen-closed-window' | 'close-tab' | 'next-tab' | 'prev-tab' | 'hibernate-others'
+  | 'split' | 'close-split' | 'show-tab-in-window' | 'toggle-sidebar-side' | 'toggle-sidebar-mode' | 'back' | 'forward'
+  | 'reload' | 'go-home' | 'command-palette' | 'focus-omni' | 'toggle-task-manager' | 'toggle-downloads' | 'toggle-history'
+  | 'toggle-passwords' | 'toggle-inspector' | 'toggle-sessions' | 'toggle-protection' | 'toggle-chat' | 'share-chat'
+  | 'open-settings' | 'open-feedback' | 'open-media' | 'import-bookmarks' | 'find' | 'fullscreen' | 'print'
+  | 'picture-in-picture' | 'translate-page' | 'reader';
+
+export type ShortcutKey = { key: string; metaKey: boolean; ctrlKey: boolean; shiftKey: boolean };
+
+const WITH_SHIFT: Record<string, ChromeCommand> = {
+  t: 'reopen-closed-tab',
+  '[': 'prev-tab',
+  ']': 'next-tab',
+  // With Shift held most keyboards report the braces.
+  '{': 'prev-tab',
+  '}': 'next-tab',
+  h: 'hibernate-others',
+  m: 'show-tab-in-window',
+  escape: 'toggle-task-manager',
+};
+
+const PLAIN: Record<string, ChromeCommand> = {
+  '\\': 'toggle-sidebar-side',
+  k: 'command-palette',
+  ',': 'open-settings',
+  p: 'print',
+  j: 'open-feedback',
+  f: 'find',
+  d: 'split',
+  t: 'new-tab',
+  w: 'close-tab',
+  l: 'focus-omni',
+  r: 'reload',
+  '[': 'back',
+  ']': 'forward',
+};
+
+export function keyToCommand({ key, metaKey, ctrlKey, shiftKey }: ShortcutKey): ChromeCommand | null {
+  if (!metaKey && !ctrlKey) return null;
+  const name = key.toLowerCase();
+  const table = shiftKey ? WITH_SHIFT : PLAIN;
+  if (!Object.hasOwn(table, name)) return null;
+  if (name === 'f' && metaKey && ctrlKey) return 'fullscreen';
+  return table[name] ?? null;
+}
+
+/** The back and forward buttons of a mouse, by the numbers that pages see. */
+export function mouseButtonToCommand(button: number): ChromeCommand | null {
+  if (button === 3) return 'back';
+  return button === 4 ? 'forward' : null;
+}
