@@ -1,0 +1,27 @@
+// Tells whether the built pages still fit their sources, from names, sizes and times: a few milliseconds at each start.
+import { createHash } from 'node:crypto';
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { root } from './setup.mjs';
+
+export const stamp = join(root, 'dist/stamp');
+const inputs = ['src/chrome', 'src/guest', 'src/shared', 'scripts/build.ts', 'scripts/icon.ts', 'package-lock.json'];
+
+export const needsBuild = () => {
+  try {
+    return readFileSync(stamp, 'utf8') !== fingerprint();
+  } catch {
+    return true;
+  }
+};
+
+export function fingerprint() {
+  const hash = createHash('sha256');
+  const add = (path) => {
+    const info = statSync(join(root, path), { throwIfNoEntry: false });
+    if (info?.isDirectory()) for (const name of readdirSync(join(root, path)).sort()) add(`${path}/${name}`);
+    else if (info && !/\.test\.tsx?$/.test(path)) hash.update(`${path} ${info.size} ${info.mtimeMs}\n`);
+  };
+  inputs.forEach(add);
+  return hash.digest('hex');
+}

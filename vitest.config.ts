@@ -1,0 +1,22 @@
+import { fileURLToPath } from 'node:url';
+import react from '@vitejs/plugin-react';
+import { defineConfig } from 'vitest/config';
+
+// Test workers start with this program: the project's own Node, also when vitest itself was started with an older one.
+process.execPath = fileURLToPath(new URL('node_modules/node/bin/node', import.meta.url));
+
+export default defineConfig({
+  test: {
+    projects: [
+      // Rules of single modules. A test that needs a document says so in its first line: // @vitest-environment happy-dom
+      { plugins: [react()], test: { name: 'unit', include: ['src/**/*.test.{ts,tsx}', 'service/**/*.test.ts', 'scripts/**/*.test.ts'] } },
+      // The real application, each test with an own one. A few at a time: an engine takes about one processor while it starts.
+      {
+        test: {
+          name: 'e2e', include: ['e2e/**/*.test.ts'], testTimeout: 60_000, hookTimeout: 60_000, maxWorkers: 4, sequence: { groupOrder: 1 },
+          globalSetup: 'e2e/harness/setup.ts',
+        },
+      },
+    ],
+  },
+});
