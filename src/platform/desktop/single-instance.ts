@@ -1,0 +1,168 @@
+/** One running browser per userData folder. A later launch hands its arguments to the running one and ends. */
+import { mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
+import { connect, createServer, type Server, type Socket } from 'node:net';
+import { randomUUID } from 'node:crypto';
+import { tmpdir } from 'node:os';
+import { basename, dirname, join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { setTimeout as sleep } from 'node:timers/promises';
+
+export type Launch = { args: string[]; cwd: string };
+
+export interface InstanceLock {
+  /** Later launches, also those that came before the listener was set. */
+  onLaunch(listener: (launch: Launch) => void): void;
+  /** Lets another process take the profile. The kernel does the same when this process ends, however it ends. */
+  release(): void;
+}
+
+/** Another process holds the profile and answers nobody. Its message can be shown to the user as it stands. */
+export class ProfileInUse extends Error {
+  override name = 'ProfileInUse';
+}
+
+/**
+ * Takes the lock, or hands `launch` to the process that has it and resolves with null: then this process must end.
+ * A holder that is just quitting is waited for.
+ */
+export async function takeInstance(userData: string, launch: Launch, { patience = 5000 } = {}): Promise<InstanceLock | null> {
+  mkdirSync(userData, { recursive: true, mode: 0o700 });
+  const addressFile = join(userData, 'instance.json');
+  const until = Date.now() + patience;
+  while (true) {
+    const held = lockFile(join(userData, 'instance.lock'));
+    if (held) return await serve(held, addressFile);
+    if (await handOver(addressFile, launch, until - Date.now())) return null;
+    if (Date.now() >= until) {
+      throw new ProfileInUse(`Another process uses the folder ${userData} but does not answer. End that process, then start again.`);
+    }
+    await sleep(50);
+  }
+}
+
+/** SQLite's exclusive lock is the one file lock that Node has on every system; it goes with the process. */
+function lockFile(path: string): DatabaseSync | null {
+  const file = new DatabaseSync(path, { timeout: 0 });
+  try {
+    file.exec('BEGIN EXCLUSIVE');
+    return file;
+  } catch (error) {
+    file.close();
+    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return null;
+    throw error;
+  }
+}
+const SQLITE_BUSY = 5;
+
+async function serve(held: DatabaseSync, addressFile: string): Promise<InstanceLock> {
+  const waiting: Launch[] = [];
+  let listener: ((launch: Launch) => void) | null = null;
+  const server = createServer((socket) => {
+    void readLine(socket).then((line) => {
+      const launch = parseLaunch(line);
+      socket.end(launch ? 'ok\n' : 'no\n');
+      if (!launch) return;
+      if (listener) listener(launch);
+      else waiting.push(launch);
+    }, () => socket.destroy());
+  });
+  try {
+    forgetAddress(addressFile); // left by a process that crashed
+    const address = freshAddress(dirname(addressFile));
+    await listen(server, address);
+    server.unref();
+    writeFileSync(addressFile, JSON.stringify({ pid: process.pid, address }), { mode: 0o600 });
+  } catch (error) {
+    held.close();
+    throw error;
+  }
+  return {
+    onLaunch(next) {
+      listener = next;
+      for (const launch of waiting.splice(0)) next(launch);
+    },
+    release() {
+      if (!held.isOpen) return;
+      server.close();
+      forgetAddress(addressFile);
+      held.close();
+    },
+  };
+}
+
+/** In a folder that other users cannot enter. The system allows a socket only a short path (104 bytes at the least). */
+function freshAddress(userData: string): string {
+  if (process.platform === 'win32') return `\\\\.\\pipe\\quib-vantle-${randomUUID()}`;
+  const near = join(userData, 'instance.socket');
+  return Buffer.byteLength(near) < 100 ? near : join(mkdtempSync(join(tmpdir(), 'quib-vantle-')), 'instance.socket');
+}
+
+function readAddress(addressFile: string): string | null {
+  try {
+    const { address } = JSON.parse(readFileSync(addressFile, 'utf8')) as { address: unknown };
+    return typeof address === 'string' ? address : null;
+  } catch {
+    return null; // the other process is only starting, or is gone
+  }
+}
+
+function forgetAddress(addressFile: string): void {
+  const address = readAddress(addressFile);
+  if (address && basename(address) === 'instance.socket') {
+    rmSync(address, { force: true });
+    if (basename(dirname(address)).startsWith('quib-vantle-')) rmdirIfEmpty(dirname(address));
+  }
+  rmSync(addressFile, { force: true });
+}
+
+function rmdirIfEmpty(folder: string): void {
+  try {
+    rmdirSync(folder);
+  } catch { /* it holds something else */ }
+}
+
+const listen = (server: Server, address: string) => new Promise<void>((resolve, reject) => {
+  server.once('error', reject);
+  server.listen(address, resolve);
+});
+
+async function handOver(addressFile: string, launch: Launch, patience: number): Promise<boolean> {
+  const address = readAddress(addressFile);
+  if (!address || patience <= 0) return false;
+  const socket = connect(address);
+  const timer = setTimeout(() => socket.destroy(new Error('no answer')), patience);
+  try {
+    socket.write(`${JSON.stringify(launch)}\n`);
+    return await readLine(socket) === 'ok';
+  } catch {
+    return false;
+  } finally {
+    clearTimeout(timer);
+    socket.destroy();
+  }
+}
+
+const MAX_LINE = 4 << 20; // above what a command line can hold
+
+function readLine(socket: Socket): Promise<string> {
+  return new Promise((resolve, reject) => {
+    let text = '';
+    socket.setEncoding('utf8');
+    socket.on('data', (part: string) => {
+      text += part;
+      if (text.includes('\n')) resolve(text.slice(0, text.indexOf('\n')));
+      else if (text.length > MAX_LINE) reject(new Error('too long'));
+    });
+    socket.on('error', reject);
+    socket.on('close', () => reject(new Error('closed')));
+  });
+}
+
+function parseLaunch(line: string): Launch | null {
+  try {
+    const { args, cwd } = JSON.parse(line) as Partial<Launch>;
+    return Array.isArray(args) && args.every((arg) => typeof arg === 'string') && typeof cwd === 'string' ? { args, cwd } : null;
+  } catch {
+    return null;
+  }
+}
