@@ -1,0 +1,162 @@
+/** Who has signed in on this device, and which local id holds each one's data. Every call reads the file afresh. */
+import { randomUUID } from 'node:crypto';
+import { markDamaged, readJson, writeJsonAtomic } from '../app/files.ts';
+import { DEFAULT_LOCAL_ID, LOCAL_ID_RE } from './account-names.ts';
+
+const NAME_LIMIT = 64;
+const USER_ID_LIMIT = 128;
+
+export type AccountEntry = {
+  userId: string;
+  /** Names the account's partition and folder on this device; kept through signing out and in again. */
+  localId: string;
+  name: string;
+  addedAt: number;
+  lastUsedAt: number;
+  signedOut?: true;
+};
+
+export class AccountStore {
+  readonly #file: string;
+  readonly #now: () => number;
+  readonly #uuid: () => string;
+
+  constructor(file: string, now: () => number = Date.now, uuid: () => string = randomUUID) {
+    this.#file = file;
+    this.#now = now;
+    this.#uuid = uuid;
+  }
+
+  /** Every entry, signed-out ones included, in the order in which they were added to the file. */
+  retained(): AccountEntry[] {
+    const stored = readJson(this.#file, (value) => {
+      const { version, accounts } = value as { version?: unknown; accounts?: unknown };
+      return version === 1 && Array.isArray(accounts) ? (accounts as unknown[]) : null;
+    });
+    const kept: AccountEntry[] = [];
+    for (const entry of stored ?? []) {
+      if (isEntry(entry) && !kept.some((other) => other.userId === entry.userId || other.localId === entry.localId)) kept.push(entry);
+    }
+    // The next write leaves out what could not be read, so the original must survive it.
+    if (stored && kept.length < stored.length) markDamaged(this.#file);
+    return kept;
+  }
+
+  /** The signed-in accounts, first added first: the order that the user sees. */
+  list(): AccountEntry[] {
+    return this.retained().filter((entry) => !entry.signedOut).sort((a, b) => a.addedAt - b.addedAt);
+  }
+
+  find(userId: string): AccountEntry | null {
+    return this.retained().find((entry) => entry.userId === userId) ?? null;
+  }
+
+  byLocalId(localId: string): AccountEntry | null {
+    return this.retained().find((entry) => entry.localId === localId) ?? null;
+  }
+
+  /** Records a sign-in. Whoever signs in first in the default session keeps the data that is already there. */
+  bind(userId: string, name: unknown, preferDefaultLocalId = false): AccountEntry {
+    if (!isUserId(userId)) throw new Error('Invalid user id.');
+    const entries = this.retained();
+    const index = entries.findIndex((entry) => entry.userId === userId);
+    const known = entries[index];
+    if (!known) {
+      const free = preferDefaultLocalId && !entries.some((entry) => entry.localId === DEFAULT_LOCAL_ID);
+      return this.#add(entries, userId, name, free ? DEFAULT_LOCAL_ID : this.mintLocalId(entries));
+    }
+    const { signedOut: _, ...rest } = known;
+    const next = { ...rest, name: cleanName(name) || known.name, lastUsedAt: this.#now() };
+    entries[index] = next;
+    this.write(entries);
+    return next;
+  }
+
+  /** Records who signed in on a partition that was made before anybody was known there. */
+  bindTo(userId: string, name: unknown, localId: string): { account: AccountEntry; adopted: boolean } {
+    if (!isUserId(userId)) throw new Error('Invalid user id.');
+    if (!LOCAL_ID_RE.test(localId)) throw new Error('Invalid account local id.');
+    const entries = this.retained();
+    if (entries.some((entry) => entry.userId === userId)) return { account: this.bind(userId, name), adopted: false };
+    if (entries.some((entry) => entry.localId === localId)) throw new Error('That partition already belongs to another account.');
+    return { account: this.#add(entries, userId, name, localId), adopted: true };
+  }
+
+  /** A fresh id for a window that nobody has signed in to yet. Nothing is written. */
+  pendingLocalId(): string {
+    return this.mintLocalId(this.retained());
+  }
+
+  signOut(userId: string): boolean {
+    const entries = this.retained();
+    const entry = entries.find((other) => other.userId === userId);
+    if (!entry || entry.signedOut) return false;
+    entry.signedOut = true;
+    this.write(entries);
+    return true;
+  }
+
+  markUsed(userId: string): void {
+    const entries = this.retained();
+    const entry = entries.find((other) => other.userId === userId);
+    if (!entry) return;
+    entry.lastUsedAt = this.#now();
+    this.write(entries);
+  }
+
+  /** The account to open at launch; null means the sign-in page. */
+  lastUsed(): AccountEntry | null {
+    return this.list().reduce<AccountEntry | null>((best, entry) => (!best || entry.lastUsedAt > best.lastUsedAt ? entry : best), null);
+  }
+
+  /** The account to go on with after this one signed out. */
+  nextAfter(userId: string): AccountEntry | null {
+    return this.list().find((entry) => entry.userId !== userId) ?? null;
+  }
+
+  /** Only after the account's files are gone: the entry alone knows where they were. */
+  forget(userId: string): boolean {
+    const entries = this.retained();
+    const left = entries.filter((entry) => entry.userId !== userId);
+    if (left.length === entries.length) return false;
+    this.write(left);
+    return true;
+  }
+
+  mintLocalId(entries: AccountEntry[]): string {
+    for (let attempt = 0; attempt < 50; attempt++) {
+      const id = `a-${this.#uuid().toLowerCase().replace(/[^0-9a-f]/g, '').slice(0, 12)}`;
+      if (LOCAL_ID_RE.test(id) && id !== DEFAULT_LOCAL_ID && !entries.some((entry) => entry.localId === id)) return id;
+    }
+    throw new Error('Could not mint a unique account local id.');
+  }
+
+  write(accounts: AccountEntry[]): void {
+    writeJsonAtomic(this.#file, { version: 1, accounts });
+  }
+
+  #add(entries: AccountEntry[], userId: string, name: unknown, localId: string): AccountEntry {
+    const now = this.#now();
+    const entry = { userId, localId, name: cleanName(name), addedAt: now, lastUsedAt: now };
+    this.write([...entries, entry]);
+    return entry;
+  }
+}
+
+const INVISIBLE = /[\p{Cc}\p{Cf}]/u;
+
+function isUserId(value: unknown): value is string {
+  return typeof value === 'string' && value.length >= 1 && value.length <= USER_ID_LIMIT && !INVISIBLE.test(value);
+}
+
+function cleanName(value: unknown): string {
+  if (typeof value !== 'string') return '';
+  return value.replace(/[\p{Cc}\p{Cf}]/gu, '').replace(/\s+/g, ' ').trim().slice(0, NAME_LIMIT);
+}
+
+function isEntry(value: unknown): value is AccountEntry {
+  const entry = value as AccountEntry | null;
+  return typeof entry === 'object' && entry !== null && isUserId(entry.userId)
+    && typeof entry.localId === 'string' && LOCAL_ID_RE.test(entry.localId)
+    && typeof entry.name === 'string' && Number.isFinite(entry.addedAt) && Number.isFinite(entry.lastUsedAt);
+}

@@ -1,0 +1,67 @@
+/** The service's sign-in cookie, its companion for embedded pages, and the addresses that may sign somebody in. */
+import type { Cookie, CookieToSet, Cookies, Session } from '../../platform/index.ts';
+import type { Settings } from '../../shared/settings.ts';
+
+const AUTH_PATHS = ['/oauth', '/auth/magic-link/verify', '/auth/set-password'];
+
+/** The address itself, normalised, when it is one of the service's own sign-in pages. */
+export function quibAuthUrl(raw: string | null | undefined, settings: Settings): string | null {
+  const url = raw ? URL.parse(raw) : null;
+  if (!url || url.protocol !== 'https:' || url.host !== new URL(settings.serviceOrigin).host) return null;
+  return AUTH_PATHS.includes(url.pathname) ? url.href : null;
+}
+
+/** The bearer token of a session, or "" when nobody is signed in there. */
+export async function readAuthToken(cookies: Cookies, settings: Settings): Promise<string> {
+  const found = await cookies.get({ url: settings.serviceOrigin, name: settings.authCookie });
+  return found.find((cookie) => isAuthCookie(cookie, settings))?.value ?? '';
+}
+
+export function isAuthCookie(cookie: Pick<Cookie, 'name' | 'domain'>, settings: Settings): boolean {
+  return cookie.name === settings.authCookie && domainOf(cookie) === new URL(settings.serviceOrigin).hostname;
+}
+
+export type CompanionAction = { action: 'none' } | { action: 'remove' } | { action: 'set'; details: CookieToSet };
+
+export function companionAction(
+  auth: Pick<Cookie, 'value' | 'expirationDate'> | undefined,
+  companion: Pick<Cookie, 'value'> | undefined,
+  settings: Settings,
+): CompanionAction {
+  if (!auth?.value) return { action: companion ? 'remove' : 'none' };
+  if (companion?.value === auth.value) return { action: 'none' };
+  const details: CookieToSet = {
+    url: settings.serviceOrigin, name: settings.ssoCookie, value: auth.value,
+    path: '/', secure: true, httpOnly: true, sameSite: 'no_restriction',
+  };
+  if (auth.expirationDate !== undefined) details.expirationDate = auth.expirationDate;
+  return { action: 'set', details };
+}
+
+const armed = new WeakSet<Cookies>();
+
+/** Keeps the companion equal to the sign-in cookie in this session, now and after each change. */
+export function armQuibSsoCompanion(session: Session, settings: Settings): void {
+  const { cookies } = session;
+  if (armed.has(cookies)) return;
+  armed.add(cookies);
+  void syncQuibSsoCompanion(cookies, settings);
+  cookies.on('changed', ({ cookie, cause }) => {
+    if (cause !== 'overwrite' && isAuthCookie(cookie, settings)) void syncQuibSsoCompanion(cookies, settings);
+  });
+}
+
+export async function syncQuibSsoCompanion(cookies: Cookies, settings: Settings): Promise<void> {
+  try {
+    const url = settings.serviceOrigin;
+    const auth = (await cookies.get({ url, name: settings.authCookie })).find((cookie) => isAuthCookie(cookie, settings));
+    const [companion] = await cookies.get({ url, name: settings.ssoCookie });
+    const todo = companionAction(auth, companion, settings);
+    if (todo.action === 'set') await cookies.set(todo.details);
+    else if (todo.action === 'remove') await cookies.remove(url, settings.ssoCookie);
+  } catch {
+    // The next change of the sign-in cookie tries again.
+  }
+}
+
+const domainOf = (cookie: Pick<Cookie, 'domain'>) => cookie.domain.replace(/^\./, '').toLowerCase();

@@ -1,0 +1,78 @@
+/** Keeps the chrome page's settings: some belong to one window, the others to all windows of an identity. */
+import { join } from 'node:path';
+import { defaultConfig, normalizeConversationId, SECTION_MODES, WINDOW_LOCAL_CONFIG_FIELDS } from '../../shared/chrome-config.ts';
+import type { ChromeConfig, SectionMode } from '../../shared/records.ts';
+import { normalizeTranslationRules } from '../../shared/translation-rules.ts';
+import { readJson, writeJsonAtomic } from '../app/files.ts';
+import type { Shell, ShellWindowContext } from './context.ts';
+
+export type ConfigPatch = Partial<ChromeConfig>;
+
+export function applyConfigPatch(config: ChromeConfig, patch: ConfigPatch): ChromeConfig {
+  const id = (key: 'openChatConversationId' | 'topGroup') => normalizeConversationId(Object.hasOwn(patch, key) ? patch[key] : config[key]);
+  return {
+    ...config, ...patch,
+    width: clampWidth(patch.width ?? config.width),
+    translationRules: normalizeTranslationRules(patch.translationRules ?? config.translationRules),
+    collapsedSections: normalizeCollapsed(patch.collapsedSections ?? config.collapsedSections),
+    sectionModes: normalizeSectionModes(patch.sectionModes ?? config.sectionModes),
+    openChatConversationId: id('openChatConversationId'),
+    topGroup: id('topGroup'),
+  };
+}
+
+export function sharedConfigPatch(patch: ConfigPatch): ConfigPatch {
+  const local: readonly string[] = WINDOW_LOCAL_CONFIG_FIELDS;
+  return Object.fromEntries(Object.entries(patch).filter(([key]) => !local.includes(key)));
+}
+
+export const configPath = (shell: Shell, localId?: string): string => join(shell.dataRoot(localId), 'chrome-config.json');
+
+export function loadConfig(shell: Shell, localId?: string): ChromeConfig {
+  return readJson(configPath(shell, localId), (value) => applyConfigPatch(defaultConfig, asRecord(value) as ConfigPatch)) ?? defaultConfig;
+}
+
+/** The window's own copy, filled on first use from its identity's file. */
+export function configForShell({ shell, shellContentsId, isPrivate, localId }: ShellWindowContext): ChromeConfig {
+  const known = shell.state.shellChromeConfigs.get(shellContentsId);
+  if (known) return known;
+  const config = isPrivate ? defaultConfig : loadConfig(shell, localId);
+  shell.state.shellChromeConfigs.set(shellContentsId, config);
+  return config;
+}
+
+/** Changes the window's configuration, keeps it on disk unless the window is private, and tells everybody concerned. */
+export function changeConfig(context: ShellWindowContext, patch: ConfigPatch): ChromeConfig {
+  const { shell, shellContentsId, isPrivate, localId } = context;
+  const next = applyConfigPatch(configForShell(context), patch);
+  shell.state.shellChromeConfigs.set(shellContentsId, next);
+  if (!isPrivate) writeJsonAtomic(configPath(shell, localId), next);
+  context.win.contents.send('vantle:state', { config: next });
+  if (!isPrivate) broadcastSharedConfig(shell, patch, shellContentsId, localId);
+  return next;
+}
+
+export function broadcastSharedConfig(shell: Shell, patch: ConfigPatch, exceptSenderId: number, localId?: string): void {
+  const shared = sharedConfigPatch(patch);
+  if (Object.keys(shared).length === 0) return;
+  for (const window of shell.windows.ofIdentity(localId)) {
+    const { id } = window.contents;
+    if (id === exceptSenderId) continue;
+    const known = shell.state.shellChromeConfigs.get(id);
+    if (known) shell.state.shellChromeConfigs.set(id, applyConfigPatch(known, shared));
+    window.contents.send('vantle:state', { sharedConfig: shared });
+  }
+}
+
+export function normalizeCollapsed(value: unknown): string[] {
+  return Array.isArray(value) ? [...new Set(value.filter((key): key is string => typeof key === 'string' && key !== ''))] : [];
+}
+
+export function normalizeSectionModes(value: unknown): Record<string, SectionMode> {
+  const kept = Object.entries(asRecord(value)).filter(([key, mode]) => key && SECTION_MODES.includes(mode as SectionMode));
+  return Object.fromEntries(kept) as Record<string, SectionMode>;
+}
+
+const clampWidth = (value: unknown) => (Number.isFinite(value) ? Math.min(560, Math.max(220, value as number)) : defaultConfig.width);
+const asRecord = (value: unknown): Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
