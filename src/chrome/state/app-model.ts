@@ -1,0 +1,285 @@
+/** Everything that can happen to tabs, apps and groups, as pure functions. What finds nothing to do returns its input. */
+import type { ChromeTab, DockApp, TabGroup } from '../../shared/records.ts';
+import { isInScope } from '../../shared/web-address.ts';
+import { wakeTabs } from '../../shared/split.ts';
+import { homePage, settings } from './boot-record.ts';
+import { nextId } from './ids.ts';
+import { isRealPwa, type NormalizedManifest, pickIconForDpi, verdicts } from './pwa-verdict-cache.ts';
+import type { DockSlice } from './types.ts';
+
+type GroupMeta = { title?: string; icon?: string; color?: string };
+type Grouped = { tabs: ChromeTab[]; groups: TabGroup[] };
+
+export function mkTab(url: string, app: string | null = null, group: string | null = null): ChromeTab {
+  return {
+    id: nextId('t'), app, group, url, title: '', loading: url !== 'about:blank', canGoBack: false, canGoForward: false,
+    hibernated: false, crashed: false,
+  };
+}
+
+export function mkApp(order: number, title = '', icon?: string, startUrl?: string, scope?: string): DockApp {
+  return { id: nextId('a'), type: 'pwa', title, icon, startUrl, scope, order, pinned: false, selectedTabId: null };
+}
+
+// Reading
+
+export function appTabId({ tabs }: Pick<DockSlice, 'tabs'>, app: DockApp): string | null {
+  if (app.selectedTabId && tabs.some((tab) => tab.id === app.selectedTabId)) return app.selectedTabId;
+  return tabs.find((tab) => tab.app === app.id)?.id ?? null;
+}
+
+export const appHomeUrl = (app: DockApp): string | null => app.startUrl || app.scope || null;
+
+export function matchScopedApp({ apps }: Pick<DockSlice, 'apps'>, url: string): DockApp | undefined {
+  return apps.find((app) => app.scope && isInScope(url, app.scope));
+}
+
+/** null names the list of tabs without group or app. */
+export const inSection = (tab: ChromeTab, groupId: string | null): boolean =>
+  groupId === null ? !tab.app && !tab.group : tab.group === groupId;
+
+export const ungroupedTabs = ({ tabs }: Pick<DockSlice, 'tabs'>): ChromeTab[] => tabs.filter((tab) => inSection(tab, null));
+export const tabsForGroup = ({ tabs }: Pick<DockSlice, 'tabs'>, groupId: string): ChromeTab[] => tabs.filter((tab) => inSection(tab, groupId));
+
+// Tabs
+
+export function addTab<S extends DockSlice>(
+  slice: S, url: string, { activate = true, group, after }: { activate?: boolean; group?: string | null; after?: string } = {},
+): S {
+  const openerIndex = group === undefined ? slice.tabs.findIndex((tab) => tab.id === (after ?? slice.activeTabId)) : -1;
+  const tab = mkTab(url, null, group ?? slice.tabs[openerIndex]?.group ?? null);
+  const tabs = slice.tabs.toSpliced(openerIndex < 0 ? slice.tabs.length : openerIndex + 1, 0, tab);
+  return activate ? { ...slice, tabs, activeTabId: tab.id, activeAppId: null } : { ...slice, tabs };
+}
+
+export function selectTab<S extends DockSlice>(slice: S, tabId: string): S {
+  const tab = slice.tabs.find(({ id }) => id === tabId);
+  return tab ? { ...slice, apps: setSelected(slice.apps, tab.app, tabId), activeTabId: tabId, activeAppId: tab.app } : slice;
+}
+
+export function setSelected(apps: DockApp[], appId: string | null, tabId: string | null): DockApp[] {
+  return withApp(apps, appId, (app) => (app.selectedTabId === tabId ? app : { ...app, selectedTabId: tabId }));
+}
+
+export function closeTab<S extends DockSlice>(slice: S, tabId: string): S {
+  const index = slice.tabs.findIndex(({ id }) => id === tabId);
+  const closed = slice.tabs[index];
+  if (!closed) return slice;
+  const tabs = slice.tabs.toSpliced(index, 1);
+  if (tabs.length === 0) return reseeded(slice, slice.apps);
+
+  const keepsApp = isKeptApp(slice, closed.app);
+  const apps = keepsApp ? setSelected(slice.apps, closed.app, null) : closed.app ? slice.apps.filter(({ id }) => id !== closed.app) : slice.apps;
+  const wasShown = slice.activeTabId === tabId || (closed.app !== null && !keepsApp && slice.activeAppId === closed.app);
+  if (!wasShown) return { ...slice, tabs, apps };
+  const next = successor(tabs, closed, index);
+  return { ...slice, tabs, apps, activeTabId: next?.id ?? null, activeAppId: next?.app ?? null };
+}
+
+const isKeptApp = ({ apps }: DockSlice, appId: string | null) => appId !== null && apps.some((app) => app.id === appId && app.pinned);
+
+/** The nearest tab of the same list, earlier ones first; else the neighbour in the whole list. */
+function successor(tabs: ChromeTab[], closed: ChromeTab, index: number): ChromeTab | undefined {
+  const sameList = (tab: ChromeTab) => !closed.app && inSection(tab, closed.group);
+  return tabs.slice(0, index).findLast(sameList) ?? tabs.slice(index).find(sameList) ?? tabs[index - 1] ?? tabs[index];
+}
+
+export function hibernateTab({ tabs, activeTabId }: Pick<DockSlice, 'tabs' | 'activeTabId'>, tabId: string): { tabs: ChromeTab[] } {
+  if (tabId === activeTabId) return { tabs };
+  return { tabs: tabs.map((tab) => (tab.id === tabId ? asleep(tab) : tab)) };
+}
+
+const asleep = (tab: ChromeTab): ChromeTab => ({ ...tab, hibernated: true, loading: false, cachedUrl: tab.url });
+
+export const wakeTab = ({ tabs }: Pick<DockSlice, 'tabs'>, tabId: string): { tabs: ChromeTab[] } => ({ tabs: wakeTabs(tabs, tabId) });
+
+// Apps
+
+export function addApp<S extends DockSlice>(slice: S, url: string, title = '', icon?: string, scope?: string): S {
+  const app = mkApp(slice.apps.length, title, icon, url, scope);
+  const tab = mkTab(url, app.id);
+  return {
+    ...slice, tabs: [...slice.tabs, tab], apps: [...slice.apps, { ...app, selectedTabId: tab.id }], activeTabId: tab.id, activeAppId: app.id,
+  };
+}
+
+export function selectApp<S extends DockSlice>(slice: S, appId: string): S {
+  const app = slice.apps.find(({ id }) => id === appId);
+  if (!app) return slice;
+  const shown = appTabId(slice, app);
+  const home = appHomeUrl(app);
+  if (shown || !home) return { ...slice, activeTabId: shown, activeAppId: appId };
+  const tab = mkTab(home, appId);
+  return { ...slice, tabs: [...slice.tabs, tab], apps: setSelected(slice.apps, appId, tab.id), activeTabId: tab.id, activeAppId: appId };
+}
+
+export function closeApp<S extends DockSlice>(slice: S, appId: string): S {
+  const apps = slice.apps.filter(({ id }) => id !== appId);
+  const tabs = slice.tabs.filter((tab) => tab.app !== appId);
+  if (apps.length === slice.apps.length && tabs.length === slice.tabs.length) return slice;
+  if (tabs.length === 0) return reseeded(slice, apps);
+  const stays = slice.activeAppId !== appId && tabs.some(({ id }) => id === slice.activeTabId);
+  if (stays) return { ...slice, apps, tabs };
+  return { ...slice, apps, tabs, activeTabId: tabs[0]!.id, activeAppId: tabs[0]!.app };
+}
+
+export function renameApp<S extends DockSlice>(slice: S, appId: string, title: string, icon?: string): S {
+  return { ...slice, apps: withApp(slice.apps, appId, (app) => ({ ...app, title, icon: icon ?? app.icon })) };
+}
+
+export function reorderApps<S extends DockSlice>(slice: S, ids: string[]): S {
+  const named = ids.flatMap((id, order) => slice.apps.filter((app) => app.id === id).map((app) => ({ ...app, order })));
+  return { ...slice, apps: [...named, ...slice.apps.filter((app) => !ids.includes(app.id))] };
+}
+
+export function promoteTabToApp<S extends DockSlice>(slice: S, tabId: string, manifest: NormalizedManifest): S {
+  return appFromTab(slice, tabId, mkApp(slice.apps.length, manifest.name, manifestIcon(manifest), manifest.startUrl, manifest.scope));
+}
+
+export function makeAppFromTab<S extends DockSlice>(
+  slice: S, tabId: string, info: { title?: string; icon?: string; startUrl?: string; scope?: string },
+): S {
+  const tab = slice.tabs.find(({ id }) => id === tabId);
+  if (!tab || tab.app) return slice;
+  return appFromTab(slice, tabId, mkApp(slice.apps.length, info.title, info.icon || undefined, info.startUrl || tab.url, info.scope));
+}
+
+function appFromTab<S extends DockSlice>(slice: S, tabId: string, app: DockApp): S {
+  if (!slice.tabs.some(({ id }) => id === tabId)) return slice;
+  return {
+    ...slice,
+    tabs: slice.tabs.map((tab) => (tab.id === tabId ? { ...tab, app: app.id, group: null } : tab)),
+    apps: [...slice.apps, { ...app, selectedTabId: tabId }],
+    activeAppId: slice.activeTabId === tabId ? app.id : slice.activeAppId,
+  };
+}
+
+/** Fills only what the app lacks. */
+export function enrichAppFromManifest<S extends DockSlice>(slice: S, appId: string, manifest: NormalizedManifest): S {
+  const apps = withApp(slice.apps, appId, (app) => {
+    const title = app.title || manifest.name || '';
+    const icon = app.icon || manifestIcon(manifest);
+    const scope = app.scope || manifest.scope;
+    const startUrl = app.startUrl || manifest.startUrl;
+    const same = title === app.title && icon === app.icon && scope === app.scope && startUrl === app.startUrl;
+    return same ? app : { ...app, title, icon, scope, startUrl };
+  });
+  return apps === slice.apps ? slice : { ...slice, apps };
+}
+
+const manifestIcon = ({ iconSet = [], icon }: NormalizedManifest) => pickIconForDpi(iconSet, 192) || icon || undefined;
+
+export function demoteAppToTab<S extends DockSlice>(slice: S, appId: string): S {
+  const app = slice.apps.find(({ id }) => id === appId);
+  if (!app) return slice;
+  const tabs = slice.tabs.map((tab) => (tab.app === appId ? { ...tab, app: null, group: null } : tab));
+  const next = { ...slice, tabs, apps: slice.apps.filter(({ id }) => id !== appId) };
+  if (slice.activeAppId !== appId) return next;
+  const shown = tabs.find(({ id }) => id === app.selectedTabId) ?? tabs.find((tab) => !tab.app);
+  return { ...next, activeAppId: null, activeTabId: shown?.id ?? slice.activeTabId };
+}
+
+/** A page that turned out to be a web app joins the app it belongs to, or becomes one when the catalog knows it. */
+export function classifyLoadedTab<S extends DockSlice>(slice: S, tabId: string, manifest: NormalizedManifest | null): S {
+  const tab = slice.tabs.find(({ id }) => id === tabId);
+  if (!tab || tab.app || tab.group || !isRealPwa(manifest)) return slice;
+  const app = matchScopedApp(slice, tab.url);
+  if (!app) return verdicts().registeredAppFor(tab.url) ? promoteTabToApp(slice, tabId, manifest) : slice;
+
+  const replaced = app.selectedTabId === tabId ? null : app.selectedTabId;
+  const tabs = slice.tabs.filter(({ id }) => id !== replaced).map((other) => (other.id === tabId ? { ...other, app: app.id, group: null } : other));
+  const shown = slice.activeTabId === tabId || (replaced !== null && slice.activeTabId === replaced);
+  const joined = { ...slice, tabs, apps: setSelected(slice.apps, app.id, tabId) };
+  return shown ? { ...joined, activeTabId: tabId, activeAppId: app.id } : joined;
+}
+
+/** What a window shows when its last tab has gone: one app with the home page. */
+export function seedApp(url: string): DockSlice {
+  const app = mkApp(0, '', undefined, url, `${settings().serviceOrigin}/`);
+  const tab = mkTab(url, app.id);
+  return { tabs: [tab], apps: [{ ...app, selectedTabId: tab.id }], groups: [], activeTabId: tab.id, activeAppId: app.id };
+}
+
+/** Pinned apps outlive all tabs. */
+function reseeded<S extends DockSlice>(slice: S, apps: DockApp[]): S {
+  const seed = seedApp(homePage());
+  const pinned = apps.filter((app) => app.pinned).map((app) => ({ ...app, selectedTabId: null }));
+  return { ...slice, ...seed, apps: [...seed.apps, ...pinned] };
+}
+
+// Groups
+
+export function createGroup<S extends { groups: TabGroup[] }>(state: S, { title, icon, color }: GroupMeta = {}): S {
+  const group: TabGroup = { id: nextId('g'), title: groupTitle(title), icon, color, order: state.groups.length };
+  return { ...state, groups: [...state.groups, group] };
+}
+
+const groupTitle = (title = '') => title.trim() || 'Group';
+
+export function setGroupMeta<S extends { groups: TabGroup[] }>(state: S, groupId: string, { title, icon, color }: GroupMeta): S {
+  return withGroup(state, groupId, (group) => ({
+    ...group, title: title === undefined ? group.title : groupTitle(title), icon: icon ?? group.icon, color: color ?? group.color,
+  }));
+}
+
+export function setGroupChatAssociation<S extends { groups: TabGroup[] }>(
+  state: S, groupId: string, association: { id: string; title: string } | null,
+): S {
+  const id = association && chatAssociationText(association.id, 160);
+  return withGroup(state, groupId, ({ chatConversationId: _id, chatConversationTitle: _title, ...group }) =>
+    association && id
+      ? { ...group, chatConversationId: id, chatConversationTitle: chatAssociationText(association.title, 120) || 'Conversation' }
+      : group,
+  );
+}
+
+/** Without control characters and marks that turn the direction of text around. */
+export function chatAssociationText(value: string, max: number): string {
+  return value.replace(/[\u0000-\u001f\u007f\u202a-\u202e]/g, '').trim().slice(0, max);
+}
+
+export function removeGroup<S extends Grouped>(state: S, groupId: string): S {
+  return {
+    ...state,
+    groups: state.groups.filter(({ id }) => id !== groupId),
+    tabs: state.tabs.map((tab) => (tab.group === groupId ? { ...tab, group: null } : tab)),
+  };
+}
+
+export function hibernateGroup<S extends DockSlice>(slice: S, groupId: string): S {
+  const sleeps = (tab: ChromeTab) => tab.group === groupId && tab.id !== slice.activeTabId && !tab.hibernated;
+  return { ...slice, tabs: slice.tabs.map((tab) => (sleeps(tab) ? asleep(tab) : tab)) };
+}
+
+export function moveTabToGroup<S extends Grouped>(state: S, tabId: string, groupId: string | null): S {
+  const tab = state.tabs.find(({ id }) => id === tabId);
+  if (!tab || tab.app) return state;
+  return { ...state, tabs: [...state.tabs.filter((other) => other !== tab), { ...tab, group: groupId }] };
+}
+
+/** Before the given member of the section, else after its last one. */
+export function moveTabToGroupAt<S extends Grouped>(state: S, tabId: string, groupId: string | null, beforeTabId?: string | null): S {
+  const tab = state.tabs.find(({ id }) => id === tabId);
+  if (!tab || tab.app) return state;
+  const others = state.tabs.filter((other) => other !== tab);
+  const before = others.findIndex((other) => other.id === beforeTabId && inSection(other, groupId));
+  const last = others.findLastIndex((other) => inSection(other, groupId));
+  const index = before >= 0 ? before : last >= 0 ? last + 1 : others.length;
+  return { ...state, tabs: others.toSpliced(index, 0, { ...tab, group: groupId }) };
+}
+
+export function newGroupWithTab<S extends Grouped>(state: S, tabId: string, meta?: GroupMeta): S {
+  const grown = createGroup(state, meta);
+  return moveTabToGroup(grown, tabId, grown.groups.at(-1)!.id);
+}
+
+function withApp(apps: DockApp[], appId: string | null, change: (app: DockApp) => DockApp): DockApp[] {
+  const index = appId === null ? -1 : apps.findIndex(({ id }) => id === appId);
+  const app = apps[index];
+  const changed = app && change(app);
+  return !changed || changed === app ? apps : apps.with(index, changed);
+}
+
+function withGroup<S extends { groups: TabGroup[] }>(state: S, groupId: string, change: (group: TabGroup) => TabGroup): S {
+  return { ...state, groups: state.groups.map((group) => (group.id === groupId ? change(group) : group)) };
+}

@@ -1,0 +1,25 @@
+/** New ids of tabs, apps and groups: "t1", "a1", "g1" and so on. */
+import type { ChromeTab, DockApp, TabGroup } from '../../shared/records.ts';
+
+type Kind = 't' | 'a' | 'g';
+
+const last: Record<Kind, number> = { t: 0, a: 0, g: 0 };
+let suffix = '';
+
+export const nextId = (kind: Kind): string => `${kind}${++last[kind]}${suffix}`;
+
+/** Raises the counters to the numbers already in use; other ids ("t-external") do not count. */
+export function primeIds(tabs: Pick<ChromeTab, 'id'>[], apps: Pick<DockApp, 'id'>[], groups: Pick<TabGroup, 'id'>[] = []): void {
+  const lists: [Kind, { id: string }[]][] = [['t', tabs], ['a', apps], ['g', groups]];
+  for (const [kind, list] of lists) {
+    for (const { id } of list) last[kind] = Math.max(last[kind], Number.parseInt(id.slice(1), 10) || 0);
+  }
+}
+
+/**
+ * Two windows of one identity count from the same dock and would give two new tabs the same id at the same moment, so that
+ * one replaces the other. Only the primary window uses plain numbers; the others mark theirs.
+ */
+export function markIds(primary: boolean): void {
+  suffix = primary ? '' : suffix || `-${Math.random().toString(36).slice(2, 6)}`;
+}

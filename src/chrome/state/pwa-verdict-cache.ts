@@ -1,0 +1,137 @@
+/** Which visited sites count as web apps, remembered per origin, and which icon an app gets. */
+import { isInScope } from '../../shared/web-address.ts';
+import { settings } from './boot-record.ts';
+import { type PageStorage, pageStorage } from './storage.ts';
+
+export type PwaVerdict = { pwa: boolean; startUrl?: string; scope?: string; name?: string; icon?: string };
+type Entry = { v: PwaVerdict; t: number; sticky?: boolean; registered?: boolean };
+
+/** A page's web-app manifest as the main process extracts it. */
+export type NormalizedManifest = {
+  name?: string; startUrl?: string; scope?: string; icon?: string;
+  iconSet?: ManifestIcon[];
+  hasManifest?: boolean;
+  display?: string;
+};
+export type ManifestIcon = { src: string; sizes: string; type?: string; purpose?: string };
+
+const VERDICTS = 'quib.pwaVerdicts.v1';
+const EXCLUSIONS = 'quib.pwaExclusions.v1';
+const TTL_MS = 7 * 24 * 3_600_000;
+
+export type VerdictCache = ReturnType<typeof createVerdictCache>;
+
+export function createVerdictCache({ storage = pageStorage(), now = Date.now }: { storage?: PageStorage; now?: () => number } = {}) {
+  const fresh = (entry: Entry) => !!entry.sticky || now() - entry.t < TTL_MS;
+  const excluded = new Set(readJson(storage, EXCLUSIONS, isTextList) ?? []);
+  const entries = new Map(
+    Object.entries(readJson(storage, VERDICTS, isRecord) ?? {}).filter((pair): pair is [string, Entry] => isEntry(pair[1]) && fresh(pair[1])),
+  );
+  const save = () => writeJson(storage, VERDICTS, Object.fromEntries(entries));
+  const saveExclusions = () => writeJson(storage, EXCLUSIONS, [...excluded]);
+
+  return {
+    verdictFor(url: string): PwaVerdict | undefined {
+      const origin = originFor(url);
+      const entry = entries.get(origin);
+      if (entry && !fresh(entry)) {
+        entries.delete(origin);
+        return undefined;
+      }
+      return entry?.v;
+    },
+    recordVerdict(url: string, verdict: PwaVerdict) {
+      const origin = originFor(url);
+      if (!origin || entries.get(origin)?.sticky) return;
+      entries.set(origin, { v: verdict, t: now() });
+      save();
+    },
+    /** The catalog's word about an origin, whatever its age. */
+    registeredAppFor(url: string): PwaVerdict | undefined {
+      const entry = entries.get(originFor(url));
+      return entry?.registered ? entry.v : undefined;
+    },
+    isExcluded(url: string): boolean {
+      const host = URL.parse(url)?.hostname;
+      if (!host) return false;
+      const { serviceOrigin, searchHosts } = settings();
+      return host === new URL(serviceOrigin).hostname
+        || searchHosts.some((search) => host === search || host.endsWith(`.${search}`))
+        || excluded.has(originFor(url));
+    },
+    forgetOrigin(url: string) {
+      if (entries.delete(originFor(url))) save();
+    },
+    excludeOrigin(url: string) {
+      const origin = originFor(url);
+      if (!origin) return;
+      excluded.add(origin);
+      saveExclusions();
+    },
+    unexcludeOrigin(url: string) {
+      if (excluded.delete(originFor(url))) saveExclusions();
+    },
+    /** Seeded entries never age; those of the catalog win over those of the dock. */
+    seedRegisteredApps(apps: { url: string; title: string; icon?: string }[], { registered = false } = {}) {
+      let changed = false;
+      for (const { url, title, icon } of apps) {
+        const origin = originFor(url);
+        const old = entries.get(origin);
+        if (!origin || (old?.sticky && (old.registered || !registered))) continue;
+        entries.set(origin, { v: { pwa: true, scope: `${origin}/`, startUrl: url, name: title, icon }, t: now(), sticky: true, registered });
+        changed = true;
+      }
+      if (changed) save();
+    },
+  };
+}
+
+let shared: VerdictCache | undefined;
+export const verdicts = (): VerdictCache => (shared ??= createVerdictCache());
+
+export const isInstallable = (manifest: NormalizedManifest | null | undefined): boolean =>
+  !!(manifest?.name && manifest.startUrl && manifest.icon);
+
+export const isRealPwa = (manifest: NormalizedManifest | null | undefined): manifest is NormalizedManifest =>
+  isInstallable(manifest) && manifest?.hasManifest === true && manifest.display !== 'browser';
+
+/** The smallest icon that is large enough, else the largest. */
+export function pickIconForDpi(icons: ManifestIcon[], target: number): string {
+  const sized = icons.map((icon) => ({ src: icon.src, size: largestSize(icon.sizes) }));
+  const enough = sized.filter(({ size }) => size >= target).sort((a, b) => a.size - b.size);
+  return (enough[0] ?? sized.sort((a, b) => b.size - a.size)[0])?.src ?? '';
+}
+
+export { isInScope };
+
+function largestSize(sizes = ''): number {
+  const tokens = sizes.toLowerCase().split(/\s+/);
+  if (tokens.includes('any')) return Number.MAX_SAFE_INTEGER;
+  return Math.max(0, ...tokens.map((token) => /^(\d+)x(\d+)$/.exec(token)).map((size) => (size ? Math.max(+size[1]!, +size[2]!) : 0)));
+}
+
+/** Empty for an address without an origin of its own. */
+function originFor(url: string): string {
+  const origin = URL.parse(url)?.origin;
+  return !origin || origin === 'null' ? '' : origin;
+}
+
+function readJson<T>(storage: PageStorage, key: string, valid: (value: unknown) => value is T): T | null {
+  try {
+    const value: unknown = JSON.parse(storage.getItem(key) ?? 'null');
+    return valid(value) ? value : null;
+  } catch {
+    return null;
+  }
+}
+
+/** A cache that cannot be written serves until the page closes. */
+function writeJson(storage: PageStorage, key: string, value: unknown): void {
+  try {
+    storage.setItem(key, JSON.stringify(value));
+  } catch {}
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
+const isTextList = (value: unknown): value is string[] => Array.isArray(value) && value.every((item) => typeof item === 'string');
+const isEntry = (value: unknown): value is Entry => isRecord(value) && isRecord(value.v) && typeof value.t === 'number';

@@ -1,0 +1,40 @@
+/** What one component publishes for others without a render: the active tab's page and anchors of menus. */
+export type FindOptions = { forward: boolean; findNext: boolean };
+
+/** Drives the page of the active tab; does nothing while there is none. */
+export type ContentNav = {
+  loadURL(url: string): void;
+  /** Also for a tab whose page is still being made. */
+  loadInTab(tabId: string, url: string): void;
+  back(): void;
+  forward(): void;
+  reload(): void;
+  stop(): void;
+  edit(operation: 'cut' | 'copy' | 'paste'): void;
+  copyImageAt(x: number, y: number): void;
+  replaceMisspelling(word: string): void;
+  downloadURL(url: string): void;
+  findInPage(text: string, options: FindOptions): void;
+  stopFindInPage(): void;
+};
+
+/** `webContentsId` is the number by which the main process knows a tab's page; -1 while it has none. */
+export type ContentId = { tabId: string; webContentsId: number; live: boolean };
+
+/** Empty on the phone, whose host shows pages itself. */
+export const navRef: { current: ContentNav | null } = { current: null };
+export const contentIdsRef: { current: () => ContentId[] } = { current: () => [] };
+
+export const brandmarkRef: { current: HTMLElement | null } = { current: null };
+export const favoriteButtonRef: { current: HTMLElement | null } = { current: null };
+export const gridElRef: { current: HTMLElement | null } = { current: null };
+
+export function tabIdForWebContents(ids: ContentId[], webContentsId: number): string | null {
+  if (webContentsId <= 0) return null;
+  return ids.find((entry) => entry.live && entry.webContentsId === webContentsId)?.tabId ?? null;
+}
+
+/** The number of a tab's page, or -1. */
+export function webContentsIdOf(tabId: string | null): number {
+  return contentIdsRef.current().find((entry) => entry.tabId === tabId)?.webContentsId ?? -1;
+}

@@ -1,0 +1,87 @@
+/**
+ * What the chrome page keeps between starts. All windows of the app share one localStorage, so each identity has keys of its
+ * own there, and a private session has memory that its windows share and that ends with the last of them.
+ */
+import type { WindowIdentity } from '../../shared/records.ts';
+import { bootRecord } from './boot-record.ts';
+
+export interface PageStorage {
+  getItem(key: string): string | null;
+  /** Throws when there is no room. */
+  setItem(key: string, value: string): void;
+  removeItem(key: string): void;
+  /** Hears changes that other windows of the same identity made. */
+  onChange(listener: (key: string) => void): () => void;
+}
+
+let own: PageStorage | undefined;
+
+export function pageStorage(): PageStorage {
+  return (own ??= storageFor(bootRecord().identity));
+}
+
+export function storageFor({ privateSessionId, profileId }: WindowIdentity): PageStorage {
+  if (privateSessionId) return memoryStorage(`quib-private-${privateSessionId}`);
+  return diskStorage(profileId && profileId !== 'default' ? profilePrefix(profileId) : '');
+}
+
+/** Everything that the page stored for a profile goes with the profile. */
+export function forgetProfileStorage(profileId: string): void {
+  const prefix = profilePrefix(profileId);
+  for (const key of Object.keys(localStorage)) if (key.startsWith(prefix)) localStorage.removeItem(key);
+}
+
+const profilePrefix = (profileId: string) => `profile:${profileId}:`;
+
+function diskStorage(prefix: string): PageStorage {
+  return {
+    getItem: (key) => localStorage.getItem(prefix + key),
+    setItem: (key, value) => localStorage.setItem(prefix + key, value),
+    removeItem: (key) => localStorage.removeItem(prefix + key),
+    onChange(listener) {
+      const hear = ({ key }: StorageEvent) => {
+        if (key?.startsWith(prefix)) listener(key.slice(prefix.length));
+      };
+      addEventListener('storage', hear);
+      return () => removeEventListener('storage', hear);
+    },
+  };
+}
+
+type Message = { hello: true } | { key: string; value: string | null } | { all: [string, string][] };
+
+function memoryStorage(name: string): PageStorage {
+  const values = new Map<string, string>();
+  const listeners = new Set<(key: string) => void>();
+  const siblings = new BroadcastChannel(name);
+  const keep = (key: string, value: string | null) => {
+    if (value === null) values.delete(key);
+    else values.set(key, value);
+  };
+  siblings.onmessage = ({ data }: MessageEvent<Message>) => {
+    if ('hello' in data) {
+      if (values.size > 0) siblings.postMessage({ all: [...values] } satisfies Message);
+      return;
+    }
+    // What this window wrote meanwhile is newer than a sibling's answer to its greeting.
+    const changes = 'all' in data ? data.all.filter(([key]) => !values.has(key)) : [[data.key, data.value] as const];
+    for (const [key, value] of changes) {
+      keep(key, value);
+      for (const listener of listeners) listener(key);
+    }
+  };
+  siblings.postMessage({ hello: true } satisfies Message);
+  const change = (key: string, value: string | null) => {
+    keep(key, value);
+    siblings.postMessage({ key, value } satisfies Message);
+  };
+  return {
+    getItem: (key) => values.get(key) ?? null,
+    setItem: change,
+    removeItem: (key) => change(key, null),
+    onChange(listener) {
+      listeners.add(listener);
+      return () => listeners.delete(listener);
+    },
+  };
+}
