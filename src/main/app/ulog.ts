@@ -17,10 +17,12 @@ const RING_MAX = 200;
 
 export function ulog(tag: string, message: string, fields: LogFields = {}, level: LogLevel = 'info'): void {
   const hasFields = Object.keys(fields).length > 0;
-  const line = `[${tag}] ${message}`;
+  const text = scrubAddresses(message);
+  const clean = hasFields ? scrubFields(fields) : fields;
+  const line = `[${tag}] ${text}`;
   console.log(line);
-  appendToLogFile(`[${new Date().toISOString()}] [${level}] ${line}${hasFields ? ` ${toJson(fields)}` : ''}`);
-  const entry = (): LogEntry => ({ level, message, timestamp: Date.now(), tag, ...(hasFields && { fields }) });
+  appendToLogFile(`[${new Date().toISOString()}] [${level}] ${line}${hasFields ? ` ${toJson(clean)}` : ''}`);
+  const entry = (): LogEntry => ({ level, message: text, timestamp: Date.now(), tag, ...(hasFields && { fields: clean }) });
   recordRingEntry(entry());
 
   if (!session.active) return;
@@ -29,12 +31,13 @@ export function ulog(tag: string, message: string, fields: LogFields = {}, level
   enqueue(entry());
 }
 
-/** An address as it may stand in a log: without user, password, query and fragment, where tokens travel. */
-export function logAddress(address: string): string {
-  const url = URL.parse(address);
-  if (!url) return '(no address)';
-  if (url.protocol === 'data:' || url.protocol === 'blob:' || url.protocol === 'javascript:') return `${url.protocol}…`;
-  return `${url.protocol}//${url.host}${url.pathname}`;
+/**
+ * The text as it may stand in a log: addresses lose user, password, query and fragment, where tokens travel. Everything
+ * that is logged here passes through it, so no caller has to think of it.
+ */
+export function scrubAddresses(text: string): string {
+  if (!text.includes('://')) return text;
+  return text.replace(/\b([a-z][a-z0-9+.-]*:\/\/)(?:[^\s/?#"'<>\\]*@)?([^\s?#"'<>\\]*)([?#][^\s"'<>\\]*)?/gi, '$1$2');
 }
 
 export function recordRingEntry(entry: LogEntry): void {
@@ -84,8 +87,8 @@ export function flushMainLog(): void {
 
 /** The entry's own lines: "[<time>] [main] <arguments>". */
 export function log(...args: unknown[]): void {
-  console.log(...args);
-  appendToLogFile(`[${new Date().toISOString()}] [main] ${args.map((arg) => (typeof arg === 'string' ? arg : toJson(arg))).join(' ')}`);
+  console.log(...args.map((arg) => (typeof arg === 'string' ? scrubAddresses(arg) : arg)));
+  appendToLogFile(`[${new Date().toISOString()}] [main] ${scrubAddresses(args.map((arg) => (typeof arg === 'string' ? arg : toJson(arg))).join(' '))}`);
 }
 
 let session: { active: boolean; rank: number; filter: RegExp | null } = { active: false, rank: 0, filter: null };
@@ -111,6 +114,9 @@ function flush(): void {
   pending = [];
   shipper.debugLogIngest(batch);
 }
+
+const scrubFields = (fields: LogFields): LogFields =>
+  Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, typeof value === 'string' ? scrubAddresses(value) : value]));
 
 function safeRegExp(source: string): RegExp | null {
   try {

@@ -1,0 +1,114 @@
+/** Living on without a window: the tray, and starting with the user's session. */
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Platform, TrayItem } from '../../platform/index.ts';
+import { BACKGROUND_FLAG } from './launch-targets.ts';
+import { homePath } from './paths.ts';
+
+export type BackgroundRuntimeOptions = {
+  openUI: () => void;
+  quit: () => void;
+  openRemoteDesktops?: () => void;
+  openBackgroundTasks?: () => void;
+  openHttpCacheSettings?: () => void;
+  /** Path of the picture; without one there is no tray. */
+  trayIcon: string;
+  platform: Pick<Platform, 'tray' | 'pictures'>;
+  autostart: AutostartDeps;
+};
+
+export type AutostartDeps = {
+  platform: NodeJS.Platform;
+  setLoginItemSettings(settings: { openAtLogin: boolean; openAsHidden: true; args: string[] }): void;
+  writeFile(path: string, text: string): void;
+  remove(path: string): void;
+  exists(path: string): boolean;
+  /** The program that starts this browser. */
+  execPath: string;
+  /** What it needs before our own arguments; empty for an installed program. */
+  execArgs: string[];
+  linuxAutostartPath: string;
+};
+
+const TRAY_SIZE = 18;
+
+/** Must run before anything can switch background mode on. Makes nothing yet. */
+export function initBackgroundRuntime(next: BackgroundRuntimeOptions): void {
+  options = next;
+}
+
+export const isBackgroundActive = (): boolean => active;
+
+export function activateBackgroundRuntime(): void {
+  if (active) return;
+  active = true;
+  void makeTray().catch(() => {}); // background mode works without a tray
+}
+
+/** Switching it off removes the autostart only; this process stays until it quits. */
+export function setBackgroundEnabled(enabled: boolean): void {
+  if (!options) throw new Error('Background mode is not ready yet.');
+  setAutostart(enabled, options.autostart);
+  if (enabled) activateBackgroundRuntime();
+}
+
+export function setAutostart(enabled: boolean, deps: AutostartDeps): void {
+  if (deps.platform !== 'linux') return deps.setLoginItemSettings({ openAtLogin: enabled, openAsHidden: true, args: [BACKGROUND_FLAG] });
+  if (enabled) deps.writeFile(deps.linuxAutostartPath, autostartEntry(deps));
+  else if (deps.exists(deps.linuxAutostartPath)) deps.remove(deps.linuxAutostartPath);
+}
+
+export function realAutostartDeps(platform: Pick<Platform, 'system'>, launcher: { program: string; args: string[] }): AutostartDeps {
+  return {
+    platform: process.platform,
+    setLoginItemSettings: ({ openAtLogin, args }) => void platform.system.setLoginItem({ openAtLogin, args }).catch(() => {}),
+    writeFile: (path, text) => {
+      mkdirSync(dirname(path), { recursive: true });
+      writeFileSync(path, text);
+    },
+    remove: (path) => {
+      try {
+        rmSync(path, { force: true });
+      } catch { /* stays */ }
+    },
+    exists: existsSync,
+    execPath: launcher.program,
+    execArgs: launcher.args,
+    linuxAutostartPath: join(homePath(), '.config/autostart/quib-vantle.desktop'),
+  };
+}
+
+let options: BackgroundRuntimeOptions | null = null;
+let active = false;
+
+async function makeTray(): Promise<void> {
+  if (!options?.trayIcon) return;
+  const { platform, openUI, quit, openRemoteDesktops, openBackgroundTasks, openHttpCacheSettings } = options;
+  const icon = await platform.pictures.fromFile(options.trayIcon)
+    .then((picture) => picture.resize(TRAY_SIZE)).then((picture) => picture.toPng()).catch(() => new Uint8Array());
+  const optional = (label: string, run?: () => void): TrayItem[] => (run ? [{ label, run }] : []);
+  await platform.tray.show({
+    icon,
+    tooltip: 'quibnet',
+    menu: [
+      { label: 'Open quibnet', run: openUI },
+      ...optional('Remote desktops…', openRemoteDesktops),
+      ...optional('Background tasks…', openBackgroundTasks),
+      ...optional('HTTP cache size…', openHttpCacheSettings),
+      { separator: true },
+      { label: 'Quit quibnet', run: quit },
+    ],
+    click: openUI,
+  });
+}
+
+function autostartEntry({ execPath, execArgs }: AutostartDeps): string {
+  return [
+    '[Desktop Entry]', 'Type=Application', 'Name=quibnet',
+    `Exec=${[execPath, ...execArgs].map(quoted).join(' ')} ${BACKGROUND_FLAG}`,
+    'X-GNOME-Autostart-enabled=true', 'Terminal=false', '',
+  ].join('\n');
+}
+
+/** In double quotes these characters have a meaning of their own, and "%" begins a field code. */
+const quoted = (text: string): string => `"${text.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`;

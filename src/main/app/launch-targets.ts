@@ -1,0 +1,34 @@
+/** What a command line or the desktop asks us to open. */
+import { resolve } from 'node:path';
+import { pathToFileURL } from 'node:url';
+
+export const BACKGROUND_FLAG = '--background';
+const OPEN_FILE_EXT = /\.(?:html?|pdf|md)$/i;
+
+/** The address of a file that we open ourselves, else null. */
+export function openFileUrl(path: string, folder: string = process.cwd()): string | null {
+  if (!OPEN_FILE_EXT.test(path)) return null;
+  try {
+    return pathToFileURL(resolve(folder, path)).href;
+  } catch {
+    return null;
+  }
+}
+
+/** The first web address or file to open in an argument list, whose first entry is the program itself. */
+export function parseOpenTarget(argv: readonly string[], folder?: string): string | null {
+  for (const entry of argv.slice(1)) {
+    if (!entry || entry.startsWith('-')) continue;
+    const target = /^https?:\/\//i.test(entry) ? entry : openFileUrl(entry, folder);
+    if (target) return target;
+  }
+  return null;
+}
+
+export const isBackgroundLaunch = (argv: readonly string[]): boolean => argv.includes(BACKGROUND_FLAG);
+
+/** What follows "--<name>=" in the first such argument, or null. */
+export function switchValue(argv: readonly string[], name: 'url' | 'open' | 'capture'): string | null {
+  const prefix = `--${name}=`;
+  return argv.find((entry) => entry.startsWith(prefix))?.slice(prefix.length) ?? null;
+}

@@ -1,0 +1,71 @@
+/** The road out: windows first, then the children with one grace, then the engine. Every road ends in one exit. */
+import { flushFileWriters } from './files.ts';
+import type { ProcessReaper } from './reaper.ts';
+import { flushMainLog } from './ulog.ts';
+
+export type QuitSteps = {
+  reaper: ProcessReaper;
+  /** Each time a quit is asked for. */
+  beforeQuit(): void;
+  /** Once, when the children have ended. */
+  willQuit(): void;
+  /** Ends the engine; the exit does not wait for it longer than `ENGINE_PATIENCE_MS`. */
+  disposeEngine(): Promise<void>;
+  exit(code: number): void;
+};
+
+const ENGINE_PATIENCE_MS = 5000;
+
+export class Quit {
+  readonly #steps: QuitSteps;
+  #leaving: Promise<void> | null = null;
+  #asked = false;
+
+  constructor(steps: QuitSteps) {
+    this.#steps = steps;
+  }
+
+  get quitting(): boolean {
+    return this.#asked;
+  }
+
+  /** May be called any number of times; the last close of a window during the grace does so as well. */
+  request(): void {
+    if (this.#leaving) return;
+    this.#asked = true;
+    quietly(() => this.#steps.beforeQuit());
+    const { reaper } = this.#steps;
+    if (reaper.isDone()) void this.exitNow();
+    else void reaper.killAll('SIGTERM').then(() => this.request());
+  }
+
+  /** For the signals that end a process: the children get their grace, the windows are not asked. */
+  async onSignal(): Promise<void> {
+    this.#asked = true;
+    await this.#steps.reaper.killAll('SIGTERM');
+    await this.exitNow();
+  }
+
+  exitNow(code = 0): Promise<void> {
+    this.#leaving ??= (async () => {
+      quietly(() => this.#steps.willQuit());
+      flushFileWriters();
+      await Promise.race([
+        this.#steps.disposeEngine().catch((error) => console.error('[quit] the engine did not end well:', error)),
+        new Promise((resolve) => setTimeout(resolve, ENGINE_PATIENCE_MS)),
+      ]);
+      flushFileWriters(); // what the last pages wrote
+      flushMainLog();
+      this.#steps.exit(code);
+    })();
+    return this.#leaving;
+  }
+}
+
+function quietly(run: () => void): void {
+  try {
+    run();
+  } catch (error) {
+    console.error('[quit]', error);
+  }
+}

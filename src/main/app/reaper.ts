@@ -1,0 +1,128 @@
+/** Ends every child process: in order at a quit, at once at process exit, and by a watchdog when this process is killed. */
+import { type ChildProcess, spawn, spawnSync, type SpawnOptions } from 'node:child_process';
+
+export type ReaperEntry = {
+  /** Who registered it: "gated:<command>", "pty:<id>", "task:<id>". */
+  label: string;
+  pid?: number;
+  /** The child leads its own process group; the forced kill goes to the whole group. */
+  detached: boolean;
+  kill(signal: NodeJS.Signals): void;
+};
+
+export type ReaperDeps = {
+  runSync(command: string, args: string[]): void;
+  signal(pid: number, signal: NodeJS.Signals): void;
+  platform: NodeJS.Platform;
+};
+
+const GRACE_MS = 2000;
+
+export class ProcessReaper {
+  readonly #entries = new Map<number, ReaperEntry>();
+  readonly #sweeps: (() => unknown)[] = [];
+  readonly #deps: ReaperDeps;
+  #next = 1;
+  #killing: Promise<void> | null = null;
+  #done = false;
+
+  constructor(deps: Partial<ReaperDeps> = {}) {
+    this.#deps = {
+      runSync: (command, args) => void spawnSync(command, args, { stdio: 'ignore', windowsHide: true }),
+      signal: (pid, signal) => void process.kill(pid, signal),
+      platform: process.platform,
+      ...deps,
+    };
+  }
+
+  register(entry: ReaperEntry): () => void {
+    const number = this.#next++;
+    this.#entries.set(number, entry);
+    return () => void this.#entries.delete(number);
+  }
+
+  /** For teardowns without a process id; started during the grace. */
+  onSweep(teardown: () => unknown): void {
+    this.#sweeps.push(teardown);
+  }
+
+  isDone(): boolean {
+    return this.#done;
+  }
+
+  size(): number {
+    return this.#entries.size;
+  }
+
+  /** Asks every child to end, then ends what is left after the grace. A second call joins the first. */
+  killAll(first: NodeJS.Signals = 'SIGTERM', graceMs: number = GRACE_MS): Promise<void> {
+    if (this.#killing) return this.#killing;
+    if (this.#done) return Promise.resolve();
+    this.#killing = new Promise((resolve) => setTimeout(resolve, graceMs)).then(() => this.killAllSync());
+    for (const entry of [...this.#entries.values()]) quietly(() => entry.kill(first));
+    for (const teardown of this.#sweeps) void (async () => teardown())().catch(() => {});
+    return this.#killing;
+  }
+
+  killAllSync(): void {
+    for (const entry of [...this.#entries.values()]) this.#hardKill(entry);
+    this.#done = true;
+  }
+
+  #hardKill({ pid, detached }: ReaperEntry): void {
+    if (!pid) return;
+    quietly(() => {
+      if (this.#deps.platform === 'win32') this.#deps.runSync('taskkill', ['/pid', String(pid), '/T', '/F']);
+      else this.#deps.signal(detached ? -pid : pid, 'SIGKILL');
+    });
+  }
+}
+
+export const reaper = new ProcessReaper();
+
+/** Runs as text in a process of its own, so it needs no file and survives us. */
+const WATCHDOG_SOURCE = `
+const [parent, child, detached] = process.argv.slice(-3).map(Number);
+const alive = (pid) => { try { process.kill(pid, 0); return true; } catch { return false; } };
+setInterval(() => {
+  if (!alive(child)) process.exit(0);
+  if (alive(parent)) return;
+  try {
+    if (process.platform === 'win32') require('node:child_process').spawnSync('taskkill', ['/pid', String(child), '/T', '/F']);
+    else process.kill(detached ? -child : child, 'SIGKILL');
+  } catch {}
+  process.exit(0);
+}, 100);
+`;
+
+export type WatchdogOptions = {
+  parentPid: number;
+  childPid: number;
+  detached: boolean;
+  executable?: string;
+  spawner?: (command: string, args: string[], options: SpawnOptions) => ChildProcess;
+};
+
+/** Kills the child when this process dies without a quit. Call the result when the child has ended. */
+export function startParentDeathWatchdog({ parentPid, childPid, detached, executable = process.execPath, spawner = spawn }: WatchdogOptions): () => void {
+  const watchdog = spawner(executable, ['-e', WATCHDOG_SOURCE, String(parentPid), String(childPid), detached ? '1' : '0'], {
+    detached: true,
+    stdio: 'ignore',
+    windowsHide: true,
+    env: { ...process.env, NODE_OPTIONS: '' },
+  });
+  watchdog.on('error', () => {}); // the child is still ended at a normal quit
+  watchdog.unref();
+  let stopped = false;
+  return () => {
+    if (stopped) return;
+    stopped = true;
+    quietly(() => watchdog.kill('SIGTERM'));
+  };
+}
+
+function quietly(run: () => void): void {
+  try {
+    run();
+  } catch { /* already gone */ }
+}
