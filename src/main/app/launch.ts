@@ -1,0 +1,165 @@
+/**
+ * Every road into the browser's windows ends here. Signed in, a launch opens or brings forward a shell window; signed out,
+ * it opens the service's sign-in page in a small window of its own and keeps what was asked for until somebody signed in.
+ */
+import { randomUUID } from 'node:crypto';
+import type { Platform, Window } from '../../platform/index.ts';
+import type { WindowIdentity } from '../../shared/records.ts';
+import type { Settings } from '../../shared/settings.ts';
+import { isAuthCookie, quibAuthUrl, readAuthToken } from '../accounts/auth-cookies.ts';
+import type { Shell, ShellOpenOptions } from '../shell/context.ts';
+import { switchValue } from './launch-targets.ts';
+import { ulog } from './ulog.ts';
+
+/** "external" is an address that another application handed over; it never replaces what was open. */
+export type OpenKind = 'normal' | 'external';
+
+export type LaunchDeps = {
+  platform: Platform;
+  settings: Settings;
+  shell: Shell;
+  env: Readonly<Record<string, string | undefined>>;
+  argv: readonly string[];
+  packaged: boolean;
+};
+
+export class Launch {
+  readonly #deps: LaunchDeps;
+  #pendingOpen: { url: string; kind: OpenKind } | null = null;
+  #gate: Promise<Window> | null = null;
+  #onShellFocusChange: ((focused: boolean) => void) | null = null;
+
+  constructor(deps: LaunchDeps) {
+    this.#deps = deps;
+    let shellHadFocus = false;
+    deps.platform.windows.on('focus-changed', (win) => {
+      if (shellHadFocus) this.#onShellFocusChange?.(false);
+      shellHadFocus = win?.kind === 'shell';
+      if (shellHadFocus) this.#onShellFocusChange?.(true);
+    });
+  }
+
+  /** Routes a launch. Resolves when it has been dealt with; it never rejects. */
+  async launchQuibVantle(url?: string, kind: OpenKind = 'normal'): Promise<void> {
+    ulog('launch', `launchQuibVantle liveShell=${this.#deps.shell.windows.all().length > 0} openUrl=${url ?? '-'}`);
+    try {
+      const signedIn = await this.hasQuibAuth();
+      ulog('launch', `hasQuibAuth=${signedIn} → ${signedIn ? 'openBrowserShell' : 'openLoginGate'}`);
+      if (signedIn) return this.openBrowserShell(url, kind);
+      const signInUrl = quibAuthUrl(url, this.#deps.settings);
+      this.#pendingOpen = url && !signInUrl ? { url, kind } : null;
+      await this.openLoginGate(signInUrl);
+    } catch (error) {
+      await this.#failed(`[launch] auth/open threw: ${(error as Error).message}`, error);
+    }
+  }
+
+  /** Asked afresh at every launch: somebody may have signed out meanwhile. */
+  async hasQuibAuth(): Promise<boolean> {
+    const { platform, settings, env, packaged } = this.#deps;
+    const { cookies } = platform.sessions.default;
+    if (!packaged && env.QUIB_TEST_AUTH_TOKEN) {
+      await cookies.set({
+        url: settings.serviceOrigin, name: settings.authCookie, value: env.QUIB_TEST_AUTH_TOKEN, path: '/', sameSite: 'no_restriction', secure: true,
+      }).catch((error) => console.warn('[launch] the test token was not stored:', error));
+      return true;
+    }
+    return (await readAuthToken(cookies, settings).catch(() => '')) !== '';
+  }
+
+  async openLoginGate(signInUrl?: string | null): Promise<void> {
+    if (this.#gate) {
+      const gate = await this.#gate;
+      if (signInUrl) void gate.contents.load(signInUrl).catch((error) => console.warn('[launch] the sign-in page did not load:', error));
+      gate.show();
+      gate.focus();
+      return;
+    }
+    const opening = this.#openGate(signInUrl);
+    this.#gate = opening;
+    const forget = () => {
+      if (this.#gate === opening) this.#gate = null;
+    };
+    try {
+      const gate = await opening;
+      if (gate.destroyed) forget();
+      else gate.once('closed', forget);
+    } catch (error) {
+      forget();
+      throw error;
+    }
+  }
+
+  /** An address from outside: a tab in a window that is there, else a launch of its own. */
+  openUrlInVantle(url: string): void {
+    const target = this.#deps.shell.windows.externalOpenTarget();
+    if (!target) return void this.launchQuibVantle(url, 'external');
+    target.openExternalTab(url);
+    this.focusOrOpenBrowserShell();
+  }
+
+  focusOrOpenBrowserShell(): void {
+    this.openBrowserShell();
+  }
+
+  openBrowserShell(url?: string, kind: OpenKind = 'normal'): void {
+    const asked = switchValue(this.#deps.argv, 'url');
+    this.#open('openBrowserShell', kind === 'external' && !asked ? { externalUrl: url } : { initialUrl: asked ?? url });
+  }
+
+  openNewBrowserShell(identity: WindowIdentity = {}): void {
+    this.#open('openNewBrowserShell', { forceNew: true, ...identity });
+  }
+
+  openNamedProfileShell(profileId: string): void {
+    this.#open('openNamedProfileShell', { forceNew: true, profileId });
+  }
+
+  openPrivateBrowserShell(accountId?: string): void {
+    this.#open('openPrivateBrowserShell', { forceNew: true, privateSessionId: randomUUID(), ...(accountId && { privateAccountId: accountId }) });
+  }
+
+  /** Told when the shell windows gain or lose the keyboard. The last listener set holds. */
+  setOnShellFocusChange(listener: (focused: boolean) => void): void {
+    this.#onShellFocusChange = listener;
+  }
+
+  async #openGate(signInUrl?: string | null): Promise<Window> {
+    const { platform, settings, env } = this.#deps;
+    const session = platform.sessions.default;
+    const origin = settings.serviceOrigin;
+    const gate = await platform.windows.openPage({
+      title: 'Sign in to quibnet',
+      url: signInUrl || env.QUIB_BROWSER_LOGIN || `${origin}/oauth?origin=${encodeURIComponent(origin)}`,
+      width: 460,
+      height: 680,
+      session,
+    });
+    const stop = session.cookies.on('changed', ({ cookie, removed }) => {
+      if (removed || !cookie.value || !isAuthCookie(cookie, settings)) return;
+      stop();
+      const pending = this.#pendingOpen;
+      this.#pendingOpen = null;
+      // The shell window is there before the gate goes, so there is never a moment without a window, which would quit.
+      this.openBrowserShell(pending?.url, pending?.kind);
+      gate.close();
+    });
+    gate.once('closed', stop);
+    return gate;
+  }
+
+  #open(opener: string, options: ShellOpenOptions): void {
+    try {
+      this.#deps.shell.openUnifiedShell(options);
+    } catch (error) {
+      void this.#failed(`[launch] ${opener} failed: ${(error as Error).stack ?? error}`, error);
+    }
+  }
+
+  /** With no window at all the user would look at nothing, so then the reason is shown as well. */
+  async #failed(line: string, error: unknown): Promise<void> {
+    console.error(line);
+    const { platform } = this.#deps;
+    if (platform.windows.all().length === 0) await platform.dialogs.errorBox('quib-vantle', `The window could not be opened: ${(error as Error).message ?? error}`);
+  }
+}
