@@ -1,0 +1,48 @@
+/** The picture of a site: its own artwork when it can be shown, else a letter on a colour computed from its host. */
+import { settings } from '../state/boot-record.ts';
+import { ask } from './shell.ts';
+
+export type Tile = { color: string; letter: string; brand: boolean };
+
+const BRAND_COLOR = '#ff5500';
+
+export function appTile(url: string): Tile {
+  const host = (URL.parse(url)?.hostname ?? url).replace(/^www\./, '');
+  const service = new URL(settings().serviceOrigin).hostname;
+  if (host === service || host.endsWith(`.${service}`)) return { color: BRAND_COLOR, letter: 'q', brand: true };
+  return { ...letterTile(host, host), brand: false };
+}
+
+/** For what has no address: the letter comes from the title, the colour from the seed. */
+export const conversationTile = (seed: string, title: string): Omit<Tile, 'brand'> => letterTile(seed, title ?? '');
+
+function letterTile(seed: string, name: string) {
+  let hash = 0;
+  for (const character of seed) hash = (Math.imul(hash, 33) + character.charCodeAt(0)) >>> 0;
+  return { color: `hsl(${hash % 360} 48% 42%)`, letter: name.replace(/[^a-z0-9]/gi, '').charAt(0).toUpperCase() || '?' };
+}
+
+export const isInlineIcon = (url: string): boolean => /^(data:|blob:|file:|\.\/|\/)/.test(url);
+export const needsProxy = (url: string): boolean => /^https?:\/\//i.test(url);
+/** The page may load nothing over plain http. */
+export const blockedByChromeCsp = (url: string): boolean => /^http:\/\//i.test(url);
+
+const fetched = new Map<string, string | null>();
+const pending = new Map<string, Promise<string | null>>();
+
+export const cachedIcon = (url: string): string | null | undefined => fetched.get(url);
+
+/** Fetched once by the main process; an address that failed is not asked for again. */
+export function fetchIcon(url: string): Promise<string | null> {
+  let load = pending.get(url);
+  if (!load) {
+    load = ask<unknown>('fetch-icon', { url }).then((answer) => {
+      const icon = typeof answer === 'string' && answer ? answer : null;
+      fetched.set(url, icon);
+      pending.delete(url);
+      return icon;
+    });
+    pending.set(url, load);
+  }
+  return load;
+}

@@ -1,0 +1,24 @@
+/** Where the pointer is in relation to the sidebar, also over regions that move the window and give the page no events. */
+export type Box = { left: number; top: number; right: number; bottom: number };
+export type CursorReply = { x: number; y: number; width: number; height: number };
+
+export function leftIntoDragRegion(box: Box, clientX: number, clientY: number): boolean {
+  return clientX >= box.left && clientX <= box.right && clientY >= box.top && clientY <= box.bottom;
+}
+
+/** The cursor in the page's own pixels. The reply counts in screen units, which differ by zoom and display scale. */
+export function toCssPoint(reply: unknown, innerWidth: number, innerHeight: number): { x: number; y: number } | null {
+  const { x, y, width, height } = (reply ?? {}) as Partial<CursorReply>;
+  if (typeof x !== 'number' || typeof y !== 'number' || typeof width !== 'number' || typeof height !== 'number') return null;
+  if (!Number.isFinite(x) || !Number.isFinite(y) || !(width > 0) || !(height > 0)) return null;
+  return { x: (x * innerWidth) / width, y: (y * innerHeight) / height };
+}
+
+export function holdsPanelOpen({ boxes, x, y, viewport, edge, topEdge }: {
+  boxes: Box[]; x: number; y: number; viewport: { width: number; height: number }; edge: number; topEdge: boolean;
+}): boolean {
+  if (x < 0 || y < 0 || x > viewport.width || y > viewport.height) return false;
+  if (x <= edge || x >= viewport.width - edge) return true;
+  if (topEdge && y <= edge) return true;
+  return boxes.some((box) => leftIntoDragRegion(box, x, y));
+}

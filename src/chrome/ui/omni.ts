@@ -1,0 +1,18 @@
+/** How the address field shows what is typed. */
+export { normalizeOmni, prettyUrl } from '../../shared/web-address.ts';
+
+/** "globe" means that the text will be opened as an address, "search" that it will be searched for. */
+export function omniIcon(typed: string): 'lock' | 'globe' | 'search' {
+  const text = typed.trim();
+  if (!text) return 'lock';
+  return /^[a-z]+:\/\//i.test(text) || /^\S+\.\S{2,}$/.test(text) ? 'globe' : 'search';
+}
+
+export function elideMiddle(value: string, max = 44): string {
+  const text = value.trim();
+  if (text.length <= max) return text;
+  if (max <= 1) return '…';
+  const head = Math.ceil((max - 1) * 0.6);
+  const tail = max - 1 - head;
+  return text.slice(0, head) + '…' + (tail ? text.slice(-tail) : '');
+}

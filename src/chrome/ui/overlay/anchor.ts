@@ -1,0 +1,15 @@
+import type { RefObject } from 'react';
+
+export type Rect = { x: number; y: number; width: number; height: number };
+export type Anchor = { kind: 'element'; ref: RefObject<Element | null> } | { kind: 'rect'; rect: Rect };
+export type Side = 'top' | 'bottom' | 'left' | 'right';
+export type Align = 'start' | 'center' | 'end';
+
+export const pointAnchor = (x: number, y: number): Anchor => ({ kind: 'rect', rect: { x, y, width: 0, height: 0 } });
+
+/** What the positioning asks for: an element, or something that measures like one. */
+export function anchorTarget(anchor: Anchor) {
+  if (anchor.kind === 'element') return anchor.ref;
+  const { x, y, width, height } = anchor.rect;
+  return { getBoundingClientRect: () => new DOMRect(x, y, width, height) };
+}

@@ -1,0 +1,193 @@
+import { Menu as Base } from '@base-ui/react/menu';
+import { Check, ChevronRight } from 'lucide-react';
+import { useEffect, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
+import { anchorTarget, type Align, type Anchor, type Side } from './anchor.ts';
+import { openedByKeyboard, useFocusReturn, watchModality } from './focus.ts';
+import { isHeading, isSeparator, type MenuItem, type MenuRow } from './menu-items.ts';
+import { useSurfaceStyle } from './style.tsx';
+import './overlay.css';
+
+export type DismissReason = 'select' | 'outside' | 'escape' | 'focus';
+
+type MenuProps = {
+  open: boolean;
+  anchor: Anchor;
+  items: MenuItem[];
+  width?: number;
+  side?: Side;
+  align?: Align;
+  offset?: number;
+  label?: string;
+  /** The menu opened under a finger that is still down: its lifting picks nothing and closes nothing. */
+  touchArming?: boolean;
+  onPick(id: string): void;
+  /** Follows every pick with "select"; the owner decides whether the menu stays. */
+  onDismiss(reason: DismissReason): void;
+  'data-id'?: string;
+};
+
+export function Menu(props: MenuProps) {
+  const { open, anchor, items, width = 220, side = 'bottom', align = 'start', offset = 4, label = 'Menu', touchArming = false, onPick, onDismiss } = props;
+  const returnFocus = useFocusReturn(open);
+  const armed = useArming(open, touchArming);
+  const popup = useRef<HTMLDivElement>(null);
+  const dismissed = useRef<DismissReason | null>(null);
+  useFirstRow(open, popup);
+
+  const pick = (id: string) => {
+    if (!armed.current) return;
+    dismissed.current = 'select';
+    onPick(id);
+    onDismiss('select');
+  };
+  return (
+    <Base.Root
+      open={open}
+      modal={false}
+      onOpenChange={(next, details) => {
+        if (next || !armed.current) return;
+        dismissed.current = reasonOf(details.reason);
+        onDismiss(dismissed.current);
+      }}
+    >
+      <Base.Portal>
+        <Base.Backdrop className="ov-catch" data-overlay-backdrop="" onContextMenu={(event) => event.preventDefault()} />
+        <Base.Positioner
+          className="ov-layer" data-overlay-layer="" anchor={anchorTarget(anchor)} positionMethod="fixed"
+          side={side} align={align} sideOffset={anchor.kind === 'element' ? offset : 0} collisionPadding={8}
+        >
+          <Base.Popup
+            ref={popup} className="menu scrolls" data-id={props['data-id']} aria-label={label}
+            style={{ ...useSurfaceStyle('menu'), width }} finalFocus={returnFocus}
+            onContextMenu={(event) => event.preventDefault()}
+          >
+            <Rows items={items} pick={pick} closeAll={() => onDismiss('escape')} />
+          </Base.Popup>
+        </Base.Positioner>
+      </Base.Portal>
+    </Base.Root>
+  );
+}
+
+/** A row inside a pane that acts without closing the menu; the arrow keys reach it like any other row. */
+export function PaneItem({ className = '', onPick, ...rest }: { className?: string; disabled?: boolean; children: ReactNode; onPick(): void; 'data-id'?: string; 'data-tip'?: string; 'aria-label'?: string }) {
+  return <Base.Item {...rest} closeOnClick={false} className={`menu-row ${className}`} onClick={onPick} />;
+}
+
+type RowsProps = { items: MenuItem[]; pick(id: string): void; closeAll(): void };
+
+function Rows({ items, pick, closeAll }: RowsProps) {
+  return items.map((item, index) => {
+    if (isSeparator(item)) return <Base.Separator key={`separator-${index}`} className="menu-rule" />;
+    if (isHeading(item)) {
+      return (
+        <div key={`heading-${index}`} className="menu-heading">
+          <span className="cut">{item.label}</span>
+          {item.value ? <span className="menu-value">{item.value}</span> : null}
+        </div>
+      );
+    }
+    // Several rows may share an id on purpose.
+    const key = `${item.id}-${index}`;
+    if (item.submenu) return <Submenu key={key} row={item} pick={pick} closeAll={closeAll} />;
+    const common = rowProps(item);
+    if (item.checked === undefined) {
+      return (
+        <Base.Item key={key} {...common} closeOnClick={false} onClick={() => { if (!item.control) pick(item.id); }}>
+          <RowBody row={item} />
+        </Base.Item>
+      );
+    }
+    return (
+      <Base.CheckboxItem key={key} {...common} closeOnClick={false} checked={item.checked} onClick={() => pick(item.id)}>
+        <RowBody row={item} />
+      </Base.CheckboxItem>
+    );
+  });
+}
+
+function Submenu({ row, pick, closeAll }: { row: MenuRow } & Omit<RowsProps, 'items'>) {
+  const style = useSurfaceStyle('menu');
+  const pane = typeof row.submenu === 'function';
+  return (
+    <Base.SubmenuRoot>
+      <Base.SubmenuTrigger {...rowProps(row)} delay={80}><RowBody row={row} /></Base.SubmenuTrigger>
+      <Base.Portal>
+        <Base.Positioner className="ov-layer" data-overlay-layer="" positionMethod="fixed" sideOffset={-2} alignOffset={-6} collisionPadding={8}>
+          <Base.Popup className={`menu scrolls ${pane ? 'menu-pane' : ''}`} style={style} aria-label={typeof row.label === 'string' ? row.label : undefined}>
+            {typeof row.submenu === 'function'
+              ? row.submenu({ closeAll })
+              : <Rows items={row.submenu ?? []} pick={pick} closeAll={closeAll} />}
+          </Base.Popup>
+        </Base.Positioner>
+      </Base.Portal>
+    </Base.SubmenuRoot>
+  );
+}
+
+function RowBody({ row }: { row: MenuRow }) {
+  return (
+    <>
+      <span className="menu-icon" aria-hidden>{row.icon}</span>
+      <span className="menu-text">
+        <span className="cut">{row.label}</span>
+        {row.description ? <span className="menu-description cut">{row.description}</span> : null}
+      </span>
+      {row.value ? <span className="menu-value cut">{row.value}</span> : null}
+      {row.accel ? <span className="menu-value">{row.accel}</span> : null}
+      {row.control}
+      {row.checked ? <Check className="menu-mark" size={14} aria-hidden /> : null}
+      {row.submenu ? <ChevronRight className="menu-chevron" size={13} aria-hidden /> : null}
+    </>
+  );
+}
+
+function rowProps(row: MenuRow) {
+  const tone = row.danger ? 'danger' : row.accent ? 'accent' : '';
+  return {
+    className: `menu-row ${tone} ${row.description ? 'two-lines' : ''}`,
+    disabled: row.disabled,
+    'data-item': row.id,
+    'data-tip': row.title,
+    onKeyDown: row.step && ((event: KeyboardEvent) => {
+      const direction = event.key === 'ArrowLeft' ? -1 : event.key === 'ArrowRight' || event.key === 'Enter' || event.key === ' ' ? 1 : 0;
+      if (!direction) return;
+      event.preventDefault();
+      event.stopPropagation();
+      row.step?.(direction);
+    }),
+  };
+}
+
+function reasonOf(reason: string): DismissReason {
+  if (reason === 'escape-key') return 'escape';
+  return reason === 'focus-out' ? 'focus' : 'outside';
+}
+
+/** False until a press begins after a long press opened the menu. */
+function useArming(open: boolean, touchArming: boolean): RefObject<boolean> {
+  const armed = useRef(true);
+  useEffect(() => {
+    armed.current = !touchArming;
+    if (!open || !touchArming) return;
+    const arm = () => { armed.current = true; };
+    addEventListener('pointerdown', arm, { capture: true, once: true });
+    addEventListener('keydown', arm, { capture: true, once: true });
+    return () => {
+      removeEventListener('pointerdown', arm, true);
+      removeEventListener('keydown', arm, true);
+    };
+  }, [open, touchArming]);
+  return armed;
+}
+
+function useFirstRow(open: boolean, popup: RefObject<HTMLElement | null>): void {
+  useEffect(watchModality, []);
+  useEffect(() => {
+    if (!open || !openedByKeyboard()) return;
+    const frame = requestAnimationFrame(() => {
+      popup.current?.querySelector<HTMLElement>('[role^="menuitem"]:not([data-disabled])')?.focus();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [open, popup]);
+}

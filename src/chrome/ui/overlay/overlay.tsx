@@ -1,0 +1,43 @@
+import { Popover } from '@base-ui/react/popover';
+import type { CSSProperties, ReactNode } from 'react';
+import { anchorTarget, type Align, type Anchor, type Side } from './anchor.ts';
+import { useFocusReturn } from './focus.ts';
+import { useSurfaceStyle } from './style.tsx';
+import './overlay.css';
+
+type OverlayProps = {
+  open: boolean;
+  anchor: Anchor;
+  side?: Side;
+  align?: Align;
+  offset?: number;
+  label: string;
+  /** Escape or a press outside. */
+  onDismiss(): void;
+  width?: number;
+  style?: CSSProperties;
+  children: ReactNode;
+  'data-id'?: string;
+};
+
+/** A raised box beside its anchor. It follows the anchor and scrolls when the room beside it is short. */
+export function Overlay({ open, anchor, side = 'bottom', align = 'start', offset = 6, label, onDismiss, width, style, children, ...rest }: OverlayProps) {
+  const surface = useSurfaceStyle('popover');
+  const returnFocus = useFocusReturn(open);
+  return (
+    <Popover.Root open={open} onOpenChange={(next) => { if (!next) onDismiss(); }}>
+      <Popover.Portal>
+        {/* Visited pages tell us nothing of a press on them, so a clear layer catches it. */}
+        <Popover.Backdrop className="ov-catch" data-overlay-backdrop="" />
+        <Popover.Positioner
+          className="ov-layer" data-overlay-layer="" anchor={anchorTarget(anchor)} positionMethod="fixed"
+          side={side} align={align} sideOffset={offset} collisionPadding={8}
+        >
+          <Popover.Popup className="popover scrolls" style={{ ...surface, width, ...style }} data-id={rest['data-id']} aria-label={label} finalFocus={returnFocus}>
+            {children}
+          </Popover.Popup>
+        </Popover.Positioner>
+      </Popover.Portal>
+    </Popover.Root>
+  );
+}

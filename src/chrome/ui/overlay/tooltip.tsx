@@ -1,0 +1,70 @@
+import { Tooltip } from '@base-ui/react/tooltip';
+import { useEffect, useRef, useState } from 'react';
+import { useSurfaceStyle } from './style.tsx';
+import './overlay.css';
+
+const SHOW_AFTER_MS = 450;
+/** Moving on to a neighbour soon after a tooltip was up shows the next one at once. */
+const WARM_MS = 500;
+
+type Shown = { element: HTMLElement; text: string };
+
+/**
+ * One tooltip for the whole frame: it reads `data-tip` of whatever is under the pointer or has the keyboard's focus, so
+ * that lists of thousands of rows carry no component for it.
+ */
+export function TooltipHost() {
+  const [shown, setShown] = useState<Shown | null>(null);
+  const style = useSurfaceStyle('tooltip');
+  const last = useRef<Shown | null>(null);
+  if (shown) last.current = shown;
+
+  useEffect(() => {
+    let timer = 0;
+    let current: HTMLElement | null = null;
+    let warmUntil = 0;
+    const hide = () => {
+      clearTimeout(timer);
+      current = null;
+      setShown((was) => {
+        if (was) warmUntil = performance.now() + WARM_MS;
+        return null;
+      });
+    };
+    const consider = (target: EventTarget | null, wait: number) => {
+      const element = target instanceof Element ? target.closest<HTMLElement>('[data-tip]') : null;
+      if (element === current) return;
+      hide();
+      const text = element?.dataset.tip;
+      if (!element || !text) return;
+      current = element;
+      timer = window.setTimeout(() => { if (element.isConnected) setShown({ element, text }); }, performance.now() < warmUntil ? 60 : wait);
+    };
+    const over = (event: PointerEvent) => { if (event.pointerType !== 'touch' && !event.buttons) consider(event.target, SHOW_AFTER_MS); };
+    const focus = (event: FocusEvent) => { if (event.target instanceof Element && event.target.matches(':focus-visible')) consider(event.target, SHOW_AFTER_MS); };
+    const options = { capture: true, passive: true };
+    addEventListener('pointerover', over, options);
+    addEventListener('focusin', focus, options);
+    const gone = ['pointerdown', 'keydown', 'focusout', 'scroll', 'wheel', 'blur'] as const;
+    for (const name of gone) addEventListener(name, hide, options);
+    document.documentElement.addEventListener('pointerleave', hide);
+    return () => {
+      clearTimeout(timer);
+      removeEventListener('pointerover', over, options);
+      removeEventListener('focusin', focus, options);
+      for (const name of gone) removeEventListener(name, hide, options);
+      document.documentElement.removeEventListener('pointerleave', hide);
+    };
+  }, []);
+
+  if (!last.current) return null;
+  return (
+    <Tooltip.Root open={shown !== null} disableHoverablePopup>
+      <Tooltip.Portal>
+        <Tooltip.Positioner className="ov-tip" anchor={last.current.element} positionMethod="fixed" side="bottom" sideOffset={6} collisionPadding={6}>
+          <Tooltip.Popup className="tip" style={style}>{last.current.text}</Tooltip.Popup>
+        </Tooltip.Positioner>
+      </Tooltip.Portal>
+    </Tooltip.Root>
+  );
+}

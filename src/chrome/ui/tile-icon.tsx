@@ -1,0 +1,34 @@
+import { type ReactNode, useEffect, useState } from 'react';
+import { BRAND_ICON } from '../../shared/brand-icon.ts';
+import { blockedByChromeCsp, cachedIcon, fetchIcon, needsProxy, type Tile } from './app-tile.ts';
+
+/** The address to draw for a site's icon; an https icon shows directly while its copy is on the way. */
+export function useAppIcon(icon?: string): string | undefined {
+  const proxied = !!icon && needsProxy(icon);
+  const [loaded, setLoaded] = useState<{ icon: string; data: string | null } | null>(null);
+  useEffect(() => {
+    if (!proxied || cachedIcon(icon) !== undefined) return;
+    let shown = true;
+    void fetchIcon(icon).then((data) => { if (shown) setLoaded({ icon, data }); });
+    return () => { shown = false; };
+  }, [icon, proxied]);
+  if (!icon) return undefined;
+  const copy = proxied ? (cachedIcon(icon) ?? (loaded?.icon === icon ? loaded.data : null)) : null;
+  return copy ?? (blockedByChromeCsp(icon) ? undefined : icon);
+}
+
+type TileIconProps = { icon?: string; tile: Tile; letterSize?: number; className?: string; children?: ReactNode };
+
+export function TileIcon({ icon, tile, letterSize = 18, className = '', children }: TileIconProps) {
+  const source = useAppIcon(icon);
+  const [broken, setBroken] = useState<string | null>(null);
+  const shown = source && source !== broken ? source : tile.brand ? BRAND_ICON : null;
+  return (
+    <span className={`tile-icon ${className}`} style={shown ? undefined : { background: tile.color }}>
+      {shown
+        ? <span className="tile-art"><img src={shown} alt="" draggable={false} decoding="async" onError={() => setBroken(shown)} /></span>
+        : <span className="tile-letter" style={{ fontSize: letterSize }} aria-hidden>{tile.letter}</span>}
+      {children}
+    </span>
+  );
+}

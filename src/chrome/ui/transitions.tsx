@@ -1,0 +1,125 @@
+import { createContext, useContext, useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react';
+
+export const SLIDE_MS = 160;
+const SETTLE_MS = SLIDE_MS + 90;
+const HOLD_MS = { enter: 340, exit: 300 };
+
+/** True while the sidebar slides in or out: what lies in it shows no hover effects then. */
+const SlidingContext = createContext(false);
+export const ChromeTransitionProvider = SlidingContext;
+export const useChromeTransitioning = (): boolean => useContext(SlidingContext);
+
+export function useSlideFlag(revealed: boolean): boolean {
+  const [sliding, setSliding] = useState(false);
+  const first = useRef(true);
+  useLayoutEffect(() => {
+    if (first.current) {
+      first.current = false;
+      return;
+    }
+    setSliding(true);
+    const timer = setTimeout(() => setSliding(false), SETTLE_MS);
+    return () => clearTimeout(timer);
+  }, [revealed]);
+  return sliding;
+}
+
+type Mark = '' | 'enter' | 'exit';
+export type TransitionRow<T> = { item: T; cls: Mark };
+type Item = { id: string };
+
+/** What was there before, with newcomers marked "enter" and the departed kept in their old place as "exit". */
+export function stepRows<T extends Item>(previous: TransitionRow<T>[], items: T[]): TransitionRow<T>[] {
+  const before = new Map(previous.map((row) => [row.item.id, row]));
+  const rows = items.map((item): TransitionRow<T> => {
+    const old = before.get(item.id);
+    return { item, cls: !old ? 'enter' : old.cls === 'exit' ? '' : old.cls };
+  });
+  const now = new Set(items.map((item) => item.id));
+  previous.forEach((row, index) => {
+    if (!now.has(row.item.id)) rows.splice(Math.min(index, rows.length), 0, { item: row.item, cls: 'exit' });
+  });
+  return rows;
+}
+
+const KEY_SEPARATOR = '\u0001';
+const atRest = <T,>(items: T[]): TransitionRow<T>[] => items.map((item) => ({ item, cls: '' }));
+
+/** Rows that pop in and shrink away. Everything stands still while disabled and after `resetKey` changed. */
+export function useListTransition<T extends Item>(items: T[], enabled = true, resetKey: unknown = null): TransitionRow<T>[] {
+  const [rows, setRows] = useState(() => atRest(items));
+  const timers = useRef(new Map<string, ReturnType<typeof setTimeout>>());
+  const lastReset = useRef(resetKey);
+  const key = items.map((item) => item.id).join(KEY_SEPARATOR);
+  const lastKey = useRef(key);
+  const newest = useRef(items);
+  newest.current = items;
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the items; their contents are put in below
+  useLayoutEffect(() => {
+    if (enabled && lastReset.current === resetKey && lastKey.current === key) return;
+    const animated = enabled && lastReset.current === resetKey;
+    lastReset.current = resetKey;
+    lastKey.current = key;
+    if (animated) {
+      setRows((previous) => stepRows(previous, newest.current));
+      return;
+    }
+    for (const timer of timers.current.values()) clearTimeout(timer);
+    timers.current.clear();
+    setRows(atRest(newest.current));
+  }, [key, enabled, resetKey]);
+
+  useEffect(() => {
+    for (const { item, cls } of rows) {
+      const name = `${cls}:${item.id}`;
+      if (!cls || timers.current.has(name)) continue;
+      timers.current.set(name, setTimeout(() => {
+        timers.current.delete(name);
+        setRows((now) => (cls === 'exit'
+          ? now.filter((row) => !(row.cls === 'exit' && row.item.id === item.id))
+          : now.map((row) => (row.cls === 'enter' && row.item.id === item.id ? { ...row, cls: '' } : row))));
+      }, HOLD_MS[cls]));
+    }
+  }, [rows]);
+  useEffect(() => {
+    const running = timers.current;
+    return () => { for (const timer of running.values()) clearTimeout(timer); };
+  }, []);
+
+  const current = new Map(items.map((item) => [item.id, item]));
+  return rows.map((row) => {
+    const item = current.get(row.item.id);
+    return item && item !== row.item ? { ...row, item } : row;
+  });
+}
+
+/** Items that changed their place slide there from the old one. */
+export function useFlip(container: RefObject<HTMLElement | null>, selector: string, key: string, active: boolean): void {
+  const places = useRef(new Map<string, DOMRect>());
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key says when the order changed
+  useLayoutEffect(() => {
+    const items = [...(container.current?.querySelectorAll<HTMLElement>(selector) ?? [])];
+    for (const item of items) item.style.transition = item.style.transform = '';
+    const fresh = new Map(items.map((item) => [item.dataset.dragId ?? '', item.getBoundingClientRect()]));
+    let moved = false;
+    if (active) {
+      for (const item of items) {
+        const was = places.current.get(item.dataset.dragId ?? '');
+        const is = fresh.get(item.dataset.dragId ?? '');
+        if (!was || !is || (was.left === is.left && was.top === is.top)) continue;
+        item.style.transform = `translate(${was.left - is.left}px, ${was.top - is.top}px)`;
+        moved = true;
+      }
+    }
+    places.current = fresh;
+    if (!moved) return;
+    const frame = requestAnimationFrame(() => {
+      for (const item of items) {
+        item.style.transition = 'transform .16s cubic-bezier(.2,.8,.2,1)';
+        item.style.transform = '';
+      }
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [key, active, container, selector]);
+}
