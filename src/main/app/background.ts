@@ -54,7 +54,7 @@ export function setBackgroundEnabled(enabled: boolean): void {
 
 export function setAutostart(enabled: boolean, deps: AutostartDeps): void {
   if (deps.platform !== 'linux') return deps.setLoginItemSettings({ openAtLogin: enabled, openAsHidden: true, args: [BACKGROUND_FLAG] });
-  if (enabled) deps.writeFile(deps.linuxAutostartPath, autostartEntry(deps));
+  if (enabled) deps.writeFile(deps.linuxAutostartPath, autostartEntryFor(deps.execPath, deps.execArgs));
   else if (deps.exists(deps.linuxAutostartPath)) deps.remove(deps.linuxAutostartPath);
 }
 
@@ -102,10 +102,10 @@ async function makeTray(): Promise<void> {
   });
 }
 
-function autostartEntry({ execPath, execArgs }: AutostartDeps): string {
+export function autostartEntryFor(program: string, args: string[]): string {
   return [
     '[Desktop Entry]', 'Type=Application', 'Name=quibnet',
-    `Exec=${[execPath, ...execArgs].map(quoted).join(' ')} ${BACKGROUND_FLAG}`,
+    `Exec=${[program, ...args].map(quoted).join(' ')} ${BACKGROUND_FLAG}`,
     'X-GNOME-Autostart-enabled=true', 'Terminal=false', '',
   ].join('\n');
 }

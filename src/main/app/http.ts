@@ -2,14 +2,10 @@
 import { lookup } from 'node:dns';
 import { Agent, type RequestOptions, request as httpsRequest } from 'node:https';
 import { request as httpRequest } from 'node:http';
+import { isIP } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { getCACertificates } from 'node:tls';
-
-/**
- * Names that are served on this machine instead of being looked up: the local service and test sites. A name covers its
- * subdomains. The engine gets the same list.
- */
-export type HostMapping = { name: string; address: string; port: number; ca: string };
+import type { LocalHost } from '../../shared/local-hosts.ts';
 
 export type HttpRequest = {
   method?: string;
@@ -25,23 +21,24 @@ export type HttpRequest = {
 
 export type HttpReply = { ok: boolean; status: number; url: string; headers: Record<string, string>; body: Buffer; text(): string; json(): unknown };
 
-export function setHostMappings(next: HostMapping[]): void {
-  mappings = next;
+/** Names of the local service and of test sites. The engine gets the same list. */
+export function setLocalHosts(next: LocalHost[]): void {
+  localHosts = next;
   agent?.destroy();
   agent = null;
 }
 
 /** Where a connection to this name really goes. For sockets that are not made by `http` below, such as web sockets. */
-export function mappedHost(hostname: string): HostMapping | null {
+export function localHost(hostname: string): LocalHost | null {
   const name = hostname.toLowerCase();
-  return mappings.find((mapping) => name === mapping.name || name.endsWith(`.${mapping.name}`)) ?? null;
+  return localHosts.find((host) => name === host.name || name.endsWith(`.${host.name}`)) ?? null;
 }
 
-/** Options that make any Node TLS client reach a mapped name and trust its certificate, and nothing else. */
-export function connectionOptions(hostname: string, port: number): { host: string; port: number; servername: string; ca?: string[] } {
-  const mapping = mappedHost(hostname);
-  if (!mapping) return { host: hostname, port, servername: hostname };
-  return { host: mapping.address, port: port === 443 ? mapping.port : port, servername: hostname, ca: [...getCACertificates('default'), mapping.ca] };
+/** Options that make any Node TLS client reach a local name and trust its certificate, and nothing else. */
+export function connectionOptions(hostname: string, port: number): { host: string; port: number; servername?: string; ca?: string[] } {
+  const local = localHost(hostname);
+  if (!local) return { host: hostname, port, ...(!isIP(hostname) && { servername: hostname }) };
+  return { host: local.address, port: port === 443 ? local.port : port, servername: hostname, ca: [...getCACertificates('default'), local.ca] };
 }
 
 /** Resolves with any status; rejects on a network failure, the time limit, an abort, or a body beyond `maxBytes`. */
@@ -71,10 +68,10 @@ export function postJson(address: string, input: unknown, options: Omit<HttpRequ
   });
 }
 
-let mappings: HostMapping[] = [];
+let localHosts: LocalHost[] = [];
 let agent: Agent | null = null;
 
-class MappingAgent extends Agent {
+class LocalAgent extends Agent {
   override createConnection(options: RequestOptions, callback?: (error: Error | null, stream: Duplex) => void): Duplex | null | undefined {
     const hostname = String(options.servername || options.host || options.hostname);
     return super.createConnection({ ...options, ...connectionOptions(hostname, Number(options.port) || 443) }, callback);
@@ -93,7 +90,7 @@ function once(url: URL, options: HttpRequest, signal: AbortSignal): Promise<Http
     };
     const fail = (error: Error) => reject(signal.aborted && signal.reason instanceof Error ? signal.reason : error);
     const request = secure
-      ? httpsRequest(url, { ...sent, agent: (agent ??= new MappingAgent({ keepAlive: true, maxSockets: 16 })) })
+      ? httpsRequest(url, { ...sent, agent: (agent ??= new LocalAgent({ keepAlive: true, maxSockets: 16 })) })
       : httpRequest(url, { ...sent, lookup });
     request.on('error', fail);
     request.on('response', (response) => {
@@ -101,8 +98,10 @@ function once(url: URL, options: HttpRequest, signal: AbortSignal): Promise<Http
       let size = 0;
       response.on('data', (chunk: Buffer) => {
         size += chunk.length;
-        if (size > maxBytes) request.destroy(new Error(`The answer is larger than ${maxBytes} bytes.`));
-        else chunks.push(chunk);
+        chunks.push(chunk);
+        if (size <= maxBytes) return;
+        reject(new Error(`The answer is larger than ${maxBytes} bytes.`));
+        request.destroy();
       });
       response.on('error', fail);
       response.on('aborted', () => fail(new Error('The connection was closed before the answer was complete.')));

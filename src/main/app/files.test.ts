@@ -1,0 +1,50 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createFileWriter, flushFileWriters, readJson, writeJsonAtomic } from './files.ts';
+
+let folder: string;
+beforeEach(() => { folder = mkdtempSync(join(tmpdir(), 'vantle-files-')); });
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const list = (value: unknown) => (Array.isArray(value) ? value : null);
+
+test.each([
+  ['half a file', '[1, 2'],
+  ['another shape', '{"a": 1}'],
+])('%s reads as nothing and survives the next write', (_, content) => {
+  const file = join(folder, 'store.json');
+  writeFileSync(file, content);
+  expect(readJson(file, list)).toBeNull();
+  writeJsonAtomic(file, [3]);
+  expect(readJson(file, list)).toEqual([3]);
+  const aside = readdirSync(folder).filter((name) => name.startsWith('store.json.damaged-'));
+  expect(aside.map((name) => readFileSync(join(folder, name), 'utf8'))).toEqual([content]);
+  writeJsonAtomic(file, [4]); // a sound file is not set aside
+  expect(readdirSync(folder)).toHaveLength(2);
+});
+
+test('a secret file is the user’s alone, also when it replaces an open one', () => {
+  const file = join(folder, 'deep/er/secret.json');
+  writeJsonAtomic(file, 1);
+  writeJsonAtomic(file, 2, { secret: true });
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+});
+
+test('a busy file is written once with the newest state, and a flush wins over a write under way', async () => {
+  const file = join(folder, 'busy.json');
+  let state = 0;
+  const writer = createFileWriter(file, () => [state], { delayMs: 5 });
+  for (state = 1; state < 5; state++) writer.schedule();
+  await expect.poll(() => readJson(file, list)).toEqual([5]);
+  writer.schedule();
+  await new Promise((resolve) => setTimeout(resolve, 5)); // the write begins
+  state = 9;
+  writer.schedule();
+  flushFileWriters();
+  expect(readJson(file, list)).toEqual([9]);
+  await new Promise((resolve) => setTimeout(resolve, 30));
+  expect(readJson(file, list)).toEqual([9]);
+  expect(readdirSync(folder)).toEqual(['busy.json']);
+});

@@ -1,0 +1,55 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { afterEach, expect, test } from 'vitest';
+import { ProcessReaper, startParentDeathWatchdog } from './reaper.ts';
+
+const started: ChildProcess[] = [];
+afterEach(() => {
+  for (const child of started.splice(0)) if (child.pid && alive(child.pid)) process.kill(child.pid, 'SIGKILL');
+});
+
+/** A dead process that nobody has collected yet still takes signals, so its state is read. */
+const alive = (pid: number) => {
+  try {
+    return !/\) [ZX] /.test(readFileSync(`/proc/${pid}/stat`, 'utf8'));
+  } catch {
+    return false;
+  }
+};
+
+/** A shell that ignores SIGTERM, with a child of its own in the same process group; resolves with both ids. */
+async function stubborn(): Promise<{ leader: ChildProcess; inner: number }> {
+  const leader = spawn('sh', ['-c', 'trap "" TERM; sleep 60 & echo $!; wait; wait'], { detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
+  started.push(leader);
+  const inner = await new Promise<number>((resolve) => leader.stdout!.once('data', (text) => resolve(Number(text))));
+  return { leader, inner };
+}
+
+test('children get a grace, then the whole group of a stubborn one is killed', async () => {
+  const { leader, inner } = await stubborn();
+  const reaper = new ProcessReaper();
+  const signals: string[] = [];
+  reaper.register({ label: 'stubborn', pid: leader.pid!, detached: true, kill: (signal) => void (signals.push(signal), process.kill(leader.pid!, signal)) });
+  reaper.register({ label: 'broken', detached: false, kill: () => { throw new Error('no'); } });
+  const gone = reaper.register({ label: 'ended', pid: process.pid, detached: false, kill: () => gone() }); // would kill this test
+  reaper.onSweep(() => Promise.reject(new Error('no')));
+  reaper.onSweep(() => void signals.push('sweep'));
+  const sweep = reaper.killAll('SIGTERM', 100);
+  expect(reaper.killAll()).toBe(sweep);
+  expect([alive(leader.pid!), reaper.isDone()]).toEqual([true, false]);
+  await sweep;
+  await expect.poll(() => alive(inner)).toBe(false);
+  expect(signals).toEqual(['SIGTERM', 'sweep']);
+  expect(reaper.isDone()).toBe(true);
+});
+
+test('the watchdog kills a child’s group when its parent is killed', async () => {
+  const { leader, inner } = await stubborn();
+  const parent = spawn('sleep', ['60']);
+  started.push(parent);
+  startParentDeathWatchdog({ parentPid: parent.pid!, childPid: leader.pid!, detached: true });
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(alive(inner)).toBe(true);
+  parent.kill('SIGKILL');
+  await expect.poll(() => alive(inner), { timeout: 2000 }).toBe(false);
+});

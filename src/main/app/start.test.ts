@@ -1,0 +1,65 @@
+import { writeFileSync, mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { settingsFor } from '../../shared/settings.ts';
+import { autostartEntryFor } from './background.ts';
+import { diskCacheSizeSwitchValue, normalizeMaxHttpCacheMb, readMaxHttpCacheMb } from './http-cache.ts';
+import { type InstallIntentDeps, isAllowedOpenUrl, resolveInstallIntent } from './install-intent.ts';
+import { parseOpenTarget } from './launch-targets.ts';
+import { levelToPercent, nextZoomStep, percentToLevel, stepLevelDown, stepLevelUp, zoomPercent } from './zoom-steps.ts';
+
+test.each([
+  [['--flag', '', '/tmp/Report.PDF', 'https://a.test/'], 'file:///tmp/Report.PDF'],
+  [['notes.md'], 'file:///work/notes.md'],
+  [['HTTPS://A.test/x?y'], 'HTTPS://A.test/x?y'],
+  [['/tmp/a.txt', 'ftp://a.test/', 'javascript:1'], null],
+  [['a b#c.html'], 'file:///work/a%20b%23c.html'],
+])('the command line %j opens %s', (args, target) => {
+  expect(parseOpenTarget(['quib-vantle', ...args], '/work')).toBe(target);
+});
+
+test('the page cache keeps sane sizes whatever the file says', () => {
+  expect([63, 64.5, '128', ' 1e3 ', '12x', '', null, 0, -5, Infinity, 100000].map(normalizeMaxHttpCacheMb))
+    .toEqual([64, 65, 128, 1000, 2048, 2048, 2048, 2048, 2048, 2048, 65536]);
+  expect(diskCacheSizeSwitchValue(65536)).toBe('68719476736');
+  const file = join(mkdtempSync(join(tmpdir(), 'vantle-cache-')), 'http-cache.json');
+  expect(readMaxHttpCacheMb(file)).toBe(2048);
+  writeFileSync(file, '{broken');
+  expect(readMaxHttpCacheMb(file)).toBe(2048);
+});
+
+const install = (more: Partial<InstallIntentDeps>) => {
+  const done: string[] = [];
+  const deps: InstallIntentDeps = {
+    readIntentFile: () => ' \n', deleteIntentFile: () => void done.push('deleted'), appImagePath: () => null,
+    firstRunDone: () => false, markFirstRunDone: () => void done.push('marked'),
+    consume: async (code) => (done.push(code), `https://quibnet.test/${code}`), isAllowed: (url) => isAllowedOpenUrl(url, settingsFor('https://quibnet.test')),
+    ...more,
+  };
+  return { done, result: resolveInstallIntent(deps) };
+};
+
+test('an install code is spent before it is offered, and only once', async () => {
+  const first = install({ appImagePath: () => '/x/App-1.0-abcdefgh23.AppImage' });
+  expect(await first.result).toBe('https://quibnet.test/abcdefgh23');
+  expect(first.done).toEqual(['marked', 'deleted', 'abcdefgh23']);
+  for (const more of [
+    { firstRunDone: () => true, readIntentFile: () => 'code' },
+    { appImagePath: () => '/x/App-abcdefgh21.AppImage' },
+    { readIntentFile: () => 'code', consume: async () => 'https://evilquibnet.test/' },
+    { readIntentFile: () => 'code', consume: async () => 'http://quibnet.test/' },
+    { readIntentFile: () => 'code', consume: async () => null },
+  ]) expect(await install(more).result).toBeNull();
+});
+
+test('the window’s zoom moves along fixed steps and comes back from outside them', () => {
+  const steps = (percent: number) => [stepLevelUp, stepLevelDown].map((step) => Math.round(levelToPercent(step(percentToLevel(percent)))));
+  expect([100, 100.4, 300, 60, 400, 50].map(steps)).toEqual([[110, 90], [110, 90], [300, 290], [70, 60], [300, 300], [60, 60]]);
+  expect([nextZoomStep(8, 1), nextZoomStep(-6, -3), nextZoomStep(0, 'up'), nextZoomStep(0, 0.5)]).toEqual([8, -6, 0, 1]);
+  expect([-6, 0, 8].map(zoomPercent)).toEqual([56, 100, 214]);
+});
+
+test('the desktop starts the same program again, whatever its path holds', () => {
+  expect(autostartEntryFor('/opt/50% "new"/node', ['/a b/main.ts'])).toContain('\nExec="/opt/50%% \\"new\\"/node" "/a b/main.ts" --background\n');
+});
