@@ -1,0 +1,29 @@
+/** A name that is served on this machine instead of being looked up: the local service, and test sites. It covers its subdomains. */
+export type LocalHost = {
+  name: string;
+  address: string;
+  /** Where its port 443 really is. */
+  port: number;
+  /** Where its port 80 really is. */
+  plainPort?: number;
+  /** PEM text of the authority that signed its certificate. */
+  ca: string;
+  /** Base64 SHA-256 of the certificate's public key: the one key that the engine accepts without an authority it knows. */
+  spki: string;
+};
+
+/** Rules for the engine's switch "--host-resolver-rules", which takes them joined by commas. */
+export const resolverRules = (hosts: LocalHost[]): string[] =>
+  hosts.flatMap(({ name, address, port, plainPort }) =>
+    [name, `*.${name}`].flatMap((host) => [
+      `MAP ${host}:443 ${address}:${port}`,
+      ...(plainPort ? [`MAP ${host}:80 ${address}:${plainPort}`] : []),
+    ]));
+
+/** What "QUIB_LOCAL_HOSTS" holds: a JSON list, set by whoever serves names for this run, such as a test. */
+export function readLocalHosts(text: string | undefined): LocalHost[] {
+  if (!text) return [];
+  const hosts = JSON.parse(text) as LocalHost[];
+  if (!Array.isArray(hosts) || !hosts.every(({ name, address, port }) => name && address && port > 0)) throw new Error('QUIB_LOCAL_HOSTS must be a JSON list of hosts.');
+  return hosts;
+}
