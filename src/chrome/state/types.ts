@@ -1,9 +1,9 @@
 /** The one store of a chrome page: what its window shows. Records are values; what did not change keeps its identity. */
-import type { ReactNode } from 'react';
 import type {
   AccountMenu, ChromeConfig, ChromeTab, DockApp, DownloadRecord, ExtensionListState, PanelState, SidebarSide, SplitView,
   TabGroup, Toast, UpdateStatus,
 } from '../../shared/records.ts';
+import type { MenuItem } from '../ui/overlay/menu-items.ts';
 
 export type ChromeState = {
   primaryWindow: boolean;
@@ -74,16 +74,6 @@ export type Dispatch = (action: ChromeAction) => void;
 
 /** What the operations on tabs, apps and groups read and write. */
 export type DockSlice = Pick<ChromeState, 'tabs' | 'apps' | 'groups' | 'activeTabId' | 'activeAppId'>;
-
-export type MenuItem =
-  | { separator: true }
-  | { heading: true; label: string; value?: string }
-  | {
-      separator?: undefined; heading?: undefined;
-      id: string; label: string; icon?: ReactNode; description?: string; value?: string; accel?: string; checked?: boolean;
-      disabled?: boolean; danger?: boolean; accent?: boolean; title?: string; submenu?: MenuItem[] | (() => ReactNode);
-      control?: ReactNode;
-    };
 
 export type ContextMenuRequest = {
   kind: 'page' | 'chrome' | 'chat' | 'section' | 'group' | 'app' | 'tab';

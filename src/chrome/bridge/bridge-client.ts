@@ -1,0 +1,180 @@
+/** The page's end of the port: `vantle`, through which every part of the chrome page asks the main process and hears from it. */
+import {
+  BRIDGE_EVENT_BUFFER_LIMIT, BRIDGE_REQUEST_TIMEOUT_MS, type BridgeEvent, type BridgeEventChannel, type BridgeReply, type BridgeRoute,
+  isBridgeEvent, isBridgeReply, replayModeFor,
+} from '../../shared/bridge/bridge-port-protocol.ts';
+import { isVantleCommand, type VantleCommand } from '../../shared/bridge/vantle-commands.ts';
+import type { VantleBridge } from './vantle.ts';
+
+type Listener = (payload: any, rest: unknown[]) => void;
+type Pending = { resolve(value: unknown): void; reject(error: Error): void; timer: ReturnType<typeof setTimeout>; label: string };
+
+export function bridgeFromPort(port: MessagePort): VantleBridge {
+  const requests = requestsOver(port);
+  const { send } = requests;
+  const events = eventHub();
+  port.onmessage = ({ data }) => {
+    if (isBridgeReply(data)) requests.settle(data);
+    else if (isBridgeEvent(data)) events.deliver(data);
+  };
+  port.start();
+
+  const hears = (channel: BridgeEventChannel) => (listener: (payload: any) => void) => events.on(channel, (payload) => listener(payload));
+  const passwords = (name: string) => (request?: any): Promise<any> => send(`vantle:passwords:${name}` as BridgeRoute, undefined, request);
+
+  return {
+    invoke: (command: VantleCommand, args?: unknown) => send('vantle:invoke', command, args) as Promise<any>,
+    subscribe: hears('vantle:state'),
+    onNewTab: hears('vantle:new-tab'),
+    onExternalOpen: hears('vantle:external-open'),
+    onOpenApp: hears('vantle:open-app'),
+    onCloseTabByWc: hears('vantle:close-tab-by-wc'),
+    onManifest: hears('vantle:manifest'),
+    onMenuAction: hears('menu-action'),
+    onRunCommand: hears('vantle:run-command'),
+    onThreatPolicy: hears('vantle:threat-policy'),
+    onThreatBlocked: hears('vantle:threat-blocked'),
+    onRecentlyClosedWindows: (listener) => events.on('vantle:recently-closed-windows', () => listener()),
+    onGuestFocus: hears('vantle:guest-focus'),
+    onFullscreenChange: (listener) =>
+      events.on('window-fullscreen-changed', (on, [safeTop]) => listener(on === true, typeof safeTop === 'number' ? safeTop : 0)),
+    onContextMenu: hears('vantle:context-menu'),
+    onDownloads: hears('vantle:downloads'),
+    onMediaPlayback: hears('vantle:media-playback'),
+    onPdfResponse: hears('vantle:pdf-response'),
+    onPush: hears('vantle:push'),
+    onBinariesProgress: hears('vantle:binaries-progress'),
+    onUpdateStatus: hears('update-status'),
+    getUpdateStatus: () => send('get-update-status') as Promise<any>,
+    installUpdate: () => send('install-update'),
+    remoteSuggestions: {
+      request: (input) => send('vantle:remote-suggestions:request', undefined, input) as Promise<any>,
+      cancel: (requestId) => send('vantle:remote-suggestions:cancel', undefined, { requestId }),
+    },
+    passwords: {
+      list: () => passwords('list')(),
+      generationPolicy: () => passwords('generation-policy')(),
+      setGenerationPolicy: passwords('set-generation-policy'),
+      save: passwords('save'),
+      generate: passwords('generate'),
+      delete: passwords('delete'),
+      reveal: passwords('reveal'),
+      capture: passwords('capture'),
+      generateForPage: passwords('generate-for-page'),
+      generateFromSuggestion: passwords('generate-from-suggestion'),
+      autofill: passwords('autofill'),
+      exportPortable: passwords('export'),
+      importPreview: passwords('import-preview'),
+      importCommit: passwords('import-commit'),
+      importUndo: passwords('import-undo'),
+      chromiumImportPreview: () => passwords('chromium-import-preview')(),
+      chromiumImportCommit: passwords('chromium-import-commit'),
+      breachCheck: () => passwords('breach-check')(),
+      cancelBreachCheck: () => passwords('breach-cancel')(),
+    },
+    onPermissionRequest: hears('vantle:permission-request'),
+    onDisplayMediaRequest: hears('vantle:display-media-request'),
+    onDisplayMediaDismiss: hears('vantle:display-media-dismiss'),
+    onCertRequest: hears('vantle:cert-request'),
+    onToast: hears('vantle:toast'),
+    onToastPatch: hears('vantle:toast-patch'),
+    onToastDismiss: hears('vantle:toast-dismiss'),
+    onBookmarkImportUndo: hears('vantle:bookmark-import-undo'),
+    inspect: {
+      setSource: (snapshot) => send('vantle:inspect:set-source', undefined, snapshot),
+      invoke: (channel, payload) => send('vantle:inspect:invoke', undefined, { channel, payload }) as Promise<any>,
+      subscribe(event, listener) {
+        const tell = (route: BridgeRoute) => void send(route, undefined, { event }).catch(() => {});
+        tell('vantle:inspect:watch');
+        const stop = events.on('vantle:inspect:event', (payload) => {
+          if (payload?.event === event) listener(payload.data);
+        });
+        return () => {
+          stop();
+          tell('vantle:inspect:unwatch');
+        };
+      },
+    },
+  };
+}
+
+function requestsOver(port: MessagePort) {
+  const prefix = `b${Math.floor(Math.random() * 0xffffff).toString(36)}`;
+  const pending = new Map<string, Pending>();
+  let counter = 0;
+
+  const take = (id: string) => {
+    const request = pending.get(id);
+    pending.delete(id);
+    clearTimeout(request?.timer);
+    return request;
+  };
+
+  return {
+    send(route: BridgeRoute, command?: string, args?: unknown): Promise<unknown> {
+      const label = command ? `vantle.invoke('${command}')` : route;
+      if (route === 'vantle:invoke' && !isVantleCommand(command ?? '')) return Promise.reject(new Error(`unknown vantle command ${label}`));
+      const id = `${prefix}-${++counter}`;
+      return new Promise((resolve, reject) => {
+        const timer = setTimeout(() => {
+          take(id);
+          reject(new Error(`${label} timed out after ${BRIDGE_REQUEST_TIMEOUT_MS}ms — the shell bridge did not reply`));
+        }, BRIDGE_REQUEST_TIMEOUT_MS);
+        pending.set(id, { resolve, reject, timer, label });
+        try {
+          port.postMessage(command ? { id, route, command, args } : { id, route, args });
+        } catch (error) {
+          take(id);
+          reject(new Error(`${label} could not be sent: ${error instanceof Error ? error.message : error}`));
+        }
+      });
+    },
+    settle(reply: BridgeReply) {
+      const request = take(reply.id);
+      if (!request) return;
+      if (reply.ok) request.resolve(reply.value);
+      else request.reject(new Error(reply.error || `${request.label} failed`));
+    },
+  };
+}
+
+/** Holds events for components that do not exist yet, in the way each channel asks for. */
+function eventHub() {
+  const listeners = new Map<string, Set<Listener>>();
+  const lastValues = new Map<string, BridgeEvent>();
+  const queues = new Map<string, BridgeEvent[]>();
+  const call = (listener: Listener, { payload, rest }: BridgeEvent) => {
+    try {
+      listener(payload, Array.isArray(rest) ? rest : []);
+    } catch (error) {
+      // One broken listener must not keep the others from hearing.
+      reportError(error);
+    }
+  };
+
+  return {
+    deliver(event: BridgeEvent) {
+      const { channel } = event;
+      const heard = listeners.get(channel);
+      const isState = replayModeFor(channel) === 'state';
+      if (isState) lastValues.set(channel, event);
+      if (heard?.size) {
+        for (const listener of [...heard]) call(listener, event);
+      } else if (!isState) {
+        queues.set(channel, [...(queues.get(channel) ?? []), event].slice(-BRIDGE_EVENT_BUFFER_LIMIT));
+      }
+    },
+    on(channel: BridgeEventChannel, listener: Listener): () => void {
+      const heard = listeners.get(channel) ?? new Set();
+      listeners.set(channel, heard.add(listener));
+      const last = lastValues.get(channel);
+      if (last) call(listener, last);
+      else if (heard.size === 1) {
+        const waiting = queues.get(channel) ?? [];
+        queues.delete(channel);
+        for (const event of waiting) call(listener, event);
+      }
+      return () => heard.delete(listener);
+    },
+  };
+}

@@ -1,0 +1,32 @@
+/** Tabs that a patch removes: remembered as recently closed, and brought back by Undo. */
+import type { ChromeTab } from '../../shared/records.ts';
+import { cancelClosedTabNavigationReplay } from '../content/recently-closed-navigation.ts';
+import { browsingHistory } from './browsing-history.ts';
+import type { ChromeAction, ChromePatch, ChromeState } from './types.ts';
+
+export type ClosedTabUndo = { value: ChromeTab; index: number }[];
+
+export function rememberRemovedTabs(state: ChromeState, patch: ChromeAction): void {
+  for (const { value } of captureClosedTabs(state, tabsOf(patch)) ?? []) {
+    browsingHistory().recordClosedTab(value);
+    cancelClosedTabNavigationReplay(value.id);
+  }
+}
+
+export function captureClosedTabs(state: Pick<ChromeState, 'tabs'>, next: ChromeTab[] | undefined): ClosedTabUndo | null {
+  if (!next || next === state.tabs) return null;
+  const kept = new Set(next.map(({ id }) => id));
+  const removed = state.tabs.map((value, index) => ({ value, index })).filter(({ value }) => !kept.has(value.id));
+  return removed.length > 0 ? removed : null;
+}
+
+export function restoreClosedTabs({ tabs, apps, groups }: Pick<ChromeState, 'tabs' | 'apps' | 'groups'>, undo: ClosedTabUndo): ChromePatch {
+  const restored = undo.reduce(
+    (list, { value, index }) => (list.some(({ id }) => id === value.id) ? list : list.toSpliced(index, 0, value)), tabs,
+  );
+  const first = undo[0]?.value;
+  return { tabs: restored, apps, groups, ...(first && { activeTabId: first.id, activeAppId: first.app }) };
+}
+
+export const tabsOf = (action: ChromeAction): ChromeTab[] | undefined =>
+  typeof action === 'function' || action.tabPatch ? undefined : action.tabs;
