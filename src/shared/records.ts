@@ -57,7 +57,23 @@ export type SessionPayload = DockStructure & {
   activeAppId: string | null;
   split: SplitView | null;
   dockRevision?: number;
+  /** The last `dockVersion` whose lists the window took over: what it had been given when it made its changes. */
+  dockVersion?: number;
 };
+
+/**
+ * What main tells a window about the shared dock, on "vantle:state". The revision counts changes of its shape, the version
+ * every change. `renamed` maps ids that this window drew to the ones their tabs, apps and groups now have.
+ */
+export type DockPatch = Partial<DockStructure> & { dockRevision: number; dockVersion: number; renamed?: Record<string, string> };
+
+/**
+ * Answer to "set-session". `dockVersion` is the first version that holds the written changes; when others changed the dock
+ * meanwhile, main sends the lists of that version as well. After any other answer the change is not stored yet.
+ */
+export type SessionReply =
+  | { ok: true; dockRevision: number; dockVersion: number }
+  | { ok: false; reason: 'rate-limited'; limit: number; windowMs: number };
 
 export type SidebarSide = 'left' | 'right';
 export type SidebarMode = 'full' | 'min' | 'top';

@@ -1,0 +1,129 @@
+/**
+ * The chrome page's half of the shared dock. The window writes its whole tab model whenever the shared part changes, and
+ * takes the dock over from main only while nothing of its own is under way: main merges each write with what the other
+ * windows did and sends the result. So a tab that was just opened or closed never flickers, and no change gets lost.
+ */
+import { dockStructure, renameDock, shareRecords, showDock } from './dock.ts';
+import type { DockPatch, DockStructure, SessionPayload } from './records.ts';
+
+export type DockModel = Omit<SessionPayload, 'dockRevision' | 'dockVersion'>;
+
+export type DockClientOptions = {
+  /** The window's newest model, changes that are not drawn yet included. */
+  model(): DockModel;
+  /** Sends "set-session" and resolves with its answer. */
+  send(payload: SessionPayload): Promise<unknown>;
+  /** Puts lists from main into the store; with `activeTabId` and the like only where these had to change. */
+  apply(patch: Partial<DockModel>): void;
+  retryMs?: number;
+};
+
+export class DockClient {
+  readonly #options: DockClientOptions;
+  #revision = 0;
+  #version = 0;
+  /** The lists that main has or is about to get; null before the window's first state and after a failed write. */
+  #published: DockStructure | null = null;
+  #started = false;
+  #underWay = 0;
+  /** Lists that came while a write was under way. */
+  #held: (DockPatch & DockStructure) | null = null;
+  #retry: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(options: DockClientOptions) {
+    this.#options = options;
+  }
+
+  /** Every change is stored by main. */
+  get settled(): boolean {
+    return this.#underWay === 0 && !this.#changed();
+  }
+
+  /** The full state that answers "ready": call it once the store has taken it over. */
+  start({ dockRevision, dockVersion }: { dockRevision: number; dockVersion: number }): void {
+    this.#revision = dockRevision;
+    this.#version = dockVersion;
+    this.#published = dockStructure(this.#options.model());
+    this.#started = true;
+    this.#held = null;
+  }
+
+  /** Call after each change of the store. Writes at once when the shared part differs. */
+  storeChanged(): void {
+    if (this.#started && !this.#retry && this.#changed()) this.write();
+  }
+
+  /** Writes the model also when only the active tab, active app or split changed. */
+  write(): void {
+    const model = this.#options.model();
+    if (!this.#started || model.tabs.length === 0) return;
+    clearTimeout(this.#retry);
+    this.#retry = undefined;
+    this.#published = dockStructure(model);
+    this.#underWay++;
+    const { tabs, apps, groups, activeTabId, activeAppId, split } = model;
+    this.#options
+      .send({ tabs, apps, groups, activeTabId, activeAppId, split, dockRevision: this.#revision, dockVersion: this.#version })
+      .then((answer) => this.#answered(answer), () => this.#answered(null));
+  }
+
+  /** The dock's part of a "vantle:state" patch that is no full state. */
+  receive(patch: DockPatch): void {
+    this.#revision = patch.dockRevision;
+    if (!this.#started || !patch.tabs || !patch.apps || !patch.groups || patch.dockVersion <= this.#version) return;
+    if (this.#held && this.#held.dockVersion > patch.dockVersion) return;
+    const { tabs, apps, groups } = patch;
+    this.#held = { ...patch, tabs, apps, groups, renamed: { ...this.#held?.renamed, ...patch.renamed } };
+    this.storeChanged();
+    this.#takeOver();
+  }
+
+  dispose(): void {
+    clearTimeout(this.#retry);
+    this.#started = false;
+  }
+
+  #answered(answer: unknown): void {
+    this.#underWay--;
+    const reply = (typeof answer === 'object' && answer !== null ? answer : {}) as { ok?: unknown; dockVersion?: unknown };
+    if (reply.ok === true) {
+      // What was on its way before this write lacks it; main sends the lists again when the window misses something.
+      if (this.#held && this.#held.dockVersion < Number(reply.dockVersion)) this.#held = null;
+    } else if (this.#started) {
+      this.#published = null;
+      this.#retry ??= setTimeout(() => this.write(), this.#options.retryMs ?? 1000);
+    }
+    this.#takeOver();
+  }
+
+  #takeOver(): void {
+    const patch = this.#held;
+    if (!patch || !this.settled) return;
+    this.#held = null;
+    this.#version = patch.dockVersion;
+    const { renamed = {} } = patch;
+    const model = this.#options.model();
+    const lists = showDock(patch, renameDock(dockStructure(model), renamed));
+    this.#published = lists;
+    this.#options.apply({ ...lists, ...renameShown(model, renamed) });
+  }
+
+  #changed(): boolean {
+    if (!this.#started) return false;
+    if (!this.#published) return true;
+    const { tabs, apps, groups } = this.#published;
+    const model = this.#options.model();
+    if (model.tabs === tabs && model.apps === apps && model.groups === groups) return false;
+    return shareRecords(this.#published, dockStructure(model)) !== this.#published;
+  }
+}
+
+/** What the window shows, where it names something that got a new id. */
+function renameShown({ activeTabId, activeAppId, split }: DockModel, renamed: Record<string, string>): Partial<DockModel> {
+  const to = <T extends string | null>(id: T): T => (id !== null && Object.hasOwn(renamed, id) ? (renamed[id] as T) : id);
+  return {
+    ...(to(activeTabId) !== activeTabId && { activeTabId: to(activeTabId) }),
+    ...(to(activeAppId) !== activeAppId && { activeAppId: to(activeAppId) }),
+    ...(split && (to(split.left) !== split.left || to(split.right) !== split.right) && { split: { ...split, left: to(split.left), right: to(split.right) } }),
+  };
+}

@@ -1,0 +1,201 @@
+/** The dock: the tabs, apps and groups that all windows of an identity share. Pure rules for both processes. */
+import type { ChromeTab, DockApp, DockStructure, TabGroup } from './records.ts';
+
+/** The container of tabs that belong to no app and no group. */
+export const UNGROUPED_APP_ID = 'ungrouped';
+
+/** What each window has for itself: whether it holds a live page for a tab, and what that page is doing. */
+const OWN_TAB_FIELDS: ReadonlySet<string> = new Set(['loading', 'canGoBack', 'canGoForward', 'hibernated', 'crashed', 'cachedUrl']);
+const OWN_APP_FIELDS: ReadonlySet<string> = new Set(['selectedTabId']);
+const NONE: ReadonlySet<string> = new Set();
+
+export type MergedDock = { dock: DockStructure; renamed: Record<string, string> };
+
+export function dockStructure(source: Pick<DockStructure, 'tabs' | 'apps'> & { groups?: TabGroup[] }): DockStructure {
+  return { tabs: source.tabs, apps: source.apps, groups: source.groups ?? [] };
+}
+
+/** Equal for two docks of the same shape: the same tabs, apps and groups in the same order and places. */
+export function dockTopologySignature({ tabs, apps, groups }: DockStructure): string {
+  return JSON.stringify({
+    tabs: tabs.map(({ id, app, group }) => ({ id, app, group })),
+    apps: apps.map(({ id }) => id),
+    groups: groups.map(({ id }) => id),
+  });
+}
+
+export const ownerOf = (tab: Pick<ChromeTab, 'app' | 'group'>): string => tab.app ?? tab.group ?? UNGROUPED_APP_ID;
+
+/** Tabs of a group that is not there become ungrouped. */
+export function rehomeOrphans(tabs: ChromeTab[], groups: Pick<TabGroup, 'id'>[]): ChromeTab[] {
+  const ids = new Set(groups.map(({ id }) => id));
+  return tabs.map((tab) => (tab.group && !ids.has(tab.group) ? { ...tab, group: null } : tab));
+}
+
+/**
+ * `next` with every record that says nothing new replaced by the one `known` has, and `known` itself where nothing differs.
+ * So "did it change" is a comparison of identities from here on, and many versions of a large dock share their records.
+ */
+export function shareRecords(known: DockStructure, next: DockStructure): DockStructure {
+  const tabs = shareList(known.tabs, next.tabs, OWN_TAB_FIELDS);
+  const apps = shareList(known.apps, next.apps, OWN_APP_FIELDS);
+  const groups = shareList(known.groups, next.groups, NONE);
+  return tabs === known.tabs && apps === known.apps && groups === known.groups ? known : { tabs, apps, groups };
+}
+
+/**
+ * The dock with the changes that led from `base` to `mine` applied to `theirs`. Only what stood in `base` can be removed.
+ * Where both sides changed the same field, `mine` holds. A tab, app or group that both sides added under one id is two
+ * things: the one in `mine` gets a new id. All three must come from `shareRecords`.
+ */
+export function mergeDock(base: DockStructure, mine: DockStructure, theirs: DockStructure): MergedDock {
+  if (theirs === base) return { dock: mine, renamed: {} };
+  if (mine === base) return { dock: theirs, renamed: {} };
+  const renamed = findClashes(base, mine, theirs);
+  const own = renameDock(mine, renamed);
+  const apps = mergeList(base.apps, own.apps, theirs.apps);
+  const groups = mergeList(base.groups, own.groups, theirs.groups);
+  const tabs = mergeList(base.tabs, own.tabs, theirs.tabs);
+  return { dock: { tabs: keepReachable(tabs, apps, groups, [own, theirs]), apps, groups }, renamed };
+}
+
+export function renameDock(dock: DockStructure, renamed: Record<string, string>): DockStructure {
+  if (Object.keys(renamed).length === 0) return dock;
+  const to = <T extends string | null>(id: T): T => (id !== null && Object.hasOwn(renamed, id) ? (renamed[id] as T) : id);
+  return {
+    tabs: dock.tabs.map((tab) => {
+      const [id, app, group] = [to(tab.id), to(tab.app), to(tab.group)];
+      return id === tab.id && app === tab.app && group === tab.group ? tab : { ...tab, id, app, group };
+    }),
+    apps: dock.apps.map((app) => {
+      const [id, selectedTabId] = [to(app.id), to(app.selectedTabId)];
+      return id === app.id && selectedTabId === app.selectedTabId ? app : { ...app, id, selectedTabId };
+    }),
+    groups: dock.groups.map((group) => (to(group.id) === group.id ? group : { ...group, id: to(group.id) })),
+  };
+}
+
+/**
+ * The dock as a window shows it that gets it from elsewhere. A tab's live page is the window's own affair: where it holds
+ * one, that page's address and state stay; every other tab sleeps until the user goes there.
+ */
+export function showDock(dock: DockStructure, shown: DockStructure): DockStructure {
+  const tabs = byId(shown.tabs);
+  const apps = byId(shown.apps);
+  return {
+    tabs: dock.tabs.map((tab) => {
+      const own = tabs.get(tab.id);
+      if (own && sameRecord(own, tab, OWN_TAB_FIELDS)) return own;
+      if (own && !own.hibernated) return own.app === tab.app && own.group === tab.group ? own : { ...own, app: tab.app, group: tab.group };
+      const cachedUrl = own?.url === tab.url ? own.cachedUrl : tab.url;
+      return { ...tab, loading: false, canGoBack: false, canGoForward: false, crashed: false, hibernated: true, cachedUrl };
+    }),
+    apps: dock.apps.map((app) => {
+      const own = apps.get(app.id);
+      if (own && sameRecord(own, app, OWN_APP_FIELDS)) return own;
+      return own?.selectedTabId ? { ...app, selectedTabId: own.selectedTabId } : app;
+    }),
+    groups: dock.groups,
+  };
+}
+
+const byId = <T extends { id: string }>(list: T[]): Map<string, T> => new Map(list.map((record) => [record.id, record]));
+
+function shareList<T extends { id: string }>(known: T[], next: T[], own: ReadonlySet<string>): T[] {
+  if (known === next) return known;
+  let index: Map<string, T> | undefined; // needed only where the order differs
+  let same = known.length === next.length;
+  const list = next.map((record, position) => {
+    const there = known[position]?.id === record.id ? known[position] : (index ??= byId(known)).get(record.id);
+    const shared = there && sameRecord(there, record, own) ? there : record;
+    same &&= shared === known[position];
+    return shared;
+  });
+  return same ? known : list;
+}
+
+function sameRecord<T extends object>(a: T, b: T, own: ReadonlySet<string>): boolean {
+  if (a === b) return true;
+  for (const key in a) if (!own.has(key) && !sameValue(a[key], b[key])) return false;
+  for (const key in b) if (!(key in a) && !own.has(key) && b[key] !== undefined) return false;
+  return true;
+}
+
+/** Records hold plain values but for an app's splash colours. */
+function sameValue(a: unknown, b: unknown): boolean {
+  return a === b || (typeof a === 'object' && typeof b === 'object' && JSON.stringify(a) === JSON.stringify(b));
+}
+
+function mergeList<T extends { id: string }>(base: T[], mine: T[], theirs: T[]): T[] {
+  if (theirs === base) return mine;
+  if (mine === base) return theirs;
+  const was = byId(base);
+  const own = byId(mine);
+  const now = byId(theirs);
+  const survivor = (id: string): T | null => {
+    const [before, here, there] = [was.get(id), own.get(id), now.get(id)];
+    if (here && there) return mergeRecord(before, here, there);
+    return before ? null : (here ?? there ?? null); // known to both and missing on one side: removed there
+  };
+  // The order of the side that moved something; what only the other side has comes after its neighbour there.
+  const [first, second, inFirst] = movedSomething(was, base, own, mine) ? [mine, theirs, own] : [theirs, mine, now];
+  const following = new Map<string, T[]>();
+  let neighbour = '';
+  for (const { id } of second) {
+    if (inFirst.has(id)) neighbour = id;
+    else {
+      const record = survivor(id);
+      if (record) following.set(neighbour, [...(following.get(neighbour) ?? []), record]);
+    }
+  }
+  const merged = following.get('') ?? [];
+  for (const { id } of first) {
+    const record = survivor(id);
+    if (record) merged.push(record);
+    for (const next of following.get(id) ?? []) merged.push(next);
+  }
+  return merged;
+}
+
+function movedSomething<T extends { id: string }>(was: Map<string, T>, base: T[], own: Map<string, T>, mine: T[]): boolean {
+  const before = base.filter(({ id }) => own.has(id));
+  return mine.filter(({ id }) => was.has(id)).some(({ id }, position) => id !== before[position]?.id);
+}
+
+function mergeRecord<T extends object>(before: T | undefined, here: T, there: T): T {
+  if (here === there || here === before) return there;
+  if (!before) return there; // something with a fixed id that both sides made, such as the favourites
+  if (there === before) return here;
+  const merged = { ...there };
+  for (const key in here) if (!sameValue(here[key], before[key])) merged[key] = here[key];
+  for (const key in before) if (!(key in here)) delete merged[key];
+  return merged;
+}
+
+const DRAWN_ID = /^([tag])(\d+)(-\w+)?$/;
+
+function findClashes(base: DockStructure, mine: DockStructure, theirs: DockStructure): Record<string, string> {
+  const renamed: Record<string, string> = {};
+  for (const kind of ['tabs', 'apps', 'groups'] as const) {
+    if (mine[kind] === base[kind] || theirs[kind] === base[kind]) continue;
+    const was = byId<{ id: string }>(base[kind]);
+    const now = byId<{ id: string }>(theirs[kind]);
+    const clashes = mine[kind].filter(({ id }) => !was.has(id) && now.has(id) && DRAWN_ID.test(id));
+    if (clashes.length === 0) continue;
+    let last = Math.max(...[...mine[kind], ...theirs[kind]].map(({ id }) => Number(DRAWN_ID.exec(id)?.[2] ?? 0)));
+    for (const { id } of clashes) renamed[id] = `${id[0]}${++last}`;
+  }
+  return renamed;
+}
+
+/** A tab whose app or group went away on one side while the other put the tab there stays, as an ungrouped tab. */
+function keepReachable(tabs: ChromeTab[], apps: DockApp[], groups: TabGroup[], sides: DockStructure[]): ChromeTab[] {
+  const left = new Set([...apps, ...groups].map(({ id }) => id));
+  const gone = new Set(sides.flatMap((side) => [...side.apps, ...side.groups]).map(({ id }) => id).filter((id) => !left.has(id)));
+  if (gone.size === 0) return tabs;
+  return tabs.map((tab) => {
+    const app = tab.app !== null && gone.has(tab.app) ? null : tab.app;
+    const group = tab.group !== null && gone.has(tab.group) ? null : tab.group;
+    return app === tab.app && group === tab.group ? tab : { ...tab, app, group };
+  });
+}
