@@ -3,6 +3,7 @@ import type {
   AccountMenu, ChromeConfig, ChromeTab, DockApp, DownloadRecord, ExtensionListState, PanelState, SidebarSide, SplitView,
   TabGroup, Toast, UpdateStatus,
 } from '../../shared/records.ts';
+import type { ChatShare } from '../../shared/chat-share.ts';
 import type { MenuItem } from '../ui/overlay/menu-items.ts';
 
 export type ChromeState = {
@@ -98,7 +99,6 @@ export type ContextMenuParams = {
   chromeOwned?: boolean;
 };
 
-export type ChatShare = { id: string; title: string; url: string; excerpt?: string; screenshot?: { dataUrl: string; name: string } };
 export type ThreatFeedback = {
   token: string;
   metadata: { host: string; category: string; ruleId: string; source: string; status: string };
