@@ -1,0 +1,12 @@
+/** npm run service: the local service alone, for a browser that is started with QUIB_LOCAL_HOSTS, or for a look with another one. */
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { startService } from './service.ts';
+
+const folder = join(import.meta.dirname, '../.cache/service');
+const service = await startService({ file: join(folder, 'service.json') });
+const hosts = join(folder, 'hosts.json');
+mkdirSync(folder, { recursive: true });
+writeFileSync(hosts, JSON.stringify([service.host]));
+console.log(`${service.origin} is served on port ${service.host.port}. Start the browser with it:\n  QUIB_LOCAL_HOSTS=${hosts} npm start`);
+process.stdin.resume(); // keeps running until it is stopped

@@ -1,0 +1,180 @@
+/** What people see of the service: home, sign-in, apps, account, search. The texts stand in site/. */
+import { readFile } from 'node:fs/promises';
+import { createRequire } from 'node:module';
+import { join } from 'node:path';
+import { billingState, type Call } from './api.ts';
+import { apps, catalogue, tile } from './apps.ts';
+import type { Account } from './store.ts';
+
+const site = join(import.meta.dirname, 'site');
+const require = createRequire(import.meta.url);
+const fonts: Record<string, string> = {
+  'text.woff2': '@fontsource/ibm-plex-mono/files/ibm-plex-mono-latin-400-normal.woff2',
+  'text-medium.woff2': '@fontsource/ibm-plex-mono/files/ibm-plex-mono-latin-500-normal.woff2',
+  'names.woff2': '@fontsource-variable/bricolage-grotesque/files/bricolage-grotesque-latin-wght-normal.woff2',
+};
+const AUTH_COOKIE = 'auth_token';
+const YEAR = 365 * 24 * 60 * 60;
+
+/** False when there is no such page. */
+export async function answerPage(call: Call): Promise<boolean> {
+  const { url, subdomain } = call;
+  const file = /^\/-\/([\w-]+\.\w+)$/.exec(url.pathname)?.[1];
+  if (file) return asset(call, file);
+  if (subdomain === 'search') return url.pathname === '/' && search(call);
+  if (subdomain) return app(call, subdomain);
+  const page = Object.hasOwn(pages, url.pathname) ? pages[url.pathname] : undefined;
+  return page ? page(call) : false;
+}
+
+const pages: Record<string, (call: Call) => boolean | Promise<boolean>> = {
+  '/': (call) => redirect(call, '/home'),
+  '/home': async (call) => {
+    const person = account(call);
+    return html(call, 'home.html', {
+      name: person ? `, ${person.name}` : '',
+      account: person
+        ? `<a href="/settings">${escaped(person.name)}</a>`
+        : '<a href="/oauth">Sign in</a>',
+      search: `https://search.${call.name}/`,
+      apps: list(catalogue(call.name), ({ url, icon, title }) => `<a href="${url}"><img src="${icon}" alt="" width="56" height="56">${title}</a>`),
+    });
+  },
+  '/apps': (call) => html(call, 'apps.html', {
+    apps: list(catalogue(call.name), ({ url, icon, title, about }) =>
+      `<li><img src="${icon}" alt="" width="44" height="44"><div><b>${title}</b><span>${about}</span></div><a class="button" href="${url}">Open</a></li>`),
+  }),
+  '/oauth': signIn,
+  '/auth/magic-link/verify': signIn,
+  '/auth/set-password': signIn,
+  '/sign-out': (call) => {
+    if (call.request.method !== 'POST') return redirect(call, '/home');
+    call.store.signOut(cookie(call));
+    return redirect(call, '/oauth', `${AUTH_COOKIE}=; Domain=${call.name}; Path=/; Max-Age=0; Secure; HttpOnly; SameSite=Lax`);
+  },
+  '/settings': (call) => call.url.searchParams.has('billing') ? billing(call) : settings(call),
+  '/account/billing': billing,
+  '/manifest.webmanifest': (call) => manifest(call, { name: 'quibnet', start_url: '/home', icon: '/icon.png', colour: '#ff5500' }),
+  '/icon.png': (call) => send(call, 'image/svg+xml', brandIcon),
+  '/favicon.ico': (call) => send(call, 'image/svg+xml', brandIcon),
+};
+
+const brandIcon = '<svg xmlns="http://www.w3.org/2000/svg" width="192" height="192" viewBox="0 0 48 48"><path fill="#f50" d="M0 0h48v48H0z"/>'
+  + '<g fill="none" stroke="#fff" stroke-width="5"><circle cx="23" cy="23" r="10"/><path d="M28 28l8 8"/></g></svg>';
+
+async function signIn(call: Call): Promise<boolean> {
+  const form = new URLSearchParams(call.body);
+  const name = form.get('name')?.trim().slice(0, 80);
+  if (call.request.method !== 'POST' || !name) {
+    return html(call, 'sign-in.html', { problem: call.request.method === 'POST' ? 'Please tell us your name.' : '' });
+  }
+  const token = call.store.signIn(name);
+  return redirect(call, '/home', `${AUTH_COOKIE}=${token}; Domain=${call.name}; Path=/; Max-Age=${YEAR}; Secure; HttpOnly; SameSite=Lax`);
+}
+
+async function settings(call: Call): Promise<boolean> {
+  const person = account(call);
+  if (!person) return redirect(call, '/oauth');
+  const name = new URLSearchParams(call.body).get('name')?.trim().slice(0, 80);
+  if (call.request.method === 'POST' && name) {
+    person.name = name;
+    call.store.save();
+  }
+  return html(call, 'settings.html', { name: person.name, userId: person.userId, saved: call.request.method === 'POST' ? 'Saved.' : '' });
+}
+
+async function billing(call: Call): Promise<boolean> {
+  const person = account(call);
+  if (!person) return redirect(call, '/oauth');
+  const form = new URLSearchParams(call.body);
+  if (call.request.method === 'POST') {
+    const amount = Number(form.get('add'));
+    if ([5, 10, 25].includes(amount)) person.creditsUsd = Math.round((person.creditsUsd + amount) * 100) / 100;
+    if (form.has('plan')) person.subscribed = form.get('plan') === 'on';
+    call.store.save();
+  }
+  return html(call, 'billing.html', {
+    credit: person.creditsUsd.toFixed(2),
+    state: { ok: 'Good for a while.', lowBalance: 'Almost used up.', outOfBalance: 'Used up: add some to go on.' }[billingState(person)],
+    plan: person.subscribed ? 'Quibnet Plus' : 'Free',
+    other: person.subscribed ? 'off' : 'on',
+    change: person.subscribed ? 'Go back to Free' : 'Switch to Plus',
+  });
+}
+
+/** Searches what this machine has; the web is one click further. */
+async function search(call: Call): Promise<boolean> {
+  const query = (call.url.searchParams.get('q') ?? '').slice(0, 500);
+  const words = query.toLowerCase().split(/\s+/).filter(Boolean);
+  const help = JSON.parse(await readFile(join(site, 'help.json'), 'utf8')) as { title: string; text: string }[];
+  const fits = (...texts: string[]) => words.length > 0 && words.some((word) => texts.join(' ').toLowerCase().includes(word));
+  const found = [
+    ...catalogue(call.name).filter(({ title, about }) => fits(title, about)).map(({ url, title, about }) => ({ url, title, text: about })),
+    ...help.filter(({ title, text }) => fits(title, text)).map((entry) => ({ ...entry, url: '' })),
+  ];
+  const elsewhere = { DuckDuckGo: 'https://duckduckgo.com/?q=', Google: 'https://www.google.com/search?q=', Bing: 'https://www.bing.com/search?q=', Brave: 'https://search.brave.com/search?q=' };
+  return html(call, 'search.html', {
+    query,
+    title: query || 'Search',
+    home: `https://${call.name}/home`,
+    results: found.length
+      ? list(found, ({ url, title, text }) => `<li>${url ? `<a href="${url}">${escaped(title)}</a><small>${url}</small>` : `<b>${escaped(title)}</b>`}<p>${escaped(text)}</p></li>`)
+      : query ? '<li><p>Nothing among the Quibnet apps and the help. Look further on the web:</p></li>' : '',
+    elsewhere: query ? list(Object.entries(elsewhere), ([name, prefix]) => `<a href="${prefix}${encodeURIComponent(query)}">${name}</a>`) : '',
+  });
+}
+
+async function app(call: Call, subdomain: string): Promise<boolean> {
+  const one = apps.find((each) => each.subdomain === subdomain);
+  if (!one) return false;
+  const { pathname } = call.url;
+  if (pathname === '/icon.png' || pathname === '/favicon.ico') return send(call, 'image/svg+xml', await tile(one.glyph, one.colour));
+  if (pathname === '/manifest.webmanifest') return manifest(call, { name: one.title, start_url: '/', icon: '/icon.png', colour: one.colour });
+  if (pathname !== '/' && !(subdomain === 'chat' && pathname === '/new-chat')) return false;
+  const page = await readFile(join(site, 'apps', `${subdomain}.html`), 'utf8');
+  const head = `<!doctype html><html lang="en"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>${one.title}</title>`
+    + `<link rel="icon" href="/icon.png"><link rel="manifest" href="/manifest.webmanifest"><meta name="theme-color" content="${one.colour}"><link rel="stylesheet" href="/-/quib.css"></head>`;
+  return send(call, 'text/html; charset=utf-8', `${head}${page}`);
+}
+
+async function asset(call: Call, name: string): Promise<boolean> {
+  const types: Record<string, string> = { css: 'text/css', js: 'text/javascript', woff2: 'font/woff2' };
+  const type = types[name.split('.')[1] ?? ''];
+  if (!type) return false;
+  const font = Object.hasOwn(fonts, name) ? fonts[name] : undefined;
+  const content = await readFile(font ? require.resolve(font) : join(site, name)).catch(() => null);
+  return content !== null && send(call, type, content, font ? YEAR : 0);
+}
+
+const manifest = (call: Call, { name, start_url, icon, colour }: { name: string; start_url: string; icon: string; colour: string }) =>
+  send(call, 'application/manifest+json', JSON.stringify({
+    name, short_name: name, id: '/', start_url, scope: '/', display: 'standalone', theme_color: colour, background_color: '#f2f2f4',
+    icons: [{ src: icon, sizes: '192x192', type: 'image/svg+xml', purpose: 'any' }],
+  }));
+
+async function html(call: Call, file: string, values: Record<string, string>): Promise<boolean> {
+  const text = await readFile(join(site, file), 'utf8');
+  // {{name}} is text from outside and escaped; {{=name}} is markup made above.
+  return send(call, 'text/html; charset=utf-8', text.replace(/\{\{(=?)(\w+)\}\}/g, (_all, raw: string, name: string) => raw ? (values[name] ?? '') : escaped(values[name] ?? '')));
+}
+
+function send({ response }: Call, type: string, content: string | Uint8Array, maxAge = 0): boolean {
+  response.writeHead(200, {
+    'content-type': type, 'cache-control': maxAge ? `public, max-age=${maxAge}, immutable` : 'no-cache',
+    'access-control-allow-origin': '*', 'cross-origin-resource-policy': 'cross-origin',
+  }).end(content);
+  return true;
+}
+
+function redirect({ response }: Call, location: string, setCookie?: string): boolean {
+  response.writeHead(303, { location, ...(setCookie && { 'set-cookie': setCookie }) }).end();
+  return true;
+}
+
+const cookie = ({ request }: Call): string | undefined =>
+  request.headers.cookie?.split('; ').find((each) => each.startsWith(`${AUTH_COOKIE}=`))?.slice(AUTH_COOKIE.length + 1);
+const account = (call: Call): Account | undefined => call.store.account(cookie(call));
+
+const list = <Item>(items: Item[], line: (item: Item) => string): string => items.map(line).join('\n');
+const escaped = (text: string): string => text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
+

@@ -1,0 +1,72 @@
+import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import { request } from 'node:https';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { type Service, startService } from './service.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'service-'));
+const file = join(folder, 'service.json');
+let service: Service;
+afterEach(() => service.close());
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+/** A client that trusts the service's authority alone. */
+function ask(path: string, { host = 'quibnet.test', body, headers = {} }: { host?: string; body?: string; headers?: Record<string, string> } = {}) {
+  return new Promise<{ status?: number; cookie: string; location?: string; text: string }>((resolve, reject) => {
+    const { port, ca } = service.host;
+    request({ host: '127.0.0.1', port, ca, servername: host, path, method: body === undefined ? 'GET' : 'POST', headers: { host, ...headers } }, async (response) => {
+      let text = '';
+      for await (const chunk of response.setEncoding('utf8')) text += chunk;
+      resolve({ status: response.statusCode, cookie: String(response.headers['set-cookie'] ?? ''), location: response.headers.location, text });
+    }).on('error', reject).end(body);
+  });
+}
+const menu = async (token: string) => {
+  const { status, text } = await ask('/api/accountMenu', { body: '{"input":{}}', headers: { authorization: `Bearer ${token}` } });
+  return status === 200 ? (JSON.parse(text) as { result: Record<string, unknown> }).result : status;
+};
+
+test('a name signs in, and its account outlives a restart but not a sign-out', async () => {
+  service = await startService({ file });
+  expect((await ask('/oauth', { body: 'name=+' })).text).toContain('Please tell us your name.');
+  const { cookie, location } = await ask('/oauth', { body: 'name=%3Ci%3EAda' });
+  expect(location).toBe('/home');
+  expect(cookie).toMatch(/^auth_token=[\w-]{32}; Domain=quibnet\.test; .*Secure; HttpOnly/);
+  const token = cookie.slice(11, 43);
+  expect((await ask('/home', { headers: { cookie: `auth_token=${token}` } })).text).toContain(', &#60;i&#62;Ada</h1>');
+  await ask('/api/userUpdate', { body: '{"input":{"searchEngine":"brave"}}', headers: { authorization: `Bearer ${token}` } });
+
+  const { spki } = service.host;
+  await service.close();
+  service = await startService({ file });
+  expect(service.host.spki).toBe(spki);
+  expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect(await menu(token)).toMatchObject({ name: '<i>Ada', billingState: 'ok', searchEngineId: 'brave' });
+  service.signOut();
+  expect(await menu(token)).toBe(401);
+});
+
+test('tests read what it received and make it misbehave', async () => {
+  service = await startService();
+  const report = JSON.stringify({ input: { type: 'bug' } });
+  service.behave('/api/feedbackReportCreateNoAuth', { status: 503 });
+  expect((await ask('/api/feedbackReportCreateNoAuth', { body: report })).status).toBe(503);
+  service.behave('/api/feedbackReportCreateNoAuth', { fault: 'reset' });
+  await expect(ask('/api/feedbackReportCreateNoAuth', { body: report })).rejects.toThrow();
+  service.behave('/api/feedbackReportCreateNoAuth');
+  expect((await ask('/api/feedbackReportCreateNoAuth', { body: report })).status).toBe(200);
+  expect(service.received.map(({ path, body }) => [path, body])).toEqual(Array(3).fill(['/api/feedbackReportCreateNoAuth', report]));
+});
+
+test('every app of the catalogue has a page, a manifest and an icon', async () => {
+  service = await startService();
+  const { apps } = JSON.parse((await ask('/v1/appstore/list')).text) as { apps: { url: string }[] };
+  expect(apps.length).toBeGreaterThanOrEqual(5);
+  for (const { url } of apps) {
+    const answers = await Promise.all(['/', '/manifest.webmanifest', '/icon.png'].map((path) => ask(path, { host: new URL(url).host })));
+    expect(answers.map(({ status }) => status), url).toEqual([200, 200, 200]);
+  }
+  expect((await ask('/dock-icons/cat-33.webp')).text).toContain('<svg');
+  expect((await ask('/dock-icons/cat-34.webp')).status).toBe(404);
+});

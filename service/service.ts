@@ -1,0 +1,88 @@
+/**
+ * The Quibnet service on this machine: sign-in, home page, apps, account and the requests that the browser makes. Small but
+ * real: what a person sees works. Tests read what it received and tell it to misbehave.
+ */
+import type { IncomingHttpHeaders } from 'node:http';
+import type { LocalHost } from '../src/shared/local-hosts.ts';
+import { answerApi } from './api.ts';
+import { type Exchange, listen } from './listen.ts';
+import { answerPage } from './pages.ts';
+import { Store } from './store.ts';
+
+export type Received = { method: string; host: string; path: string; query: URLSearchParams; headers: IncomingHttpHeaders; body: string };
+
+/** `delay` in milliseconds comes first; "hang" never answers, "rubbish" answers 200 with a text that is no JSON. */
+export type Behaviour = { delay?: number; status?: number; body?: string; headers?: Record<string, string>; fault?: 'hang' | 'reset' | 'rubbish' };
+
+export type Service = {
+  readonly host: LocalHost;
+  readonly origin: string;
+  /** Every request in the order of arrival; empty it between steps of a test. */
+  readonly received: Received[];
+  /** From now on a path is answered like this; without a behaviour it is itself again. */
+  behave(path: string, behaviour?: Behaviour): void;
+  /** Signs a name in as the sign-in page does; the token is the value of the sign-in cookie. */
+  signIn(name: string): string;
+  /** Without a token everybody is signed out. */
+  signOut(token?: string): void;
+  close(): Promise<void>;
+};
+
+/** A development machine keeps a day's worth; nobody reads the older ones. */
+const MAX_RECEIVED = 5000;
+const MAX_BODY = 8 * 1024 * 1024;
+
+export async function startService({ name = 'quibnet.test', file }: { name?: string; file?: string } = {}): Promise<Service> {
+  const store = new Store(name, file);
+  const received: Received[] = [];
+  const behaviours = new Map<string, Behaviour>();
+
+  const respond = async (exchange: Exchange) => {
+    const { url, request, response } = exchange;
+    if (url.protocol === 'http:') return response.writeHead(308, { location: `https://${url.host}${url.pathname}${url.search}` }).end();
+    const body = await readBody(exchange);
+    if (body === null) return;
+    received.push({ method: request.method ?? 'GET', host: url.hostname, path: url.pathname, query: url.searchParams, headers: request.headers, body });
+    if (received.length > MAX_RECEIVED) received.shift();
+    const behaviour = behaviours.get(url.pathname);
+    if (behaviour && await misbehave(behaviour, exchange)) return;
+    const call = { ...exchange, body, store, name, subdomain: url.hostname === name ? '' : url.hostname.slice(0, -name.length - 1) };
+    if (!(await answerApi(call)) && !(await answerPage(call))) {
+      response.writeHead(404, { 'content-type': 'text/plain' }).end('There is no such page.');
+    }
+  };
+
+  const { host, close } = await listen(name, store.server, store.ca, respond);
+  return {
+    host, origin: `https://${name}`, received, close,
+    behave: (path, behaviour) => void (behaviour ? behaviours.set(path, behaviour) : behaviours.delete(path)),
+    signIn: (person) => store.signIn(person),
+    signOut: (token) => store.signOut(token),
+  };
+}
+
+/** Null when the body was refused; the answer is sent then. */
+async function readBody({ request, response }: Exchange): Promise<string | null> {
+  const chunks: Buffer[] = [];
+  let size = 0;
+  for await (const chunk of request as AsyncIterable<Buffer>) {
+    size += chunk.length;
+    if (size > MAX_BODY) {
+      response.writeHead(413, { connection: 'close' }).end();
+      return null;
+    }
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks).toString('utf8');
+}
+
+/** True when the request is answered, or never will be. */
+async function misbehave({ delay, status, body, headers, fault }: Behaviour, { response }: Exchange): Promise<boolean> {
+  if (delay) await new Promise((resolve) => setTimeout(resolve, delay).unref());
+  if (fault === 'hang') return true;
+  if (fault === 'reset') response.destroy();
+  else if (fault === 'rubbish') response.writeHead(200, { 'content-type': 'application/json' }).end('<not json>');
+  else if (status !== undefined || body !== undefined) response.writeHead(status ?? 200, { 'content-type': 'application/json', ...headers }).end(body ?? '');
+  else return false;
+  return true;
+}

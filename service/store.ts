@@ -1,0 +1,74 @@
+/** What the service remembers between starts: its keys and the accounts. Without a folder it remembers nothing. */
+import { randomBytes, randomUUID } from 'node:crypto';
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { type Identity, makeAuthority, makeCertificate } from './certificate.ts';
+
+export type Account = {
+  userId: string;
+  name: string;
+  creditsUsd: number;
+  subscribed: boolean;
+  searchEngineId?: string;
+};
+
+type Stored = { name: string; ca: string; server: Identity; accounts: Record<string, Account>; tokens: Record<string, string> };
+
+export class Store {
+  readonly #file: string | undefined;
+  readonly #data: Stored;
+
+  constructor(name: string, file?: string) {
+    this.#file = file;
+    this.#data = read(file, name) ?? create(name);
+    this.save();
+  }
+
+  get ca(): string { return this.#data.ca; }
+  get server(): Identity { return this.#data.server; }
+
+  account(token: string | undefined): Account | undefined {
+    const userId = token && Object.hasOwn(this.#data.tokens, token) ? this.#data.tokens[token] : undefined;
+    return userId === undefined ? undefined : this.#data.accounts[userId];
+  }
+
+  /** The same name is the same account, wherever it signs in. */
+  signIn(name: string): string {
+    const known = Object.values(this.#data.accounts).find((account) => account.name.toLowerCase() === name.toLowerCase());
+    const account = known ?? { userId: randomUUID(), name, creditsUsd: 12.4, subscribed: false };
+    const token = randomBytes(24).toString('base64url');
+    this.#data.accounts[account.userId] = account;
+    this.#data.tokens[token] = account.userId;
+    this.save();
+    return token;
+  }
+
+  signOut(token?: string): void {
+    if (token === undefined) this.#data.tokens = {};
+    else delete this.#data.tokens[token];
+    this.save();
+  }
+
+  save(): void {
+    if (!this.#file) return;
+    mkdirSync(dirname(this.#file), { recursive: true, mode: 0o700 });
+    const aside = `${this.#file}.${process.pid}`;
+    writeFileSync(aside, JSON.stringify(this.#data), { mode: 0o600 });
+    renameSync(aside, this.#file);
+  }
+}
+
+function read(file: string | undefined, name: string): Stored | null {
+  try {
+    const stored = JSON.parse(readFileSync(file ?? '', 'utf8')) as Stored;
+    return stored.name === name && stored.ca && stored.server.key && stored.accounts && stored.tokens ? stored : null;
+  } catch {
+    return null;
+  }
+}
+
+function create(name: string): Stored {
+  const authority = { name: 'Quibnet on this machine', ...makeAuthority('Quibnet on this machine') };
+  // The authority's own key is not kept: nothing else can ever be signed with it.
+  return { name, ca: authority.certificate, server: makeCertificate([name, `*.${name}`], authority), accounts: {}, tokens: {} };
+}
