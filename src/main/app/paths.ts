@@ -39,3 +39,11 @@ function packageFacts(): Package {
 export const isPackaged = (): boolean => packageFacts().packaged;
 export const appVersion = (): string => packageFacts().version;
 export const appName = (): string => (isPackaged() ? 'Quib Vantle' : 'Quib Vantle Dev');
+
+/** Things that may vanish at any time. Runs from one work tree share theirs. */
+export function cachePath(): string {
+  if (!isPackaged()) return join(appRoot(), '.cache');
+  if (process.platform === 'darwin') return join(homePath(), 'Library/Caches/quib-vantle');
+  if (process.platform === 'win32') return join(process.env.LOCALAPPDATA || join(homePath(), 'AppData/Local'), 'quib-vantle/cache');
+  return join(process.env.XDG_CACHE_HOME || join(homePath(), '.cache'), 'quib-vantle');
+}

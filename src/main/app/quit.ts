@@ -5,10 +5,6 @@ import { flushMainLog } from './ulog.ts';
 
 export type QuitSteps = {
   reaper: ProcessReaper;
-  /** Each time a quit is asked for. */
-  beforeQuit(): void;
-  /** Once, when the children have ended. */
-  willQuit(): void;
   /** Ends the engine; the exit does not wait for it longer than `ENGINE_PATIENCE_MS`. */
   disposeEngine(): Promise<void>;
   exit(code: number): void;
@@ -18,6 +14,8 @@ const ENGINE_PATIENCE_MS = 5000;
 
 export class Quit {
   readonly #steps: QuitSteps;
+  readonly #beforeQuit: (() => void)[] = [];
+  readonly #willQuit: (() => void)[] = [];
   #leaving: Promise<void> | null = null;
   #asked = false;
 
@@ -29,11 +27,21 @@ export class Quit {
     return this.#asked;
   }
 
+  /** Each time a quit is asked for, so it may run more than once. Windows are still open at the first. */
+  onBeforeQuit(listener: () => void): void {
+    this.#beforeQuit.push(listener);
+  }
+
+  /** Once, when the children have ended and before the engine does. */
+  onWillQuit(listener: () => void): void {
+    this.#willQuit.push(listener);
+  }
+
   /** May be called any number of times; the last close of a window during the grace does so as well. */
   request(): void {
     if (this.#leaving) return;
     this.#asked = true;
-    quietly(() => this.#steps.beforeQuit());
+    this.#beforeQuit.forEach(quietly);
     const { reaper } = this.#steps;
     if (reaper.isDone()) void this.exitNow();
     else void reaper.killAll('SIGTERM').then(() => this.request());
@@ -48,7 +56,7 @@ export class Quit {
 
   exitNow(code = 0): Promise<void> {
     this.#leaving ??= (async () => {
-      quietly(() => this.#steps.willQuit());
+      this.#willQuit.forEach(quietly);
       flushFileWriters();
       await Promise.race([
         this.#steps.disposeEngine().catch((error) => console.error('[quit] the engine did not end well:', error)),

@@ -1,0 +1,25 @@
+/**
+ * The capabilities of the main process in the order in which they start. A part that others do not depend on may fail: the
+ * browser then starts without it and the log says so.
+ */
+import type { Main } from './ready.ts';
+import { log } from './ulog.ts';
+
+export type Part = {
+  name: string;
+  /** Registers channels, joins the shell with `shell.addPart`, starts timers. Only a promise that is returned is waited for. */
+  start(main: Main): void | Promise<void>;
+};
+
+const PARTS: Part[] = [];
+
+export async function startParts(main: Main): Promise<void> {
+  for (const { name, start } of PARTS) {
+    try {
+      await start(main);
+    } catch (error) {
+      log(`${name} could not start:`, (error as Error).message);
+      console.error(error);
+    }
+  }
+}

@@ -1,0 +1,96 @@
+/** What happens once the engine is there, in its order: the parts of the main process, then the first window. */
+import { join } from 'node:path';
+import type { InstanceLock } from '../../platform/desktop/single-instance.ts';
+import type { PermissionName, Platform } from '../../platform/index.ts';
+import type { Settings } from '../../shared/settings.ts';
+import { readAuthToken } from '../accounts/auth-cookies.ts';
+import type { Shell } from '../shell/context.ts';
+import { createShell } from '../shell/unified-shell.ts';
+import { initBackgroundRuntime, isBackgroundActive, realAutostartDeps } from './background.ts';
+import { installIntentDeps, resolveInstallIntent } from './install-intent.ts';
+import { Launch } from './launch.ts';
+import { parseOpenTarget } from './launch-targets.ts';
+import { Menu } from './menu.ts';
+import { startParts } from './parts.ts';
+import { appRoot } from './paths.ts';
+import type { Quit } from './quit.ts';
+import { connectTelemetry, flushErrorTelemetry } from './telemetry.ts';
+import { log, scrubAddresses } from './ulog.ts';
+
+export type Ready = {
+  platform: Platform;
+  settings: Settings;
+  userData: string;
+  env: Record<string, string | undefined>;
+  args: string[];
+  lock: InstanceLock;
+  quit: Quit;
+  version: string;
+  packaged: boolean;
+  /** Started with the user's session: no window opens by itself. */
+  background: boolean;
+};
+
+/** What every part of the main process is started with. */
+export type Main = Ready & { shell: Shell; launch: Launch; menu: Menu };
+
+/** Until a window's own rules take over, the default session gets these without a question and nothing else. */
+const ALLOWED_WEB_PERMISSIONS = new Set<PermissionName>([
+  'media', 'mediaKeySystem', 'fullscreen', 'pointerLock', 'clipboard-read', 'clipboard-sanitized-write', 'display-capture',
+]);
+
+export async function ready(given: Ready): Promise<void> {
+  const { platform, settings, userData, env, args, lock, quit, version, packaged, background } = given;
+  const session = platform.sessions.default;
+  session.onPermissionRequest(({ permission }) => ALLOWED_WEB_PERMISSIONS.has(permission));
+  session.onPermissionCheck((permission) => ALLOWED_WEB_PERMISSIONS.has(permission));
+  connectTelemetry({ serviceOrigin: settings.serviceOrigin, readToken: () => readAuthToken(session.cookies, settings) });
+
+  const argv = ['quib-vantle', ...args];
+  const shell = createShell({ platform, settings, userData, version, development: !packaged, env, argv });
+  const launch = new Launch({ platform, settings, shell, env, argv, packaged });
+  const menu = new Menu(platform, shell, launch);
+  const main: Main = { ...given, shell, launch, menu };
+
+  quit.onBeforeQuit(() => {
+    shell.beforeQuit(); // saves the windows' places, so it comes first
+    for (const window of platform.windows.all()) window.close();
+    void flushErrorTelemetry();
+  });
+  platform.windows.on('all-closed', () => {
+    if (!isBackgroundActive()) quit.request();
+  });
+  lock.onLaunch(({ args: later, cwd }) => {
+    console.log(`[launch] second-instance argv=${scrubAddresses(JSON.stringify(later))}`);
+    open(launch, parseOpenTarget(['quib-vantle', ...later], cwd));
+  });
+  log('app ready, creating window...');
+
+  initBackgroundRuntime({
+    openUI: () => void launch.launchQuibVantle(),
+    quit: () => quit.request(),
+    trayIcon: join(appRoot(), 'dist/chrome/icon.png'),
+    platform,
+    autostart: realAutostartDeps(platform, { program: process.execPath, args: [join(appRoot(), 'src/main/app/main.ts')] }),
+  });
+  await startParts(main);
+
+  const target = parseOpenTarget(argv);
+  if (background) console.log('[launch] cold --background start → headless (no window, by design)');
+  else {
+    console.log('[launch] cold start (not --background) → opening shell');
+    open(launch, target);
+    if (!target) void openInstallIntent(launch, settings);
+    log('launching Quib Vantle (login-gated browser)');
+  }
+}
+
+function open(launch: Launch, target: string | null): void {
+  if (target) launch.openUrlInVantle(target);
+  else void launch.launchQuibVantle();
+}
+
+async function openInstallIntent(launch: Launch, settings: Settings): Promise<void> {
+  const url = await resolveInstallIntent(installIntentDeps(settings)).catch(() => null);
+  if (url) await launch.launchQuibVantle(url);
+}

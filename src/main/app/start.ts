@@ -1,0 +1,103 @@
+/**
+ * From the process's start to a running engine. What costs time runs side by side: the engine needs four times as long to
+ * come up as this process, and meanwhile everything that will use it is loaded.
+ */
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { createPlatform } from '../../platform/chromium/index.ts';
+import { EngineError } from '../../platform/chromium/engine.ts';
+import { ProfileInUse, takeInstance } from '../../platform/desktop/single-instance.ts';
+import type { Platform } from '../../platform/index.ts';
+import { type LocalHost, readLocalHosts } from '../../shared/local-hosts.ts';
+import { readSettings, type Settings } from '../../shared/settings.ts';
+import { httpCacheSettingsFile, diskCacheSizeSwitchValue, readMaxHttpCacheMb } from './http-cache.ts';
+import { setLocalHosts } from './http.ts';
+import { isBackgroundLaunch } from './launch-targets.ts';
+import { appRoot, appVersion, isPackaged, logsPath, userDataPath } from './paths.ts';
+import { Quit } from './quit.ts';
+import { reaper } from './reaper.ts';
+import { installErrorTelemetry } from './telemetry.ts';
+import { flushMainLog, openMainLog } from './ulog.ts';
+
+/** What the local service offers; it lies outside of what the main process may import. */
+type LocalService = { host: LocalHost; signIn(name: string): string };
+
+export async function start(): Promise<void> {
+  installErrorTelemetry();
+  process.on('exit', () => {
+    reaper.killAllSync();
+    flushMainLog();
+  });
+  try {
+    await run();
+  } catch (error) {
+    await refuse(error);
+  }
+}
+
+async function run(): Promise<void> {
+  const args = process.argv.slice(2);
+  const env = { ...process.env };
+  const settings = readSettings(env);
+  const headless = args.includes('--headless');
+  const userData = headless && !env.QUIB_USER_DATA ? temporaryUserData() : userDataPath();
+
+  const lock = await takeInstance(userData, { args, cwd: process.cwd() });
+  if (!lock) return; // the running one has our arguments
+
+  let engine: Promise<Platform> | null = null;
+  const quit = new Quit({
+    reaper,
+    disposeEngine: async () => (await engine)?.dispose(),
+    exit: (code) => {
+      lock.release();
+      process.exit(code);
+    },
+  });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit.onSignal());
+
+  openMainLog(logsPath());
+  const hosts = await localHosts(settings, env, userData, headless);
+  setLocalHosts(hosts);
+  engine = createPlatform({
+    userData, headless, settings, localHosts: hosts,
+    dist: join(appRoot(), 'dist'),
+    switches: [
+      `--disk-cache-size=${diskCacheSizeSwitchValue(readMaxHttpCacheMb(httpCacheSettingsFile(userData)))}`,
+      ...(env.QUIB_DISABLE_GPU === '1' ? ['--disable-gpu'] : []),
+    ],
+  });
+  engine.catch(() => {}); // awaited below
+  const { ready } = await import('./ready.ts');
+  await ready({
+    platform: await engine, settings, userData, env, args, lock, quit,
+    version: appVersion(), packaged: isPackaged(), background: isBackgroundLaunch(args),
+  });
+}
+
+/** The names served on this machine: those a test brings, and the local service when no other one is configured. */
+async function localHosts(settings: Settings, env: NodeJS.ProcessEnv, userData: string, headless: boolean): Promise<LocalHost[]> {
+  const hosts = readLocalHosts(env.QUIB_LOCAL_HOSTS);
+  const name = new URL(settings.serviceOrigin).hostname;
+  if (env.QUIB_SERVICE_ORIGIN || hosts.some((host) => host.name === name)) return hosts;
+  const { startService } = await import(join(appRoot(), 'service/service.ts')) as { startService(options: { name: string; file: string }): Promise<LocalService> };
+  const service = await startService({ name, file: join(userData, 'local-service.json') });
+  // A run that nobody watches shows the browser, not the sign-in page; an empty token shows that.
+  if (headless && env.QUIB_TEST_AUTH_TOKEN === undefined) env.QUIB_TEST_AUTH_TOKEN = service.signIn('Ada');
+  return [...hosts, service.host];
+}
+
+/** Headless runs are for looking at the program, several at a time: none touches the user's own data. */
+function temporaryUserData(): string {
+  const folder = mkdtempSync(join(tmpdir(), 'quib-vantle-'));
+  process.on('exit', () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 }));
+  return folder;
+}
+
+/** One sentence for what the user can mend; the whole story for what only we can. */
+async function refuse(error: unknown): Promise<void> {
+  const known = error instanceof EngineError || error instanceof ProfileInUse;
+  process.stderr.write(`${known ? error.message : ((error as Error).stack ?? String(error))}\n`);
+  process.exit(1);
+}
