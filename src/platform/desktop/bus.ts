@@ -46,6 +46,8 @@ export interface Bus {
   disown(name: string): void;
   /** Whether a service runs or can be started. */
   has(name: string): Promise<boolean>;
+  /** Says at once whether a service runs, then each time that it comes or goes. */
+  watch(name: string, listener: (running: boolean) => void): Promise<Unlisten>;
   close(): void;
 }
 
@@ -176,6 +178,15 @@ class Connection implements Bus {
     return runs === true || (startable as string[]).includes(name);
   }
 
+  async watch(name: string, listener: (running: boolean) => void): Promise<Unlisten> {
+    const off = await this.listen({ from: DAEMON.to, iface: DAEMON.iface, member: 'NameOwnerChanged' }, ({ args: [changed, , owner] }) => {
+      if (changed === name) listener(owner !== '');
+    });
+    const [running] = await this.call({ ...DAEMON, member: 'NameHasOwner', signature: 's', args: [name] });
+    listener(running === true);
+    return off;
+  }
+
   close(): void {
     this.#end(new Error('The connection to the message bus was closed'));
     this.#socket.end();
@@ -227,7 +238,8 @@ class Connection implements Bus {
     if (message.type === SIGNAL) {
       const { sender = '', path = '', iface = '', member = '' } = message;
       const signal = { sender, path, iface, member, args: plain(message.body) as unknown[] };
-      for (const listener of [...this.#listeners]) queueMicrotask(() => listener(signal));
+      // Whoever waits for the answer to an earlier message, and gets to know there what the signal is about, goes first.
+      setImmediate(() => { for (const listener of [...this.#listeners]) listener(signal); });
       return;
     }
     const waiting = this.#waiting.get(message.replyTo ?? 0);

@@ -1,0 +1,39 @@
+/** Notices of the desktop. They are shown by its notification service, or not at all. */
+import type { NoteOptions, Notifications } from '../desktop.ts';
+import { Emitter } from '../events.ts';
+import { type Bus, Variant } from './bus.ts';
+
+const SERVICE = { to: 'org.freedesktop.Notifications', path: '/org/freedesktop/Notifications', iface: 'org.freedesktop.Notifications' };
+type Note = Emitter<{ clicked: []; action: [string]; closed: [] }>;
+
+export async function createNotifications(bus: Bus | null, { name, icon }: { name: string; icon: string }): Promise<Notifications> {
+  if (!bus || !(await bus.has(SERVICE.to))) {
+    return { supported: false, show: () => Promise.reject(new Error('This desktop shows no notifications')) };
+  }
+  const shown = new Map<number, Note>();
+  await bus.listen({ from: SERVICE.to, iface: SERVICE.iface, member: 'ActionInvoked' }, ({ args: [id, action] }) => {
+    if (action === 'default') shown.get(id as number)?.emit('clicked');
+    else shown.get(id as number)?.emit('action', String(action));
+  });
+  await bus.listen({ from: SERVICE.to, iface: SERVICE.iface, member: 'NotificationClosed' }, ({ args: [id] }) => {
+    const note = shown.get(id as number);
+    shown.delete(id as number);
+    note?.emit('closed');
+  });
+  let markup: Promise<boolean> | undefined; // asked with the first notice, since the question starts the service
+
+  return {
+    supported: true,
+    async show({ title, body, silent = false, actions = [] }: NoteOptions) {
+      markup ??= bus.call({ ...SERVICE, member: 'GetCapabilities' }).then(([list]) => (list as string[]).includes('body-markup'), () => false);
+      const text = await markup ? body.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`) : body;
+      const hints = { 'desktop-entry': new Variant('s', 'quib-vantle'), 'suppress-sound': new Variant('b', silent) };
+      const buttons = ['default', 'Open', ...actions.flatMap(({ id, label }) => [id, label])];
+      const [id] = await bus.call({ ...SERVICE, member: 'Notify', signature: 'susssasa{sv}i', args: [name, 0, icon, title, text, buttons, hints, -1] }) as [number];
+      const note: Note = new Emitter();
+      shown.set(id, note);
+      const close = () => void bus.call({ ...SERVICE, member: 'CloseNotification', signature: 'u', args: [id] }).catch(() => {});
+      return Object.assign(note, { close });
+    },
+  };
+}
