@@ -66,6 +66,8 @@ async function run(): Promise<void> {
     switches: [
       `--disk-cache-size=${diskCacheSizeSwitchValue(readMaxHttpCacheMb(httpCacheSettingsFile(userData)))}`,
       ...(env.QUIB_DISABLE_GPU === '1' ? ['--disable-gpu'] : []),
+      // A second way in, beside our own pipe: tests press keys and look at pages through it.
+      ...(env.QUIB_REMOTE_CONTROL === '1' && !isPackaged() ? ['--remote-debugging-port=0'] : []),
     ],
   });
   engine.catch(() => {}); // awaited below
