@@ -2,14 +2,16 @@
  * What the rest of the main process sees of the shell windows: one `Shell` per process, one `ShellWindowContext` per
  * window. Both are made by `createShell` (unified-shell.ts); everybody else takes them as an argument.
  */
-import type { Contents, Platform, Picture, Session, Window } from '../../platform/index.ts';
+import type { Contents, ContextMenu, OpenRequest, Picture, Platform, Session, Window } from '../../platform/index.ts';
 import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { AccountMenu, ChromeConfig, SessionPayload, WindowIdentity, WindowViewState } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
 import type { AccountStore } from '../accounts/account-store.ts';
+import type { SearchEnginePreference } from '../accounts/search-engine.ts';
 import type { CommandRateLimiter, DestructiveAction } from '../commands/gate.ts';
 import type { DockScope } from '../dock/dock-scope.ts';
 import type { RecentlyClosedWindowStore } from './closed-windows.ts';
+import type { ToastClicks } from './toasts.ts';
 import type { WindowRegistry } from './window-registry.ts';
 import type { WinState } from './window-state.ts';
 
@@ -88,6 +90,8 @@ export type UnifiedShellState = {
   dockRecoveryNotified: boolean;
   mediaDevices: unknown[];
   mediaInUse: Record<string, unknown>;
+  /** The picture each window took when its feedback form opened. */
+  readonly feedbackShots: Map<number, Picture>;
   /** Whole steps from -6 to 8 of the one zoom level that all guests share. */
   zoomStep: number;
 };
@@ -138,13 +142,24 @@ export type ShellPart = {
   readonly name: string;
   /** A page attached as a guest of the window, before its first document of ours is shown. */
   guestAttached?(context: ShellWindowContext, guest: Contents): void;
+  /** True keeps a page or popup from opening this window. */
+  refusesWindow?(context: ShellWindowContext, opener: Contents, request: OpenRequest): boolean;
+  popupOpened?(context: ShellWindowContext, popup: Contents, opener: Contents): void;
+  /** A password to offer in the context menu of a password field. Only the first part that has this is asked. */
+  suggestPassword?(guest: Contents, window: Window, menu: ContextMenu): Promise<{ webContentsId: number; requestId: string } | null>;
   /** Once per window, after its chrome page loaded for the first time. */
   firstLoad?(context: ShellWindowContext): void;
+  focusChanged?(context: ShellWindowContext, focused: boolean): void;
   windowClosed?(context: ShellWindowContext): void;
   /** The last window of a profile or private session closed. */
   identityClosed?(context: ShellWindowContext): void;
   /** A profile's data is about to be deleted: let go of everything held for it. A failure stops the deletion. */
-  releaseProfile?(profile: { id: string; root: string; session: Session }): Promise<void> | void;
+  releaseProfile?(profile: { id: string; root: string; session: Session; tabIds: string[] }): Promise<void> | void;
+};
+
+export type ProfilePasskeys = {
+  list(profileId: string): Promise<unknown[]>;
+  remove(profileId: string, credentialId: string): Promise<boolean>;
 };
 
 export type Shell = {
@@ -161,8 +176,17 @@ export type Shell = {
   readonly accounts: AccountStore;
   /** Which windows there are, whose they are, and which is in front. */
   readonly windows: WindowRegistry;
+  readonly searchEngine: SearchEnginePreference;
+  readonly toastClicks: ToastClicks;
+  /** Passkeys that profiles keep on this device; the passkey store sets it. */
+  passkeys: ProfilePasskeys | null;
+  /** The identity's own list, read from its file at each call. */
+  closedWindows(localId?: string): RecentlyClosedWindowStore;
 
-  addPart(part: ShellPart): void;
+  /** Add to it before the first window opens. */
+  readonly parts: ShellPart[];
+  /** Lets every part act in turn; one that throws is logged. */
+  eachPart(run: (part: ShellPart) => void): void;
   /** Opens a shell window or reuses an open one. */
   openUnifiedShell(options?: ShellOpenOptions): Window;
   /** Brings the identity's first window to the front, or opens one. */

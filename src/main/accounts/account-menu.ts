@@ -1,0 +1,106 @@
+/** Asks the service who is signed in to an identity, and keeps the account file and the identity's windows in step. */
+import type { Session } from '../../platform/index.ts';
+import type { AccountMenu } from '../../shared/records.ts';
+import { postJson } from '../app/http.ts';
+import { ulog } from '../app/ulog.ts';
+import type { Shell } from '../shell/context.ts';
+import { DEFAULT_LOCAL_ID } from './account-names.ts';
+import { readAuthToken } from './auth-cookies.ts';
+
+export const ACCOUNT_REFRESH_GATE_MS = 60_000;
+
+const SIGNED_OUT: AccountMenu = { loggedIn: false, creditsUsd: 0, subscribed: false, billingState: 'ok' };
+
+/** Null on any failure: what was known before stays. */
+export async function fetchAccountMenu({ settings }: Shell, session: Session): Promise<AccountMenu | null> {
+  try {
+    const token = await readAuthToken(session.cookies, settings);
+    if (!token) return SIGNED_OUT;
+    const reply = await postJson(`${settings.serviceOrigin}/api/accountMenu`, { input: {} }, { token, timeoutMs: 4000 });
+    const { result } = (reply.json() ?? {}) as { result?: Record<string, unknown> };
+    if (typeof result !== 'object' || result === null) return null;
+    const { userId, name, creditsUsd, subscribed, billingState, searchEngineId } = result;
+    return {
+      loggedIn: true,
+      ...(typeof userId === 'string' && userId && { userId }),
+      ...(typeof name === 'string' && name && { name }),
+      creditsUsd: Number(creditsUsd) || 0,
+      subscribed: !!subscribed,
+      billingState: (billingState as AccountMenu['billingState']) || 'ok',
+      ...(typeof searchEngineId === 'string' && { searchEngineId }),
+    };
+  } catch {
+    return null;
+  }
+}
+
+/** Without `force` at most once a minute for an identity, counted from the start of the last attempt. */
+export async function refreshAccount(shell: Shell, force = false, localId: string = DEFAULT_LOCAL_ID): Promise<void> {
+  const { state, windows, searchEngine } = shell;
+  if (!force && windows.ofIdentity(localId).length === 0) return;
+  const now = Date.now();
+  if (!force && now - (state.lastAccountFetch.get(localId) ?? Number.NEGATIVE_INFINITY) < ACCOUNT_REFRESH_GATE_MS) return;
+  state.lastAccountFetch.set(localId, now);
+  const session = shell.sessionForLocalId(localId);
+  const account = await fetchAccountMenu(shell, session);
+  // Signing out meanwhile forgets this attempt: its answer is about somebody who has left. A later attempt knows better.
+  if (!account || state.lastAccountFetch.get(localId) !== now) return;
+  state.lastAccountValue.set(localId, account);
+  if (localId === DEFAULT_LOCAL_ID && searchEngine.syncFromAccount(account).action === 'push') {
+    void writeSearchEngineToAccount(shell, searchEngine.prefix);
+  }
+  if (state.pendingAccountWindows.has(localId)) reconcilePendingAccount(shell, localId, account);
+  else rememberSignedInAccount(shell, localId, account);
+  const profile = state.profileShellSessions.get(localId);
+  for (const window of windows.ofIdentity(localId)) {
+    window.contents.send('vantle:state', { ui: { account }, ...(profile && { profile: { id: profile.id, name: profile.name } }) });
+  }
+}
+
+/** True when the account now holds the engine. It is always the default identity's account. */
+export async function writeSearchEngineToAccount({ settings, platform, searchEngine }: Shell, queryUrl: string): Promise<boolean> {
+  try {
+    const engineId = searchEngine.engineIdFor(queryUrl);
+    const token = engineId && (await readAuthToken(platform.sessions.default.cookies, settings));
+    if (!token) return false;
+    const { ok } = await postJson(`${settings.serviceOrigin}/api/userUpdate`, { input: { searchEngine: engineId } }, { token, timeoutMs: 6000 });
+    if (ok) searchEngine.markAccountSynced();
+    return ok;
+  } catch {
+    return false;
+  }
+}
+
+function rememberSignedInAccount({ accounts, state }: Shell, localId: string, { loggedIn, userId, name }: AccountMenu): void {
+  if (!loggedIn || !userId) return;
+  try {
+    const entry = accounts.bind(userId, name, localId === DEFAULT_LOCAL_ID);
+    const profile = state.profileShellSessions.get(localId);
+    if (profile && entry.localId === localId) Object.assign(profile, { name: entry.name, userId });
+  } catch (error) {
+    ulog('accounts', 'could not record the signed-in account', { error: String(error) }, 'warn');
+  }
+}
+
+/** Somebody signed in where a new account was expected. Whoever was here before goes on with the data of that time. */
+function reconcilePendingAccount(shell: Shell, localId: string, { loggedIn, userId, name }: AccountMenu): void {
+  if (!loggedIn || !userId) return;
+  const { accounts, state, windows } = shell;
+  try {
+    const { account, adopted } = accounts.bindTo(userId, name, localId);
+    if (adopted) {
+      state.pendingAccountWindows.delete(localId);
+      const profile = state.profileShellSessions.get(localId);
+      if (profile) Object.assign(profile, { name: account.name, userId: account.userId });
+      return;
+    }
+    ulog('accounts', 'returning account — reusing its existing storage', { keptLocalId: account.localId, discardedLocalId: localId });
+    shell.openAccountWindow(account.localId);
+    // Still pending, so that what the sign-in left on disk goes with the last of these windows.
+    setImmediate(() => {
+      for (const window of windows.ofIdentity(localId)) window.close();
+    });
+  } catch (error) {
+    ulog('accounts', 'could not reconcile a pending account', { error: String(error) }, 'warn');
+  }
+}

@@ -1,0 +1,119 @@
+/** The accounts on this device: list, switch, add, sign out, and delete a secondary account's local data. */
+import { randomUUID } from 'node:crypto';
+import { mkdirSync } from 'node:fs';
+import { DEFAULT_LOCAL_ID, isDeletableRoot } from '../accounts/account-names.ts';
+import type { AccountEntry } from '../accounts/account-store.ts';
+import { type ProfileRetirement, stageProfileRetirement } from '../accounts/profile-retirement.ts';
+import { ulog } from '../app/ulog.ts';
+import type { Shell, ShellWindowContext } from '../shell/context.ts';
+import { type CommandBlock, fields } from './block.ts';
+
+const NOT_HERE = { ok: false, error: 'That account is not signed in here.' };
+
+export const accountCommands: CommandBlock = (context, command, args) => {
+  const { shell, localId: current } = context;
+  const { accounts } = shell;
+  switch (command) {
+    case 'accounts-list':
+      return {
+        accounts: accounts.list().map(({ userId, localId, name }) => ({ userId, localId, name, current: localId === current })),
+        currentLocalId: current,
+      };
+    case 'accounts-switch': {
+      const entry = accounts.byLocalId(String(fields(args).localId ?? ''));
+      if (!entry || entry.signedOut) return NOT_HERE;
+      accounts.markUsed(entry.userId);
+      shell.openAccountWindow(entry.localId);
+      return { ok: true };
+    }
+    case 'accounts-add': {
+      const localId = accounts.pendingLocalId();
+      mkdirSync(shell.dataRoot(localId), { recursive: true });
+      shell.state.pendingAccountWindows.add(localId);
+      shell.openAccountWindow(localId);
+      return { ok: true, localId };
+    }
+    case 'accounts-sign-out':
+      return signOut(shell, accounts.byLocalId(String(fields(args).localId ?? current)));
+    case 'accounts-delete-data':
+      return deleteData(context, String(fields(args).id ?? ''));
+    default:
+      return undefined;
+  }
+};
+
+async function signOut(shell: Shell, entry: AccountEntry | null): Promise<unknown> {
+  if (!entry) return { ok: false, error: 'That account is not signed in.' };
+  const { accounts, state, windows, settings } = shell;
+  const { localId, userId } = entry;
+  const next = accounts.nextAfter(userId);
+  accounts.signOut(userId);
+  await shell.sessionForLocalId(localId).cookies.remove(settings.serviceOrigin, settings.authCookie).catch(() => {});
+  state.lastAccountValue.delete(localId);
+  state.lastAccountFetch.delete(localId);
+
+  const doomed = windows.ofIdentity(localId);
+  if (next) shell.openAccountWindow(next.localId);
+  else if (windows.normal().every((window) => doomed.includes(window))) shell.openUnifiedShell({ forceNew: true });
+  // After the reply, and after the window that takes over has begun to open: the last window to close would end the program.
+  setImmediate(() => {
+    for (const window of doomed) if (!window.destroyed) window.close();
+  });
+  return { ok: true, switchedTo: next?.localId ?? null };
+}
+
+async function deleteData({ shell, confirmHere }: ShellWindowContext, id: string): Promise<unknown> {
+  const { accounts, windows, state, userData } = shell;
+  const refuse = (error: string) => ({ ok: false, error });
+  const isOpen = () => id !== DEFAULT_LOCAL_ID && windows.ofIdentity(id).length > 0;
+  if (isOpen()) return refuse('Close every window for this account first.');
+  if (!isDeletableRoot(id)) return refuse('That account keeps its data in the main profile directory.');
+  const entry = accounts.byLocalId(id);
+  if (!entry) return refuse('Account not found.');
+  if (!(await confirmHere('accounts-delete-data', entry.name ? `Account: ${entry.name}` : undefined))) {
+    ulog('chrome', 'accounts-delete-data declined at the native confirmation', { event: 'vantle-destructive-declined', command: 'accounts-delete-data' }, 'warn');
+    return refuse('Cancelled.');
+  }
+  if (isOpen()) return refuse('Close every window for this account first.'); // opened while the box was up
+
+  const session = shell.sessionForLocalId(id);
+  let stage = '';
+  let retirement: ProfileRetirement | null = null;
+  let clearing = false;
+  let committed = false;
+  try {
+    stage = 'validating profile data';
+    retirement = stageProfileRetirement(userData, id, randomUUID());
+    stage = 'releasing in-memory profile owners';
+    for (const part of shell.parts) await part.releaseProfile?.({ id, root: retirement.root, session, tabIds: retirement.tabIds });
+    state.profileShellSessions.delete(id);
+    state.restoringProfileLayouts.delete(id);
+    state.dockScopes.delete(id);
+    stage = 'clearing profile cookies and storage';
+    clearing = true;
+    await session.clearStorage({ cookies: true });
+    stage = 'clearing profile cache';
+    await session.clearStorage({ cache: true });
+    stage = 'removing profile files';
+    retirement.commit();
+    committed = true;
+    stage = 'removing the profile registry entry';
+    if (!accounts.forget(entry.userId)) throw new Error('Profile registry entry could not be removed.');
+    state.lastAccountValue.delete(id);
+    state.lastAccountFetch.delete(id);
+    return { ok: true };
+  } catch (error) {
+    const partial = clearing || committed;
+    if (committed) return { ok: false, partial, error: `Profile data was cleared, but ${stage} failed. Retry Delete to remove the remaining registry entry. ${textOf(error)}` };
+    let text = `Could not finish ${stage}. The profile remains registered; close its windows and retry.`;
+    if (partial) text += ' Some partition data may already be cleared, but the profile files remain available for a bounded retry.';
+    try {
+      retirement?.rollback();
+    } catch (second) {
+      text += ` Profile data rollback also failed: ${textOf(second)}`;
+    }
+    return { ok: false, partial, error: `${text} ${textOf(error)}` };
+  }
+}
+
+const textOf = (error: unknown) => (error instanceof Error ? error.message : String(error));

@@ -1,0 +1,15 @@
+/** The blocks in the order in which they are asked: the first answer counts. */
+import { accountCommands } from './accounts.ts';
+import type { CommandBlock } from './block.ts';
+import { closedWindowCommands } from './closed-windows.ts';
+import { identityGate } from './identity-gate.ts';
+import { ready } from './ready.ts';
+import { windowCommands } from './window.ts';
+
+export const commandBlocks: readonly CommandBlock[] = [
+  ready,
+  accountCommands,
+  identityGate, // everything below it may rely on the window's identity being allowed to ask
+  windowCommands,
+  closedWindowCommands,
+];

@@ -1,0 +1,63 @@
+/** Recently closed windows, and new windows of the caller's identity. */
+import type { Toast } from '../../shared/records.ts';
+import { resolveClosedWindow } from '../shell/closed-windows.ts';
+import type { ShellWindowContext } from '../shell/context.ts';
+import { broadcastRecentlyClosedWindows } from '../shell/teardown.ts';
+import { type CommandBlock, fields } from './block.ts';
+
+const SIZE = { width: 1280, height: 820 };
+
+export const closedWindowCommands: CommandBlock = (context, command, args) => {
+  const { shell, identityClosedWindows: closed, profileState } = context;
+  switch (command) {
+    case 'recently-closed-windows-list':
+      return closed.list();
+    case 'remove-closed-window':
+      closed.remove(String(fields(args).id ?? ''));
+      broadcastRecentlyClosedWindows(shell, profileState?.id);
+      return { ok: true };
+    case 'clear-closed-windows':
+      closed.clear();
+      broadcastRecentlyClosedWindows(shell, profileState?.id);
+      return { ok: true };
+    case 'reopen-closed-window':
+      return reopen(context, fields(args).id);
+    case 'open-new-window': {
+      const tabId = normalizeTabId(fields(args).tabId);
+      shell.openUnifiedShell({
+        forceNew: true,
+        ...(profileState && { profileId: profileState.id }),
+        ...(tabId && { restoredWindowState: { ...SIZE, view: { activeTabId: tabId } }, restoredVisibleTabIds: [tabId] }),
+      });
+      return { ok: true };
+    }
+    default:
+      return undefined;
+  }
+};
+
+function reopen({ shell, identityClosedWindows, profileState, localId, sendToPrimaryShell }: ShellWindowContext, id: unknown): unknown {
+  const entry = identityClosedWindows.take(typeof id === 'string' ? id : undefined);
+  if (!entry) return { ok: false, reason: 'empty' };
+  broadcastRecentlyClosedWindows(shell, profileState?.id);
+  const tabs = shell.state.dockScopes.get(localId)?.current?.tabs ?? profileState?.saved?.tabs ?? [];
+  const { view, visibleTabIds, missingTabs } = resolveClosedWindow(entry, tabs.map((tab) => tab.id));
+  shell.openUnifiedShell({
+    forceNew: true, restoredWindowState: { ...SIZE, view }, restoredVisibleTabIds: visibleTabIds,
+    ...(profileState && { profileId: profileState.id }),
+  });
+  if (missingTabs > 0) {
+    const one = missingTabs === 1;
+    const toast: Toast = {
+      id: `closed-window-${entry.id}`, kind: 'info', title: 'Window reopened with available tabs', state: 'completed',
+      meta: `${missingTabs} closed-window tab${one ? '' : 's'} no longer exist${one ? 's' : ''} in the Dock.`, lifetime: 'auto', actions: [],
+    };
+    sendToPrimaryShell('vantle:toast', toast);
+  }
+  return { ok: true, missingTabs, restoredTabId: view.activeTabId ?? null };
+}
+
+function normalizeTabId(value: unknown): string | null {
+  const id = typeof value === 'string' ? value.trim() : '';
+  return id.length >= 1 && id.length <= 200 ? id : null;
+}

@@ -1,0 +1,35 @@
+/** What launch routing, web apps, extensions and the menu can ask of one shell window. */
+import type { BrowserController, ShellWindowContext } from './context.ts';
+import { loadMediaPrefs } from './preferences.ts';
+
+export function createBrowserController(context: ShellWindowContext): BrowserController {
+  const { shell, win, isPrivate, send } = context;
+  const { state } = shell;
+  return {
+    ownsDock: !isPrivate,
+    openApp: (url, { appId, title, icon }) => send('vantle:open-app', { url, appId, title, icon }),
+    openTab(url) {
+      send('vantle:new-tab', { url, background: false });
+      return 0;
+    },
+    openExternalTab(url) {
+      send('vantle:external-open', { url });
+      return 0;
+    },
+    closeTabByWebContents(guest) {
+      if (!win.destroyed) win.contents.send('vantle:close-tab-by-wc', { wcId: guest.id });
+    },
+    installPwa: async () => {},
+    setMediaState: (_guest, inUse) => void (state.mediaInUse = inUse ?? {}),
+    setMediaDevices: (devices) => void (state.mediaDevices = Array.isArray(devices) ? devices : []),
+    getMediaPrefs: () => loadMediaPrefs(shell.userData),
+    async showFeedback() {
+      const shot = await shell.captureShellWithChildren(win).catch(() => null);
+      if (win.destroyed) return;
+      if (shot) state.feedbackShots.set(win.contents.id, shot);
+      else state.feedbackShots.delete(win.contents.id);
+      win.contents.send('vantle:state', { ui: { dialog: 'feedback', threatFeedback: null } });
+    },
+    syncPermission() {}, // grants stay on this device
+  };
+}

@@ -1,0 +1,41 @@
+/** What happens once in a window's life, when its chrome page has loaded for the first time. */
+import { writeFile } from 'node:fs/promises';
+import { refreshAccount } from '../accounts/account-menu.ts';
+import { switchValue } from '../app/launch-targets.ts';
+import { ulog } from '../app/ulog.ts';
+import type { ShellWindowContext } from './context.ts';
+
+const CAPTURE_DELAY_MS = 4500;
+
+export function firstLoad(context: ShellWindowContext): void {
+  const { shell, win, isPrivate, localId, savedView, sendToPrimaryShell } = context;
+  ulog('chrome', 'shell did-finish-load → show');
+  if (!isPrivate) void refreshAccount(shell, true, localId);
+  show(context);
+  if (savedView.fullscreen) win.setFullscreen(true);
+  shell.eachPart((part) => part.firstLoad?.(context));
+
+  if (shell.argv.includes('--open=toast')) {
+    sendToPrimaryShell('vantle:toast', {
+      id: 'demo', kind: 'download', title: 'quib-vantle-1.0.104.dmg', state: 'completed', meta: '84.2 MB', lifetime: 'sticky',
+      actions: [{ id: 'open', label: 'Open', primary: true }, { id: 'show', label: 'Show' }],
+    });
+  }
+  const path = switchValue(shell.argv, 'capture');
+  if (path) setTimeout(() => void capture(context, path), CAPTURE_DELAY_MS);
+}
+
+function show({ shell: { env }, win }: ShellWindowContext): void {
+  if (env.QUIB_BACKGROUND_LAUNCH !== '1') return win.show();
+  if (env.QUIB_BACKGROUND_REVEAL !== '1') win.setBounds({ x: -8000, y: -8000 });
+  win.show({ activate: false });
+}
+
+async function capture({ win }: ShellWindowContext, path: string): Promise<void> {
+  try {
+    await writeFile(path, await (await win.contents.capture()).toPng());
+    console.error('[capture] wrote', path);
+  } catch (error) {
+    console.error('[capture] failed', error);
+  }
+}

@@ -1,0 +1,116 @@
+/** What a shell window does for every page that becomes its guest. Other capabilities join in as parts of the shell. */
+import type { Contents, ContextMenu, LoadFailure, OpenRequest, OpenVerdict } from '../../platform/index.ts';
+import { armQuibSsoCompanion } from '../accounts/auth-cookies.ts';
+import { logAddress, ulog } from '../app/ulog.ts';
+import type { Shell, ShellWindowContext } from './context.ts';
+
+const ABORTED = -3;
+
+/** Scrollbars that lie over the page like the rest of the frame does. */
+const SCROLLBAR_STYLE = `
+::-webkit-scrollbar { width: 12px; height: 12px; background: transparent; }
+::-webkit-scrollbar-track, ::-webkit-scrollbar-track-piece, ::-webkit-scrollbar-corner { background: transparent; }
+::-webkit-scrollbar-thumb { background: rgb(128 128 128 / 45%); background-clip: padding-box; border: 3px solid transparent; border-radius: 8px; }
+::-webkit-scrollbar-thumb:hover { background-color: rgb(128 128 128 / 70%); }`;
+
+export function attachGuest(context: ShellWindowContext, guest: Contents): void {
+  const { shell, win, isPrivate } = context;
+  armQuibSsoCompanion(guest.session, shell.settings);
+  void guest.insertStyle(SCROLLBAR_STYLE).catch(() => {});
+  shell.eachPart((part) => part.guestAttached?.(context, guest));
+
+  guest.on('finished-load', () => {
+    if (shell.state.zoomStep !== 0) guest.setZoom(zoomFactor(shell));
+    if (!isPrivate) ulog('webview', `did-finish-load ${logAddress(guest.url)}`);
+  });
+  guest.on('failed-load', logFailure);
+  guest.on('committed', ({ mainFrame, status, statusText, url }) => {
+    if (!mainFrame) return;
+    if (status >= 400) ulog('webview', `http error ${status} ${statusText} host=${safeDiagnosticHost(url)}`, {}, 'warn');
+    if (isStoreUrl(url, shell)) keepStoreOnStore(context, guest);
+  });
+  guest.on('focus', () => {
+    if (!win.destroyed) win.contents.send('vantle:guest-focus', { webContentsId: guest.id });
+  });
+  reportContextMenus(context, guest);
+  attachOpenPolicy(context, guest);
+}
+
+/** The chrome page's own menu: only where there is text to work on. */
+export function attachChromeMenu({ win }: ShellWindowContext): void {
+  win.contents.on('context-menu', (menu) => {
+    if (win.destroyed || (!menu.editable && !menu.selectionText)) return;
+    const { x, y, editFlags, misspelledWord, dictionarySuggestions, selectionText } = menu;
+    win.contents.send('vantle:context-menu', {
+      x, y, linkURL: '', srcURL: '', mediaType: 'none', editFlags, misspelledWord, dictionarySuggestions, selectionText, chromeOwned: true,
+    });
+  });
+}
+
+export const zoomFactor = ({ state }: Shell): number => 1.1 ** state.zoomStep;
+
+/** One zoom for the pages of all windows. */
+export function applyZoomToGuests(shell: Shell): void {
+  for (const contents of shell.platform.contents.all()) {
+    if (contents.kind === 'guest' && !contents.destroyed) contents.setZoom(zoomFactor(shell));
+  }
+}
+
+export const safeDiagnosticHost = (value: unknown): string => (typeof value === 'string' && URL.parse(value)?.hostname) || 'unknown-host';
+
+function reportContextMenus({ shell, win }: ShellWindowContext, guest: Contents): void {
+  let latest = 0;
+  const send = (menu: ContextMenu, suggestion?: unknown) => {
+    if (win.destroyed || guest.destroyed) return;
+    const { x, y, linkURL, srcURL, mediaType, editFlags, misspelledWord, dictionarySuggestions, selectionText } = menu;
+    win.contents.send('vantle:context-menu', {
+      x, y, linkURL, srcURL, mediaType, editFlags, misspelledWord, dictionarySuggestions, selectionText,
+      ...(suggestion ? { passwordGenerationSuggestion: suggestion } : {}),
+    });
+  };
+  guest.on('context-menu', async (menu) => {
+    const mine = ++latest;
+    const suggest = shell.parts.find((part) => part.suggestPassword)?.suggestPassword;
+    if (menu.formControlType !== 'input-password' || !suggest) return send(menu);
+    const suggestion = await suggest(guest, win, menu).catch(() => null);
+    if (mine === latest) send(menu, suggestion);
+  });
+}
+
+/** Decides about every window that a page or its popup wants to open. */
+function attachOpenPolicy(context: ShellWindowContext, opener: Contents): void {
+  const { shell, win } = context;
+  const judge = (request: OpenRequest): OpenVerdict => {
+    let refused = false;
+    shell.eachPart((part) => { refused ||= part.refusesWindow?.(context, opener, request) === true; });
+    if (refused) return 'deny';
+    if (request.disposition !== 'background-tab') return 'popup';
+    shell.sendToShell(win, 'vantle:new-tab', { url: request.url, background: true });
+    return 'deny';
+  };
+  opener.setOpenPolicy(judge, (popup) => {
+    void popup.insertStyle(SCROLLBAR_STYLE).catch(() => {});
+    shell.eachPart((part) => part.popupOpened?.(context, popup, opener));
+    attachOpenPolicy(context, popup);
+  });
+}
+
+/** The app store's own pages stay in its tab; everything it leads to opens beside it. */
+function keepStoreOnStore({ shell, win }: ShellWindowContext, guest: Contents): void {
+  const { host } = new URL(shell.settings.serviceOrigin);
+  guest.setNavigationGuard((url) => {
+    if (URL.parse(url)?.host === host) return true;
+    shell.sendToShell(win, 'vantle:new-tab', { url, background: false, fromAppStore: true });
+    return false;
+  });
+}
+
+function isStoreUrl(address: string, { settings }: Shell): boolean {
+  const url = URL.parse(address);
+  return !!url && /^https?:$/.test(url.protocol) && url.host === new URL(settings.serviceOrigin).host && /^\/apps(\/|$)/.test(url.pathname);
+}
+
+function logFailure({ code, description, url, mainFrame }: LoadFailure): void {
+  if (code === ABORTED) return;
+  ulog('webview', `${mainFrame ? 'did-fail-load' : 'did-fail-load (subframe)'} ${code} ${description} host=${safeDiagnosticHost(url)}`, {}, 'warn');
+}

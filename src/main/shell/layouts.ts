@@ -1,0 +1,38 @@
+/** Saves where an identity's windows are, and remembers them while they are being brought back. */
+import { join } from 'node:path';
+import { ulog } from '../app/ulog.ts';
+import type { Shell } from './context.ts';
+import { saveWinStatesTo } from './window-state.ts';
+
+export const layoutPath = (shell: Shell, localId?: string): string => join(shell.dataRoot(localId), 'chrome-window-state.json');
+
+/** Writes the places and views of the identity's open windows. */
+export function saveLayout(shell: Shell, localId?: string): void {
+  const { platform, state, windows } = shell;
+  saveWinStatesTo(layoutPath(shell, localId), windows.ofIdentity(localId), (win) => state.shellWindowViews.get(win.contents.id), platform.displays);
+}
+
+/** From now on no closing window changes a layout: the next start brings back what is open now. */
+export function saveLayoutsForQuit(shell: Shell): void {
+  const { state, windows } = shell;
+  state.shellLayoutQuitting = true;
+  if (windows.normal().length > 0) saveLayout(shell);
+  for (const localId of state.profileShellSessions.keys()) {
+    if (windows.ofIdentity(localId).length === 0) continue;
+    try {
+      saveLayout(shell, localId);
+    } catch (error) {
+      ulog('accounts', 'could not save account layout on quit', { localId, error: error instanceof Error ? error.message : String(error) });
+    }
+  }
+}
+
+export function isLayoutRestoring({ state }: Shell, profileId?: string): boolean {
+  return profileId === undefined ? state.restoringShellLayout : state.restoringProfileLayouts.has(profileId);
+}
+
+export function setLayoutRestoring({ state }: Shell, profileId: string | undefined, on: boolean): void {
+  if (profileId === undefined) state.restoringShellLayout = on;
+  else if (on) state.restoringProfileLayouts.add(profileId);
+  else state.restoringProfileLayouts.delete(profileId);
+}

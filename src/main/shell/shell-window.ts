@@ -1,0 +1,188 @@
+/** One shell window from its creation until it is gone. */
+import type { Window } from '../../platform/index.ts';
+import { BRIDGE_HANDSHAKE_CHANNEL, type HostHandshake } from '../../shared/bridge/bridge-port-protocol.ts';
+import { mouseButtonToCommand } from '../../shared/keys.ts';
+import { accountSitePermissionsPath, DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
+import { refreshAccount } from '../accounts/account-menu.ts';
+import { ulog } from '../app/ulog.ts';
+import { dispatchCommand } from '../commands/dispatch.ts';
+import { CommandRateLimiter, confirmDestructive, resolveOwnedGuest } from '../commands/gate.ts';
+import { createBrowserController } from './browser-controller.ts';
+import type { PrivateShellSession, ProfileShellSession, Shell, ShellOpenOptions, ShellWindowContext } from './context.ts';
+import { firstLoad } from './first-load.ts';
+import { attachChromeMenu } from './guests.ts';
+import { registerWindowInvokeHandler } from './invoke-router.ts';
+import { isLayoutRestoring, saveLayout } from './layouts.ts';
+import { loadThemeSource, themeStatePatch, windowBackgroundColor } from './preferences.ts';
+import { whenClosed, whenClosing } from './teardown.ts';
+import { restorableBounds, sanitizeWindowViewState, type WinState } from './window-state.ts';
+
+const DEFAULT_SIZE = { width: 1280, height: 820 };
+const CASCADE = 28;
+const LAYOUT_SAVE_MS = 400;
+
+export type NewWindow = {
+  options: ShellOpenOptions;
+  privateState: PrivateShellSession | null;
+  profileState: ProfileShellSession | null;
+  isIdentityPrimary: boolean;
+  requested: WinState | null;
+  opened(context: ShellWindowContext): void;
+  gone(context: ShellWindowContext): void;
+};
+
+export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowContext {
+  const { platform, state, windows } = shell;
+  const saved = restorableBounds(init.requested, platform.displays);
+  const win = openWindow(shell, init, saved);
+  const context = createContext(shell, win, init);
+  const { shellContentsId, identity, disposables } = context;
+  init.opened(context);
+
+  context.isolatedState?.windows.add(shellContentsId);
+  state.shellWindowViews.set(shellContentsId, context.savedView);
+  const { restoredVisibleTabIds } = init.options;
+  const { activeTabId } = context.savedView;
+  state.shellVisibleTabIds.set(shellContentsId, restoredVisibleTabIds ?? (activeTabId ? [activeTabId] : []));
+  state.shellWin = win;
+  disposables.defer(windows.register(win, identity));
+  disposables.defer(windows.registerBrowser(shellContentsId, createBrowserController(context)));
+  if (saved?.maximized) win.maximize();
+
+  followTheme(context);
+  followLayout(context);
+  followFocus(context);
+  followNavigationKeys(context);
+  attachChromeMenu(context);
+  disposables.defer(registerWindowInvokeHandler(platform.channels, 'vantle:invoke', shellContentsId, (command, args) => dispatchCommand(context, command, args)));
+
+  const { contents } = win;
+  let crashed = false;
+  contents.on('gone', ({ reason }) => { crashed = reason !== 'clean-exit'; });
+  contents.on('console', ({ text }) => ulog('chrome-renderer', text));
+  contents.on('failed-load', ({ mainFrame, description }) => {
+    if (mainFrame) console.error(`[chrome] shell loadFile failed: ${description}`);
+  });
+  // Until the new document says "ready" itself, messages would reach nobody.
+  contents.on('committed', ({ mainFrame, sameDocument }) => {
+    if (mainFrame && !sameDocument) state.readyShells.delete(shellContentsId);
+  });
+  let loaded = false;
+  contents.on('finished-load', () => {
+    if (win.destroyed) return;
+    crashed = false;
+    contents.send(BRIDGE_HANDSHAKE_CHANNEL, handshake(shell));
+    if (loaded) return;
+    loaded = true;
+    firstLoad(context);
+  });
+  win.on('close', () => whenClosing(context, crashed));
+  win.on('closed', () => {
+    whenClosed(context);
+    init.gone(context);
+  });
+  return context;
+
+  function handshake({ version }: Shell): HostHandshake {
+    return { platform: 'desktop', appVersion: version, safeArea: { top: 0, right: 0, bottom: 0, left: 0 }, theme: platform.theme.dark ? 'dark' : 'light' };
+  }
+}
+
+function openWindow({ platform, state, env }: Shell, { options, privateState, profileState, isIdentityPrimary }: NewWindow, saved: WinState | null): Window {
+  const { width, height, x, y } = saved ?? { ...DEFAULT_SIZE, x: undefined, y: undefined };
+  const isDefaultPrimary = isIdentityPrimary && !profileState;
+  const beside = !isDefaultPrimary && state.shellWin && !state.shellWin.destroyed ? state.shellWin.bounds : null;
+  const position = x !== undefined && y !== undefined ? { x, y } : beside ? { x: beside.x + CASCADE, y: beside.y + CASCADE } : {};
+  return platform.windows.openShell({
+    session: platform.sessions.of((privateState ?? profileState)?.partition ?? ''),
+    identity: { ...(options.privateSessionId !== undefined && { privateSessionId: options.privateSessionId }), ...(profileState && { profileId: profileState.id }) },
+    bounds: { width, height, ...position },
+    background: windowBackgroundColor(platform.theme),
+    maxLive: env.QUIB_MAX_LIVE_TABS ?? '',
+  });
+}
+
+function createContext(shell: Shell, win: Window, { options, privateState, profileState, isIdentityPrimary, requested }: NewWindow): ShellWindowContext {
+  const { platform, userData, windows } = shell;
+  const isPrivate = privateState !== null;
+  const isProfile = profileState !== null;
+  const permissionAccount = isPrivate ? privateState.accountId : profileState?.id;
+  const context: ShellWindowContext = {
+    shell, win, isPrivate, isProfile, privateState, profileState, isIdentityPrimary,
+    shellContentsId: win.contents.id,
+    opts: { ...options },
+    identity: { ...(isPrivate && { privateSessionId: privateState.id }), ...(isProfile && { profileId: profileState.id }) },
+    localId: profileState?.id ?? DEFAULT_LOCAL_ID,
+    isRestrictedIdentity: isPrivate || isProfile,
+    isolatedState: privateState ?? profileState,
+    identityClosedWindows: shell.closedWindows(profileState?.id),
+    permissionScope: permissionAccount && permissionAccount !== DEFAULT_LOCAL_ID ? accountSitePermissionsPath(userData, permissionAccount) : null,
+    savedView: sanitizeWindowViewState(requested?.view),
+    contentSession: platform.sessions.of((privateState ?? profileState)?.partition ?? ''),
+    commandLimits: new CommandRateLimiter(),
+    disposables: new DisposableStack(),
+    identityLayoutRestoring: () => isLayoutRestoring(shell, profileState?.id),
+    shellUrl: () => (win.destroyed ? '' : win.contents.url),
+    ownedGuest(rawId, command) {
+      const found = resolveOwnedGuest(rawId, win, platform.contents);
+      if (found.ok) return found.guest;
+      if (found.reason === 'not-owned') {
+        ulog('chrome', `refused ${command} for a guest this window does not own`, { event: 'vantle-guest-not-owned', command }, 'warn');
+      }
+      return null;
+    },
+    confirmHere: (action, subject) => confirmDestructive(action, (box) => platform.dialogs.messageBox({ ...box, type: 'warning', parent: win.destroyed ? null : win }), subject),
+    sendToPrimaryShell: (channel, payload) => windows.sendToPrimary(profileState?.id, channel, payload),
+    send: (channel, payload) => shell.sendToShell(win, channel, payload),
+  };
+  return context;
+}
+
+function followTheme({ shell: { platform: { theme }, userData }, win, disposables }: ShellWindowContext): void {
+  theme.source = loadThemeSource(userData);
+  disposables.defer(theme.on('changed', () => {
+    if (!win.destroyed) win.contents.send('vantle:state', themeStatePatch(loadThemeSource(userData), theme.dark));
+  }));
+}
+
+function followLayout(context: ShellWindowContext): void {
+  const { shell, win, isPrivate, profileState, disposables, shellContentsId } = context;
+  let timer: NodeJS.Timeout | undefined;
+  const saveSoon = () => {
+    clearTimeout(timer);
+    if (isPrivate) return;
+    timer = setTimeout(() => {
+      if (!win.destroyed && !context.identityLayoutRestoring()) saveLayout(shell, profileState?.id);
+    }, LAYOUT_SAVE_MS);
+  };
+  disposables.defer(() => clearTimeout(timer));
+  for (const event of ['resize', 'move', 'maximize', 'unmaximize'] as const) win.on(event, saveSoon);
+  for (const event of ['enter-full-screen', 'leave-full-screen'] as const) {
+    win.on(event, () => {
+      if (win.destroyed) return;
+      const on = event === 'enter-full-screen';
+      shell.state.shellWindowViews.set(shellContentsId, { ...shell.state.shellWindowViews.get(shellContentsId), fullscreen: on });
+      saveSoon();
+      win.contents.send('window-fullscreen-changed', on);
+    });
+  }
+}
+
+function followFocus(context: ShellWindowContext): void {
+  const { shell, win, isPrivate, localId } = context;
+  win.on('focus', () => {
+    shell.state.shellWin = win;
+    shell.windows.setActive(win);
+    shell.eachPart((part) => part.focusChanged?.(context, true));
+    if (!isPrivate) void refreshAccount(shell, false, localId);
+  });
+  win.on('blur', () => shell.eachPart((part) => part.focusChanged?.(context, false)));
+}
+
+function followNavigationKeys({ shell: { platform }, win, disposables }: ShellWindowContext): void {
+  const run = (command: string | null) => {
+    if (command && !win.destroyed) win.contents.send('vantle:run-command', command);
+  };
+  win.on('app-command', run);
+  disposables.defer(platform.channels.listen('quib:mouse-nav', ({ contents }) => contents.window === win, (_sender, button) => run(mouseButtonToCommand(Number(button)))));
+}

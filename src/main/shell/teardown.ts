@@ -1,0 +1,78 @@
+/** What a closing window leaves behind: its place, an entry in "recently closed", and nothing else. */
+import { randomUUID } from 'node:crypto';
+import { isDeletableRoot } from '../accounts/account-names.ts';
+import { stageProfileRetirement } from '../accounts/profile-retirement.ts';
+import { ulog } from '../app/ulog.ts';
+import type { Shell, ShellWindowContext } from './context.ts';
+import { saveLayout } from './layouts.ts';
+
+/** The window is still there and can be read. */
+export function whenClosing(context: ShellWindowContext, crashed: boolean): void {
+  const { shell, shellContentsId, isPrivate, profileState, opts, identityClosedWindows } = context;
+  const { state } = shell;
+  if (state.shellLayoutQuitting || context.identityLayoutRestoring()) return;
+  // With this window in it, so that a profile's last window comes back the next time.
+  if (profileState) saveLayout(shell, profileState.id);
+  if (crashed) return;
+  const closed = identityClosedWindows.record(
+    { tabIds: state.shellVisibleTabIds.get(shellContentsId), view: state.shellWindowViews.get(shellContentsId) },
+    { private: isPrivate || opts.privacy?.private === true, guest: opts.privacy?.guest === true },
+  );
+  if (closed) broadcastRecentlyClosedWindows(shell, profileState?.id);
+}
+
+/** The window is gone and no longer counts among the open ones. */
+export function whenClosed(context: ShellWindowContext): void {
+  const { shell, win, shellContentsId, isPrivate, profileState, privateState, isolatedState } = context;
+  const { state, windows } = shell;
+  context.disposables.dispose(); // leaves the registries before anything asks them
+  if (!state.shellLayoutQuitting && !context.identityLayoutRestoring() && !isPrivate && (!profileState || windows.ofIdentity(profileState.id).length > 0)) {
+    saveLayout(shell, profileState?.id);
+  }
+  shell.eachPart((part) => part.windowClosed?.(context));
+  for (const map of [state.shellChromeConfigs, state.shellWindowViews, state.shellVisibleTabIds, state.pendingShellSends, state.feedbackShots]) map.delete(shellContentsId);
+  state.readyShells.delete(shellContentsId);
+  for (const scope of state.dockScopes.values()) {
+    if (scope.writeLease?.writerId === shellContentsId) scope.writeLease = null;
+    if (scope.ownerWin === win) scope.ownerWin = null;
+  }
+
+  isolatedState?.windows.delete(shellContentsId);
+  if (isolatedState?.windows.size === 0) {
+    shell.eachPart((part) => part.identityClosed?.(context));
+    if (privateState) endPrivateSession(context);
+    else if (profileState) {
+      state.profileShellSessions.delete(profileState.id);
+      if (state.pendingAccountWindows.has(profileState.id)) void discardPendingAccount(shell, profileState.id);
+    }
+  }
+  for (const other of windows.all()) other.contents.send('vantle:state', { primaryWindow: windows.isPrimary(other) });
+  if (state.shellWin === win) state.shellWin = windows.all().at(-1) ?? null;
+}
+
+export function broadcastRecentlyClosedWindows({ windows }: Shell, profileId?: string): void {
+  for (const window of windows.ofIdentity(profileId)) window.contents.send('vantle:recently-closed-windows');
+}
+
+function endPrivateSession({ shell, privateState, contentSession }: ShellWindowContext): void {
+  privateState!.saved = null;
+  shell.state.privateShellSessions.delete(privateState!.id);
+  contentSession.clearStorage().catch(() => {}); // in memory only, and usually gone with its last page
+}
+
+/**
+ * Nobody can come back to an account that was being added and never was, so its cookies and its folder go. An account in
+ * the registry is never touched here.
+ */
+async function discardPendingAccount(shell: Shell, localId: string): Promise<void> {
+  const { state, accounts, userData } = shell;
+  if (!isDeletableRoot(localId) || accounts.byLocalId(localId)) return;
+  state.pendingAccountWindows.delete(localId);
+  state.dockScopes.delete(localId);
+  try {
+    await shell.sessionForLocalId(localId).clearStorage();
+    stageProfileRetirement(userData, localId, randomUUID()).commit();
+  } catch (error) {
+    ulog('accounts', 'could not discard an account that was never added', { localId, error: String(error) }, 'warn');
+  }
+}

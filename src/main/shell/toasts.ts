@@ -1,0 +1,131 @@
+/** Builds the notices that the chrome page draws, and remembers who wants to know about a click on one. */
+import type { Window } from '../../platform/index.ts';
+import type { DownloadRecord, Toast, ToastAction, UpdateStatus } from '../../shared/records.ts';
+
+export const UPDATE_TOAST_ID = 'update';
+export const UPDATE_INSTALL_ACTION = 'install';
+export const DOWNLOADS_TOAST_ID = 'downloads';
+export const PUSH_OPEN_ACTION = 'open';
+export const DEMO_TOAST_KINDS = ['update', 'update-progress', 'download', 'download-done', 'push', 'info'] as const;
+export type DemoToastKind = (typeof DEMO_TOAST_KINDS)[number];
+
+export type DownloadsToastRow = { id: string; name: string; pct: number; meta: string; state: 'progressing' | 'completed' | 'failed'; actions: ToastAction[] };
+export type ToastedDownload = Pick<DownloadRecord, 'id' | 'name' | 'received' | 'total' | 'state'>;
+export type PushFrame = { title: string; body: string; action?: string; url?: string; avatar?: string };
+
+/** Each callback runs at most once; any click on its toast uses it up. */
+export class ToastClicks {
+  readonly #callbacks = new Map<string, (actionId: string, window: Window) => void>();
+
+  register(id: string, callback: (actionId: string, window: Window) => void): void {
+    this.#callbacks.set(id, callback);
+  }
+
+  run(id: string, actionId: string, window: Window): boolean {
+    const callback = this.#callbacks.get(id);
+    if (!callback) return false;
+    this.#callbacks.delete(id);
+    callback(actionId, window);
+    return true;
+  }
+
+  forget(id: string): void {
+    this.#callbacks.delete(id);
+  }
+}
+
+export function updateToast(status: UpdateStatus | null | undefined): Toast | null {
+  const base = { id: UPDATE_TOAST_ID, kind: 'update', lifetime: 'sticky' } as const;
+  const version = status?.version ? `v${status.version}` : '';
+  switch (status?.status) {
+    case 'downloaded':
+      return {
+        ...base,
+        title: `Restart to update${version && ` — ${version}`}`,
+        meta: 'A new version downloaded in the background',
+        actions: [{ id: UPDATE_INSTALL_ACTION, label: 'Restart now', primary: true }, { id: 'dismiss', label: 'Later' }],
+      };
+    case 'downloading': {
+      const pct = Math.round(status.percent ?? 0);
+      return { ...base, title: 'Downloading update…', meta: `Downloading ${pct}%`, state: 'progressing', pct };
+    }
+    case 'installing':
+      return { ...base, title: 'Installing…', ...(version && { meta: version }) };
+    default:
+      return null;
+  }
+}
+
+export function rowOf({ id, name, received, total, state }: ToastedDownload): DownloadsToastRow {
+  const row = { id, name };
+  if (state === 'completed') {
+    return {
+      ...row, pct: 100, meta: `${megabytes(total || received)} MB`, state,
+      actions: [{ id: `open:${id}`, label: 'Open', primary: true }, { id: `show:${id}`, label: 'Show in folder' }],
+    };
+  }
+  if (state === 'failed') return { ...row, pct: 0, meta: 'Failed', state, actions: [] };
+  const meta = total > 0 ? `${megabytes(received)} / ${megabytes(total)} MB` : `${megabytes(received)} MB`;
+  return { ...row, pct: total > 0 ? Math.round((received / total) * 100) : 0, meta, state: 'progressing', actions: [] };
+}
+
+/** One notice for all downloads of an identity. It stays, so that the finished file's "Open" does too. */
+export function downloadsToast(records: ToastedDownload[]): Toast | null {
+  const rows = records.filter(({ state }) => state !== 'cancelled');
+  if (rows.length === 0) return null;
+  const count = (state: string) => rows.filter((row) => row.state === state).length;
+  const [active, done, failed] = [count('progressing'), count('completed'), count('failed')];
+  const sized = rows.filter(({ total }) => total > 0);
+  const sum = (pick: (row: ToastedDownload) => number) => sized.reduce((all, row) => all + pick(row), 0);
+  const share = sized.length > 0 ? sum((row) => (row.state === 'completed' ? row.total : row.received)) / sum(({ total }) => total) : done / rows.length;
+
+  let title = rows.length === 1 ? 'Download complete' : `${done} downloads complete`;
+  if (active > 0) title = `Downloading ${active} ${active === 1 ? 'file' : 'files'}`;
+  else if (done === 0) title = failed === 1 ? 'Download failed' : `${failed} downloads failed`;
+  let meta: string | undefined;
+  if (active > 0 && done > 0) meta = `${done} of ${rows.length} complete`;
+  else if (active === 0 && failed > 0 && done > 0) meta = `${failed} failed`;
+
+  return {
+    id: DOWNLOADS_TOAST_ID, kind: 'download', title, ...(meta && { meta }),
+    state: active > 0 ? 'progressing' : done > 0 ? 'completed' : 'failed',
+    pct: Math.round(share * 100), lifetime: 'sticky', downloads: rows.map(rowOf),
+  };
+}
+
+export function parseRowAction(actionId: string): { verb: 'open' | 'show'; id: string } | null {
+  const [, verb, id] = /^(open|show):(.+)$/s.exec(actionId) ?? [];
+  return verb && id ? { verb: verb as 'open' | 'show', id } : null;
+}
+
+/** The same message replaces itself instead of stacking. */
+export const pushToastId = ({ action = '', title, body }: PushFrame): string => `push-${action}-${title}-${body}`.slice(0, 120);
+
+/** None while another program is in front: the message becomes a notice of the desktop then. */
+export function pushToast(frame: PushFrame, focused: boolean): Toast | null {
+  if (!focused) return null;
+  return {
+    id: pushToastId(frame), kind: 'info', title: frame.title, meta: frame.body, lifetime: 'auto',
+    actions: [{ id: PUSH_OPEN_ACTION, label: 'Open', primary: true }],
+  };
+}
+
+export function demoToast(kind: unknown): Toast {
+  const known = DEMO_TOAST_KINDS.includes(kind as DemoToastKind) ? (kind as DemoToastKind) : 'info';
+  return { ...DEMO[known](), id: `demo-${known}` };
+}
+
+const REPORT = { id: 'demo-dl-1', name: 'quarterly-report.pdf', total: 12_373_196 };
+const DEMO: Record<DemoToastKind, () => Toast> = {
+  update: () => updateToast({ status: 'downloaded', version: '9.9.9' })!,
+  'update-progress': () => updateToast({ status: 'downloading', version: '9.9.9', percent: 62 })!,
+  push: () => pushToast({ title: 'Quib Chat', body: 'Mira sent you a message' }, true)!,
+  download: () => downloadsToast([
+    { ...REPORT, received: 4_404_019, state: 'progressing' },
+    { id: 'demo-dl-2', name: 'annual-figures.xlsx', received: 2_097_152, total: 2_097_152, state: 'completed' },
+  ])!,
+  'download-done': () => downloadsToast([{ ...REPORT, received: REPORT.total, state: 'completed' }])!,
+  info: () => ({ id: '', kind: 'info', title: "Can't sync this device", meta: 'Open Devices to pair it with your account.', lifetime: 'sticky' }),
+};
+
+const megabytes = (bytes: number) => (bytes / 1_048_576).toFixed(1);

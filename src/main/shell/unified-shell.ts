@@ -1,0 +1,180 @@
+/** Makes the process's one `Shell`: opens shell windows, reuses open ones and brings back saved layouts. */
+import { join } from 'node:path';
+import type { Platform, Window } from '../../platform/index.ts';
+import type { Settings } from '../../shared/settings.ts';
+import { accountDataRoot, accountPartition, DEFAULT_LOCAL_ID, privatePartition } from '../accounts/account-names.ts';
+import { AccountStore } from '../accounts/account-store.ts';
+import { SearchEnginePreference } from '../accounts/search-engine.ts';
+import { ulog } from '../app/ulog.ts';
+import { captureShellWithChildren } from './capture.ts';
+import { RecentlyClosedWindowStore } from './closed-windows.ts';
+import type { PrivateShellSession, ProfileShellSession, Shell, ShellOpenOptions, ShellPart, ShellWindowContext, UnifiedShellState } from './context.ts';
+import { attachGuest } from './guests.ts';
+import { isLayoutRestoring, layoutPath, saveLayout, saveLayoutsForQuit, setLayoutRestoring } from './layouts.ts';
+import { openShellWindow } from './shell-window.ts';
+import { ToastClicks } from './toasts.ts';
+import { WindowRegistry } from './window-registry.ts';
+import { loadWinStatesFrom, type WinState } from './window-state.ts';
+
+export type ShellOptions = {
+  platform: Platform;
+  settings: Settings;
+  userData: string;
+  version: string;
+  development?: boolean;
+  env?: Record<string, string | undefined>;
+  argv?: string[];
+};
+
+export function createShell({ platform, settings, userData, version, development = false, env = {}, argv = [] }: ShellOptions): Shell {
+  const contexts = new Map<Window, ShellWindowContext>();
+  const parts: ShellPart[] = [];
+  const state = emptyState();
+
+  const shell: Shell = {
+    platform, settings, userData, version, development, env, argv, state,
+    accounts: new AccountStore(join(userData, 'browser-accounts.json')),
+    windows: new WindowRegistry(),
+    closedWindows: (localId) => new RecentlyClosedWindowStore(join(shell.dataRoot(localId), 'recently-closed-windows.json')),
+    toastClicks: new ToastClicks(),
+    passkeys: null,
+    searchEngine: new SearchEnginePreference(userData, settings),
+
+    parts,
+    eachPart(run) {
+      for (const part of parts) {
+        try {
+          run(part);
+        } catch (error) {
+          ulog('chrome', `${part.name} failed in a window`, { error: String(error) }, 'error');
+        }
+      }
+    },
+
+    openUnifiedShell: (options = {}) => openUnifiedShell(shell, contexts, options),
+    openAccountWindow(localId) {
+      const [open] = shell.windows.ofIdentity(localId);
+      if (open) bringToFront(open, env);
+      else shell.openUnifiedShell({ forceNew: true, ...(localId !== DEFAULT_LOCAL_ID && { profileId: localId }) });
+    },
+    contextOf: (window) => contexts.get(window) ?? null,
+
+    sendToShell(window, channel, payload) {
+      if (window.destroyed) return;
+      const { id } = window.contents;
+      if (state.readyShells.has(id)) return window.contents.send(channel, payload);
+      const queue = state.pendingShellSends.get(id) ?? [];
+      queue.push({ channel, payload });
+      state.pendingShellSends.set(id, queue);
+    },
+    flushShellSends(window) {
+      const { id } = window.contents;
+      const queue = state.pendingShellSends.get(id) ?? [];
+      state.readyShells.add(id);
+      state.pendingShellSends.delete(id);
+      for (const { channel, payload } of queue) if (!window.destroyed) window.contents.send(channel, payload);
+    },
+
+    sessionForLocalId: (localId) => platform.sessions.of(accountPartition(localId || DEFAULT_LOCAL_ID)),
+    dataRoot: (localId) => accountDataRoot(userData, localId || DEFAULT_LOCAL_ID),
+    captureShellWithChildren,
+    beforeQuit: () => saveLayoutsForQuit(shell),
+  };
+  shell.searchEngine.onChange((searchQueryUrl) => {
+    for (const window of shell.windows.all()) window.contents.send('vantle:state', { ui: { searchQueryUrl } });
+  });
+  platform.contents.on('attached', (guest) => {
+    const context = guest.kind === 'guest' && guest.window ? contexts.get(guest.window) : null;
+    if (context) attachGuest(context, guest);
+  });
+  return shell;
+}
+
+function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext>, options: ShellOpenOptions): Window {
+  const { state, windows, env } = shell;
+  const { forceNew, privateSessionId, profileId, initialUrl, externalUrl, restoredWindowState } = options;
+  if (!forceNew && privateSessionId === undefined && profileId === undefined) {
+    const open = state.shellWin;
+    if (open && windows.normal().includes(open)) {
+      bringToFront(open, env);
+      if (externalUrl) shell.sendToShell(open, 'vantle:external-open', { url: externalUrl });
+      else if (initialUrl) shell.sendToShell(open, 'vantle:new-tab', { url: initialUrl, background: false });
+      return open;
+    }
+    const last = windows.all().length === 0 ? shell.accounts.lastUsed() : null;
+    if (last && last.localId !== DEFAULT_LOCAL_ID) return openUnifiedShell(shell, contexts, { ...options, profileId: last.localId });
+  }
+
+  const isPrivate = privateSessionId !== undefined;
+  const privateState = isPrivate ? privateShellSession(shell, privateSessionId, options.privateAccountId) : null;
+  const profileState = !isPrivate && profileId !== undefined ? namedProfileShellSession(shell, profileId) : null;
+  const identityId = profileState?.id;
+  const isIdentityPrimary = !isPrivate && windows.ofIdentity(identityId).length === 0;
+
+  const layout: WinState[] = isIdentityPrimary && !restoredWindowState ? loadWinStatesFrom(layoutPath(shell, identityId)) : [];
+  const others = layout.slice(1);
+  if (others.length > 0) setLayoutRestoring(shell, identityId, true);
+
+  const context = openShellWindow(shell, {
+    options, privateState, profileState, isIdentityPrimary,
+    requested: isPrivate ? null : (restoredWindowState ?? layout[0] ?? null),
+    opened: (made) => contexts.set(made.win, made),
+    gone: (made) => contexts.delete(made.win),
+  });
+
+  // After the caller has its window, and before anything else happens.
+  queueMicrotask(() => {
+    for (const next of others) {
+      shell.openUnifiedShell({ forceNew: true, restoredWindowState: next, ...(identityId !== undefined && { profileId: identityId }) });
+    }
+    if (others.length > 0) setLayoutRestoring(shell, identityId, false);
+    else if (isPrivate || restoredWindowState) return;
+    if (!isLayoutRestoring(shell, identityId)) saveLayout(shell, identityId);
+  });
+  return context.win;
+}
+
+/** The profile's record, made on first use. An account that is being added has none in the registry yet. */
+export function namedProfileShellSession(shell: Shell, localId: string): ProfileShellSession {
+  const { state, accounts } = shell;
+  const account = accounts.byLocalId(localId);
+  if (!account && !state.pendingAccountWindows.has(localId)) throw new Error('That account is not signed in on this device.');
+  const known = state.profileShellSessions.get(localId);
+  if (known) {
+    if (account) Object.assign(known, { name: account.name, userId: account.userId });
+    return known;
+  }
+  const made: ProfileShellSession = {
+    id: localId, userId: account?.userId ?? '', name: account?.name ?? '',
+    root: shell.dataRoot(localId), partition: accountPartition(localId), windows: new Set(), saved: undefined,
+  };
+  state.profileShellSessions.set(localId, made);
+  return made;
+}
+
+export function privateShellSession({ state, accounts }: Shell, id: string, accountId?: string): PrivateShellSession {
+  const known = state.privateShellSessions.get(id);
+  if (known) return known;
+  const account = accountId ?? accounts.lastUsed()?.localId;
+  const made: PrivateShellSession = { id, partition: privatePartition(id), windows: new Set(), saved: null, ...(account !== undefined && { accountId: account }) };
+  state.privateShellSessions.set(id, made);
+  return made;
+}
+
+export function bringToFront(window: Window, env: Readonly<Record<string, string | undefined>>): void {
+  if (window.minimized) window.restore();
+  if (env.QUIB_BACKGROUND_LAUNCH !== '1') window.focus();
+}
+
+function emptyState(): UnifiedShellState {
+  return {
+    shellWin: null,
+    readyShells: new Set(), pendingShellSends: new Map(),
+    shellWindowViews: new Map(), shellVisibleTabIds: new Map(), shellChromeConfigs: new Map(),
+    shellLayoutQuitting: false, restoringShellLayout: false, restoringProfileLayouts: new Set(),
+    privateShellSessions: new Map(), profileShellSessions: new Map(), dockScopes: new Map(),
+    pendingAccountWindows: new Set(), lastAccountFetch: new Map(), lastAccountValue: new Map(),
+    dockRecoveryNotified: false, mediaDevices: [], mediaInUse: {}, feedbackShots: new Map(), zoomStep: 0,
+  };
+}
+
