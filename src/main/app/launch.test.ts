@@ -1,0 +1,71 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { type Cookie, Emitter, type Platform, type Window } from '../../platform/index.ts';
+import { settingsFor } from '../../shared/settings.ts';
+import type { Shell, ShellOpenOptions } from '../shell/context.ts';
+import { Launch } from './launch.ts';
+
+const origin = 'https://quibnet.test';
+
+/** A desktop with one cookie store, a gate that only remembers, and a shell that only counts what it is asked. */
+function desktop({ argv = ['quib-vantle'] }: { argv?: string[] } = {}) {
+  const jar = new Map<string, Cookie>();
+  const changed = new Emitter<{ changed: [{ cookie: Cookie; removed: boolean; cause: 'explicit' }] }>();
+  const cookies = { get: async ({ name }: { name?: string }) => [...jar.values()].filter((cookie) => cookie.name === name), on: changed.on.bind(changed) };
+  const opened: ShellOpenOptions[] = [];
+  const gates: { pages: string[]; closed: boolean }[] = [];
+  const windows = new Emitter<{ 'focus-changed': [Window | null] }>();
+  const openPage = async ({ url }: { url: string }) => {
+    const gate = { pages: [url], closed: false };
+    gates.push(gate);
+    const events = new Emitter<{ closed: [] }>();
+    return Object.assign(events, {
+      destroyed: false, show() {}, focus() {}, contents: { load: async (page: string) => void gate.pages.push(page) },
+      close: () => { gate.closed = true; events.emit('closed'); },
+    });
+  };
+  const platform = { sessions: { default: { cookies } }, windows: Object.assign(windows, { openPage, all: () => [] }) } as unknown as Platform;
+  const shell = { windows: { all: () => [], externalOpenTarget: () => null }, openUnifiedShell: (options: ShellOpenOptions) => void opened.push(options) } as unknown as Shell;
+  const launch = new Launch({ platform, settings: settingsFor(origin), shell, env: {}, argv, packaged: true });
+  const change = (cookie: Partial<Cookie>, removed = false) => {
+    const full = { name: 'auth_token', value: 'token', domain: '.quibnet.test', path: '/', secure: true, httpOnly: true, sameSite: 'lax', ...cookie } as Cookie;
+    if (!removed) jar.set(full.name + full.domain, full);
+    changed.emit('changed', { cookie: full, removed, cause: 'explicit' });
+  };
+  return { launch, opened, gates, change };
+}
+
+beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
+
+test('signed out, the address waits behind the gate for the sign-in cookie and no other', async () => {
+  const { launch, opened, gates, change } = desktop();
+  await launch.launchQuibVantle('https://a.test/', 'external');
+  expect(gates).toEqual([{ pages: [`${origin}/oauth?origin=https%3A%2F%2Fquibnet.test`], closed: false }]);
+  change({ name: 'other' });
+  change({ value: '' });
+  change({ domain: 'evilquibnet.test' });
+  change({}, true);
+  expect(opened).toEqual([]);
+  change({});
+  expect([opened, gates[0]!.closed]).toEqual([[{ externalUrl: 'https://a.test/' }], true]);
+  change({ value: 'renewed' });
+  expect(opened).toHaveLength(1);
+  await launch.launchQuibVantle('https://b.test/');
+  expect([opened[1], gates.length]).toEqual([{ initialUrl: 'https://b.test/' }, 1]);
+});
+
+test('a sign-in link opens in the gate that is open, and the newest launch decides what waits', async () => {
+  const { launch, opened, gates, change } = desktop();
+  await launch.launchQuibVantle('https://a.test/');
+  const link = `${origin}/auth/magic-link/verify?token=once`;
+  await launch.launchQuibVantle(link, 'external');
+  expect(gates.map(({ pages }) => pages.at(-1))).toEqual([link]);
+  change({});
+  expect(opened).toEqual([{ initialUrl: undefined }]);
+});
+
+test('the address on the command line takes the place of every other', async () => {
+  const { launch, opened, change } = desktop({ argv: ['quib-vantle', '--url=https://c.test/'] });
+  change({});
+  await launch.launchQuibVantle('https://a.test/', 'external');
+  expect(opened).toEqual([{ initialUrl: 'https://c.test/' }]);
+});
