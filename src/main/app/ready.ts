@@ -53,6 +53,7 @@ export async function ready(given: Ready): Promise<void> {
   const main: Main = { ...given, shell, launch, menu };
 
   quit.onBeforeQuit(() => {
+    lock.refuseLaunches();
     shell.beforeQuit(); // saves the windows' places, so it comes first
     for (const window of platform.windows.all()) window.close();
     void flushErrorTelemetry();

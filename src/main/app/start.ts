@@ -14,7 +14,7 @@ import { readSettings, type Settings } from '../../shared/settings.ts';
 import { httpCacheSettingsFile, diskCacheSizeSwitchValue, readMaxHttpCacheMb } from './http-cache.ts';
 import { setLocalHosts } from './http.ts';
 import { isBackgroundLaunch } from './launch-targets.ts';
-import { appRoot, appVersion, isPackaged, logsPath, userDataPath } from './paths.ts';
+import { appName, appRoot, appVersion, isPackaged, logsPath, userDataPath } from './paths.ts';
 import { Quit } from './quit.ts';
 import { reaper } from './reaper.ts';
 import { installErrorTelemetry } from './telemetry.ts';
@@ -22,6 +22,9 @@ import { flushMainLog, openMainLog } from './ulog.ts';
 
 /** What the local service offers; it lies outside of what the main process may import. */
 type LocalService = { host: LocalHost; signIn(name: string): string };
+
+/** The children's grace and the engine's end; a launch that meets a quitting browser waits for it. */
+const LONGEST_QUIT_MS = 10_000;
 
 export async function start(): Promise<void> {
   installErrorTelemetry();
@@ -43,7 +46,7 @@ async function run(): Promise<void> {
   const headless = args.includes('--headless');
   const userData = headless && !env.QUIB_USER_DATA ? temporaryUserData() : userDataPath();
 
-  const lock = await takeInstance(userData, { args, cwd: process.cwd() });
+  const lock = await takeInstance(userData, { args, cwd: process.cwd() }, { patience: LONGEST_QUIT_MS });
   if (!lock) return; // the running one has our arguments
 
   let engine: Promise<Platform> | null = null;
@@ -101,5 +104,16 @@ function temporaryUserData(): string {
 async function refuse(error: unknown): Promise<void> {
   const known = error instanceof EngineError || error instanceof ProfileInUse;
   process.stderr.write(`${known ? error.message : ((error as Error).stack ?? String(error))}\n`);
+  // Started from the desktop, nobody reads that.
+  if (!process.stderr.isTTY) await notify(`Failed to start: ${(error as Error).message ?? error}`).catch(() => {});
   process.exit(1);
+}
+
+async function notify(body: string): Promise<void> {
+  const { connectBus, sessionAddress } = await import('../../platform/desktop/bus.ts');
+  const { createNotifications } = await import('../../platform/desktop/notifications.ts');
+  const address = sessionAddress(process.env);
+  if (!address) return;
+  const notifications = await createNotifications(await connectBus(address), { name: appName(), icon: '' });
+  if (notifications.supported) await notifications.show({ title: 'quib-vantle', body });
 }

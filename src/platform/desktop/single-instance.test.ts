@@ -54,3 +54,14 @@ test('a process that died leaves nothing in the way; one that hangs is named', a
   hung.child.kill('SIGSTOP');
   await expect(takeInstance(userData, { args: [], cwd: '/' }, { patience: 300 })).rejects.toThrow(ProfileInUse);
 });
+
+test('a launch that meets a browser on its way out takes its place', async () => {
+  const lock = await takeInstance(userData, { args: [], cwd: '/' });
+  const launches: Launch[] = [];
+  lock!.onLaunch((launch) => launches.push(launch));
+  lock!.refuseLaunches();
+  const next = launchOther('https://a.test/');
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  lock!.release();
+  expect([(await next).said, launches]).toEqual(['held', []]);
+});

@@ -12,6 +12,8 @@ export type Launch = { args: string[]; cwd: string };
 export interface InstanceLock {
   /** Later launches, also those that came before the listener was set. */
   onLaunch(listener: (launch: Launch) => void): void;
+  /** While this process quits: later launches wait for the lock instead of being handed to one that is leaving. */
+  refuseLaunches(): void;
   /** Lets another process take the profile. The kernel does the same when this process ends, however it ends. */
   release(): void;
 }
@@ -81,10 +83,14 @@ async function serve(held: DatabaseSync, addressFile: string): Promise<InstanceL
       listener = next;
       for (const launch of waiting.splice(0)) next(launch);
     },
-    release() {
-      if (!held.isOpen) return;
+    refuseLaunches() {
+      if (!server.listening) return;
       server.close();
       forgetAddress(addressFile);
+    },
+    release() {
+      if (!held.isOpen) return;
+      this.refuseLaunches();
       held.close();
     },
   };
