@@ -1,0 +1,88 @@
+/** Owns the window's store: fills it from the main process, writes it back, and remembers what the user closes. */
+import { type ReactNode, useEffect, useMemo } from 'react';
+import { tell } from '../bridge/vantle.ts';
+import { captureClosedTabs, rememberRemovedTabs, restoreClosedTabs, tabsOf } from './closed-tabs.ts';
+import { IS_MOBILE } from './platform.ts';
+import { keepSessionWritten } from './session-writer.ts';
+import { type ChromeStore, createChromeStore } from './store.ts';
+import { DispatchCtx, StateCtx } from './store-context.ts';
+import { connect } from './subscriptions.ts';
+import { dismissToast, registerLocalToastAction, UPDATE_TOAST_ID, updateToast, upsertToast } from './toast-model.ts';
+import type { ChromeState, Dispatch } from './types.ts';
+import { keepViewWritten } from './view-writer.ts';
+
+const UNDO_MS = 10_000;
+
+export function StoreProvider({ children }: { children: ReactNode }) {
+  const store = useMemo(() => createChromeStore(), []);
+  const dispatch = useMemo(() => offeringUndo(store), [store]);
+  useEffect(() => {
+    const writer = keepSessionWritten(store, (payload) => vantle.invoke('set-session', payload));
+    const stops = [
+      writer.dispose,
+      IS_MOBILE ? () => {} : keepViewWritten(store, (view) => tell('set-window-view-state', view)),
+      follow(store, ({ primaryWindow, update }) => `${primaryWindow}${JSON.stringify(update)}`, showUpdate),
+      follow(store, ({ activeAppId, apps }) => apps.find(({ id }) => id === activeAppId)?.badge, clearBadge),
+      connect(store, writer, vantle),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  }, [store]);
+  return (
+    <StateCtx value={store}>
+      <DispatchCtx value={dispatch}>{children}</DispatchCtx>
+    </StateCtx>
+  );
+}
+
+/** The dispatch that components get: tabs that a patch drops can be had back. */
+export function offeringUndo(store: ChromeStore): Dispatch {
+  return (action) => {
+    const before = store.getState();
+    const closed = captureClosedTabs(before, tabsOf(action));
+    rememberRemovedTabs(before, action);
+    store.dispatch(action);
+    if (!closed) return;
+
+    const id = `tab-close-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
+    const only = closed.length === 1 ? closed[0]!.value : null;
+    registerLocalToastAction(id, (actionId) => {
+      if (actionId === 'undo') store.dispatch((state) => restoreClosedTabs(state, closed));
+      store.dispatch(({ toasts }) => ({ toasts: dismissToast(toasts, id) }));
+    });
+    store.dispatch(({ toasts }) => ({
+      toasts: upsertToast(toasts, {
+        id, kind: 'info', title: only ? 'Tab closed' : `${closed.length} tabs closed`, ...(only?.title && { meta: only.title }),
+        actions: [{ id: 'undo', label: 'Undo', primary: true }], lifetime: 'auto', durationMs: UNDO_MS,
+      }),
+    }));
+  };
+}
+
+function follow(store: ChromeStore, select: (state: ChromeState) => unknown, act: (store: ChromeStore) => void): () => void {
+  let last: unknown;
+  const look = () => {
+    const value = select(store.getState());
+    if (value === last) return;
+    last = value;
+    act(store);
+  };
+  look();
+  return store.subscribe(look);
+}
+
+/** One window of an identity tells about updates. */
+function showUpdate({ dispatch, getState }: ChromeStore): void {
+  const { primaryWindow, update, toasts } = getState();
+  const toast = primaryWindow ? updateToast(update) : null;
+  if (toast) dispatch({ toasts: upsertToast(toasts, toast) });
+  else if (toasts.some(({ id }) => id === UPDATE_TOAST_ID)) dispatch({ toasts: dismissToast(toasts, UPDATE_TOAST_ID) });
+}
+
+function clearBadge({ dispatch, getState }: ChromeStore): void {
+  const { apps, activeAppId } = getState();
+  if (apps.some((app) => app.id === activeAppId && app.badge)) {
+    dispatch({ apps: apps.map((app) => (app.id === activeAppId ? { ...app, badge: 0 } : app)) });
+  }
+}

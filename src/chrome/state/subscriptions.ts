@@ -1,0 +1,148 @@
+/** What the main process tells this window, turned into changes of the store. */
+import type { DockApp } from '../../shared/records.ts';
+import type { VantleBridge } from '../bridge/vantle.ts';
+import { contentIdsRef, navRef, tabIdForWebContents } from './refs.ts';
+import { addApp, addTab, classifyLoadedTab, closeTab, enrichAppFromManifest, matchScopedApp, selectApp } from './app-model.ts';
+import { browsingHistory } from './browsing-history.ts';
+import { rememberRemovedTabs } from './closed-tabs.ts';
+import { markIds, primeIds } from './ids.ts';
+import { IS_MOBILE } from './platform.ts';
+import { isRealPwa, verdicts } from './pwa-verdict-cache.ts';
+import { receiveDock } from './received-dock.ts';
+import type { SessionWriter } from './session-writer.ts';
+import type { ChromeStore } from './store.ts';
+import { dismissToast, patchToast, upsertToast } from './toast-model.ts';
+import type { ContextMenuParams } from './types.ts';
+
+type CatalogEntry = { appId: string; title: string; icon?: string; url: string };
+
+/** Each listener is missing where the phone's host does not offer it. */
+export function connect(store: ChromeStore, writer: SessionWriter, bridge: Partial<VantleBridge> & Pick<VantleBridge, 'invoke'>): () => void {
+  const { dispatch, getState } = store;
+  let catalog: CatalogEntry[] = [];
+  const closeAppStore = () => dispatch({ ui: { appStore: false } });
+
+  const openUrl = (url: string, background: boolean) => {
+    const app = matchScopedApp(getState(), url);
+    if (app) return openInApp(store, app, url);
+    const verdict = verdicts().registeredAppFor(url);
+    dispatch((state) => {
+      if (verdict?.pwa && !verdicts().isExcluded(url)) return addApp(dockOf(state), url, verdict.name, verdict.icon, verdict.scope);
+      const next = addTab(dockOf(state), url, { activate: !background });
+      if (!state.split || state.split.right) return next;
+      const added = next.tabs.find(({ id }) => !state.tabs.some((tab) => tab.id === id))!;
+      return { ...next, split: { ...state.split, right: added.id }, activeTabId: added.id, activeAppId: null };
+    });
+  };
+
+  const stops = [
+    bridge.subscribe?.((message) => {
+      const { patch, unseen } = receiveDock(getState(), message, writer.known);
+      if (message.primaryWindow !== undefined) markIds(message.primaryWindow);
+      if (message.tabs) primeIds(message.tabs, message.apps ?? [], message.groups ?? []);
+      if (message.apps) {
+        verdicts().seedRegisteredApps(message.apps.flatMap(({ startUrl, title, icon }) => (startUrl ? [{ url: startUrl, title, icon }] : [])));
+      }
+      dispatch(patch);
+      writer.received(message, unseen);
+    }),
+    bridge.onNewTab?.(({ url, background, fromAppStore }) => {
+      closeAppStore();
+      if (fromAppStore) {
+        verdicts().unexcludeOrigin(url);
+        const listed = catalog.find((entry) => originOfUrl(entry.url) === originOfUrl(url));
+        if (listed) verdicts().seedRegisteredApps([listed], { registered: true });
+      }
+      openUrl(url, background);
+    }),
+    bridge.onExternalOpen?.(({ url }) => {
+      closeAppStore();
+      dispatch((state) => addTab(dockOf(state), url, { group: null }));
+    }),
+    bridge.onOpenApp?.(({ url, title, icon }) => {
+      closeAppStore();
+      const app = matchScopedApp(getState(), url);
+      if (app) openInApp(store, app, url);
+      else dispatch((state) => addApp(dockOf(state), url, title, icon, verdicts().registeredAppFor(url)?.scope));
+    }),
+    bridge.onManifest?.(({ wcId, parsed }) => {
+      const tab = getState().tabs.find(({ id }) => id === tabOfGuest(wcId));
+      if (!tab) return;
+      const { startUrl, scope, name, icon } = parsed ?? {};
+      verdicts().recordVerdict(tab.url, { pwa: isRealPwa(parsed), startUrl, scope, name, icon });
+      if (!isRealPwa(parsed) || verdicts().isExcluded(tab.url)) return;
+      dispatch((state) => (tab.app ? enrichAppFromManifest(dockOf(state), tab.app, parsed) : classifyLoadedTab(dockOf(state), tab.id, parsed)));
+    }),
+    bridge.onCloseTabByWc?.(({ wcId }) => {
+      const tabId = tabOfGuest(wcId);
+      if (!tabId) return;
+      const patch = closeTab(dockOf(getState()), tabId);
+      if (!IS_MOBILE) rememberRemovedTabs(getState(), patch);
+      dispatch(patch);
+    }),
+    bridge.onFullscreenChange?.((on, safeTop) => {
+      document.documentElement.style.setProperty('--fs-top', on ? `${safeTop}px` : '0px');
+      dispatch({ ui: { fullscreen: on } });
+    }),
+    bridge.onDownloads?.((downloads) => dispatch({ downloads })),
+    bridge.onPush?.(({ uri }) => badge(store, uri)),
+    bridge.onUpdateStatus?.((update) => dispatch({ update })),
+    bridge.onPermissionRequest?.((permission) => dispatch({ ui: { permission } })),
+    bridge.onDisplayMediaRequest?.((displayMedia) => dispatch({ ui: { displayMedia } })),
+    bridge.onDisplayMediaDismiss?.(({ id }) => dispatch(({ ui }) => (ui.displayMedia?.id === id ? { ui: { displayMedia: null } } : {}))),
+    bridge.onCertRequest?.((certPrompt) => dispatch({ ui: { certPrompt } })),
+    bridge.onToast?.((toast) => dispatch(({ toasts }) => ({ toasts: upsertToast(toasts, toast) }))),
+    bridge.onToastPatch?.(({ id, patch }) => dispatch(({ toasts }) => ({ toasts: patchToast(toasts, id, patch) }))),
+    bridge.onToastDismiss?.(({ id }) => dispatch(({ toasts }) => ({ toasts: dismissToast(toasts, id) }))),
+    bridge.onBookmarkImportUndo?.(({ ids, kind }) => {
+      if (Array.isArray(ids) && kind === 'history') browsingHistory().rollbackImport(ids.filter((id) => typeof id === 'string'));
+    }),
+    bridge.onContextMenu?.((params) => dispatch({ ui: { contextMenu: menuRequest(params) } })),
+  ];
+
+  bridge.getUpdateStatus?.().then((update) => update && dispatch({ update }), () => {});
+  bridge.invoke('sites-catalog').then((sites: CatalogEntry[] | null) => {
+    catalog = (sites ?? []).filter(({ url }) => url);
+    if (catalog.length > 0) verdicts().seedRegisteredApps(catalog, { registered: true });
+  }, () => {});
+  // Last, so that the state it brings finds its listener.
+  bridge.invoke('ready').catch((error) => console.error(`ready: ${error instanceof Error ? error.message : error}`));
+  return () => {
+    for (const stop of stops) stop?.();
+  };
+}
+
+/** The address's origin, or the text itself when it has none. */
+export function originOfUrl(url: string): string {
+  return URL.parse(url)?.origin ?? url;
+}
+
+const dockOf = <S extends ReturnType<ChromeStore['getState']>>({ tabs, apps, groups, activeTabId, activeAppId }: S) =>
+  ({ tabs, apps, groups, activeTabId, activeAppId });
+
+const tabOfGuest = (webContentsId: number) => tabIdForWebContents(contentIdsRef.current(), webContentsId);
+
+function openInApp({ dispatch, getState }: ChromeStore, app: DockApp, url: string): void {
+  dispatch((state) => selectApp(dockOf(state), app.id));
+  const { activeTabId } = getState();
+  if (activeTabId) navRef.current?.loadInTab(activeTabId, url);
+}
+
+/** A message for a site counts on its app's icon until the user looks at the app. */
+function badge({ dispatch }: ChromeStore, uri = ''): void {
+  const host = URL.parse(uri)?.host;
+  if (!host) return;
+  dispatch(({ tabs, apps, activeAppId }) => {
+    const owner = tabs.find((tab) => URL.parse(tab.url)?.host === host)?.app;
+    if (!owner || owner === activeAppId) return {};
+    return { apps: apps.map((app) => (app.id === owner ? { ...app, badge: (app.badge ?? 0) + 1 } : app)) };
+  });
+}
+
+/** A page counts from its own corner, the menu from the window's. */
+function menuRequest(page: ContextMenuParams) {
+  const tabId = page.webContentsId && tabOfGuest(page.webContentsId);
+  const box = tabId ? document.querySelector(`[data-tab-id="${CSS.escape(tabId)}"]`)?.getBoundingClientRect() : undefined;
+  const kind = page.chromeOwned ? ('chrome' as const) : ('page' as const);
+  return { kind, x: page.x + (box?.x ?? 0), y: page.y + (box?.y ?? 0), items: [], page };
+}

@@ -1,0 +1,38 @@
+/** Tells the main process how this window looks, for its restore and the list of closed windows. */
+import type { WindowViewState } from '../../shared/records.ts';
+import type { ChromeStore } from './store.ts';
+import type { ChromeState } from './types.ts';
+
+const SETTLED_MS = 250;
+type View = Omit<WindowViewState, 'activeTabId'> & { activeTabId: string | null };
+
+export function keepViewWritten(store: ChromeStore, write: (view: View) => void): () => void {
+  let seen = store.getState();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const send = () => {
+    const state = store.getState();
+    if (state.tabs.length > 0) write(viewOf(state));
+  };
+  const stop = store.subscribe(() => {
+    const before = seen;
+    seen = store.getState();
+    if (seen.activeTabId !== before.activeTabId || seen.tabs.length !== before.tabs.length) send();
+    else if (seen.config !== before.config || seen.split !== before.split || seen.ui.fullscreen !== before.ui.fullscreen || seen.ui.panel !== before.ui.panel) {
+      clearTimeout(timer);
+      timer = setTimeout(send, SETTLED_MS);
+    }
+  });
+  return () => {
+    stop();
+    clearTimeout(timer);
+  };
+}
+
+function viewOf({ activeTabId, split, config, ui }: ChromeState): View {
+  const { side, mode, autohide, width } = config;
+  const visible = split ? [split.left, split.right] : [activeTabId];
+  return {
+    activeTabId, visibleTabIds: visible.filter((id) => id !== null), sidebar: { side, mode, autohide, width }, fullscreen: ui.fullscreen,
+    panel: ui.panel,
+  };
+}
