@@ -71,6 +71,8 @@ export interface PowerSaver { hold(reason: string): Unlisten }
 export type ProcessMetric = { pid: number; type: string; cpu: number; memoryKb: number };
 
 export interface System {
+  /** Opens a tab of ours. Outside addresses go there while this browser is the default one, which would else be started again. */
+  openHere: ((url: string) => void) | null;
   /** http and https only, in the user's default browser. */
   openExternal(url: string): Promise<void>;
   /** Opens a file with its default application; resolves with "" or the reason why it failed. */
