@@ -78,7 +78,7 @@ async function serve(held: DatabaseSync, addressFile: string): Promise<InstanceL
     held.close();
     throw error;
   }
-  return {
+  const lock: InstanceLock = {
     onLaunch(next) {
       listener = next;
       for (const launch of waiting.splice(0)) next(launch);
@@ -90,10 +90,11 @@ async function serve(held: DatabaseSync, addressFile: string): Promise<InstanceL
     },
     release() {
       if (!held.isOpen) return;
-      this.refuseLaunches();
+      lock.refuseLaunches();
       held.close();
     },
   };
+  return lock;
 }
 
 /** In a folder that other users cannot enter. The system allows a socket only a short path (104 bytes at the least). */
