@@ -1,0 +1,166 @@
+/** A page as a person meets it: looked at, clicked, typed into. The chrome page of a window and the visited pages are alike. */
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { type Fields, Protocol } from './protocol.ts';
+
+export type Point = { x: number; y: number };
+/** What to point at: a CSS selector, text that an element shows ("text=New tab"), or a place in the page. */
+export type Target = string | Point;
+
+const TIMEOUT = 10_000;
+
+export class Page {
+  readonly protocol: Protocol;
+  readonly targetId: string;
+  readonly sessionId: string;
+
+  static async attach(protocol: Protocol, targetId: string): Promise<Page> {
+    const { sessionId } = await protocol.send('Target.attachToTarget', { targetId, flatten: true });
+    return new Page(protocol, targetId, sessionId);
+  }
+
+  constructor(protocol: Protocol, targetId: string, sessionId: string) {
+    this.protocol = protocol;
+    this.targetId = targetId;
+    this.sessionId = sessionId;
+  }
+
+  send(method: string, params: Fields = {}): Promise<Fields> {
+    return this.protocol.send(method, params, this.sessionId);
+  }
+
+  /** The value of an expression in the page's own world; a promise is waited for. It counts as done by the user. */
+  async run<Value = unknown>(expression: string): Promise<Value> {
+    const { result, exceptionDetails } = await this.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true });
+    if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+    return result.value as Value;
+  }
+
+  /** Waits until an expression holds, and answers its value. A page that is just loading counts as "not yet". */
+  async until<Value = unknown>(expression: string, timeout = TIMEOUT): Promise<Value> {
+    return until(async () => await this.run<Value>(expression), `${expression} in ${await this.url().catch(() => 'a page that is gone')}`, timeout);
+  }
+
+  url(): Promise<string> {
+    return this.run('location.href');
+  }
+
+  /** What can be read on the page right now. */
+  text(): Promise<string> {
+    return this.run('document.body.innerText');
+  }
+
+  /** The middle of an element once it is there and no longer moves. */
+  async find(target: Target): Promise<Point> {
+    if (typeof target !== 'string') return target;
+    return await this.until<Point>(`(async () => {
+      const wanted = ${JSON.stringify(target)};
+      const shown = (element) => element.checkVisibility({ visibilityProperty: true }) && element.getBoundingClientRect().width > 0;
+      const all = wanted.startsWith('text=')
+        ? [...document.querySelectorAll('body *')].filter((element) => element.innerText?.trim() === wanted.slice(5)).reverse()
+        : [...document.querySelectorAll(wanted)];
+      const element = all.find(shown);
+      if (!element) return null;
+      element.scrollIntoViewIfNeeded();
+      const before = element.getBoundingClientRect();
+      await new Promise((resolve) => setTimeout(resolve, 30));
+      const { x, y, width, height } = element.getBoundingClientRect();
+      return before.x === x && before.y === y && { x: x + width / 2, y: y + height / 2 };
+    })()`);
+  }
+
+  async hover(target: Target): Promise<Point> {
+    const point = await this.find(target);
+    await this.#mouse('mouseMoved', point);
+    return point;
+  }
+
+  async click(target: Target, { button = 'left', count = 1, modifiers = 0 }: { button?: 'left' | 'right' | 'middle'; count?: number; modifiers?: number } = {}): Promise<void> {
+    const point = await this.hover(target);
+    for (let clickCount = 1; clickCount <= count; clickCount++) {
+      await this.#mouse('mousePressed', point, { button, clickCount, modifiers });
+      await this.#mouse('mouseReleased', point, { button, clickCount, modifiers });
+    }
+  }
+
+  /** Presses at one place, moves in steps as a hand does, and lets go at another. `during` runs before the end. */
+  async drag(from: Target, to: Target, { steps = 12, during }: { steps?: number; during?: () => Promise<void> } = {}): Promise<void> {
+    const start = await this.hover(from);
+    await this.#mouse('mousePressed', start, { button: 'left', clickCount: 1 });
+    const end = await this.find(to);
+    for (let step = 1; step <= steps; step++) {
+      const part = step / steps;
+      await this.#mouse('mouseMoved', { x: start.x + (end.x - start.x) * part, y: start.y + (end.y - start.y) * part }, { button: 'left', buttons: 1 });
+    }
+    await during?.();
+    await this.#mouse('mouseReleased', end, { button: 'left', clickCount: 1 });
+  }
+
+  async scroll(target: Target, deltaY: number): Promise<void> {
+    await this.#mouse('mouseWheel', await this.find(target), { deltaX: 0, deltaY });
+  }
+
+  /** Types a text key by key where the focus is. */
+  async type(text: string): Promise<void> {
+    for (const character of text) await this.press(character === '\n' ? 'Enter' : character);
+  }
+
+  /** One key with its modifiers, written like "Control+Shift+T" or "Enter". */
+  async press(keys: string): Promise<void> {
+    const names = keys === '+' ? ['+'] : keys.split(/\+(?=.)/);
+    const key = names.pop() ?? '';
+    const modifiers = names.reduce((sum, name) => sum | (MODIFIERS[name] ?? 0), 0);
+    const event: Fields = { modifiers, ...keyFields(key, modifiers) };
+    await this.send('Input.dispatchKeyEvent', { type: event.text ? 'keyDown' : 'rawKeyDown', ...event });
+    await this.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event, text: undefined });
+  }
+
+  /** Writes a PNG file, for a person to look at. */
+  async screenshot(file: string): Promise<void> {
+    const { data } = await this.send('Page.captureScreenshot');
+    mkdirSync(dirname(file), { recursive: true });
+    writeFileSync(file, Buffer.from(data as string, 'base64'));
+  }
+
+  /** Ends the page's process as a fault in it would. */
+  crash(): void {
+    this.send('Page.crash').catch(() => {}); // never answered
+  }
+
+  #mouse(type: string, point: Point, more: Fields = {}): Promise<Fields> {
+    return this.send('Input.dispatchMouseEvent', { type, ...point, pointerType: 'mouse', ...more });
+  }
+}
+
+export async function until<Value>(read: () => Promise<Value> | Value, what: string, timeout = TIMEOUT): Promise<Value> {
+  const end = Date.now() + timeout;
+  for (let last: unknown = ''; ;) {
+    try {
+      const value = await read();
+      if (value) return value;
+      last = '';
+    } catch (error) {
+      last = ` (${(error as Error).message})`;
+    }
+    if (Date.now() > end) throw new Error(`Not within ${timeout / 1000} s: ${what}${last}`);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+}
+
+const MODIFIERS: Record<string, number> = { Alt: 1, Control: 2, Ctrl: 2, Meta: 4, Shift: 8 };
+const CODES: Record<string, number> = {
+  Backspace: 8, Tab: 9, Enter: 13, Escape: 27, Space: 32, PageUp: 33, PageDown: 34, End: 35, Home: 36, ArrowLeft: 37, ArrowUp: 38,
+  ArrowRight: 39, ArrowDown: 40, Insert: 45, Delete: 46, ',': 188, '-': 189, '.': 190, '/': 191, '=': 187, '[': 219, ']': 221, '\\': 220, "'": 222, ';': 186, '`': 192,
+  ...Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`F${index + 1}`, 112 + index])),
+};
+
+function keyFields(key: string, modifiers: number): Fields {
+  const letter = /^[a-z]$/i.test(key);
+  const shown = letter && modifiers & 8 ? key.toUpperCase() : letter && modifiers ? key.toLowerCase() : key === 'Space' ? ' ' : key;
+  const text = key === 'Enter' ? '\r' : shown.length === 1 && !(modifiers & ~8) ? shown : undefined;
+  return {
+    key: shown, text, unmodifiedText: text,
+    code: letter ? `Key${key.toUpperCase()}` : /^\d$/.test(key) ? `Digit${key}` : key === ' ' ? 'Space' : key,
+    windowsVirtualKeyCode: CODES[key] ?? key.toUpperCase().charCodeAt(0),
+  };
+}

@@ -1,0 +1,51 @@
+/**
+ * Web sites for tests and for trying things out. "alpha.test" and "beta.test" (with any subdomains) serve the same pages as
+ * two different sites, plain and secure; "/" lists them. "bad.test" has a certificate that nobody should accept, and nothing
+ * answers at "closed.test".
+ */
+import { makeAuthority, makeCertificate } from '../../service/certificate.ts';
+import { type Exchange, listen } from '../../service/listen.ts';
+import type { LocalHost } from '../../src/shared/local-hosts.ts';
+import { answer } from './pages.ts';
+
+export type Visit = { url: string; method: string; cookie: string; body: string };
+export type Sites = {
+  hosts: LocalHost[];
+  /** Every request so far. A page that was not loaded again has one visit. */
+  visits: Visit[];
+  visitsOf(path: string): Visit[];
+  close(): Promise<void>;
+};
+
+export async function startSites(): Promise<Sites> {
+  const authority = { name: 'Test sites', ...makeAuthority('Test sites') };
+  const stranger = { name: 'A stranger', ...makeAuthority('A stranger') };
+  const names = ['alpha.test', 'beta.test'];
+  const visits: Visit[] = [];
+  const respond = async (exchange: Exchange) => {
+    const { url, request } = exchange;
+    let body = '';
+    for await (const chunk of request.setEncoding('utf8')) body += chunk as string;
+    const visit = { url: url.href, method: request.method ?? 'GET', cookie: request.headers.cookie ?? '', body };
+    visits.push(visit);
+    await answer(exchange, visit, visits.filter((other) => other.url === url.href).length);
+  };
+  const good = await listen('alpha.test', makeCertificate(names.flatMap((name) => [name, `*.${name}`]), authority), authority.certificate, respond);
+  const bad = await listen('bad.test', makeCertificate(['bad.test'], stranger), authority.certificate, respond);
+  return {
+    visits,
+    visitsOf: (path) => visits.filter(({ url }) => new URL(url).pathname === path),
+    hosts: [
+      ...names.map((name) => ({ ...good.host, name })),
+      { ...bad.host, spki: '' },
+      { ...good.host, name: 'closed.test', port: 1, plainPort: 1, spki: '' },
+    ],
+    close: async () => void await Promise.all([good.close(), bad.close()]),
+  };
+}
+
+if (import.meta.main) {
+  const { hosts } = await startSites();
+  console.log(`Open https://alpha.test in a browser started like this:\n  QUIB_LOCAL_HOSTS='${JSON.stringify(hosts)}' npm start`);
+  process.stdin.resume();
+}
