@@ -5,16 +5,16 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createPlatform } from '../../platform/chromium/index.ts';
 import { EngineError } from '../../platform/chromium/engine.ts';
 import { ProfileInUse, takeInstance } from '../../platform/desktop/single-instance.ts';
 import type { Platform } from '../../platform/index.ts';
-import { type LocalHost, readLocalHosts } from '../../shared/local-hosts.ts';
+import { type LocalHost, readLocalHosts, resolverRules } from '../../shared/local-hosts.ts';
 import { readSettings, type Settings } from '../../shared/settings.ts';
 import { httpCacheSettingsFile, diskCacheSizeSwitchValue, readMaxHttpCacheMb } from './http-cache.ts';
 import { setLocalHosts } from './http.ts';
 import { isBackgroundLaunch } from './launch-targets.ts';
 import { appName, appRoot, appVersion, isPackaged, logsPath, userDataPath } from './paths.ts';
+import { createPlatform } from './platform.ts';
 import { Quit } from './quit.ts';
 import { reaper } from './reaper.ts';
 import { installErrorTelemetry } from './telemetry.ts';
@@ -64,8 +64,13 @@ async function run(): Promise<void> {
   const hosts = await localHosts(settings, env, userData, headless);
   setLocalHosts(hosts);
   engine = createPlatform({
-    userData, headless, settings, localHosts: hosts,
+    userData, headless, settings,
     dist: join(appRoot(), 'dist'),
+    hostRules: resolverRules(hosts),
+    trustedKeys: hosts.map(({ spki }) => spki),
+    name: appName(),
+    icon: join(appRoot(), 'dist/chrome/icon.png'),
+    launcher: launcher(),
     switches: [
       `--disk-cache-size=${diskCacheSizeSwitchValue(readMaxHttpCacheMb(httpCacheSettingsFile(userData)))}`,
       ...(env.QUIB_DISABLE_GPU === '1' ? ['--disable-gpu'] : []),
@@ -80,6 +85,9 @@ async function run(): Promise<void> {
     version: appVersion(), packaged: isPackaged(), background: isBackgroundLaunch(args),
   });
 }
+
+/** The command that starts this browser again. */
+export const launcher = () => ({ program: process.execPath, args: [join(appRoot(), 'src/main/app/main.ts')] });
 
 /** The names served on this machine: those a test brings, and the local service when no other one is configured. */
 async function localHosts(settings: Settings, env: NodeJS.ProcessEnv, userData: string, headless: boolean): Promise<LocalHost[]> {
