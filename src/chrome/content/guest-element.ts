@@ -1,0 +1,121 @@
+/** Guests on the engine's own element. What happens in them is told by the main process, which alone sees it all in order. */
+import { GUEST_NAME, GUEST_PORT, type GuestNews, type GuestRequest, type GuestState } from '../../shared/guest-wire.ts';
+import type { ChromeBoot } from '../../shared/records.ts';
+import type { CreateGuestView, GuestView, GuestViewEvents } from './guest-view.ts';
+
+/** The parts of the engine's element that are used here. */
+type ControlledFrame = HTMLElement & {
+  src: string;
+  executeScript(options: { code: string }): Promise<unknown[]>;
+  setAudioMuted(muted: boolean): void;
+  setZoom(factor: number): Promise<void>;
+  print(): void;
+};
+type Listener = (...args: unknown[]) => void;
+
+const guests = new Map<string, Guest>();
+let port: MessagePort | null = null;
+
+export const createGuestView: CreateGuestView = ({ url, tabId }) => new Guest(url, tabId);
+
+class Guest implements GuestView {
+  readonly element: ControlledFrame;
+  id = -1;
+  url = '';
+  canGoBack = false;
+  canGoForward = false;
+  loading = false;
+  readonly #token = GUEST_NAME + crypto.randomUUID();
+  readonly #listeners = new Map<string, Set<Listener>>();
+  readonly #answers = new Map<number, PromiseWithResolvers<unknown>>();
+  #lastRun = 0;
+
+  constructor(url: string, tabId: string) {
+    const element = document.createElement('controlledframe') as ControlledFrame;
+    this.element = element;
+    const { partition } = (globalThis as unknown as { vantleBoot: ChromeBoot }).vantleBoot;
+    element.setAttribute('partition', partition); // name and partition must stand before the first address
+    element.setAttribute('name', this.#token);
+    element.dataset.tabId = tabId;
+    guests.set(this.#token, this);
+    request(['open', this.#token, null]);
+    element.addEventListener('loadabort', (event) => {
+      const { url, code, reason, isTopLevel } = event as Event & { url: string; code: number; reason: string; isTopLevel: boolean };
+      this.#ask(['abort', this.#token, { url, code, description: reason, mainFrame: isTopLevel }]);
+    });
+    element.src = url;
+  }
+
+  on<Name extends keyof GuestViewEvents>(name: Name, listener: (...args: GuestViewEvents[Name]) => void): () => void {
+    const entry: Listener = (...args) => listener(...(args as GuestViewEvents[Name]));
+    const set = this.#listeners.get(name) ?? new Set();
+    this.#listeners.set(name, set.add(entry));
+    return () => void set.delete(entry);
+  }
+
+  /** Something the main process tells about this guest. */
+  news(event: string, payload: unknown, state?: GuestState): void {
+    if (state) Object.assign(this, state);
+    if (event === 'answer') {
+      const [id, ok, value] = payload as [number, boolean, unknown];
+      const answer = this.#answers.get(id);
+      this.#answers.delete(id);
+      return ok ? answer?.resolve(value) : answer?.reject(new Error(String(value)));
+    }
+    if (event === 'command') {
+      const [name, value] = payload as [string, unknown];
+      if (name === 'zoom') void this.element.setZoom(value as number);
+      if (name === 'mute') this.setMuted(value as boolean);
+      if (name === 'print') this.element.print();
+      return;
+    }
+    if (event === 'attached') this.id = payload as number;
+    for (const listener of [...(this.#listeners.get(event) ?? [])]) listener(...(payload === null ? [] : [payload]));
+  }
+
+  load(url: string): void { this.#ask(['load', this.#token, url]); }
+  back(): void { this.#ask(['back', this.#token]); }
+  forward(): void { this.#ask(['forward', this.#token]); }
+  reload(): void { this.#ask(['reload', this.#token]); }
+  stop(): void { this.#ask(['stop', this.#token]); }
+
+  run(script: string, { page = false } = {}): Promise<unknown> {
+    if (this.id < 0) return Promise.reject(new Error('The page is not there yet.'));
+    const answer = Promise.withResolvers<unknown>();
+    this.#answers.set(++this.#lastRun, answer);
+    this.#ask(['run', this.#token, this.#lastRun, script, page]);
+    return answer.promise;
+  }
+
+  setMuted(muted: boolean): void { this.element.setAudioMuted?.(muted); }
+  edit(command: 'cut' | 'copy' | 'paste'): void { this.#ask(['edit', this.#token, command]); }
+  copyImageAt(x: number, y: number): void { this.#ask(['copy-image', this.#token, x, y]); }
+  replaceMisspelling(word: string): void { this.#ask(['replace-misspelling', this.#token, word]); }
+  download(url: string): void { this.#ask(['download', this.#token, url]); }
+  find(text: string, options: { forward: boolean; findNext: boolean }): void { this.#ask(['find', this.#token, text, options]); }
+  stopFind(): void { this.#ask(['stop-find', this.#token]); }
+  leaveFullscreen(): void { this.#ask(['leave-fullscreen', this.#token]); }
+
+  dispose(): void {
+    this.#ask(['closed', this.#token]);
+    guests.delete(this.#token);
+    this.element.remove();
+    for (const answer of this.#answers.values()) answer.reject(new Error('The page is gone.'));
+    this.#answers.clear();
+  }
+
+  #ask(message: GuestRequest): void {
+    request(message);
+  }
+}
+
+function request(message: GuestRequest): void {
+  if (!port) {
+    const channel = new MessageChannel();
+    port = channel.port1;
+    port.onmessage = ({ data }: MessageEvent<GuestNews>) => guests.get(data[1])?.news(data[0], data[2], data[3]);
+    // Taken by the engine's own script in this document, which listens since before the page's first script.
+    window.postMessage(GUEST_PORT, '/', [channel.port2]);
+  }
+  port.postMessage(message);
+}

@@ -1,0 +1,55 @@
+/**
+ * Installs the chrome page as an app, once per profile. Only the engine's own developer page can do that, so everything
+ * tied to that page stays in this file. Never uninstall: all cookies and storage of all tabs go with the app.
+ */
+import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { APP_HOST } from './app-server.ts';
+import type { Connection } from './connection.ts';
+import { EngineError } from './engine.ts';
+
+/** The origin of the installed app, for example "isolated-app://abc…". */
+export async function appOrigin(connection: Connection, profile: string, version: string): Promise<string> {
+  const note = join(profile, 'vantle-app');
+  try {
+    return readFileSync(note, 'utf8');
+  } catch {
+    const origin = await install(connection, version);
+    writeFileSync(note, origin);
+    return origin;
+  }
+}
+
+async function install(connection: Connection, version: string): Promise<string> {
+  // The developer page needs a loaded profile, which a window brings; it stays off the screen for this second.
+  const opener = await connection.send('Target.createTarget', { url: 'about:blank', newWindow: true, left: -4000, top: 0, width: 200, height: 100 });
+  const tool = await connection.send('Target.createTarget', { url: 'chrome://iwa-dev/', hidden: true });
+  try {
+    const { sessionId } = await connection.send('Target.attachToTarget', { targetId: tool.targetId, flatten: true });
+    const run = async (expression: string) => {
+      const { result, exceptionDetails } = await connection.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true }, sessionId);
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      return result.value;
+    };
+    const deadline = Date.now() + 15_000;
+    while (!(await run(`!!document.querySelector('iwa-dev-app')?.shadowRoot`).catch(() => false))) {
+      if (Date.now() > deadline) throw new Error('its developer page does not open');
+      await delay(30);
+    }
+    const bundle = await run(`(async () => {
+      const service = await import('chrome://iwa-dev/iwa_dev.mojom-webui.js');
+      const page = new service.PageCallbackRouter(), handler = new service.PageHandlerRemote();
+      service.PageHandlerFactory.getRemote().createPageHandler(page.$.bindNewPipeAndPassRemote(), handler.$.bindNewPipeAndPassReceiver());
+      const known = async () => (await handler.getInstalledAppsInfo()).apps[0]?.webBundleId;
+      return await known() ?? (await handler.installAppFromDevProxy('http://${APP_HOST}'), await known());
+    })()`);
+    if (!bundle) throw new Error('it refused the app');
+    return `isolated-app://${bundle}`;
+  } catch (error) {
+    throw new EngineError(`Chromium ${version} could not take in the browser's window page: ${(error as Error).message}.`);
+  } finally {
+    void connection.send('Target.closeTarget', { targetId: tool.targetId });
+    void connection.send('Target.closeTarget', { targetId: opener.targetId });
+  }
+}

@@ -1,0 +1,55 @@
+import type { Access, Channels, Sender } from '../channels.ts';
+import type { Unlisten } from '../events.ts';
+import type { PageMessage } from './host-script.ts';
+
+type Handler = { access: Access; answer: (sender: Sender, ...args: unknown[]) => unknown };
+
+export class PageChannels implements Channels {
+  readonly #handlers = new Map<string, Handler>();
+  readonly #listeners = new Map<string, Set<Handler>>();
+
+  handle(channel: string, access: Access, answer: Handler['answer']): Unlisten {
+    if (this.#handlers.has(channel)) throw new Error(`The channel "${channel}" has a handler already.`);
+    const handler = { access, answer };
+    this.#handlers.set(channel, handler);
+    return () => {
+      if (this.#handlers.get(channel) === handler) this.#handlers.delete(channel);
+    };
+  }
+
+  listen(channel: string, access: Access, listener: Handler['answer']): Unlisten {
+    const entry = { access, answer: listener };
+    const set = this.#listeners.get(channel) ?? new Set();
+    this.#listeners.set(channel, set.add(entry));
+    return () => void set.delete(entry);
+  }
+
+  async receive([kind, , channel, args]: PageMessage, sender: Sender, reply: (ok: boolean, value: unknown) => void): Promise<void> {
+    if (kind === 'send') {
+      for (const { access, answer } of [...(this.#listeners.get(channel) ?? [])]) {
+        if (mayCall(access, sender)) {
+          try {
+            answer(sender, ...args);
+          } catch (error) {
+            queueMicrotask(() => { throw error; });
+          }
+        }
+      }
+      return;
+    }
+    const handler = this.#handlers.get(channel);
+    if (!handler || !mayCall(handler.access, sender)) return reply(false, `The channel "${channel}" is not open to this page.`);
+    try {
+      reply(true, (await handler.answer(sender, ...args)) ?? null);
+    } catch (error) {
+      reply(false, error instanceof Error ? error.message : String(error));
+    }
+  }
+}
+
+function mayCall(access: Access, sender: Sender): boolean {
+  if (access === 'any') return true;
+  if (typeof access === 'function') return access(sender);
+  const { kind } = sender.contents;
+  return access === 'chrome' ? kind === 'chrome' && sender.frame.top : kind === 'guest' || kind === 'popup' || kind === 'hidden';
+}

@@ -1,0 +1,107 @@
+/**
+ * The engine's debugging protocol over two pipes: one JSON text after another, each ended by a zero byte. Commands to one
+ * session are carried out in the order they are sent, so several can be on their way at once.
+ */
+import type { Readable, Writable } from 'node:stream';
+
+// The protocol has hundreds of records; each caller reads the few fields it needs.
+// biome-ignore lint/suspicious/noExplicitAny: see above
+export type Fields = Record<string, any>;
+export type EventListener = (method: string, params: Fields) => void;
+
+export class ProtocolError extends Error {
+  override name = 'ProtocolError';
+  readonly code: number;
+  constructor(method: string, message: string, code = 0) {
+    super(`${method}: ${message}`);
+    this.code = code;
+  }
+}
+
+type Waiting = { method: string; sessionId: string | undefined; resolve: (result: Fields) => void; reject: (error: Error) => void };
+
+export class Connection {
+  readonly #out: Writable;
+  readonly #waiting = new Map<number, Waiting>();
+  readonly #listeners = new Map<string, EventListener>();
+  #lastId = 0;
+  #parts: Buffer[] = [];
+  #closed: string | null = null;
+
+  constructor(out: Writable, incoming: Readable) {
+    this.#out = out;
+    out.on('error', () => this.close('the engine went away'));
+    incoming.on('error', () => this.close('the engine went away'));
+    incoming.on('close', () => this.close('the engine went away'));
+    incoming.on('data', (data: Buffer) => this.#read(data));
+  }
+
+  get closed(): boolean {
+    return this.#closed !== null;
+  }
+
+  send(method: string, params: Fields = {}, sessionId?: string): Promise<Fields> {
+    if (this.#closed !== null) return quiet(Promise.reject(new ProtocolError(method, this.#closed)));
+    const id = ++this.#lastId;
+    const { promise, resolve, reject } = Promise.withResolvers<Fields>();
+    this.#waiting.set(id, { method, sessionId, resolve, reject });
+    this.#out.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    return quiet(promise);
+  }
+
+  /** Hears the events of one session; "" is the browser itself. */
+  listen(sessionId: string, listener: EventListener): void {
+    this.#listeners.set(sessionId, listener);
+  }
+
+  /** The session is over: nothing that waits for its answers may hang. */
+  forget(sessionId: string): void {
+    this.#listeners.delete(sessionId);
+    for (const [id, waiting] of this.#waiting) {
+      if (waiting.sessionId !== sessionId) continue;
+      this.#waiting.delete(id);
+      waiting.reject(new ProtocolError(waiting.method, 'the page is gone'));
+    }
+  }
+
+  close(reason: string): void {
+    if (this.#closed !== null) return;
+    this.#closed = reason;
+    for (const waiting of this.#waiting.values()) waiting.reject(new ProtocolError(waiting.method, reason));
+    this.#waiting.clear();
+    this.#listeners.clear();
+  }
+
+  #read(data: Buffer): void {
+    for (let start = 0; ;) {
+      const end = data.indexOf(0, start);
+      if (end < 0) {
+        if (start < data.length) this.#parts.push(data.subarray(start));
+        return;
+      }
+      const last = data.subarray(start, end);
+      const text = this.#parts.length ? Buffer.concat([...this.#parts, last]).toString() : last.toString();
+      this.#parts = [];
+      start = end + 1;
+      this.#receive(JSON.parse(text));
+    }
+  }
+
+  #receive(message: Fields): void {
+    if (message.id === undefined) {
+      this.#listeners.get(message.sessionId ?? '')?.(message.method, message.params);
+      return;
+    }
+    const waiting = this.#waiting.get(message.id);
+    if (!waiting) return;
+    this.#waiting.delete(message.id);
+    if (message.error) waiting.reject(new ProtocolError(waiting.method, message.error.message, message.error.code));
+    else waiting.resolve(message.result);
+  }
+}
+
+/** Most commands are sent without waiting for the answer; their failure must not end the process. */
+function quiet<T>(promise: Promise<T>): Promise<T> {
+  promise.catch(() => {});
+  return promise;
+}

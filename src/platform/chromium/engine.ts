@@ -1,0 +1,171 @@
+/** One run of the system's Chromium: finds it, starts it over a pipe, and ends it with all its processes. */
+import { type ChildProcess, spawn } from 'node:child_process';
+import { existsSync, lstatSync, mkdirSync, readdirSync, readlinkSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs';
+import { homedir, hostname } from 'node:os';
+import { delimiter, join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { Connection } from './connection.ts';
+
+/** Older versions lack parts of the embedded frames that tabs are made of. */
+const OLDEST = 150;
+
+export type EngineOptions = {
+  /** Folder of the engine's own profile. */
+  profile: string;
+  headless: boolean;
+  /** "MAP name address:port" rules, for test sites and the local service. */
+  hostRules: string[];
+  switches: string[];
+  /** Path of the program; found by itself when absent. */
+  program?: string;
+};
+
+export type Engine = {
+  connection: Connection;
+  version: string;
+  pid: number;
+  /** Settles when the process has ended, with a short reason. */
+  ended: Promise<string>;
+  stop(): Promise<void>;
+};
+
+/** For failures that a user can do something about; the message is one sentence that can be shown as it is. */
+export class EngineError extends Error {
+  override name = 'EngineError';
+}
+
+export async function startEngine(options: EngineOptions): Promise<Engine> {
+  const program = options.program ?? findProgram();
+  if (!options.headless && process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
+    throw new EngineError('There is no display to open a window on.');
+  }
+  refuseLockedProfile(options.profile);
+  mkdirSync(options.profile, { recursive: true, mode: 0o700 });
+
+  const child = spawn(program, switchesFor(options), {
+    stdio: ['ignore', process.env.QUIB_DEBUG?.includes('engine') ? 'inherit' : 'ignore', process.env.QUIB_DEBUG?.includes('engine') ? 'inherit' : 'ignore', 'pipe', 'pipe'],
+    env: environmentFor(options.profile),
+  });
+  const connection = new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  const ended = new Promise<string>((resolve) => {
+    child.once('error', (error) => resolve(error.message));
+    child.once('exit', (code, signal) => resolve(signal ? `signal ${signal}` : `exit code ${code}`));
+  });
+  void ended.then((reason) => connection.close(`the engine ended (${reason})`));
+
+  let product: string;
+  try {
+    product = (await connection.send('Browser.getVersion')).product;
+  } catch {
+    throw new EngineError(`Chromium at ${program} ended right after its start (${await ended}).`);
+  }
+  const version = product.split('/')[1] ?? '';
+  if (Number.parseInt(version, 10) < OLDEST) {
+    await stop(child, connection, ended);
+    throw new EngineError(`Chromium ${version} is too old: version ${OLDEST} or newer is needed.`);
+  }
+  return { connection, version, pid: child.pid ?? 0, ended, stop: () => stop(child, connection, ended) };
+}
+
+function switchesFor({ profile, headless, hostRules, switches }: EngineOptions): string[] {
+  const features = [
+    'IsolatedWebApps', 'IsolatedWebAppDevMode', // the chrome page is an installed app
+    'ControlledFrame', // tabs are embedded pages in it
+    'UnframedIwa', // its windows have no title bar of the engine's
+  ];
+  const off = [
+    'HardwareMediaKeyHandling', 'GlobalMediaControls', // media keys and controls are ours
+    'Translate', 'MediaRouter', 'OptimizationHints', // surfaces of the engine that have no place here
+  ];
+  return [
+    '--remote-debugging-pipe', // the only way to talk to it, closed to other programs
+    '--no-startup-window', // windows open when we say so, and it lives on without any
+    `--user-data-dir=${profile}`,
+    `--enable-features=${features.join(',')}`,
+    `--disable-features=${off.join(',')}`,
+    `--host-resolver-rules=${hostRules.join(',')}`,
+    '--no-first-run', '--no-default-browser-check', '--hide-crash-restore-bubble', '--noerrdialogs', // no questions of its own
+    '--disable-background-networking', '--disable-component-update', '--disable-sync', '--disable-domain-reliability', '--disable-pings', // no traffic of its own
+    '--password-store=basic', // it holds no passwords; without this it asks the keyring at every start
+    '--autoplay-policy=document-user-activation-required',
+    '--enable-gpu-rasterization',
+    ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []), // containers; it would crash there
+    ...(headless ? ['--headless=new'] : []),
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []), // root cannot have the sandbox; the second hides the warning bar
+    ...switches,
+  ];
+}
+
+/**
+ * The engine floats its own window buttons over the page unless the desktop's button layout is empty. It is told so alone,
+ * through a configuration folder whose other entries are links to the user's.
+ */
+function environmentFor(profile: string): NodeJS.ProcessEnv {
+  if (process.platform !== 'linux') return process.env;
+  const own = join(profile, 'desktop-config');
+  const users = process.env.XDG_CONFIG_HOME || join(homedir(), '.config');
+  mkdirSync(own, { recursive: true });
+  linkEntries(users, own, ['gtk-3.0', 'gtk-4.0']);
+  for (const toolkit of ['gtk-3.0', 'gtk-4.0']) {
+    mkdirSync(join(own, toolkit), { recursive: true });
+    linkEntries(join(users, toolkit), join(own, toolkit), ['settings.ini']);
+    writeFileSync(join(own, toolkit, 'settings.ini'), '[Settings]\ngtk-decoration-layout=:\n');
+  }
+  return { ...process.env, XDG_CONFIG_HOME: own };
+}
+
+function linkEntries(from: string, to: string, except: string[]): void {
+  if (!existsSync(from)) return;
+  for (const name of readdirSync(from)) {
+    if (except.includes(name) || lstatSync(join(to, name), { throwIfNoEntry: false })) continue;
+    symlinkSync(join(from, name), join(to, name));
+  }
+}
+
+/** The system's wrapper script costs 30 ms and adds switches of its own, so the program behind it is preferred. */
+function findProgram(): string {
+  const places = ['/usr/lib/chromium/chromium', '/usr/lib64/chromium-browser/chromium-browser', '/usr/lib/chromium-browser/chromium-browser'];
+  for (const folder of (process.env.PATH ?? '').split(delimiter)) for (const name of ['chromium', 'chromium-browser']) places.push(join(folder, name));
+  if (process.platform === 'darwin') places.push('/Applications/Chromium.app/Contents/MacOS/Chromium');
+  const found = places.find((path) => existsSync(path));
+  if (!found) throw new EngineError('Chromium is not installed; on Debian and Ubuntu "apt-get install chromium" installs it.');
+  return found;
+}
+
+/** A second engine on one profile would hand its work to the first and leave, so the lock is looked at before. */
+function refuseLockedProfile(profile: string): void {
+  let holder: string;
+  try {
+    holder = readlinkSync(join(profile, 'SingletonLock')); // "host-pid"
+  } catch {
+    return;
+  }
+  const pid = Number(holder.slice(holder.lastIndexOf('-') + 1));
+  if (holder.slice(0, holder.lastIndexOf('-')) === hostname() && pid > 0 && !isRunning(pid)) return; // left by a crash; the engine takes it over
+  throw new EngineError(`The profile in ${profile} is in use by another running browser (process ${pid}).`);
+}
+
+export function isRunning(pid: number): boolean {
+  try {
+    process.kill(pid, 0);
+    return true;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM';
+  }
+}
+
+function sharedMemoryIsSmall(): boolean {
+  try {
+    const { bavail, bsize } = statfsSync('/dev/shm');
+    return bavail * bsize < 4e9;
+  } catch {
+    return false;
+  }
+}
+
+async function stop(child: ChildProcess, connection: Connection, ended: Promise<string>): Promise<void> {
+  void connection.send('Browser.close');
+  const forced = setTimeout(() => child.kill('SIGKILL'), 4000);
+  await ended;
+  clearTimeout(forced);
+}

@@ -1,0 +1,69 @@
+/**
+ * The script worlds of one page: which of its documents are connected, and who speaks. The engine tells frame, address and
+ * origin of each document as it commits; our world in it is connected at that moment, so a message can never be taken for
+ * one of the document before or after.
+ */
+import type { Connection, Fields } from './connection.ts';
+import { BINDING, HOST_WORLD, type HostMessage, type PageMessage } from './host-script.ts';
+
+export type FrameRecord = { url: string; origin: string; top: boolean };
+export type Receive = (message: PageMessage, frame: FrameRecord, reply: (ok: boolean, value: unknown) => void) => void;
+type World = { sessionId: string; contextId: number; frameId: string; frame: FrameRecord };
+
+/** More than a page that loads can collect; one that never connects must not fill the memory. */
+const EARLY_LIMIT = 1000;
+
+export class Frames {
+  readonly #connection: Connection;
+  readonly #receive: Receive;
+  readonly #worlds = new Map<string, World>();
+  #early: HostMessage[] = [];
+
+  constructor(connection: Connection, receive: Receive) {
+    this.#connection = connection;
+    this.#receive = receive;
+  }
+
+  /** A new document is in the frame. Those of the old one, and all frames below a new main document, are gone. */
+  async committed(sessionId: string, frame: Fields, top: boolean): Promise<void> {
+    for (const [key, world] of this.#worlds) if (top || world.frameId === frame.id) this.#worlds.delete(key);
+    const record = { url: frame.url + (frame.urlFragment ?? ''), origin: frame.securityOrigin === '://' ? 'null' : frame.securityOrigin, top };
+    const send = (method: string, params: Fields) => this.#connection.send(method, params, sessionId);
+    const { executionContextId: contextId } = await send('Page.createIsolatedWorld', { frameId: frame.id, worldName: HOST_WORLD });
+    const world = { sessionId, contextId, frameId: frame.id, frame: record };
+    this.#worlds.set(`${sessionId} ${contextId}`, world);
+    void send('Runtime.addBinding', { name: BINDING, executionContextId: contextId });
+    void send('Runtime.evaluate', { contextId, expression: 'quibConnect()' });
+    if (top) for (const message of this.#early.splice(0)) this.#deliver(world, message);
+  }
+
+  /** The address changed within the same document. */
+  moved(frameId: string, url: string): void {
+    for (const world of this.#worlds.values()) if (world.frameId === frameId) world.frame = { ...world.frame, url };
+  }
+
+  removed(match: { frameId?: string; sessionId?: string }): void {
+    for (const [key, world] of this.#worlds) if (world.frameId === match.frameId || world.sessionId === match.sessionId) this.#worlds.delete(key);
+  }
+
+  /** A script of ours spoke. Anything unknown is from a document that is gone. */
+  called(sessionId: string, params: Fields): void {
+    const world = this.#worlds.get(`${sessionId} ${params.executionContextId}`);
+    if (!world || params.name !== BINDING) return;
+    const message = JSON.parse(params.payload) as PageMessage;
+    this.#receive(message, world.frame, (ok, value) => this.#deliver(world, ['reply', message[1], ok, value]));
+  }
+
+  send(channel: string, args: unknown[]): void {
+    const message: HostMessage = ['event', channel, args];
+    const worlds = [...this.#worlds.values()];
+    if (!worlds.some((world) => world.frame.top) && this.#early.length < EARLY_LIMIT) this.#early.push(message);
+    for (const world of worlds) this.#deliver(world, message);
+  }
+
+  #deliver({ sessionId, contextId }: World, message: HostMessage): void {
+    void this.#connection.send('Runtime.callFunctionOn', {
+      executionContextId: contextId, functionDeclaration: '(text) => quibReceive(text)', arguments: [{ value: JSON.stringify(message) }], silent: true,
+    }, sessionId);
+  }
+}

@@ -1,0 +1,95 @@
+/** Pairs the guest elements of chrome pages with the engine's pages, and carries requests and events between them. */
+import type { GuestRequest, GuestState } from '../../shared/guest-wire.ts';
+import { GUEST_NAME, GUEST_PORT } from '../../shared/guest-wire.ts';
+import type { Sender } from '../channels.ts';
+import type { PageChannels } from './channels.ts';
+import type { Connection, Fields } from './connection.ts';
+import type { Page } from './page.ts';
+import type { Pages } from './pages.ts';
+
+type Opening = { owner: Page; opener: Page | null; arrived: PromiseWithResolvers<void> };
+
+export class Guests {
+  readonly #pages: Pages;
+  /** Elements whose page the engine has not shown yet. */
+  readonly #openings = new Map<string, Opening>();
+  readonly #byToken = new Map<string, Page>();
+  readonly #guestScript: string;
+
+  constructor(pages: Pages, channels: PageChannels, guestScript: string) {
+    this.#pages = pages;
+    this.#guestScript = guestScript;
+    channels.listen(GUEST_PORT, 'chrome', (sender, ...message) => this.#request(sender, message as GuestRequest));
+  }
+
+  /** The engine has a new embedded page, still paused before its first script. */
+  async arrived(connection: Connection, { sessionId, targetInfo }: Fields): Promise<void> {
+    const { targetId } = targetInfo;
+    const send = (method: string, params: Fields = {}) => connection.send(method, params, sessionId);
+    const early: [string, Fields][] = [];
+    connection.listen(sessionId, (method, params) => void early.push([method, params]));
+    void send('Page.enable');
+    void send('Page.addScriptToEvaluateOnNewDocument', { worldName: 'quib', runImmediately: true, source: this.#guestScript });
+    void send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }] });
+    // The page must not find the name that pairs it with its element.
+    const named = send('Runtime.evaluate', { expression: '((name) => { globalThis.name = ""; return name; })(name)', returnByValue: true });
+    void send('Runtime.runIfWaitingForDebugger');
+    const token = (await named.catch(() => null))?.result.value;
+    if (typeof token !== 'string' || !token.startsWith(GUEST_NAME)) return;
+    const opening = this.#openings.get(token);
+    if (!opening) return; // its element is gone already
+    this.#openings.delete(token);
+    const { owner, opener } = opening;
+    const page = this.#pages.create({ kind: opener ? 'popup' : 'guest', session: owner.session, window: owner.window, opener });
+    this.#byToken.set(token, page);
+    const state = (): GuestState => ({ url: page.url, canGoBack: page.canGoBack, canGoForward: page.canGoForward, loading: page.loading });
+    const tell = (event: string, payload: unknown = null) => owner.send(GUEST_PORT, event, token, payload, state());
+    page.on('start-loading', () => tell('start-loading'));
+    page.on('committed', ({ url, sameDocument, mainFrame }) => tell('navigate', { url, inPage: sameDocument, mainFrame }));
+    page.on('dom-ready', () => tell('dom-ready'));
+    page.on('title', (title) => tell('title', title));
+    page.on('favicons', (icons) => tell('favicons', icons));
+    page.on('failed-load', ({ code, url, mainFrame }) => tell('load-failed', { code, url, mainFrame }));
+    page.on('stop-loading', () => tell('stop-loading'));
+    page.on('gone', () => tell('crashed'));
+    page.on('fullscreen', (on) => tell('fullscreen', on));
+    page.on('focus', () => tell('focus'));
+    page.on('destroyed', () => this.#byToken.delete(token));
+    page.command = (name, ...args) => owner.send(GUEST_PORT, 'command', token, [name, ...args]);
+    this.#pages.attach(page, { connection, sessionId, targetId });
+    tell('attached', page.id);
+    for (const [method, params] of early) page.handle(sessionId, method, params);
+    connection.listen(sessionId, (method, params) => this.#pages.event(page, connection, sessionId, method, params));
+  }
+
+  #request({ contents }: Sender, message: GuestRequest): void {
+    const owner = contents as Page;
+    const [verb, token] = message;
+    if (verb === 'open') {
+      const opener = message[2] ? this.#byToken.get(message[2]) ?? null : null;
+      this.#openings.set(token, { owner, opener, arrived: Promise.withResolvers() });
+      return;
+    }
+    const page = this.#byToken.get(token);
+    if (verb === 'closed') {
+      this.#openings.delete(token);
+      page?.destroy();
+      return;
+    }
+    if (!page || page.window !== owner.window) return;
+    switch (verb) {
+      case 'load': return void page.load(message[2]).catch(() => {});
+      case 'back': return page.back();
+      case 'forward': return page.forward();
+      case 'reload': return page.reload();
+      case 'stop': return page.stop();
+      case 'abort': return page.aborted(message[2]);
+      case 'edit': return void page.edit(message[2]).catch(() => {});
+      case 'run': {
+        const [, , id, script, inPage] = message;
+        const answer = (ok: boolean, value: unknown) => owner.send(GUEST_PORT, 'answer', token, [id, ok, value]);
+        return void page.run(script, { world: inPage ? 0 : 2 }).then((value) => answer(true, value), (error: Error) => answer(false, error.message));
+      }
+    }
+  }
+}

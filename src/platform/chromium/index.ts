@@ -1,0 +1,135 @@
+/** The platform on the system's Chromium. `createPlatform` starts the engine and installs the chrome page where needed. */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { ChromeBoot } from '../../shared/records.ts';
+import type { Settings } from '../../shared/settings.ts';
+import type { Channels } from '../channels.ts';
+import type { ContentsRegistry } from '../contents.ts';
+import { Emitter, type Source } from '../events.ts';
+import type { Pictures } from '../pictures.ts';
+import type { Sessions } from '../session.ts';
+import type { ShellWindowOptions, Windows } from '../window.ts';
+import { appOrigin } from './app-install.ts';
+import { APP_HOST, startAppServer } from './app-server.ts';
+import { PageChannels } from './channels.ts';
+import type { Fields } from './connection.ts';
+import { type Engine, startEngine } from './engine.ts';
+import { Guests } from './guests.ts';
+import { HOST_WORLD, hostScript } from './host-script.ts';
+import { Pages } from './pages.ts';
+import { enginePictures } from './pictures.ts';
+import { PartitionSessions } from './session.ts';
+import { shellScript } from './shell-script.ts';
+import { EngineWindows, type Launch, type Launcher } from './windows.ts';
+
+export { EngineError } from './engine.ts';
+
+export type ChromiumOptions = {
+  /** The engine's profile lives in the folder "engine" below. */
+  userData: string;
+  settings: Settings;
+  /** Where the build put the chrome page, "bridge-script.js" and "guest-script.js". */
+  dist: string;
+  headless?: boolean;
+  /** "MAP name address:port" rules, for test sites and the local service. */
+  hostRules?: string[];
+  /** Base64 SHA-256 of public keys whose certificates need no authority: the local service's own. */
+  trustedKeys?: string[];
+  switches?: string[];
+  program?: string;
+  theme?: () => 'light' | 'dark';
+};
+
+/** What the engine brings. The desktop's own services complete it to a `Platform`. */
+export type ChromiumPlatform = {
+  readonly windows: Windows;
+  readonly contents: ContentsRegistry;
+  readonly sessions: Sessions;
+  readonly channels: Channels;
+  readonly pictures: Pictures;
+  readonly engine: Source<{ died: [{ reason: string }]; restarted: [] }>;
+  /** Origin of the installed chrome page. */
+  readonly appOrigin: string;
+  dispose(): Promise<void>;
+};
+
+export async function createChromium(options: ChromiumOptions): Promise<ChromiumPlatform> {
+  const { userData, dist, settings, headless = false, hostRules = [], trustedKeys = [], switches = [] } = options;
+  const profile = join(userData, 'engine');
+  const server = await startAppServer(join(dist, 'chrome'));
+  const channels = new PageChannels();
+  const pages = new Pages(channels);
+  const sessions = new PartitionSessions();
+  const script = (name: string) => readFileSync(join(dist, name), 'utf8');
+  pages.guestScript = `${hostScript()}\n${script('guest-script.js')}`;
+  const guests = new Guests(pages, channels, pages.guestScript);
+  const life = new Emitter<{ died: [{ reason: string }]; restarted: [] }>();
+
+  let engine: Engine;
+  let origin: string;
+  try {
+    engine = await startEngine({
+      profile, headless, program: options.program,
+      hostRules: [`MAP ${APP_HOST} 127.0.0.1:${server.port}`, ...hostRules],
+      switches: [...(trustedKeys.length ? [`--ignore-certificate-errors-spki-list=${trustedKeys.join(',')}`] : []), ...switches],
+    });
+    origin = await appOrigin(engine.connection, profile, engine.version);
+  } catch (error) {
+    server.close();
+    throw error;
+  }
+
+  const { connection } = engine;
+  let claim: ((params: Fields) => void) | null = null;
+  connection.listen('', (method, params) => {
+    if (method === 'Target.detachedFromTarget') {
+      connection.forget(params.sessionId);
+      return pages.byTarget(params.targetId)?.destroy();
+    }
+    if (method !== 'Target.attachedToTarget') return;
+    const { sessionId, targetInfo } = params;
+    if (targetInfo.type === 'page' && targetInfo.url.startsWith(origin) && claim) return claim(params);
+    if (targetInfo.type === 'other' && targetInfo.url === '') return void guests.arrived(connection, params);
+    void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
+  });
+  // Workers are left out, or each would wait for us.
+  void connection.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }, { type: 'other' }, { type: 'webview' }] });
+  void connection.send('Browser.setPermission', { permission: { name: 'window-management' }, setting: 'granted', origin });
+
+  let queue: Promise<unknown> = Promise.resolve();
+  const launch: Launcher = ({ path, prepare }) => {
+    const opened = queue.then(() => new Promise<Fields>((resolve, reject) => {
+      claim = (params) => {
+        claim = null;
+        prepare((method, fields = {}) => void connection.send(method, fields, params.sessionId));
+        void connection.send('Runtime.runIfWaitingForDebugger', {}, params.sessionId);
+        resolve(params);
+      };
+      connection.send('PWA.launch', { manifestId: `${origin}/`, url: `${origin}/${path}` }).catch(reject);
+    }));
+    queue = opened.catch(() => {});
+    return opened.then(({ sessionId, targetInfo }) => ({ connection, sessionId, targetId: targetInfo.targetId }));
+  };
+
+  const prepareShell = ({ identity, session, maxLive }: ShellWindowOptions): Launch => ({
+    path: 'chrome.html',
+    prepare(send) {
+      const boot: ChromeBoot = {
+        identity, settings, maxLive, os: process.platform, theme: options.theme?.() ?? 'light',
+        partition: sessions.of(session.partition).enginePartition,
+      };
+      send('Page.enable');
+      send('Page.addScriptToEvaluateOnNewDocument', { source: `Object.defineProperty(globalThis, 'vantleBoot', { value: ${JSON.stringify(boot)} });` });
+      send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source: `${hostScript()}\n${shellScript()}\n${script('bridge-script.js')}` });
+    },
+  });
+  const windows = new EngineWindows(pages, channels, launch, prepareShell);
+
+  return {
+    windows, contents: pages, sessions, channels, pictures: enginePictures, engine: life, appOrigin: origin,
+    async dispose() {
+      await engine.stop();
+      server.close();
+    },
+  };
+}

@@ -1,0 +1,388 @@
+/** A page on the engine: its mirrored state, its events in their order, and what can be done with it. */
+import type { Committed, ConsoleLine, Contents, ContentsEvents, ContentsKind, OpenRequest, OpenVerdict } from '../contents.ts';
+import { PageGone } from '../contents.ts';
+import { Emitter, type Unlisten } from '../events.ts';
+import type { Picture } from '../pictures.ts';
+import type { Rect, Window } from '../window.ts';
+import type { PageChannels } from './channels.ts';
+import type { Connection, Fields } from './connection.ts';
+import { Frames } from './frames.ts';
+import { EncodedPicture } from './pictures.ts';
+import type { PartitionSession } from './session.ts';
+
+export type PageOptions = { id: number; kind: ContentsKind; session: PartitionSession; window: Window | null; opener?: Contents | null };
+export type Target = { connection: Connection; sessionId: string; targetId: string };
+type World = { name: string; context: Promise<number> };
+
+const ERROR_PAGE = 'chrome-error://';
+
+export class Page extends Emitter<ContentsEvents> implements Contents {
+  readonly id: number;
+  readonly kind: ContentsKind;
+  readonly session: PartitionSession;
+  readonly window: Window | null;
+  readonly opener: Contents | null;
+
+  url = '';
+  title = '';
+  loading = false;
+  audible = false;
+  focused = false;
+  destroyed = false;
+  canGoBack = false;
+  canGoForward = false;
+
+  openPolicy: { judge: (request: OpenRequest) => OpenVerdict; opened: ((popup: Contents) => void) | undefined } | null = null;
+
+  readonly #channels: PageChannels;
+  #target: Target | null = null;
+  #attached = Promise.withResolvers<Target>();
+  #frames: Frames | null = null;
+  #worlds = new Map<number, Promise<number>>();
+  /** Ends scripts that wait for the document that is leaving. */
+  #document = new AbortController();
+  #onErrorPage = false;
+  #history: { id: number; url: string }[] = [];
+  #position = 0;
+  /** Events wait here while the history is read, so that back and forward are right inside them. */
+  #held: (() => void)[] | null = null;
+  #consoleOn = false;
+
+  constructor(options: PageOptions, channels: PageChannels) {
+    super();
+    this.id = options.id;
+    this.kind = options.kind;
+    this.session = options.session;
+    this.window = options.window;
+    this.opener = options.opener ?? null;
+    this.#channels = channels;
+    this.#attached.promise.catch(() => {});
+  }
+
+  /** The engine has the page; also again after the engine was started anew. */
+  attach(target: Target): void {
+    this.#target = target;
+    this.#frames = new Frames(target.connection, (message, frame, reply) => void this.#channels.receive(message, { contents: this, frame }, reply));
+    this.#attached.resolve(target);
+    if (this.#consoleOn) void this.#send('Runtime.enable');
+  }
+
+  /** The engine ended; the page may come back with the next one. */
+  detach(): void {
+    this.#target = null;
+    this.#frames = null;
+    this.#attached = Promise.withResolvers();
+    this.#attached.promise.catch(() => {});
+    this.#leaveDocument();
+  }
+
+  destroy(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.#attached.reject(new PageGone('The page is gone.'));
+    this.#leaveDocument();
+    this.emit('destroyed');
+  }
+
+  get target(): Target | null {
+    return this.#target;
+  }
+
+  override on<Name extends keyof ContentsEvents>(name: Name, listener: (...args: ContentsEvents[Name]) => void): Unlisten {
+    // Listening to the console makes every page slower and is visible to it, so it starts with the first listener.
+    if (name === 'console' && !this.#consoleOn) {
+      this.#consoleOn = true;
+      if (this.#target) void this.#send('Runtime.enable');
+    }
+    return super.on(name, listener);
+  }
+
+  // What the engine tells
+
+  handle(sessionId: string, method: string, params: Fields): void {
+    const main = this.#target?.targetId;
+    switch (method) {
+      case 'Page.frameStartedNavigating':
+        if (params.frameId !== main || params.navigationType.includes('ameDocument') || this.#isRetry(params)) return;
+        this.#startLoading();
+        return this.#tell(() => this.emit('navigation-start', { url: params.url, mainFrame: true, sameDocument: false, byPage: false }));
+      case 'Page.frameNavigated':
+        return this.#committed(sessionId, params.frame);
+      case 'Page.navigatedWithinDocument':
+        return this.#moved(params.frameId, params.url);
+      case 'Page.frameDetached':
+        return this.#frames?.removed({ frameId: params.frameId });
+      case 'Page.domContentEventFired':
+        if (sessionId === this.#target?.sessionId && !this.#onErrorPage) this.#tell(() => this.emit('dom-ready'));
+        return;
+      case 'Page.loadEventFired':
+        if (sessionId === this.#target?.sessionId && !this.#onErrorPage) this.#tell(() => this.emit('finished-load'));
+        return;
+      case 'Page.frameStoppedLoading':
+        if (params.frameId === main) this.#stopLoading();
+        return;
+      case 'Runtime.bindingCalled':
+        return this.#frames?.called(sessionId, params);
+      case 'Runtime.consoleAPICalled':
+        return this.emit('console', consoleLine(params, sessionId === this.#target?.sessionId));
+      case 'Inspector.targetCrashed':
+        return this.crashed();
+    }
+  }
+
+  /** The element saw a load end early: refused, cancelled, or turned into a download. */
+  aborted(failure: { code: number; description: string; url: string; mainFrame: boolean }): void {
+    if (failure.mainFrame && this.#onErrorPage && !this.loading) return; // the engine's own retry
+    this.#tell(() => this.emit('failed-load', failure));
+    if (failure.mainFrame) this.#stopLoading();
+  }
+
+  crashed(): void {
+    this.#leaveDocument();
+    this.loading = false;
+    this.emit('gone', { reason: 'crashed' });
+  }
+
+  removeFrames(sessionId: string): void {
+    this.#frames?.removed({ sessionId });
+  }
+
+  /** After a failed load the engine tries again by itself, which is nobody's business until it succeeds. */
+  #isRetry(params: Fields): boolean {
+    return this.#onErrorPage && params.navigationType === 'reload';
+  }
+
+  #startLoading(): void {
+    if (this.loading) return;
+    this.loading = true;
+    this.#tell(() => this.emit('start-loading'));
+  }
+
+  #stopLoading(): void {
+    if (!this.loading) return;
+    this.loading = false;
+    this.#tell(() => this.emit('stop-loading'));
+  }
+
+  #committed(sessionId: string, frame: Fields): void {
+    const top = frame.id === this.#target?.targetId;
+    void this.#frames?.committed(sessionId, frame, top);
+    if (!top) return;
+    this.#leaveDocument();
+    this.#onErrorPage = frame.url.startsWith(ERROR_PAGE);
+    if (this.#onErrorPage) return this.#readHistory();
+    this.#startLoading();
+    this.url = frame.url + (frame.urlFragment ?? '');
+    this.#navigated({ url: this.url, sameDocument: false, mainFrame: true, status: 0, statusText: '' });
+  }
+
+  #moved(frameId: string, url: string): void {
+    this.#frames?.moved(frameId, url);
+    const mainFrame = frameId === this.#target?.targetId;
+    if (mainFrame) this.url = url;
+    this.#navigated({ url, sameDocument: true, mainFrame, status: 0, statusText: '' });
+  }
+
+  #navigated(commit: Committed): void {
+    if (commit.mainFrame) this.#readHistory();
+    this.#tell(() => this.emit('committed', commit));
+  }
+
+  #readHistory(): void {
+    const held = (this.#held ??= []);
+    void this.#send('Page.getNavigationHistory').then(({ entries, currentIndex }) => {
+      this.#history = entries;
+      this.#position = currentIndex;
+      this.canGoBack = currentIndex > 0;
+      this.canGoForward = currentIndex < entries.length - 1;
+    }, () => {}).finally(() => {
+      if (this.#held !== held) return;
+      this.#held = null;
+      for (const tell of held) tell();
+    });
+  }
+
+  #tell(event: () => void): void {
+    if (this.#held) this.#held.push(event);
+    else event();
+  }
+
+  #leaveDocument(): void {
+    this.#worlds.clear();
+    this.#document.abort();
+    this.#document = new AbortController();
+  }
+
+  // What can be done with it
+
+  async currentUrl(): Promise<string> {
+    return String(await this.run('location.href'));
+  }
+
+  async load(url: string): Promise<void> {
+    const target = await this.#attached.promise;
+    const { errorText } = await this.#gone(target.connection.send('Page.navigate', { url }, target.sessionId));
+    if (errorText && this.kind !== 'guest' && this.kind !== 'popup') this.emit('failed-load', { code: -2, description: errorText, url, mainFrame: true });
+  }
+
+  reload({ ignoreCache = false } = {}): void {
+    this.#onErrorPage = false;
+    void this.#send('Page.reload', { ignoreCache });
+  }
+
+  stop(): void {
+    void this.#send('Page.stopLoading');
+  }
+
+  back(): void {
+    this.#step(-1);
+  }
+
+  forward(): void {
+    this.#step(1);
+  }
+
+  #step(by: number): void {
+    const entry = this.#history[this.#position + by];
+    if (entry) void this.#send('Page.navigateToHistoryEntry', { entryId: entry.id });
+  }
+
+  close(): void {
+    if (this.#target) void this.#target.connection.send('Target.closeTarget', { targetId: this.#target.targetId });
+  }
+
+  async run(script: string, { world = 0, gesture = false } = {}): Promise<unknown> {
+    await this.#attached.promise;
+    const { signal } = this.#document;
+    const contextId = world ? await this.#untilGone(signal, this.#world(world)) : undefined;
+    const answer = await this.#untilGone(signal, this.#send('Runtime.evaluate', {
+      expression: script, contextId, userGesture: gesture, awaitPromise: true, returnByValue: true, replMode: false,
+    }));
+    if (answer.exceptionDetails) throw new Error(answer.exceptionDetails.exception?.description ?? answer.exceptionDetails.text);
+    return answer.result.value;
+  }
+
+  /** The same world each time for one number, so that scripts find what they left there in the same document. */
+  #world(number: number): Promise<number> {
+    let context = this.#worlds.get(number);
+    if (!context) {
+      context = this.#send('Page.createIsolatedWorld', { frameId: this.#target?.targetId, worldName: worldName(number) }).then((answer) => answer.executionContextId);
+      context.catch(() => {});
+      this.#worlds.set(number, context);
+    }
+    return context;
+  }
+
+  async addScript(script: string, { world = 0 } = {}): Promise<Unlisten> {
+    await this.#attached.promise;
+    const { identifier } = await this.#send('Page.addScriptToEvaluateOnNewDocument', { source: script, ...(world && { worldName: worldName(world) }) });
+    return () => void this.#send('Page.removeScriptToEvaluateOnNewDocument', { identifier });
+  }
+
+  async insertStyle(css: string): Promise<Unlisten> {
+    const key = `style${Math.random().toString(36).slice(2)}`;
+    const store = '(globalThis.quibStyles ??= new Map())';
+    await this.run(`{ const sheet = new CSSStyleSheet(); sheet.replaceSync(${JSON.stringify(css)}); document.adoptedStyleSheets.push(sheet); ${store}.set('${key}', sheet); }`, { world: STYLE_WORLD });
+    return () => void this.run(`{ const sheet = ${store}.get('${key}'); document.adoptedStyleSheets = document.adoptedStyleSheets.filter((one) => one !== sheet); }`, { world: STYLE_WORLD }).catch(() => {});
+  }
+
+  send(channel: string, ...args: unknown[]): void {
+    if (this.#frames) this.#frames.send(channel, args);
+    else if (!this.destroyed) void this.#attached.promise.then(() => this.#frames?.send(channel, args), () => {});
+  }
+
+  setZoom(factor: number): void {
+    this.command('zoom', factor);
+  }
+
+  setMuted(muted: boolean): void {
+    this.command('mute', muted);
+  }
+
+  async edit(command: 'cut' | 'copy' | 'paste' | 'selectAll' | 'undo' | 'redo' | 'delete'): Promise<void> {
+    // A key event may carry an editing command, which the engine runs as if the user had chosen it.
+    await this.#send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Unidentified', commands: [command] });
+    await this.#send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'Unidentified' });
+  }
+
+  async insertText(text: string): Promise<void> {
+    await this.#send('Input.insertText', { text });
+  }
+
+  async capture({ width, rect, format = 'jpeg', quality = 70 }: { width?: number; rect?: Rect; format?: 'png' | 'jpeg'; quality?: number } = {}): Promise<Picture> {
+    const { cssVisualViewport: view } = await this.#send('Page.getLayoutMetrics');
+    const part = rect ?? { x: 0, y: 0, width: view.clientWidth, height: view.clientHeight };
+    const scale = width ? Math.min(1, width / part.width) : 1;
+    const { data } = await this.#send('Page.captureScreenshot', {
+      format, ...(format === 'jpeg' && { quality }), optimizeForSpeed: true,
+      clip: { x: part.x + view.pageX, y: part.y + view.pageY, width: part.width, height: part.height, scale },
+    });
+    return EncodedPicture.from(Buffer.from(data, 'base64'));
+  }
+
+  async print(): Promise<void> {
+    this.command('print');
+  }
+
+  download(url: string): void {
+    this.command('download', url);
+  }
+
+  async openDevTools(): Promise<void> {
+    const target = await this.#attached.promise;
+    await target.connection.send('Target.openDevTools', { targetId: target.targetId });
+  }
+
+  async pid(): Promise<number> {
+    return 0;
+  }
+
+  async setNetwork({ cacheDisabled, ...conditions }: { cacheDisabled?: boolean; offline?: boolean; latency?: number; download?: number; upload?: number }): Promise<void> {
+    await this.#send('Network.enable', { maxTotalBufferSize: 0 });
+    if (cacheDisabled !== undefined) await this.#send('Network.setCacheDisabled', { cacheDisabled });
+    await this.#send('Network.emulateNetworkConditions', {
+      offline: conditions.offline ?? false, latency: conditions.latency ?? 0, downloadThroughput: conditions.download ?? -1, uploadThroughput: conditions.upload ?? -1,
+    });
+  }
+
+  setOpenPolicy(judge: (request: OpenRequest) => OpenVerdict, opened?: (popup: Contents) => void): void {
+    this.openPolicy = { judge, opened };
+  }
+
+  setNavigationGuard(_judge: ((url: string, redirect: boolean) => boolean) | null): void {}
+
+  /** For what only the element in the chrome page can do. Set for guests. */
+  command: (name: string, ...args: unknown[]) => void = () => {};
+
+  #send(method: string, params: Fields = {}): Promise<Fields> {
+    if (!this.#target) return this.#gone(Promise.reject(new PageGone('The page is gone.')));
+    return this.#gone(this.#target.connection.send(method, params, this.#target.sessionId));
+  }
+
+  #untilGone<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
+    if (signal.aborted) return Promise.reject(new PageGone('The page went on to another address.'));
+    const { promise, reject } = Promise.withResolvers<never>();
+    const leave = () => reject(new PageGone('The page went on to another address.'));
+    signal.addEventListener('abort', leave);
+    return Promise.race([work, promise]).finally(() => signal.removeEventListener('abort', leave));
+  }
+
+  #gone<T>(work: Promise<T>): Promise<T> {
+    const result = work.catch((error: Error) => {
+      throw /is gone|went away|engine ended|navigated or closed|context was destroyed|Cannot find context|not attached|session/i.test(error.message) ? new PageGone(error.message) : error;
+    });
+    result.catch(() => {});
+    return result;
+  }
+}
+
+const STYLE_WORLD = 1;
+const worldName = (number: number): string => `quib-${number}`;
+
+const LEVELS: Record<string, ConsoleLine['level']> = { warning: 'warn', error: 'error', info: 'info', debug: 'debug', assert: 'error' };
+
+function consoleLine({ type, args, stackTrace }: Fields, mainFrame: boolean): ConsoleLine {
+  const place = stackTrace?.callFrames[0];
+  const text = args.map((value: Fields) => value.value !== undefined ? String(value.value) : value.description ?? value.type).join(' ');
+  return { level: LEVELS[type] ?? 'log', text, source: place?.url ?? '', line: (place?.lineNumber ?? -1) + 1, mainFrame };
+}

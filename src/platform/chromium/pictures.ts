@@ -1,0 +1,59 @@
+/** Pictures in their encoded form. Their size is read from the bytes; the engine draws new sizes and formats on a hidden page. */
+import { readFile } from 'node:fs/promises';
+import type { Picture, Pictures } from '../pictures.ts';
+
+export type Redraw = (bytes: Uint8Array, options: { width?: number; type: 'image/png' | 'image/jpeg'; quality?: number }) => Promise<Uint8Array>;
+
+export class EncodedPicture implements Picture {
+  static redraw: Redraw = () => Promise.reject(new Error('The engine is not running.'));
+
+  readonly width: number;
+  readonly height: number;
+  readonly #bytes: Uint8Array;
+
+  constructor(bytes: Uint8Array) {
+    this.#bytes = bytes;
+    const { width, height } = sizeOf(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength));
+    this.width = width;
+    this.height = height;
+  }
+
+  static from(bytes: Uint8Array): EncodedPicture {
+    return new EncodedPicture(bytes);
+  }
+
+  get empty(): boolean {
+    return this.width === 0 || this.height === 0;
+  }
+
+  async resize(width: number): Promise<Picture> {
+    if (this.empty || width === this.width) return this;
+    return new EncodedPicture(await EncodedPicture.redraw(this.#bytes, { width, type: 'image/png' }));
+  }
+
+  async toPng(): Promise<Uint8Array> {
+    return isPng(this.#bytes) ? this.#bytes : EncodedPicture.redraw(this.#bytes, { type: 'image/png' });
+  }
+
+  async toJpeg(quality: number): Promise<Uint8Array> {
+    return EncodedPicture.redraw(this.#bytes, { type: 'image/jpeg', quality });
+  }
+}
+
+export const enginePictures: Pictures = {
+  fromBytes: async (bytes) => new EncodedPicture(bytes),
+  fromFile: async (path) => new EncodedPicture(await readFile(path)),
+};
+
+const isPng = (bytes: Uint8Array) => bytes[0] === 0x89 && bytes[1] === 0x50;
+
+/** Of a PNG or JPEG; anything else counts as empty. */
+function sizeOf(bytes: Buffer): { width: number; height: number } {
+  if (isPng(bytes) && bytes.length > 24) return { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) };
+  for (let at = 2; bytes[0] === 0xff && at + 9 < bytes.length && bytes[at] === 0xff; at += 2 + bytes.readUInt16BE(at + 2)) {
+    const marker = bytes[at + 1]!;
+    // Frame headers, among which three markers mean something else.
+    if (marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)) return { width: bytes.readUInt16BE(at + 7), height: bytes.readUInt16BE(at + 5) };
+  }
+  return { width: 0, height: 0 };
+}

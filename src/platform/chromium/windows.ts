@@ -1,0 +1,172 @@
+/** Desktop windows: each is one page of the installed app, opened one after another. */
+import { Emitter } from '../events.ts';
+import type { Session } from '../session.ts';
+import type { Point, Rect, ShellWindowOptions, SmallWindow, SmallWindowOptions, Window, WindowEvents, Windows } from '../window.ts';
+import type { PageChannels } from './channels.ts';
+import type { Connection, Fields } from './connection.ts';
+import type { Page } from './page.ts';
+import type { Pages } from './pages.ts';
+import { WINDOW_CHANNEL } from './shell-script.ts';
+
+export type Launch = {
+  /** Path within the app. */
+  path: string;
+  /** Sent to the page while it is paused before its first script. */
+  prepare(send: (method: string, params?: Fields) => void): void;
+};
+/** Opens a window of the app and answers its page, still loading. */
+export type Launcher = (launch: Launch) => Promise<{ connection: Connection; sessionId: string; targetId: string }>;
+
+export class EngineWindow extends Emitter<WindowEvents> implements Window {
+  readonly id: number;
+  readonly kind: 'shell' | 'small';
+  readonly contents: Page;
+  destroyed = false;
+  visible = false;
+  focused = false;
+  minimized = false;
+  maximized = false;
+  fullscreen = false;
+  bounds: Rect;
+  normalBounds: Rect;
+  contentBounds: Rect;
+  #place: { connection: Connection; windowId: number } | null = null;
+
+  constructor(id: number, kind: 'shell' | 'small', bounds: Rect, makePage: (window: Window) => Page) {
+    super();
+    this.id = id;
+    this.kind = kind;
+    this.bounds = this.normalBounds = this.contentBounds = bounds;
+    this.contents = makePage(this);
+  }
+
+  /** The engine shows the window. */
+  async placed(connection: Connection, targetId: string, wanted: Partial<Rect>): Promise<void> {
+    const { windowId } = await connection.send('Browser.getWindowForTarget', { targetId });
+    this.#place = { connection, windowId };
+    await this.#set({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
+    await this.refresh();
+  }
+
+  /** Reads position and state anew, and tells what changed. */
+  async refresh(): Promise<void> {
+    if (!this.#place) return;
+    const { bounds } = await this.#place.connection.send('Browser.getWindowBounds', { windowId: this.#place.windowId });
+    const before = { ...this.bounds, minimized: this.minimized, maximized: this.maximized, fullscreen: this.fullscreen };
+    this.minimized = bounds.windowState === 'minimized';
+    this.maximized = bounds.windowState === 'maximized';
+    this.fullscreen = bounds.windowState === 'fullscreen';
+    this.bounds = { x: bounds.left ?? this.bounds.x, y: bounds.top ?? this.bounds.y, width: bounds.width ?? this.bounds.width, height: bounds.height ?? this.bounds.height };
+    this.contentBounds = this.bounds;
+    if (bounds.windowState === 'normal') this.normalBounds = this.bounds;
+    if (this.bounds.x !== before.x || this.bounds.y !== before.y) this.emit('move');
+    if (this.bounds.width !== before.width || this.bounds.height !== before.height) this.emit('resize');
+    if (this.minimized !== before.minimized) this.emit(this.minimized ? 'minimize' : 'restore');
+    if (this.maximized !== before.maximized) this.emit(this.maximized ? 'maximize' : 'unmaximize');
+    if (this.fullscreen !== before.fullscreen) this.emit(this.fullscreen ? 'enter-full-screen' : 'leave-full-screen');
+  }
+
+  async #set(bounds: Fields): Promise<void> {
+    if (!this.#place) return;
+    const { connection, windowId } = this.#place;
+    await connection.send('Browser.setWindowBounds', { windowId, bounds: Object.fromEntries(Object.entries(bounds).filter(([, value]) => value !== undefined)) });
+  }
+
+  #change(bounds: Fields): void {
+    void this.#set(bounds).then(() => this.refresh(), () => {});
+  }
+
+  show({ activate = true } = {}): void {
+    this.visible = true;
+    if (this.minimized) this.restore();
+    if (activate) this.focus();
+    this.emit('show');
+  }
+
+  hide(): void {
+    this.visible = false;
+    this.minimize();
+    this.emit('hide');
+  }
+
+  focus(): void {
+    const { target } = this.contents;
+    if (target) void target.connection.send('Target.activateTarget', { targetId: target.targetId });
+  }
+
+  minimize(): void { this.#change({ windowState: 'minimized' }); }
+  restore(): void { this.#change({ windowState: 'normal' }); }
+  maximize(): void { this.#change({ windowState: 'maximized' }); }
+  unmaximize(): void { this.#change({ windowState: 'normal' }); }
+  setFullscreen(on: boolean): void { this.#change({ windowState: on ? 'fullscreen' : 'normal' }); }
+  setBounds(bounds: Partial<Rect>): void { this.#change({ left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height }); }
+  close(): void { this.contents.close(); }
+
+  /** The page is gone, and with it the window. */
+  gone(): void {
+    if (this.destroyed) return;
+    this.emit('close');
+    this.destroyed = true;
+    this.focused = this.visible = false;
+    this.emit('closed');
+  }
+}
+
+export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': [Window | null]; 'all-closed': [] }> implements Windows {
+  readonly #pages: Pages;
+  readonly #launch: Launcher;
+  readonly #prepareShell: (options: ShellWindowOptions) => Launch;
+  readonly #windows = new Set<EngineWindow>();
+  #lastId = 0;
+
+  constructor(pages: Pages, channels: PageChannels, launch: Launcher, prepareShell: (options: ShellWindowOptions) => Launch) {
+    super();
+    this.#pages = pages;
+    this.#launch = launch;
+    this.#prepareShell = prepareShell;
+    channels.listen(WINDOW_CHANNEL, 'chrome', ({ contents }, state) => this.#reported(contents.window as EngineWindow, state as Fields));
+  }
+
+  openShell(options: ShellWindowOptions): Window {
+    const { width, height, x = 0, y = 0 } = options.bounds;
+    const window = new EngineWindow(++this.#lastId, 'shell', { x, y, width, height }, (own) =>
+      this.#pages.create({ kind: 'chrome', session: options.session as Page['session'], window: own }));
+    this.#add(window);
+    void this.#open(window, this.#prepareShell(options), options.bounds);
+    return window;
+  }
+
+  async #open(window: EngineWindow, launch: Launch, bounds: Partial<Rect>): Promise<void> {
+    const target = await this.#launch(launch);
+    this.#pages.attach(window.contents, target);
+    target.connection.listen(target.sessionId, (method, params) => this.#pages.event(window.contents, target.connection, target.sessionId, method, params));
+    await window.placed(target.connection, target.targetId, bounds);
+  }
+
+  #add(window: EngineWindow): void {
+    this.#windows.add(window);
+    window.contents.once('destroyed', () => window.gone());
+    window.once('closed', () => {
+      this.#windows.delete(window);
+      if (this.#windows.size === 0) this.emit('all-closed');
+    });
+    this.emit('opened', window);
+  }
+
+  #reported(window: EngineWindow, state: Fields): void {
+    if (window.focused !== state.focused) {
+      window.focused = state.focused;
+      window.emit(state.focused ? 'focus' : 'blur');
+      this.emit('focus-changed', this.focused());
+    }
+    void window.refresh().catch(() => {});
+  }
+
+  openSmall(_options: SmallWindowOptions): Promise<SmallWindow> { return Promise.reject(new Error('Small windows are not there yet.')); }
+  openPage(_options: { title: string; url: string; width: number; height: number; session: Session }): Promise<Window> { return Promise.reject(new Error('Page windows are not there yet.')); }
+
+  all(): Window[] { return [...this.#windows]; }
+  focused(): Window | null { return [...this.#windows].find((window) => window.focused) ?? null; }
+  ofContents(id: number): Window | null { return this.#pages.byId(id)?.window ?? null; }
+  async cursor(): Promise<Point | null> { return null; }
+}

@@ -1,0 +1,28 @@
+/**
+ * What a guest element in the chrome page and the main process tell each other, over a port that only they share. The
+ * token is the element's name; the engine hands it to the new page, which pairs the two.
+ */
+export const GUEST_PORT = 'quib:guests';
+export const GUEST_NAME = 'quib-guest:';
+
+export type GuestState = { url: string; canGoBack: boolean; canGoForward: boolean; loading: boolean };
+
+/** From the element: verb, token and what belongs to the verb. */
+export type GuestRequest =
+  | ['open', string, string | null]
+  | ['closed', string]
+  | ['load', string, string]
+  | ['back' | 'forward' | 'stop' | 'reload' | 'leave-fullscreen' | 'stop-find' | 'exit', string]
+  | ['run', string, number, string, boolean]
+  | ['edit', string, 'cut' | 'copy' | 'paste']
+  | ['copy-image', string, number, number]
+  | ['replace-misspelling', string, string]
+  | ['download', string, string]
+  | ['find', string, string, { forward: boolean; findNext: boolean }]
+  | ['abort', string, { code: number; description: string; url: string; mainFrame: boolean }]
+  | ['audible', string, boolean]
+  | ['permission', string, number, { permission: string; url: string }]
+  | ['new-window', string, number, { url: string; disposition: string; width: number; height: number }];
+
+/** To the element: what happened, its token, details, and the page's state at that moment. */
+export type GuestNews = [event: string, token: string, payload: unknown, state?: GuestState];
