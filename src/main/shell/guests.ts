@@ -1,7 +1,7 @@
 /** What a shell window does for every page that becomes its guest. Other capabilities join in as parts of the shell. */
 import type { Contents, ContextMenu, LoadFailure, OpenRequest, OpenVerdict } from '../../platform/index.ts';
 import { armQuibSsoCompanion } from '../accounts/auth-cookies.ts';
-import { logAddress, ulog } from '../app/ulog.ts';
+import { ulog } from '../app/ulog.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
 
 const ABORTED = -3;
@@ -21,12 +21,12 @@ export function attachGuest(context: ShellWindowContext, guest: Contents): void 
 
   guest.on('finished-load', () => {
     if (shell.state.zoomStep !== 0) guest.setZoom(zoomFactor(shell));
-    if (!isPrivate) ulog('webview', `did-finish-load ${logAddress(guest.url)}`);
+    if (!isPrivate) ulog('webview', `did-finish-load ${guest.url}`);
   });
-  guest.on('failed-load', logFailure);
+  guest.on('failed-load', (failure) => logFailure(failure, isPrivate));
   guest.on('committed', ({ mainFrame, status, statusText, url }) => {
     if (!mainFrame) return;
-    if (status >= 400) ulog('webview', `http error ${status} ${statusText} host=${safeDiagnosticHost(url)}`, {}, 'warn');
+    if (status >= 400 && !isPrivate) ulog('webview', `http error ${status} ${statusText} host=${safeDiagnosticHost(url)}`, {}, 'warn');
     if (isStoreUrl(url, shell)) keepStoreOnStore(context, guest);
   });
   guest.on('focus', () => {
@@ -110,7 +110,7 @@ function isStoreUrl(address: string, { settings }: Shell): boolean {
   return !!url && /^https?:$/.test(url.protocol) && url.host === new URL(settings.serviceOrigin).host && /^\/apps(\/|$)/.test(url.pathname);
 }
 
-function logFailure({ code, description, url, mainFrame }: LoadFailure): void {
-  if (code === ABORTED) return;
+function logFailure({ code, description, url, mainFrame }: LoadFailure, isPrivate: boolean): void {
+  if (code === ABORTED || isPrivate) return;
   ulog('webview', `${mainFrame ? 'did-fail-load' : 'did-fail-load (subframe)'} ${code} ${description} host=${safeDiagnosticHost(url)}`, {}, 'warn');
 }

@@ -59,7 +59,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   const { contents } = win;
   let crashed = false;
   contents.on('gone', ({ reason }) => { crashed = reason !== 'clean-exit'; });
-  contents.on('console', ({ text }) => ulog('chrome-renderer', text));
+  if (!context.isPrivate) contents.on('console', ({ text }) => ulog('chrome-renderer', text));
   contents.on('failed-load', ({ mainFrame, description }) => {
     if (mainFrame) console.error(`[chrome] shell loadFile failed: ${description}`);
   });

@@ -1,0 +1,56 @@
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { stageProfileRetirement } from './profile-retirement.ts';
+
+function profile() {
+  const userData = mkdtempSync(join(tmpdir(), 'retire-'));
+  const root = join(userData, 'accounts', 'a-1');
+  mkdirSync(root, { recursive: true });
+  writeFileSync(join(root, 'chrome-session.json'), JSON.stringify({ tabs: [{ id: 't1' }, { id: 't1' }, { id: 7 }, { id: 't2' }] }));
+  return { userData, root };
+}
+
+test('a profile goes in one step and can come back until then; what a link points to stays', () => {
+  const { userData, root } = profile();
+  const outside = join(userData, 'outside.txt');
+  writeFileSync(outside, 'mine');
+  symlinkSync(outside, join(root, 'link'));
+
+  const first = stageProfileRetirement(userData, 'a-1', 'n1');
+  expect(first.tabIds).toEqual(['t1', 't2']);
+  expect(existsSync(root)).toBe(false);
+  first.rollback();
+  first.rollback();
+  expect(existsSync(join(root, 'link'))).toBe(true);
+
+  stageProfileRetirement(userData, 'a-1', 'n2').commit();
+  expect(existsSync(root)).toBe(false);
+  expect(readFileSync(outside, 'utf8')).toBe('mine');
+  expect(stageProfileRetirement(userData, 'a-1', 'n3').stagedRoot).toBeNull();
+});
+
+test('a folder that appeared meanwhile is not overwritten', () => {
+  const { userData, root } = profile();
+  const staged = stageProfileRetirement(userData, 'a-1', 'n');
+  mkdirSync(root);
+  expect(() => staged.rollback()).toThrow('Cannot restore profile data because its root reappeared.');
+  expect(existsSync(staged.stagedRoot!)).toBe(true);
+});
+
+test.each([
+  ['a link in its place', (userData: string) => symlinkSync('/tmp', join(userData, 'accounts', 'a-2')), 'a-2', 'Profile data root is not a safe directory.'],
+  ['too much data', (userData: string) => {
+    const file = join(userData, 'accounts', 'a-1', 'big');
+    writeFileSync(file, '');
+    truncateSync(file, 2 ** 31 + 1);
+  }, 'a-1', 'Profile data is too large to remove automatically.'],
+  ['a path for a name', () => {}, '../a-1', 'Invalid account local id.'],
+  ['the default account', () => {}, 'default', 'The default account has no profile data root.'],
+])('refuses %s and moves nothing', (_name, prepare, id, message) => {
+  const { userData, root } = profile();
+  prepare(userData);
+  expect(() => stageProfileRetirement(userData, id, 'n')).toThrow(message);
+  expect(existsSync(root)).toBe(true);
+});

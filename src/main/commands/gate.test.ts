@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { fakePlatform } from '../shell/testing/fake-platform.ts';
+import { CommandRateLimiter, confirmDestructive, resolveOwnedGuest } from './gate.ts';
+
+test('a refused burst does not push the next accepted call further out', () => {
+  let now = 0;
+  const limits = new CommandRateLimiter(() => now, { 'clipboard-write': { limit: 2, windowMs: 1000 } });
+  const refused = { ok: false, reason: 'rate-limited', limit: 2, windowMs: 1000 };
+  const calls = [0, 500, 900, 999, 1000, 1001, 1500].map((time) => {
+    now = time;
+    return limits.refuse('clipboard-write');
+  });
+  expect(calls).toEqual([null, null, refused, refused, null, refused, null]);
+});
+
+test('a window reaches its own live guests only', () => {
+  const platform = fakePlatform();
+  const options = { session: platform.sessions.default, identity: {}, bounds: { width: 1, height: 1 }, background: '', maxLive: '' };
+  const [own, other] = [platform.windows.openShell(options), platform.windows.openShell(options)];
+  const mine = platform.guest(own);
+  const foreign = platform.guest(other);
+  const outcome = (id: unknown) => {
+    const found = resolveOwnedGuest(id, own, platform.contents);
+    return found.ok ? found.guest.id : found.reason;
+  };
+  expect([mine.id, String(mine.id), foreign.id, own.contents.id, 999, 0, 1.5, 'abc', null, [mine.id]].map(outcome)).toEqual(
+    [mine.id, mine.id, 'not-owned', 'not-owned', 'no-guest', 'bad-id', 'bad-id', 'bad-id', 'bad-id', 'bad-id'],
+  );
+});
+
+test('only the confirming button destroys something', async () => {
+  const answers = [async () => 1, async () => 0, async () => { throw new Error('no display'); }];
+  expect(await Promise.all(answers.map((show) => confirmDestructive('accounts-delete-data', show)))).toEqual([true, false, false]);
+  expect(await confirmDestructive('toString' as never, async () => 1)).toBe(false);
+});

@@ -1,0 +1,94 @@
+/** Answers a freshly loaded chrome page with its whole state. Runs again after each reload. */
+import type { ChromeConfig, ChromeTab, SplitView, WindowViewState } from '../../shared/records.ts';
+import { reconcileSplit } from '../../shared/split.ts';
+import { switchValue } from '../app/launch-targets.ts';
+import { dockRecoveryMessage, dockScopeFor, hibernateRestoredTabs, withOpenedTab } from '../dock/index.ts';
+import { applyConfigPatch, configForShell } from '../shell/chrome-config.ts';
+import type { ShellWindowContext } from '../shell/context.ts';
+import { loadThemeSource, themeStatePatch } from '../shell/preferences.ts';
+import { resolveWindowViewState } from '../shell/window-state.ts';
+import type { CommandBlock } from './block.ts';
+import { openSeeds } from './open-seeds.ts';
+
+export const ready: CommandBlock = (context, command) => {
+  if (command !== 'ready') return undefined;
+  context.shell.flushShellSends(context.win);
+  // In one go: nothing may change the dock between what the window is told here and what main notes that it was told.
+  context.win.contents.send('vantle:state', initialState(context));
+  return null;
+};
+
+function initialState(context: ShellWindowContext): Record<string, unknown> {
+  const { shell, win, shellContentsId, isPrivate, profileState, localId, opts, isIdentityPrimary } = context;
+  const { state, windows, platform, userData, argv, settings, searchEngine } = shell;
+  const view = state.shellWindowViews.get(shellContentsId) ?? {};
+  const config = startingConfig(context, view);
+
+  const scope = dockScopeFor(context);
+  const opened = takeOpenedUrl(context);
+  const openedTab = opened ? withOpenedTab(scope, opened) : null;
+  const { tabs, apps, groups } = scope.current;
+  const activeTabId = openedTab ?? activeTab(context, view, tabs.map(({ id }) => id), scope.view.activeTabId);
+  const active = tabs.find(({ id }) => id === activeTabId);
+  const seeds = openSeeds(switchValue(argv, 'open'), active, settings);
+  // Before any tab is put to sleep, since a pane whose tab sleeps would be dropped.
+  const split = openedTab ? null : splitOf(context, tabs, activeTabId, scope.view.split);
+  scope.join(shellContentsId);
+
+  let recovery: string | null = null;
+  if (!isPrivate && !profileState && isIdentityPrimary && !state.dockRecoveryNotified && scope.store) {
+    recovery = dockRecoveryMessage(scope.store);
+    state.dockRecoveryNotified = recovery !== null;
+  }
+  return {
+    primaryWindow: !isPrivate && windows.isPrimary(win),
+    privateWindow: isPrivate,
+    profile: profileState && { id: profileState.id, name: profileState.name },
+    dockRevision: scope.revision, dockVersion: scope.version,
+    ...(recovery && { toasts: [{ id: 'dock-recovery', kind: 'info', title: 'Dock recovered', state: 'completed', meta: recovery, actions: [], lifetime: 'sticky' }] }),
+    ...themeStatePatch(loadThemeSource(userData), platform.theme.dark),
+    config,
+    ui: {
+      ...(!isPrivate && { account: state.lastAccountValue.get(localId) ?? null }),
+      searchQueryUrl: searchEngine.prefix,
+      cmdk: false, quibMenu: false, dialog: null, appDialog: null, clearData: null, sitePerms: false, reader: null, permission: null, contextMenu: null,
+      panel: view.panel ?? null,
+      fullscreen: view.fullscreen === true,
+      ...seeds.ui,
+    },
+    apps: apps.map((app) => (active && app.id === active.app ? { ...app, selectedTabId: active.id } : app)),
+    activeAppId: active?.app ?? null,
+    tabs: hibernateRestoredTabs(tabs, activeTabId, split),
+    groups, activeTabId,
+    split: seeds.split ?? split,
+  };
+}
+
+/** The address the window was opened for. A reload must not open it again. */
+function takeOpenedUrl({ opts }: ShellWindowContext): string | undefined {
+  const url = opts.externalUrl ?? opts.initialUrl;
+  delete opts.externalUrl;
+  delete opts.initialUrl;
+  return url;
+}
+
+function startingConfig(context: ShellWindowContext, { sidebar }: WindowViewState): ChromeConfig {
+  let config = configForShell(context);
+  if (sidebar) config = applyConfigPatch(config, sidebar);
+  if (context.shell.argv.includes('--open=rail')) config = applyConfigPatch(config, { mode: 'min' });
+  context.shell.state.shellChromeConfigs.set(context.shellContentsId, config);
+  return config;
+}
+
+/** The tab the window showed before, else the one that the identity's first window shows. */
+function activeTab({ shell, win, profileState }: ShellWindowContext, view: WindowViewState, tabIds: string[], last: string | null): string | null {
+  const primary = shell.windows.primary(profileState?.id);
+  const shown = primary && primary !== win ? shell.state.shellVisibleTabIds.get(primary.contents.id)?.[0] : null;
+  return resolveWindowViewState(view, tabIds, shown ?? last).activeTabId ?? null;
+}
+
+function splitOf({ opts: { restoredVisibleTabIds: shown = [] } }: ShellWindowContext, tabs: ChromeTab[], activeTabId: string | null, last: SplitView | null): SplitView | null {
+  const [left, right] = shown;
+  const split = left && right ? { left, right, ratio: 0.5 } : last;
+  return reconcileSplit({ tabs, activeTabId, split });
+}

@@ -1,0 +1,21 @@
+import { expect, test } from 'vitest';
+import { demoToast, downloadsToast, type ToastedDownload } from './toasts.ts';
+
+const file = (state: ToastedDownload['state'], received = 0, total = 0): ToastedDownload => ({ id: state, name: 'a', state, received, total });
+
+test.each([
+  [['completed', 'completed', 'failed'], { title: '2 downloads complete', meta: '1 failed', state: 'completed' }],
+  [['failed'], { title: 'Download failed', state: 'failed', pct: 0 }],
+  [['failed', 'failed', 'failed'], { title: '3 downloads failed' }],
+  [['progressing', 'completed'], { title: 'Downloading 1 file', meta: '1 of 2 complete', pct: 50 }],
+] as const)('downloads %j', (states, expected) => {
+  expect(downloadsToast(states.map((state) => file(state)))).toMatchObject(expected);
+});
+
+test('sizes and share of a running batch', () => {
+  expect(downloadsToast([file('cancelled')])).toBeNull();
+  expect(demoToast('download')).toMatchObject({
+    id: 'demo-download', title: 'Downloading 1 file', pct: 45,
+    downloads: [{ pct: 36, meta: '4.2 / 11.8 MB' }, { pct: 100, meta: '2.0 MB', actions: [{ label: 'Open' }, { label: 'Show in folder' }] }],
+  });
+});
