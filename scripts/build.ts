@@ -30,7 +30,9 @@ export async function buildAll({ development = false } = {}): Promise<void> {
     } catch { /* nothing built yet, or moved by another build just now */ }
     renameSync(join(aside, 'chrome'), join(dist, 'chrome'));
     for (const name of ['bridge', 'guest']) renameSync(join(aside, name, `${name}-script.js`), join(dist, `${name}-script.js`));
-    writeFileSync(stamp, built);
+    // A development build is slower, so the next ordinary start builds anew.
+    if (development) rmSync(stamp, { force: true });
+    else writeFileSync(stamp, built);
   } finally {
     rmSync(aside, { recursive: true, force: true });
   }

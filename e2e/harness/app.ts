@@ -89,6 +89,11 @@ export class App implements AsyncDisposable {
     return this.#protocol;
   }
 
+  get running(): boolean {
+    const main = this.#children[0];
+    return main !== undefined && main.exitCode === null && main.signalCode === null;
+  }
+
   /** The main process. */
   get pid(): number {
     return this.#children[0]?.pid ?? 0;
@@ -136,13 +141,7 @@ export class App implements AsyncDisposable {
 
   /** Every process that still works on this home folder. */
   processes(): number[] {
-    return readdirSync('/proc').filter((name) => /^\d+$/.test(name)).map(Number).filter((pid) => {
-      try {
-        return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(this.home);
-      } catch {
-        return false; // it ended meanwhile
-      }
-    });
+    return [...(this.running ? [this.pid] : []), ...processesNaming(this.home)];
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
@@ -184,4 +183,15 @@ export class App implements AsyncDisposable {
     this.#pages.set(targetId, page);
     return page;
   }
+}
+
+/** Processes with this folder in their command line, such as every one of an engine whose profile lies there. */
+export function processesNaming(folder: string): number[] {
+  return readdirSync('/proc').filter((name) => /^\d+$/.test(name)).map(Number).filter((pid) => {
+    try {
+      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(folder);
+    } catch {
+      return false; // it ended meanwhile
+    }
+  });
 }

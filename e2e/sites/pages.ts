@@ -17,6 +17,8 @@ const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resol
 const number = (url: URL, name: string, otherwise: number) => Number(url.searchParams.get(name) ?? otherwise);
 /** The same page at the other of the two sites. */
 const elsewhere = (url: URL, path: string) => `${url.protocol}//${url.host.includes('alpha') ? 'beta.test' : 'alpha.test'}${path}`;
+const pictures = (url: URL, otherwise: number) => Array.from({ length: number(url, 'count', otherwise) }, (_, index) =>
+  `<img src="/icon.svg?${index}-${url.searchParams.get('run') ?? ''}" width="16" height="16" alt="">`).join('');
 const lorem = 'The station clock had stopped at ten past four, and nobody in the town could say which day. People set their watches by the bakery instead, which opened when the bread was done. ';
 
 export const pages: Record<string, Page> = {
@@ -111,7 +113,14 @@ export const pages: Record<string, Page> = {
   },
   '/oauth/authorize': { about: 'A sign-in page that leads back to the app', body: '<a id="back" href="/app">Back to the app</a>' },
   '/feedback': { about: 'Takes feedback itself', script: 'window.__quibFeedback = { version: 1, submit: (report) => { window.report = report; return true; } };' },
-  '/many': { about: '?count= pictures, each a request', body: ({ url }) => Array.from({ length: number(url, 'count', 500) }, (_, index) => `<img src="/icon.svg?${index}-${url.searchParams.get('run') ?? ''}" width="16" height="16" alt="">`).join('') },
+  '/many': { about: '?count= pictures, each a request', body: ({ url }) => pictures(url, 500) },
+  '/measured': {
+    about: 'Tells the server when it is painted and when it is loaded; ?count= pictures',
+    body: ({ url }) => `<a id="next" target="_blank" href="/measured?run=${number(url, 'run', 0) + 1}">Next</a>${pictures(url, 0)}`,
+    script: "requestAnimationFrame(() => setTimeout(() => fetch('/painted' + location.search))); onload = () => fetch('/loaded' + location.search);",
+  },
+  '/painted': { about: 'Hears of it', respond: ({ response }) => void response.writeHead(204).end() },
+  '/loaded': { about: 'Hears of it', respond: ({ response }) => void response.writeHead(204).end() },
   '/icon.svg': { about: 'The icon of every page', respond: ({ url, response }) => void response.writeHead(200, { 'content-type': 'image/svg+xml', 'cache-control': 'max-age=60' }).end(icon(url.host.includes('beta') ? '#28a' : '#a62')) },
   '/heavy-icon': { about: 'Its icon is far too large', body: '<link rel="icon" href="/heavy.svg">' },
   '/heavy.svg': { about: 'That icon', respond: ({ response }) => void response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(icon('#333') + ' '.repeat(600_000)) },

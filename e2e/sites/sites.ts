@@ -14,6 +14,8 @@ export type Sites = {
   /** Every request so far. A page that was not loaded again has one visit. */
   visits: Visit[];
   visitsOf(path: string): Visit[];
+  /** The next request for a path, with its query when one is given; ask before the step that causes it. */
+  next(path: string): Promise<Visit>;
   close(): Promise<void>;
 };
 
@@ -22,18 +24,24 @@ export async function startSites(): Promise<Sites> {
   const stranger = { name: 'A stranger', ...makeAuthority('A stranger') };
   const names = ['alpha.test', 'beta.test'];
   const visits: Visit[] = [];
+  const waiting = new Map<string, (visit: Visit) => void>();
   const respond = async (exchange: Exchange) => {
     const { url, request } = exchange;
     let body = '';
     for await (const chunk of request.setEncoding('utf8')) body += chunk as string;
     const visit = { url: url.href, method: request.method ?? 'GET', cookie: request.headers.cookie ?? '', body };
     visits.push(visit);
+    for (const path of [url.pathname, url.pathname + url.search]) {
+      waiting.get(path)?.(visit);
+      waiting.delete(path);
+    }
     await answer(exchange, visit, visits.filter((other) => other.url === url.href).length);
   };
   const good = await listen('alpha.test', makeCertificate(names.flatMap((name) => [name, `*.${name}`]), authority), authority.certificate, respond);
   const bad = await listen('bad.test', makeCertificate(['bad.test'], stranger), authority.certificate, respond);
   return {
     visits,
+    next: (path) => new Promise((resolve) => waiting.set(path, resolve)),
     visitsOf: (path) => visits.filter(({ url }) => new URL(url).pathname === path),
     hosts: [
       ...names.map((name) => ({ ...good.host, name })),

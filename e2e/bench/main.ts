@@ -1,0 +1,135 @@
+/**
+ * npm run bench [-- ROUNDS]: this browser beside the stock engine, on the same machine in the same run and taking turns.
+ * Prints medians and their ratio; below 1.05 is noise.
+ */
+import { execFileSync } from 'node:child_process';
+import { readFileSync } from 'node:fs';
+import { setTimeout as delay } from 'node:timers/promises';
+import { type Browser, openOurs, openStock } from './browsers.ts';
+
+type Measure = { name: string; unit: string; rounds?: number; take: (open: () => Promise<Browser>) => Promise<number> };
+
+const rounds = Number(process.argv[2] ?? 5);
+const TICKS = Number(execFileSync('getconf', ['CLK_TCK'], { encoding: 'utf8' }));
+
+const measures: Measure[] = [
+  {
+    name: 'start to the first painted page', unit: 'ms',
+    take: async (open) => {
+      await using browser = await open();
+      await browser.start('/page'); // the first start of a profile sets it up
+      await browser.stop();
+      return timed(async () => {
+        const painted = browser.sites.next('/painted');
+        await browser.start('/measured?run=0');
+        await painted;
+      });
+    },
+  },
+  {
+    name: 'new tab to its load event', unit: 'ms',
+    take: async (open) => {
+      await using browser = await open();
+      await browser.start('/measured?run=0');
+      const times: number[] = [];
+      for (let run = 0; run < 8; run++) {
+        const page = await browser.page(`/measured?run=${run}`);
+        await page.until("document.readyState === 'complete'");
+        await delay(300);
+        times.push(await timed(async () => {
+          const loaded = browser.sites.next(`/loaded?run=${run + 1}`);
+          await page.run('document.getElementById("next").click()');
+          await loaded;
+        }));
+      }
+      return median(times);
+    },
+  },
+  {
+    name: 'page with 500 subresources', unit: 'ms',
+    take: async (open) => {
+      await using browser = await open();
+      await browser.start('/measured?run=0');
+      const page = await browser.page('/measured');
+      const times: number[] = [];
+      for (let run = 1; run <= 5; run++) {
+        await delay(200);
+        times.push(await timed(async () => {
+          const loaded = browser.sites.next(`/loaded?count=500&run=${run}`);
+          await page.run(`location.href = '/measured?count=500&run=${run}'`);
+          await loaded;
+        }));
+      }
+      return median(times);
+    },
+  },
+  { name: 'memory with 40 tabs', unit: 'MB', rounds: 2, take: (open) => withTabs(open, 40, async (browser) => memory(browser.processes())) },
+  {
+    name: 'idle processor time, 10 tabs', unit: 'ms/s', rounds: 2,
+    take: (open) => withTabs(open, 10, async (browser) => {
+      const before = processorTime(browser.processes());
+      await delay(10_000);
+      return (processorTime(browser.processes()) - before) / 10;
+    }),
+  },
+];
+
+console.log(`${''.padEnd(34)}${'ours'.padStart(10)}${'stock'.padStart(10)}${'ratio'.padStart(8)}`);
+for (const { name, unit, rounds: some = rounds, take } of measures) {
+  const ours: number[] = [];
+  const stock: number[] = [];
+  for (let round = 0; round < Math.min(some, rounds); round++) {
+    ours.push(await take(openOurs));
+    stock.push(await take(openStock));
+  }
+  const [one, other] = [median(ours), median(stock)];
+  console.log(`${name.padEnd(34)}${one.toFixed(0).padStart(10)}${other.toFixed(0).padStart(10)}${(one / other).toFixed(2).padStart(8)}  ${unit}`);
+}
+
+/** Tabs are opened as people open them, one from a link of the other, and then left alone for a while. */
+async function withTabs(open: () => Promise<Browser>, count: number, read: (browser: Browser) => Promise<number>): Promise<number> {
+  await using browser = await open();
+  await browser.start('/measured?run=0');
+  for (let run = 0; run < count - 1; run++) {
+    const page = await browser.page(`/measured?run=${run}`);
+    await page.until("document.readyState === 'complete'");
+    const loaded = browser.sites.next(`/loaded?run=${run + 1}`);
+    await page.run('document.getElementById("next").click()');
+    await loaded;
+  }
+  await delay(8000);
+  return read(browser);
+}
+
+async function timed(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+/** Each process's share of what it uses together with others, in megabytes. */
+function memory(pids: number[]): number {
+  return pids.reduce((sum, pid) => sum + Number(/^Pss:\s+(\d+)/m.exec(readProcess(pid, 'smaps_rollup'))?.[1] ?? 0), 0) / 1024;
+}
+
+/** Milliseconds of processor time so far. */
+function processorTime(pids: number[]): number {
+  return pids.reduce((sum, pid) => {
+    const fields = readProcess(pid, 'stat').replace(/^.*\) /, '').split(' ');
+    return sum + (Number(fields[11] ?? 0) + Number(fields[12] ?? 0)) * 1000 / TICKS;
+  }, 0);
+}
+
+function readProcess(pid: number, file: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/${file}`, 'utf8');
+  } catch {
+    return ''; // it ended meanwhile
+  }
+}
+
+function median(values: number[]): number {
+  const sorted = values.toSorted((one, other) => one - other);
+  const middle = Math.floor(sorted.length / 2);
+  return sorted.length % 2 ? sorted[middle]! : (sorted[middle - 1]! + sorted[middle]!) / 2;
+}
