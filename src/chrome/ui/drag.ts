@@ -29,6 +29,21 @@ export function startLongPress({ pointerType, onFire }: { pointerType: string; o
   };
 }
 
+/** For what is held but never dragged. */
+export function trackLongPress(down: PointerEvent, onFire: (x: number, y: number) => void): void {
+  if (!isTouchPointer(down.pointerType)) return;
+  const longPress = startLongPress({ pointerType: down.pointerType, onFire: () => onFire(down.clientX, down.clientY) });
+  const listening = new AbortController();
+  const options = { capture: true, signal: listening.signal };
+  const finish = () => {
+    longPress.cancel();
+    listening.abort();
+  };
+  addEventListener('pointermove', (event) => longPress.move(event.clientX - down.clientX, event.clientY - down.clientY), options);
+  addEventListener('pointerup', finish, options);
+  addEventListener('pointercancel', finish, options);
+}
+
 export type Press = {
   /** The drag begins; what is returned follows the pointer from then on. */
   onStart(event: PointerEvent): void;

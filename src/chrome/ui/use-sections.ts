@@ -29,6 +29,7 @@ export function useSections() {
   }, [dispatch, getState]);
   return {
     ...change,
+    config,
     isCollapsed: (key: string) => isSectionCollapsed(config, key),
     modeOf: (key: string) => sectionMode(config, key),
   };

@@ -147,7 +147,7 @@ function rowProps(row: MenuRow) {
   return {
     className: `menu-row ${tone} ${row.description ? 'two-lines' : ''}`,
     disabled: row.disabled,
-    'data-item': row.id,
+    'data-id': row.id,
     'data-tip': row.title,
     onKeyDown: row.step && ((event: KeyboardEvent) => {
       const direction = event.key === 'ArrowLeft' ? -1 : event.key === 'ArrowRight' || event.key === 'Enter' || event.key === ' ' ? 1 : 0;

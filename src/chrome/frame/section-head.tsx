@@ -1,0 +1,48 @@
+import { ChevronDown, ChevronRight, Plus } from 'lucide-react';
+import type { MouseEvent, PointerEvent, ReactNode } from 'react';
+import { IconButton } from '../ui/icon-button.tsx';
+
+type SectionHeadProps = {
+  icon: ReactNode;
+  title: string;
+  /** Shown on the title, which then also answers a double click. */
+  titleTip?: string;
+  onTitleDoubleClick?(): void;
+  collapsed: boolean;
+  count: number;
+  load?: string;
+  addLabel: string;
+  /** False when the press meant something else. */
+  onToggle(): void;
+  onAdd(): void;
+  onMenu(x: number, y: number): void;
+  onPointerDown?(event: PointerEvent): void;
+};
+
+/** A primary press toggles at once, like everything in the sidebar; the keyboard's press arrives as a click without a count. */
+export function SectionHead({ icon, title, titleTip, onTitleDoubleClick, collapsed, count, load, addLabel, onToggle, onAdd, onMenu, onPointerDown }: SectionHeadProps) {
+  const Chevron = collapsed ? ChevronRight : ChevronDown;
+  const openMenu = (event: MouseEvent) => {
+    event.preventDefault();
+    onMenu(event.clientX, event.clientY);
+  };
+  return (
+    <div className="section-head" onContextMenu={openMenu} onPointerDown={onPointerDown}>
+      <button
+        type="button" className="section-toggle" aria-expanded={!collapsed} onDoubleClick={onTitleDoubleClick}
+        onMouseDown={(event) => { if (event.button === 0) onToggle(); }}
+        onClick={(event) => { if (event.detail === 0) onToggle(); }}
+      >
+        <Chevron className="chevron" size={11} aria-hidden />
+        {icon}
+        <span className="cut section-title" dir="auto" data-tip={titleTip}>{title}</span>
+        <span className="rule" />
+        {load ? <span className="section-load">{load}</span> : null}
+        <span className="section-count">{count}</span>
+      </button>
+      <IconButton label={addLabel} className="section-add" onMouseDown={(event) => { if (event.button === 0) onAdd(); }} onClick={(event) => { if (event.detail === 0) onAdd(); }}>
+        <Plus />
+      </IconButton>
+    </div>
+  );
+}

@@ -1,0 +1,120 @@
+import { type PointerEvent, type ReactNode, useEffect, useState } from 'react';
+import { effectiveSide } from '../../shared/chrome-config.ts';
+import { tell } from '../bridge/vantle.ts';
+import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
+import { coverWindow } from '../ui/drag.ts';
+import { ChromeTransitionProvider } from '../ui/transitions.tsx';
+import '../ui/ui.css';
+import { AccountRow } from './account-row.tsx';
+import { AppGrid } from './dock-grid.tsx';
+import './sidebar.css';
+import { TabList } from './tab-list.tsx';
+import { TitleBar } from './title-bar.tsx';
+import { ToolRow, UrlButton } from './tool-row.tsx';
+import { useReveal } from './use-reveal.ts';
+
+const MIN_WIDTH = 220;
+const MAX_WIDTH = 560;
+
+export function Sidebar() {
+  const side = useStore(effectiveSide);
+  const { floating, hidden, sliding, enter, leave } = useReveal();
+  const booting = useBooting();
+  const classes = ['sb', side, floating && 'floating', hidden && 'hidden', sliding && 'sliding', booting && 'booting'];
+  return (
+    <ChromeTransitionProvider value={sliding}>
+      {floating ? <EdgeStrips onEnter={enter} /> : null}
+      <aside className={classes.filter(Boolean).join(' ')} aria-label="Sidebar" inert={hidden} onPointerEnter={enter} onPointerLeave={leave}>
+        <header className="sb-head">
+          <TitleBar />
+          <UrlButton />
+          <ToolRow />
+        </header>
+        <Scroller>
+          <AppGrid />
+          <TabList />
+        </Scroller>
+        <footer className="sb-foot"><AccountRow /></footer>
+        <ResizeHandle side={side} />
+      </aside>
+    </ChromeTransitionProvider>
+  );
+}
+
+function Scroller({ children }: { children: ReactNode }) {
+  return <div className="sb-scroll scrolls">{children}</div>;
+}
+
+function EdgeStrips({ onEnter }: { onEnter(event: PointerEvent): void }) {
+  return (
+    <>
+      <div className="edge left" onPointerEnter={onEnter} />
+      <div className="edge right" onPointerEnter={onEnter} />
+    </>
+  );
+}
+
+function ResizeHandle({ side }: { side: 'left' | 'right' }) {
+  const dispatch = useDispatch();
+  const getState = useGetState();
+  const width = useStore((state) => state.config.width);
+  const save = (next: number) => {
+    dispatch({ config: { ...getState().config, width: next } });
+    tell('set-chrome-config', { width: next });
+  };
+  const show = (next: number) => document.documentElement.style.setProperty('--sbw', `${next}px`);
+
+  const start = (event: PointerEvent) => {
+    if (event.button !== 0) return;
+    event.preventDefault();
+    const from = { x: event.clientX, width: getState().config.width };
+    const direction = side === 'left' ? 1 : -1;
+    const sheet = coverWindow('ew-resize');
+    const listening = new AbortController();
+    const options = { capture: true, signal: listening.signal };
+    let next = from.width;
+    let frame = 0;
+    const finish = () => {
+      listening.abort();
+      cancelAnimationFrame(frame);
+      sheet.remove();
+      show(next);
+      save(next);
+    };
+    addEventListener('pointermove', (move) => {
+      next = clampWidth(from.width + direction * (move.clientX - from.x));
+      frame ||= requestAnimationFrame(() => {
+        frame = 0;
+        show(next);
+      });
+    }, options);
+    addEventListener('pointerup', finish, options);
+    addEventListener('pointercancel', finish, options);
+  };
+  return (
+    // biome-ignore lint/a11y/useSemanticElements: a rule cannot be dragged
+    <div
+      className="sb-resize" role="separator" aria-orientation="vertical" aria-label="Sidebar width" tabIndex={0}
+      aria-valuenow={width} aria-valuemin={MIN_WIDTH} aria-valuemax={MAX_WIDTH}
+      onPointerDown={start}
+      onKeyDown={(event) => {
+        const step = event.key === 'ArrowRight' ? 16 : event.key === 'ArrowLeft' ? -16 : 0;
+        if (!step) return;
+        event.preventDefault();
+        save(clampWidth(width + (side === 'left' ? step : -step)));
+      }}
+    />
+  );
+}
+
+const clampWidth = (width: number) => Math.round(Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, width)));
+
+/** Until the first frame nothing opens or closes with an animation. */
+function useBooting(): boolean {
+  const [booting, setBooting] = useState(true);
+  useEffect(() => {
+    const frame = requestAnimationFrame(() => setBooting(false));
+    return () => cancelAnimationFrame(frame);
+  }, []);
+  return booting;
+}

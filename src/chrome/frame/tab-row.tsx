@@ -1,0 +1,127 @@
+import { AppWindow, LayoutGrid, X } from 'lucide-react';
+import { type DragEvent, memo, type PointerEvent, useRef } from 'react';
+import type { ChromeTab } from '../../shared/records.ts';
+import { paneMarker } from '../../shared/split.ts';
+import { TAB_WINDOW_DRAG_TYPE, tabWindowDragPayload } from '../../shared/tab-transfer.ts';
+import { tell } from '../bridge/vantle.ts';
+import { closeTab, makeAppFromTab, selectTab } from '../state/app-model.ts';
+import { verdicts } from '../state/pwa-verdict-cache.ts';
+import { useStore, useTab } from '../state/store-context.ts';
+import { appTile } from '../ui/app-tile.ts';
+import { isTouchPointer } from '../ui/drag.ts';
+import { IconButton } from '../ui/icon-button.tsx';
+import { type Load, loadText } from '../ui/metrics.ts';
+import { prettyUrl } from '../ui/omni.ts';
+import { badgeText, StatusPips } from '../ui/status-pips.tsx';
+import { TileIcon } from '../ui/tile-icon.tsx';
+import { useBusy } from '../ui/use-busy.ts';
+import { useDock } from '../ui/use-dock.ts';
+
+/** What the list does for its rows; one stable record, so that a row renders only for its own tab. */
+export type TabRowActions = {
+  press(event: PointerEvent<HTMLElement>, tabId: string): void;
+  menu(tabId: string, x: number, y: number): void;
+  hover(element: HTMLElement, tabId: string, title: string): void;
+  unhover(): void;
+};
+
+type TabRowProps = { tabId: string; actions: TabRowActions; load?: Load; tabbable: boolean; exiting?: boolean };
+
+export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, exiting = false }: TabRowProps) {
+  const current = useTab(tabId);
+  /** A closed tab keeps its looks while it goes. */
+  const last = useRef(current);
+  if (current) last.current = current;
+  const tab = last.current;
+  const active = useStore((state) => state.activeTabId === tabId);
+  const pane = useStore((state) => paneMarker(state, tabId));
+  const transferable = useStore((state) => !state.privateWindow && !state.profile);
+  const change = useDock();
+  /** A finger selects when it goes up, after it neither dragged nor held. */
+  const touch = useRef(false);
+  if (!tab) return null;
+
+  const title = tab.title || prettyUrl(tab.url) || 'New tab';
+  const address = prettyUrl(tab.url);
+  const verdict = verdicts().verdictFor(tab.url);
+  const select = () => change((dock) => selectTab(dock, tabId));
+  const state = [tab.hibernated && 'hibernated', tab.loading && !tab.hibernated && 'loading', pane && (pane === '◗' ? 'left pane' : 'right pane')];
+  return (
+    <div
+      className={`tab ${active ? 'active' : ''} ${tab.hibernated ? 'asleep-tab' : ''} ${exiting ? 'exit' : ''}`} data-drag-id={tabId}
+      onPointerDown={(event) => {
+        touch.current = isTouchPointer(event.pointerType);
+        if (!inNoDrag(event.target)) actions.press(event, tabId);
+      }}
+      onPointerEnter={(event) => actions.hover(event.currentTarget, tabId, title)} onPointerLeave={actions.unhover}
+      onContextMenu={(event) => { event.preventDefault(); actions.menu(tabId, event.clientX, event.clientY); }}
+      onAuxClick={(event) => { if (event.button === 1) change((dock) => closeTab(dock, tabId)); }}
+    >
+      <button
+        type="button" className="hit" tabIndex={tabbable ? 0 : -1} aria-current={active ? 'page' : undefined}
+        aria-label={[title, ...state].filter(Boolean).join(', ')}
+        onMouseDown={(event) => { if (event.button === 0 && !touch.current) select(); }}
+        onClick={(event) => { if (event.detail === 0) select(); }}
+      />
+      <TabIcon tab={tab} />
+      <span className="tab-text" aria-hidden>
+        <span className="cut tab-title" dir="auto">{title}</span>
+        <span className="cut tab-address" dir="ltr">{address}</span>
+      </span>
+      {pane ? <span className="pane-mark" data-tip={pane === '◗' ? 'Left pane' : 'Right pane'} aria-hidden>{pane}</span> : null}
+      {tab.hibernated ? <span className="readout" data-tip="Hibernated" aria-hidden>z</span>
+        : load && (load.cpu || load.memMb) ? <span className="readout" data-tip={loadText(load)}>{Math.round(load.cpu)}% {load.memMb}MB</span> : null}
+      <span className="tab-acts" data-no-drag="">
+        {transferable ? <WindowHandle tabId={tabId} /> : null}
+        {verdict?.pwa && !tab.app ? (
+          <IconButton
+            label="Add to dock as an app" tabIndex={-1}
+            onClick={() => change((dock) => makeAppFromTab(dock, tabId, {
+              title: verdict.name || tab.title, startUrl: verdict.startUrl || tab.url, scope: verdict.scope, icon: verdict.icon || tab.favicon,
+            }))}
+          >
+            <LayoutGrid />
+          </IconButton>
+        ) : null}
+        <IconButton label="Close tab" tabIndex={-1} onMouseDown={(event) => { event.stopPropagation(); event.preventDefault(); change((dock) => closeTab(dock, tabId)); }}>
+          <X />
+        </IconButton>
+      </span>
+    </div>
+  );
+});
+
+export function TabIcon({ tab }: { tab: ChromeTab }) {
+  const busy = useBusy(tab.loading && !tab.hibernated);
+  const badge = tab.badge ?? 0;
+  return (
+    <TileIcon icon={tab.favicon} tile={appTile(tab.url)} letterSize={11} className="small">
+      {/* biome-ignore lint/a11y/useSemanticElements: a turning ring is no picture */}
+      {busy ? <span className="loading-pip" role="img" aria-label="Loading"><span className="spinner" /></span> : null}
+      {badge > 0 ? <span className="badge" data-tip={`${badge} unread notification${badge > 1 ? 's' : ''}`}>{badgeText(badge)}</span> : null}
+      <StatusPips tabIds={[tab.id]} />
+    </TileIcon>
+  );
+}
+
+/** Dragged with the system's drag and drop, the only one that reaches another window. */
+function WindowHandle({ tabId }: { tabId: string }) {
+  const start = (event: DragEvent) => {
+    event.stopPropagation();
+    const payload = tabWindowDragPayload(tabId);
+    if (!payload) {
+      event.preventDefault();
+      return;
+    }
+    event.dataTransfer.effectAllowed = 'link';
+    event.dataTransfer.setData(TAB_WINDOW_DRAG_TYPE, payload);
+    tell('show-tab-in-window', { mode: 'drag-start', tabId });
+  };
+  return (
+    <span className="icon-button window-handle" draggable onDragStart={start} data-tip="Drag to show in another window">
+      <AppWindow aria-hidden />
+    </span>
+  );
+}
+
+const inNoDrag = (target: EventTarget) => target instanceof Element && target.closest('[data-no-drag]') !== null;

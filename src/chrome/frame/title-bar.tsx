@@ -1,0 +1,64 @@
+import { Menu, Minus, Square, X } from 'lucide-react';
+import { effectiveSide } from '../../shared/chrome-config.ts';
+import { tell } from '../bridge/vantle.ts';
+import { brandmarkRef } from '../state/refs.ts';
+import { useDispatch, useStore } from '../state/store-context.ts';
+import type { Dispatch } from '../state/types.ts';
+import { IconButton } from '../ui/icon-button.tsx';
+
+export const isMac = navigator.platform.toLowerCase().includes('mac');
+
+export function openQuibMenu(dispatch: Dispatch, isOpen: boolean): void {
+  dispatch({ ui: { quibMenu: !isOpen } });
+}
+
+/** The window has no frame of the system's: this row moves it, and carries its buttons at the outer edge. */
+export function TitleBar() {
+  const side = useStore(effectiveSide);
+  return (
+    <div className={`title-bar ${side}`}>
+      <WindowControls />
+      <BrandButton wordmark side={side} />
+    </div>
+  );
+}
+
+export function BrandButton({ wordmark = false, side }: { wordmark?: boolean; side: 'left' | 'right' }) {
+  const ready = useStore((state) => state.update.status === 'downloaded');
+  const open = useStore((state) => state.ui.quibMenu);
+  const dispatch = useDispatch();
+  const name = ready ? 'Update ready — restart to install' : 'Menu';
+  return (
+    <button
+      type="button" ref={(element) => { brandmarkRef.current = element; }} className={`brand ${side}`} data-tip={name} aria-label={name}
+      aria-haspopup="menu" aria-expanded={open} onClick={() => openQuibMenu(dispatch, open)}
+    >
+      {wordmark ? <span className="wordmark" aria-hidden>quibnet<b>.</b></span> : null}
+      <Menu size={16} aria-hidden />
+      {ready ? <i className="brand-dot" /> : null}
+    </button>
+  );
+}
+
+export function WindowControls({ vertical = false }: { vertical?: boolean }) {
+  const minimize = () => tell('window-minimize');
+  const maximize = () => tell('window-maximize');
+  const close = () => tell('window-close');
+  const shape = vertical ? 'vertical' : '';
+  if (isMac) {
+    return (
+      <div className={`window-controls mac ${shape}`}>
+        <button type="button" className="close" aria-label="Close" data-tip="Close" onClick={close} />
+        <button type="button" className="minimize" aria-label="Minimize" data-tip="Minimize" onClick={minimize} />
+        <button type="button" className="zoom" aria-label="Zoom" data-tip="Zoom" onClick={maximize} />
+      </div>
+    );
+  }
+  return (
+    <div className={`window-controls ${shape}`}>
+      <IconButton label="Minimize" onClick={minimize}><Minus /></IconButton>
+      <IconButton label="Maximize" onClick={maximize}><Square /></IconButton>
+      <IconButton label="Close" className="close" onClick={close}><X /></IconButton>
+    </div>
+  );
+}

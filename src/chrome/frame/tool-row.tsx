@@ -1,0 +1,109 @@
+import {
+  ArrowLeft, ArrowRight, Columns2, FileText, Globe, House, Lock, MessageSquare, PanelLeft, PanelRight, Plus, RotateCw, Search, Star,
+} from 'lucide-react';
+import { focusedPane, paneTab } from '../../shared/split.ts';
+import { appHomeUrl } from '../state/app-model.ts';
+import { homePage } from '../state/boot-record.ts';
+import { useCommand } from '../state/commands.ts';
+import { favoriteButtonRef } from '../state/refs.ts';
+import { useDispatch, useStore, useTab } from '../state/store-context.ts';
+import { IconButton } from '../ui/icon-button.tsx';
+import { prettyUrl } from '../ui/omni.ts';
+import { useBusy } from '../ui/use-busy.ts';
+import { PdfTools, useActivePdf } from './pdf-tools.tsx';
+
+const PROMPT = 'Search or enter a URL';
+
+/** Where the active tab is. There is no editable field here: a press opens the palette. */
+export function UrlButton() {
+  const tab = useTab(useStore((state) => state.activeTabId));
+  const pdf = useActivePdf();
+  const dispatch = useDispatch();
+  const busy = useBusy(tab?.loading ?? false);
+  const url = tab?.url && tab.url !== 'about:blank' ? tab.url : '';
+  const Glyph = pdf ? FileText : !url ? Search : url.startsWith('https://') ? Lock : Globe;
+  const [host, path] = splitHost(prettyUrl(url));
+  return (
+    <div className="url">
+      <button
+        type="button" className={busy ? 'busy' : ''} data-id="address" onClick={() => dispatch({ ui: { cmdk: true } })}
+        data-tip={pdf ? `${pdf.filename} — open in the built-in PDF viewer` : `${PROMPT}  (⌘K)`}
+        aria-label={pdf ? `Open ${pdf.filename}` : PROMPT}
+      >
+        {/* biome-ignore lint/a11y/useSemanticElements: a turning ring is no picture */}
+        {busy ? <span className="spinner" role="img" aria-label="Loading" /> : <Glyph size={13} aria-hidden />}
+        {pdf ? <span className="cut">PDF · {pdf.filename}</span>
+          : url ? <span className="cut" dir="ltr"><span>{host}</span><span className="path">{path}</span></span>
+          : <span className="cut path">{PROMPT}</span>}
+      </button>
+    </div>
+  );
+}
+
+function splitHost(address: string): [string, string] {
+  const slash = address.indexOf('/');
+  return slash < 0 ? [address, ''] : [address.slice(0, slash), address.slice(slash)];
+}
+
+export function ToolRow() {
+  const run = useCommand();
+  const tab = useTab(useStore((state) => state.activeTabId));
+  const home = useStore((state) => {
+    const app = state.apps.find(({ id }) => id === tab?.app);
+    return (app && appHomeUrl(app)) || homePage();
+  });
+  const split = useStore((state) => state.split !== null);
+  return (
+    <div className="tools" role="toolbar" aria-label="Page">
+      <IconButton label="Back" disabled={!tab?.canGoBack} onClick={() => run('back')}><ArrowLeft /></IconButton>
+      <IconButton label="Forward" disabled={!tab?.canGoForward} onClick={() => run('forward')}><ArrowRight /></IconButton>
+      <IconButton label="Reload" onClick={() => run('reload')}><RotateCw /></IconButton>
+      <IconButton label={`Home — ${home}`} tip={`Home  (${home})`} onClick={() => run('go-home')}><House /></IconButton>
+      <FavoriteButton />
+      <IconButton
+        label={split ? 'Close split' : 'Split right'} tip={split ? 'Close split  (⌘D)' : 'Split right  (⌘D)'} pressed={split}
+        onClick={() => run('split')}
+      >
+        <Columns2 />
+      </IconButton>
+      <OtherPaneButton />
+      <PdfTools />
+      <span className="spacer" />
+      <IconButton label="Send feedback" tip="Send feedback  (⌘J)" onClick={() => run('open-feedback')}><MessageSquare /></IconButton>
+      <IconButton label="New tab" onClick={() => run('new-tab')}><Plus /></IconButton>
+    </div>
+  );
+}
+
+function FavoriteButton() {
+  const tab = useTab(useStore((state) => state.activeTabId));
+  const open = useStore((state) => state.ui.favoritePicker !== null);
+  const dispatch = useDispatch();
+  const fits = !!tab && !tab.app && /^https?:$/.test(URL.parse(tab.url)?.protocol ?? '');
+  const saved = fits && tab.group !== null;
+  return (
+    <IconButton
+      ref={(element) => { favoriteButtonRef.current = element; }} label={saved ? 'Move to another tab group' : 'Add to a tab group'}
+      className={saved ? 'saved' : ''} disabled={!fits} aria-haspopup="dialog" aria-expanded={open}
+      onClick={() => { if (tab && fits) dispatch({ ui: { favoritePicker: { tabId: tab.id } } }); }}
+    >
+      <Star />
+    </IconButton>
+  );
+}
+
+function OtherPaneButton() {
+  const other = useStore((state) => {
+    const pane = focusedPane(state) === 'left' ? 'right' : 'left';
+    const tabId = paneTab(state, pane);
+    return tabId ? { pane, tabId } : null;
+  });
+  const dispatch = useDispatch();
+  if (!other) return null;
+  const Glyph = other.pane === 'left' ? PanelLeft : PanelRight;
+  return (
+    <IconButton label={`Focus the ${other.pane} pane`} data-id="focus-other-pane" onClick={() => dispatch({ activeTabId: other.tabId })}>
+      <Glyph />
+    </IconButton>
+  );
+}

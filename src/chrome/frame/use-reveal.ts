@@ -1,0 +1,89 @@
+/** When a floating sidebar shows: the pointer reaches an edge of the window, or the main menu hangs on it. */
+import { useCallback, useEffect, useRef, useState, type PointerEvent } from 'react';
+import { effectiveSide, isSidebarFloating } from '../../shared/chrome-config.ts';
+import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
+import { holdsPanelOpen, leftIntoDragRegion, toCssPoint } from '../ui/drag-region-hover.ts';
+import { ask } from '../ui/shell.ts';
+import { useSlideFlag } from '../ui/transitions.tsx';
+
+export const EDGE_ZONE = 14;
+const HIDE_DELAY_MS = 350;
+const CURSOR_POLL_MS = 150;
+const CURSOR_POLL_MAX_MS = 600;
+
+export function useReveal() {
+  const floating = useStore(isSidebarFloating);
+  const topMode = useStore((state) => state.config.mode === 'top');
+  const menuOpen = useStore((state) => state.ui.quibMenu);
+  const fullscreen = useStore((state) => state.ui.fullscreen);
+  const dispatch = useDispatch();
+  const getState = useGetState();
+  const [hovered, setHovered] = useState(false);
+  const revealed = !floating || hovered || menuOpen;
+  const sliding = useSlideFlag(revealed);
+  const hideTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  /** The system doesn't tell where the pointer is: leaving the panel has to do. */
+  const blind = useRef(false);
+
+  const keep = useCallback(() => {
+    clearTimeout(hideTimer.current);
+    hideTimer.current = undefined;
+  }, []);
+  const hideSoon = useCallback(() => {
+    hideTimer.current = setTimeout(() => {
+      hideTimer.current = undefined;
+      setHovered(false);
+    }, HIDE_DELAY_MS);
+  }, []);
+  useEffect(() => keep, [keep]);
+
+  const enter = (event: PointerEvent) => {
+    const { clientX: x, clientY: y } = event;
+    const atLeft = x <= EDGE_ZONE;
+    const atRight = x >= innerWidth - EDGE_ZONE;
+    if (!revealed && !atLeft && !atRight && !(topMode && y <= EDGE_ZONE)) return;
+    const side = atLeft ? 'left' : atRight ? 'right' : null;
+    if (!revealed && side && !topMode && side !== effectiveSide(getState())) dispatch({ ui: { revealSide: side } });
+    keep();
+    setHovered(true);
+  };
+  const leave = (event: PointerEvent<HTMLElement>) => {
+    keep();
+    // Parts that move the window give the page no events: the pointer may well be on the panel still.
+    if (floating && !blind.current && leftIntoDragRegion(event.currentTarget.getBoundingClientRect(), event.clientX, event.clientY)) return;
+    hideSoon();
+  };
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: either way of the change hides the panel
+  useEffect(() => {
+    keep();
+    setHovered(false);
+  }, [fullscreen, keep]);
+
+  useEffect(() => {
+    if (!floating || !hovered || sliding) return;
+    let stopped = false;
+    let delay = CURSOR_POLL_MS;
+    let timer = setTimeout(poll, delay);
+    async function poll() {
+      const point = toCssPoint(await ask('cursor-point'), innerWidth, innerHeight);
+      if (stopped) return;
+      if (!point) {
+        blind.current = true;
+        return;
+      }
+      const boxes = [...document.querySelectorAll('.sb, .topbar')].map((panel) => panel.getBoundingClientRect());
+      const viewport = { width: innerWidth, height: innerHeight };
+      if (holdsPanelOpen({ boxes, ...point, viewport, edge: EDGE_ZONE, topEdge: topMode })) keep();
+      else if (!hideTimer.current) hideSoon();
+      delay = Math.min(delay * 1.6, CURSOR_POLL_MAX_MS);
+      timer = setTimeout(poll, delay);
+    }
+    return () => {
+      stopped = true;
+      clearTimeout(timer);
+    };
+  }, [floating, hovered, sliding, topMode, keep, hideSoon]);
+
+  return { floating, hidden: floating && !revealed, sliding, enter, leave };
+}

@@ -1,0 +1,53 @@
+import { useEffect, useState } from 'react';
+import { contentIdsRef } from '../state/refs.ts';
+import { ask } from './shell.ts';
+
+const POLL_MS = 1500;
+
+export type ViewMetrics = { tabId: string; pid: number | null; cpu: number; memMb: number; shared: boolean };
+export type Metrics = {
+  views: ViewMetrics[];
+  totals: { cpu: number; memMb: number; gpuCpu: number; gpuMemMb: number; live: number };
+};
+export type Load = { cpu: number; memMb: number };
+
+/** Readings of every page of the window, for as long as somebody shows them. */
+export function useMetrics(open: boolean): Metrics | null {
+  const [metrics, setMetrics] = useState<Metrics | null>(null);
+  useEffect(() => {
+    if (!open) {
+      setMetrics(null);
+      return;
+    }
+    let shown = true;
+    const read = () => ask<Metrics>('read-metrics', { views: contentIdsRef.current() }).then((answer) => {
+      if (shown && Array.isArray(answer?.views)) setMetrics(answer);
+    });
+    void read();
+    const timer = setInterval(read, POLL_MS);
+    return () => {
+      shown = false;
+      clearInterval(timer);
+    };
+  }, [open]);
+  return metrics;
+}
+
+/** Sums per app. A process that serves several pages of one app counts once for it. */
+export function metricsByApp(views: ViewMetrics[], appOfTab: (tabId: string) => string | null | undefined): Map<string, Load> {
+  const sums = new Map<string, Load>();
+  const counted = new Set<string>();
+  for (const view of views) {
+    const app = appOfTab(view.tabId);
+    if (!app) continue;
+    const key = `${app}:${view.pid ?? 'none'}`;
+    if (view.shared && view.pid !== null && counted.has(key)) continue;
+    counted.add(key);
+    const sum = sums.get(app) ?? { cpu: 0, memMb: 0 };
+    sums.set(app, { cpu: sum.cpu + view.cpu, memMb: sum.memMb + view.memMb });
+  }
+  for (const [app, sum] of sums) sums.set(app, { ...sum, cpu: Math.round(sum.cpu * 10) / 10 });
+  return sums;
+}
+
+export const loadText = ({ cpu, memMb }: Load, digits = 1): string => `${cpu.toFixed(digits)}% CPU · ${memMb} MB`;

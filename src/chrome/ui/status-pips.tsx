@@ -1,0 +1,38 @@
+import { CircleAlert, Pause, Play } from 'lucide-react';
+import { useSyncExternalStore, type KeyboardEvent, type MouseEvent, type PointerEvent } from 'react';
+import { type DockStatus, dockStatusSnapshot, recoverDockTab, subscribeDockStatus, toggleDockMedia } from '../content/dock-status.ts';
+
+export const useDockStatus = (): DockStatus => useSyncExternalStore(subscribeDockStatus, dockStatusSnapshot);
+
+/** The failed and the playing page among some tabs, as small buttons on their icon. */
+export function StatusPips({ tabIds }: { tabIds: string[] }) {
+  const { failures, media } = useDockStatus();
+  const failed = tabIds.find((id) => failures.has(id));
+  const playing = tabIds.find((id) => media.has(id));
+  return (
+    <>
+      {failed ? <Pip className="failed" label="Page error — reload" onAct={() => recoverDockTab(failed)}><CircleAlert /></Pip> : null}
+      {playing ? (
+        media.get(playing)?.state === 'playing'
+          ? <Pip className="media" tip="Media playing — pause" label="Pause media" onAct={() => toggleDockMedia(playing)}><Pause /></Pip>
+          : <Pip className="media" tip="Media paused — play" label="Play media" onAct={() => toggleDockMedia(playing)}><Play /></Pip>
+      ) : null}
+    </>
+  );
+}
+
+type PipProps = { className: string; label: string; tip?: string; onAct(): void; children: React.ReactNode };
+
+function Pip({ className, label, tip = label, onAct, children }: PipProps) {
+  const stop = (event: PointerEvent | MouseEvent | KeyboardEvent) => event.stopPropagation();
+  return (
+    <button
+      type="button" className={`pip ${className}`} aria-label={label} data-tip={tip} data-no-drag="" onPointerDown={stop} onMouseDown={stop} onKeyDown={stop}
+      onClick={(event) => { stop(event); onAct(); }}
+    >
+      {children}
+    </button>
+  );
+}
+
+export const badgeText = (count: number): string => (count > 99 ? '99+' : String(count));
