@@ -88,7 +88,6 @@ async function deleteData({ shell, confirmHere }: ShellWindowContext, id: string
     for (const part of shell.parts) await part.releaseProfile?.({ id, root: retirement.root, session, tabIds: retirement.tabIds });
     state.profileShellSessions.delete(id);
     state.restoringProfileLayouts.delete(id);
-    state.dockScopes.delete(id);
     stage = 'clearing profile cookies and storage';
     clearing = true;
     await session.clearStorage({ cookies: true });

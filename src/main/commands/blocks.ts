@@ -3,6 +3,7 @@ import { accountCommands } from './accounts.ts';
 import type { CommandBlock } from './block.ts';
 import { closedWindowCommands } from './closed-windows.ts';
 import { identityGate } from './identity-gate.ts';
+import { promptCommands } from './prompts.ts';
 import { ready } from './ready.ts';
 import { windowCommands } from './window.ts';
 
@@ -11,5 +12,6 @@ export const commandBlocks: readonly CommandBlock[] = [
   accountCommands,
   identityGate, // everything below it may rely on the window's identity being allowed to ask
   windowCommands,
+  promptCommands,
   closedWindowCommands,
 ];

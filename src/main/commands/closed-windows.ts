@@ -1,5 +1,6 @@
 /** Recently closed windows, and new windows of the caller's identity. */
 import type { Toast } from '../../shared/records.ts';
+import { dockScopeFor } from '../dock/index.ts';
 import { resolveClosedWindow } from '../shell/closed-windows.ts';
 import type { ShellWindowContext } from '../shell/context.ts';
 import { broadcastRecentlyClosedWindows } from '../shell/teardown.ts';
@@ -36,12 +37,13 @@ export const closedWindowCommands: CommandBlock = (context, command, args) => {
   }
 };
 
-function reopen({ shell, identityClosedWindows, profileState, localId, sendToPrimaryShell }: ShellWindowContext, id: unknown): unknown {
+function reopen(context: ShellWindowContext, id: unknown): unknown {
+  const { shell, identityClosedWindows, profileState, sendToPrimaryShell } = context;
   const entry = identityClosedWindows.take(typeof id === 'string' ? id : undefined);
   if (!entry) return { ok: false, reason: 'empty' };
   broadcastRecentlyClosedWindows(shell, profileState?.id);
-  const tabs = shell.state.dockScopes.get(localId)?.current?.tabs ?? profileState?.saved?.tabs ?? [];
-  const { view, visibleTabIds, missingTabs } = resolveClosedWindow(entry, tabs.map((tab) => tab.id));
+  const tabIds = dockScopeFor(context).current.tabs.map((tab) => tab.id);
+  const { view, visibleTabIds, missingTabs } = resolveClosedWindow(entry, tabIds);
   shell.openUnifiedShell({
     forceNew: true, restoredWindowState: { ...SIZE, view }, restoredVisibleTabIds: visibleTabIds,
     ...(profileState && { profileId: profileState.id }),

@@ -15,11 +15,12 @@ export const ready: CommandBlock = (context, command) => {
   context.shell.flushShellSends(context.win);
   // In one go: nothing may change the dock between what the window is told here and what main notes that it was told.
   context.win.contents.send('vantle:state', initialState(context));
+  context.shell.prompts.showAgain(context);
   return null;
 };
 
 function initialState(context: ShellWindowContext): Record<string, unknown> {
-  const { shell, win, shellContentsId, isPrivate, profileState, localId, opts, isIdentityPrimary } = context;
+  const { shell, win, shellContentsId, isPrivate, profileState, localId, isIdentityPrimary } = context;
   const { state, windows, platform, userData, argv, settings, searchEngine } = shell;
   const view = state.shellWindowViews.get(shellContentsId) ?? {};
   const config = startingConfig(context, view);

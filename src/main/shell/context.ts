@@ -4,13 +4,15 @@
  */
 import type { Contents, ContextMenu, OpenRequest, Picture, Platform, Session, Window } from '../../platform/index.ts';
 import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protocol.ts';
-import type { AccountMenu, ChromeConfig, SessionPayload, WindowIdentity, WindowViewState } from '../../shared/records.ts';
+import type { AccountMenu, ChromeConfig, WindowIdentity, WindowViewState } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
 import type { AccountStore } from '../accounts/account-store.ts';
 import type { SearchEnginePreference } from '../accounts/search-engine.ts';
 import type { CommandRateLimiter, DestructiveAction } from '../commands/gate.ts';
 import type { DockScope } from '../dock/dock-scope.ts';
 import type { RecentlyClosedWindowStore } from './closed-windows.ts';
+import type { Prompts } from './prompts.ts';
+import type { SitePermissions } from './site-permissions.ts';
 import type { ToastClicks } from './toasts.ts';
 import type { WindowRegistry } from './window-registry.ts';
 import type { WinState } from './window-state.ts';
@@ -46,7 +48,7 @@ export type BrowserController = {
   syncPermission(origin: string, capability: string, state: string): void;
 };
 
-/** One per profile with a window; `saved` is the last session its windows wrote. */
+/** One per profile with a window. */
 export type ProfileShellSession = {
   readonly id: string;
   userId: string;
@@ -55,8 +57,6 @@ export type ProfileShellSession = {
   readonly partition: string;
   /** Ids of the pages of the profile's open shell windows. */
   readonly windows: Set<number>;
-  /** Undefined until the stored session has been looked up. */
-  saved: SessionPayload | null | undefined;
 };
 
 /** One per private session, in memory only. */
@@ -64,7 +64,6 @@ export type PrivateShellSession = {
   readonly id: string;
   readonly partition: string;
   readonly windows: Set<number>;
-  saved: SessionPayload | null;
   readonly accountId?: string;
 };
 
@@ -183,8 +182,12 @@ export type Shell = {
   /** The identity's own list, read from its file at each call. */
   closedWindows(localId?: string): RecentlyClosedWindowStore;
 
-  /** Add to it before the first window opens. */
-  readonly parts: ShellPart[];
+  readonly sitePermissions: SitePermissions;
+  readonly prompts: Prompts;
+
+  /** Before the first window opens. */
+  addPart(part: ShellPart): void;
+  readonly parts: readonly ShellPart[];
   /** Lets every part act in turn; one that throws is logged. */
   eachPart(run: (part: ShellPart) => void): void;
   /** Opens a shell window or reuses an open one. */

@@ -16,7 +16,7 @@ const SCROLLBAR_STYLE = `
 export function attachGuest(context: ShellWindowContext, guest: Contents): void {
   const { shell, win, isPrivate } = context;
   armQuibSsoCompanion(guest.session, shell.settings);
-  void guest.insertStyle(SCROLLBAR_STYLE).catch(() => {});
+  void guest.insertStyle(SCROLLBAR_STYLE, { always: true }).catch(() => {});
   shell.eachPart((part) => part.guestAttached?.(context, guest));
 
   guest.on('finished-load', () => {
@@ -89,7 +89,7 @@ function attachOpenPolicy(context: ShellWindowContext, opener: Contents): void {
     return 'deny';
   };
   opener.setOpenPolicy(judge, (popup) => {
-    void popup.insertStyle(SCROLLBAR_STYLE).catch(() => {});
+    void popup.insertStyle(SCROLLBAR_STYLE, { always: true }).catch(() => {});
     shell.eachPart((part) => part.popupOpened?.(context, popup, opener));
     attachOpenPolicy(context, popup);
   });

@@ -32,10 +32,6 @@ export function whenClosed(context: ShellWindowContext): void {
   shell.eachPart((part) => part.windowClosed?.(context));
   for (const map of [state.shellChromeConfigs, state.shellWindowViews, state.shellVisibleTabIds, state.pendingShellSends, state.feedbackShots]) map.delete(shellContentsId);
   state.readyShells.delete(shellContentsId);
-  for (const scope of state.dockScopes.values()) {
-    if (scope.writeLease?.writerId === shellContentsId) scope.writeLease = null;
-    if (scope.ownerWin === win) scope.ownerWin = null;
-  }
 
   isolatedState?.windows.delete(shellContentsId);
   if (isolatedState?.windows.size === 0) {
@@ -55,7 +51,6 @@ export function broadcastRecentlyClosedWindows({ windows }: Shell, profileId?: s
 }
 
 function endPrivateSession({ shell, privateState, contentSession }: ShellWindowContext): void {
-  privateState!.saved = null;
   shell.state.privateShellSessions.delete(privateState!.id);
   contentSession.clearStorage().catch(() => {}); // in memory only, and usually gone with its last page
 }
@@ -68,7 +63,6 @@ async function discardPendingAccount(shell: Shell, localId: string): Promise<voi
   const { state, accounts, userData } = shell;
   if (!isDeletableRoot(localId) || accounts.byLocalId(localId)) return;
   state.pendingAccountWindows.delete(localId);
-  state.dockScopes.delete(localId);
   try {
     await shell.sessionForLocalId(localId).clearStorage();
     stageProfileRetirement(userData, localId, randomUUID()).commit();

@@ -6,12 +6,15 @@ import { accountDataRoot, accountPartition, DEFAULT_LOCAL_ID, privatePartition }
 import { AccountStore } from '../accounts/account-store.ts';
 import { SearchEnginePreference } from '../accounts/search-engine.ts';
 import { ulog } from '../app/ulog.ts';
+import { dockPart } from '../dock/index.ts';
 import { captureShellWithChildren } from './capture.ts';
 import { RecentlyClosedWindowStore } from './closed-windows.ts';
 import type { PrivateShellSession, ProfileShellSession, Shell, ShellOpenOptions, ShellPart, ShellWindowContext, UnifiedShellState } from './context.ts';
 import { attachGuest } from './guests.ts';
 import { isLayoutRestoring, layoutPath, saveLayout, saveLayoutsForQuit, setLayoutRestoring } from './layouts.ts';
+import { Prompts } from './prompts.ts';
 import { openShellWindow } from './shell-window.ts';
+import { SitePermissions } from './site-permissions.ts';
 import { ToastClicks } from './toasts.ts';
 import { WindowRegistry } from './window-registry.ts';
 import { loadWinStatesFrom, type WinState } from './window-state.ts';
@@ -40,7 +43,11 @@ export function createShell({ platform, settings, userData, version, development
     passkeys: null,
     searchEngine: new SearchEnginePreference(userData, settings),
 
+    sitePermissions: new SitePermissions(userData, settings),
+    get prompts() { return prompts; },
+
     parts,
+    addPart: (part) => void parts.push(part),
     eachPart(run) {
       for (const part of parts) {
         try {
@@ -80,6 +87,8 @@ export function createShell({ platform, settings, userData, version, development
     captureShellWithChildren,
     beforeQuit: () => saveLayoutsForQuit(shell),
   };
+  const prompts = new Prompts(shell);
+  parts.push(dockPart(shell), prompts.part);
   shell.searchEngine.onChange((searchQueryUrl) => {
     for (const window of shell.windows.all()) window.contents.send('vantle:state', { ui: { searchQueryUrl } });
   });
@@ -146,7 +155,7 @@ export function namedProfileShellSession(shell: Shell, localId: string): Profile
   }
   const made: ProfileShellSession = {
     id: localId, userId: account?.userId ?? '', name: account?.name ?? '',
-    root: shell.dataRoot(localId), partition: accountPartition(localId), windows: new Set(), saved: undefined,
+    root: shell.dataRoot(localId), partition: accountPartition(localId), windows: new Set(),
   };
   state.profileShellSessions.set(localId, made);
   return made;
@@ -156,7 +165,7 @@ export function privateShellSession({ state, accounts }: Shell, id: string, acco
   const known = state.privateShellSessions.get(id);
   if (known) return known;
   const account = accountId ?? accounts.lastUsed()?.localId;
-  const made: PrivateShellSession = { id, partition: privatePartition(id), windows: new Set(), saved: null, ...(account !== undefined && { accountId: account }) };
+  const made: PrivateShellSession = { id, partition: privatePartition(id), windows: new Set(), ...(account !== undefined && { accountId: account }) };
   state.privateShellSessions.set(id, made);
   return made;
 }
