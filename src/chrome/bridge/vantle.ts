@@ -1,6 +1,6 @@
 /** The page's global `vantle`. The phone's host offers a part of it, so events are optional there. */
 import type { VantleCommand } from '../../shared/bridge/vantle-commands.ts';
-import type { DownloadRecord, Toast, UpdateStatus } from '../../shared/records.ts';
+import type { ChromeConfig, DockPatch, DownloadRecord, Toast, UpdateStatus } from '../../shared/records.ts';
 import type { NormalizedManifest } from '../state/pwa-verdict-cache.ts';
 import type { CertRequest, ChromePatch, ContextMenuParams, DisplayMediaRequest, PermissionRequest } from '../state/types.ts';
 
@@ -8,9 +8,8 @@ type Listen<Payload> = (listener: (payload: Payload) => void) => () => void;
 type Ask = (request?: any) => Promise<any>;
 
 /** What main tells about its store: fields of the page's store, and how far the shared dock has come. */
-export type StatePatch = Exclude<ChromePatch, { tabPatch: object }> & {
-  sharedConfig?: Partial<import('../../shared/records.ts').ChromeConfig>;
-  dockRevision?: number;
+export type StatePatch = Exclude<ChromePatch, { tabPatch: object }> & Partial<Pick<DockPatch, 'dockRevision' | 'dockVersion' | 'renamed'>> & {
+  sharedConfig?: Partial<ChromeConfig>;
 };
 export type ThreatVerdict = { action: 'block'; ruleId: string; category: string; host: string };
 

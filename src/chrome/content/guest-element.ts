@@ -43,6 +43,7 @@ class Guest implements GuestView {
       const { url, code, reason, isTopLevel } = event as Event & { url: string; code: number; reason: string; isTopLevel: boolean };
       this.#ask(['abort', this.#token, { url, code, description: reason, mainFrame: isTopLevel }]);
     });
+    element.addEventListener('audiostatechanged', (event) => this.#ask(['audible', this.#token, (event as Event & { audible: boolean }).audible]));
     element.src = url;
   }
 
@@ -63,10 +64,9 @@ class Guest implements GuestView {
       return ok ? answer?.resolve(value) : answer?.reject(new Error(String(value)));
     }
     if (event === 'command') {
-      const [name, value] = payload as [string, unknown];
-      if (name === 'zoom') void this.element.setZoom(value as number);
-      if (name === 'mute') this.setMuted(value as boolean);
-      if (name === 'print') this.element.print();
+      const [id, name, value] = payload as [number, string, unknown];
+      const answer = this.#obey(name, value);
+      if (id) this.#ask(['answer', this.#token, id, answer ?? null]);
       return;
     }
     if (event === 'attached') this.id = payload as number;
@@ -102,6 +102,19 @@ class Guest implements GuestView {
     this.element.remove();
     for (const answer of this.#answers.values()) answer.reject(new Error('The page is gone.'));
     this.#answers.clear();
+  }
+
+  /** What the main process wants of the element itself. */
+  #obey(command: string, value: unknown): unknown {
+    switch (command) {
+      case 'zoom': return void this.element.setZoom(value as number);
+      case 'mute': return void this.setMuted(value as boolean);
+      case 'print': return void this.element.print();
+      case 'origin': {
+        const box = this.element.getBoundingClientRect();
+        return { x: screenX + box.left, y: screenY + box.top };
+      }
+    }
   }
 
   #ask(message: GuestRequest): void {

@@ -212,6 +212,10 @@ export class BrowsingHistoryStore {
     this.#tabNavigation.set(tabId, form ? { ...rest, form } : rest);
   }
 
+  tabNavigation(tabId: string): ClosedTabNavigation | undefined {
+    return this.#tabNavigation.get(tabId);
+  }
+
   restoreTabNavigation(tabId: string, value: unknown): void {
     const navigation = normalizeClosedNavigation(value);
     if (navigation) this.#tabNavigation.set(tabId, navigation);

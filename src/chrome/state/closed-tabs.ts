@@ -1,16 +1,19 @@
 /** Tabs that a patch removes: remembered as recently closed, and brought back by Undo. */
 import type { ChromeTab } from '../../shared/records.ts';
 import { cancelClosedTabNavigationReplay } from '../content/recently-closed-navigation.ts';
-import { browsingHistory } from './browsing-history.ts';
+import { browsingHistory, type RecentlyClosedEntry } from './browsing-history.ts';
 import type { ChromeAction, ChromePatch, ChromeState } from './types.ts';
 
 export type ClosedTabUndo = { value: ChromeTab; index: number }[];
 
-export function rememberRemovedTabs(state: ChromeState, patch: ChromeAction): void {
-  for (const { value } of captureClosedTabs(state, tabsOf(patch)) ?? []) {
-    browsingHistory().recordClosedTab(value);
+/** Gives what was remembered, by tab. */
+export function rememberRemovedTabs(state: ChromeState, patch: ChromeAction): Map<string, RecentlyClosedEntry | null> {
+  const removed = captureClosedTabs(state, tabsOf(patch)) ?? [];
+  return new Map(removed.map(({ value }) => {
+    const entry = browsingHistory().recordClosedTab(value);
     cancelClosedTabNavigationReplay(value.id);
-  }
+    return [value.id, entry];
+  }));
 }
 
 export function captureClosedTabs(state: Pick<ChromeState, 'tabs'>, next: ChromeTab[] | undefined): ClosedTabUndo | null {

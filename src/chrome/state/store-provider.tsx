@@ -1,9 +1,10 @@
 /** Owns the window's store: fills it from the main process, writes it back, and remembers what the user closes. */
 import { type ReactNode, useEffect, useMemo } from 'react';
 import { tell } from '../bridge/vantle.ts';
+import { browsingHistory } from './browsing-history.ts';
 import { captureClosedTabs, rememberRemovedTabs, restoreClosedTabs, tabsOf } from './closed-tabs.ts';
+import { syncDock } from './dock-sync.ts';
 import { IS_MOBILE } from './platform.ts';
-import { keepSessionWritten } from './session-writer.ts';
 import { type ChromeStore, createChromeStore } from './store.ts';
 import { DispatchCtx, StateCtx } from './store-context.ts';
 import { connect } from './subscriptions.ts';
@@ -17,13 +18,13 @@ export function StoreProvider({ children }: { children: ReactNode }) {
   const store = useMemo(() => createChromeStore(), []);
   const dispatch = useMemo(() => offeringUndo(store), [store]);
   useEffect(() => {
-    const writer = keepSessionWritten(store, (payload) => vantle.invoke('set-session', payload));
+    const dock = syncDock(store, (payload) => vantle.invoke('set-session', payload));
     const stops = [
-      writer.dispose,
+      dock.dispose,
       IS_MOBILE ? () => {} : keepViewWritten(store, (view) => tell('set-window-view-state', view)),
       follow(store, ({ primaryWindow, update }) => `${primaryWindow}${JSON.stringify(update)}`, showUpdate),
       follow(store, ({ activeAppId, apps }) => apps.find(({ id }) => id === activeAppId)?.badge, clearBadge),
-      connect(store, writer, vantle),
+      connect(store, dock, vantle),
     ];
     return () => {
       for (const stop of stops) stop();
@@ -41,14 +42,17 @@ export function offeringUndo(store: ChromeStore): Dispatch {
   return (action) => {
     const before = store.getState();
     const closed = captureClosedTabs(before, tabsOf(action));
-    rememberRemovedTabs(before, action);
+    const remembered = rememberRemovedTabs(before, action);
     store.dispatch(action);
     if (!closed) return;
 
     const id = `tab-close-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
     const only = closed.length === 1 ? closed[0]!.value : null;
     registerLocalToastAction(id, (actionId) => {
-      if (actionId === 'undo') store.dispatch((state) => restoreClosedTabs(state, closed));
+      if (actionId === 'undo') {
+        for (const [tabId, entry] of remembered) browsingHistory().restoreTabNavigation(tabId, entry?.navigation);
+        store.dispatch((state) => restoreClosedTabs(state, closed));
+      }
       store.dispatch(({ toasts }) => ({ toasts: dismissToast(toasts, id) }));
     });
     store.dispatch(({ toasts }) => ({

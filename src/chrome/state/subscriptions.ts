@@ -5,11 +5,9 @@ import { contentIdsRef, navRef, tabIdForWebContents } from './refs.ts';
 import { addApp, addTab, classifyLoadedTab, closeTab, enrichAppFromManifest, matchScopedApp, selectApp } from './app-model.ts';
 import { browsingHistory } from './browsing-history.ts';
 import { rememberRemovedTabs } from './closed-tabs.ts';
-import { markIds, primeIds } from './ids.ts';
+import type { DockSync } from './dock-sync.ts';
 import { IS_MOBILE } from './platform.ts';
 import { isRealPwa, verdicts } from './pwa-verdict-cache.ts';
-import { receiveDock } from './received-dock.ts';
-import type { SessionWriter } from './session-writer.ts';
 import type { ChromeStore } from './store.ts';
 import { dismissToast, patchToast, upsertToast } from './toast-model.ts';
 import type { ContextMenuParams } from './types.ts';
@@ -17,7 +15,7 @@ import type { ContextMenuParams } from './types.ts';
 type CatalogEntry = { appId: string; title: string; icon?: string; url: string };
 
 /** Each listener is missing where the phone's host does not offer it. */
-export function connect(store: ChromeStore, writer: SessionWriter, bridge: Partial<VantleBridge> & Pick<VantleBridge, 'invoke'>): () => void {
+export function connect(store: ChromeStore, dock: DockSync, bridge: Partial<VantleBridge> & Pick<VantleBridge, 'invoke'>): () => void {
   const { dispatch, getState } = store;
   let catalog: CatalogEntry[] = [];
   const closeAppStore = () => dispatch({ ui: { appStore: false } });
@@ -36,16 +34,7 @@ export function connect(store: ChromeStore, writer: SessionWriter, bridge: Parti
   };
 
   const stops = [
-    bridge.subscribe?.((message) => {
-      const { patch, unseen } = receiveDock(getState(), message, writer.known);
-      if (message.primaryWindow !== undefined) markIds(message.primaryWindow);
-      if (message.tabs) primeIds(message.tabs, message.apps ?? [], message.groups ?? []);
-      if (message.apps) {
-        verdicts().seedRegisteredApps(message.apps.flatMap(({ startUrl, title, icon }) => (startUrl ? [{ url: startUrl, title, icon }] : [])));
-      }
-      dispatch(patch);
-      writer.received(message, unseen);
-    }),
+    bridge.subscribe?.(dock.receive),
     bridge.onNewTab?.(({ url, background, fromAppStore }) => {
       closeAppStore();
       if (fromAppStore) {

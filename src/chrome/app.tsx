@@ -1,0 +1,103 @@
+/** What the window consists of; later entries lie over earlier ones. */
+import { useEffect } from 'react';
+import { sidebarWidth } from '../shared/chrome-config.ts';
+import { keyToCommand } from '../shared/keys.ts';
+import { ContentHost } from './content/content-host.tsx';
+import type { CreateGuestView } from './content/guest-view.ts';
+import { pdfResponses } from './content/pdf.ts';
+import { Sidebar } from './frame/sidebar.tsx';
+import { useCommand } from './state/commands.ts';
+import { InspectSource } from './state/inspect-source.ts';
+import { IS_MOBILE } from './state/platform.ts';
+import { useStore } from './state/store-context.ts';
+import { StoreProvider } from './state/store-provider.tsx';
+import { OverlayProvider, VANTLE_OVERLAY } from './ui/overlay/index.ts';
+import './root.css';
+
+/** Actions of the application menu that are for this page. */
+const MENU_CMD: Record<string, string> = {
+  toggleTaskManager: 'toggle-task-manager',
+  toggleInspector: 'toggle-inspector',
+  toggleSidebar: 'toggle-sidebar-mode',
+  quickOpen: 'command-palette',
+  sessions: 'toggle-sessions',
+  feedback: 'open-feedback',
+  media: 'open-media',
+};
+
+export function App({ createGuest }: { createGuest?: CreateGuestView }) {
+  return (
+    <>
+      <div className="backdrop" />
+      <div className="notch" />
+      <OverlayProvider value={VANTLE_OVERLAY}>
+        <StoreProvider>
+          <Keys />
+          <Theme />
+          <WindowLabel />
+          <InspectSource />
+          <SidebarWidthVar />
+          <PdfResponseEvents />
+          {IS_MOBILE ? null : <ContentHost create={createGuest} />}
+          <Sidebar />
+        </StoreProvider>
+      </OverlayProvider>
+    </>
+  );
+}
+
+/** Keys of this page, the application menu, and keys that the main process caught in pages. */
+function Keys() {
+  const run = useCommand();
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      const command = keyToCommand(event);
+      if (!command) return;
+      event.preventDefault();
+      run(command);
+    };
+    addEventListener('keydown', press);
+    const stops = [
+      vantle.onMenuAction?.((action) => Object.hasOwn(MENU_CMD, action) && run(MENU_CMD[action]!)),
+      vantle.onRunCommand?.((command) => run(command)),
+    ];
+    return () => {
+      removeEventListener('keydown', press);
+      for (const stop of stops) stop?.();
+    };
+  }, [run]);
+  return null;
+}
+
+function Theme() {
+  const theme = useStore((state) => state.theme);
+  const isFilled = useStore((state) => state.tabs.length > 0);
+  useEffect(() => {
+    // Until the first state arrives, the theme that the page was opened with holds.
+    if (isFilled) document.documentElement.dataset.theme = theme;
+  }, [theme, isFilled]);
+  return null;
+}
+
+function SidebarWidthVar() {
+  const width = useStore(({ config }) => sidebarWidth(config));
+  useEffect(() => document.documentElement.style.setProperty('--sbw', `${width}px`), [width]);
+  return null;
+}
+
+function PdfResponseEvents() {
+  useEffect(() => vantle.onPdfResponse?.(pdfResponses.apply), []);
+  return null;
+}
+
+function WindowLabel() {
+  const profile = useStore((state) => state.profile);
+  const isPrivate = useStore((state) => state.privateWindow);
+  if (profile) {
+    const about = profile.name
+      ? `Signed in as “${profile.name}”. This account's cookies, tabs and apps are its own.`
+      : 'Sign in to add an account. Its browsing data will be kept separate from your other accounts.';
+    return <div className="window-label" data-id="profile-window-label" title={about}>{profile.name ? `Profile · ${profile.name}` : 'Adding an account'}</div>;
+  }
+  return isPrivate ? <div className="window-label" data-id="private-window-label">Private</div> : null;
+}

@@ -1,0 +1,34 @@
+/** Where the content card lies beside the sidebar and the docked panel. */
+import { effectivePanelPosition, isChromeFlush, isSidebarFloating } from '../../shared/chrome-config.ts';
+import type { ChromeState } from '../state/types.ts';
+
+/** Between the card and a panel. */
+const GAP = 6;
+const SIDEBAR = 'var(--sbw)';
+type Insets = { top: string; right: string; bottom: string; left: string };
+
+export function cardInsets(state: ChromeState): Insets {
+  const safeTop = 'var(--fs-top, 0px)';
+  if (state.fullscreenTabId) return { top: safeTop, right: '0px', bottom: '0px', left: '0px' };
+
+  const { config, ui: { panel } } = state;
+  const pad = isChromeFlush(state) ? '0px' : 'var(--pad)';
+  const isTop = config.mode === 'top';
+  const floating = isSidebarFloating(state);
+  const panelAt = (edge: string) => (panel && effectivePanelPosition(panel, config) === edge ? `${panel.size + GAP}px` : null);
+  const side = (edge: 'left' | 'right') => {
+    const room = panelAt(edge);
+    const hasSidebar = !floating && (isTop ? edge === 'left' : edge === config.side);
+    if (!room) return hasSidebar ? SIDEBAR : pad;
+    if (panel?.kind === 'chat') return sum(room, hasSidebar && !isTop && SIDEBAR);
+    return sum(pad, room, hasSidebar && !isTop && SIDEBAR);
+  };
+  return {
+    top: isTop && !floating ? sum(safeTop, 'var(--topbar-h, 74px)') : sum(safeTop, pad),
+    right: side('right'),
+    bottom: sum(pad, panelAt('bottom'), 'var(--billing-bar-h, 0px)'),
+    left: side('left'),
+  };
+}
+
+const sum = (...lengths: (string | null | false)[]): string => `calc(${lengths.filter(Boolean).join(' + ')})`;

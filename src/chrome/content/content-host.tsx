@@ -1,0 +1,51 @@
+/** The card in which the window's pages are shown, and what is drawn over them. */
+import { useContext, useLayoutEffect, useRef, useSyncExternalStore } from 'react';
+import { isChromeFlush } from '../../shared/chrome-config.ts';
+import { paneFrameCss, paneRect } from '../../shared/split.ts';
+import { bootRecord } from '../state/boot-record.ts';
+import { browsingHistory } from '../state/browsing-history.ts';
+import { StateCtx, useStore } from '../state/store-context.ts';
+import { cardInsets } from './card-geometry.ts';
+import './content.css';
+import { createGuestView } from './guest-element.ts';
+import { GuestHost } from './guest-host.ts';
+import type { CreateGuestView } from './guest-view.ts';
+import { maxLiveTabs } from './live-tabs.ts';
+import { subscribeTrouble, troubleOf } from './page-trouble.ts';
+import { PaneChrome } from './pane-chrome.tsx';
+import { TroubleCard } from './trouble-card.tsx';
+
+export function ContentHost({ create = createGuestView }: { create?: CreateGuestView }) {
+  const store = useContext(StateCtx);
+  const pages = useRef<HTMLDivElement>(null);
+  const insets = useStore(cardInsets);
+  const flush = useStore(isChromeFlush);
+  const isSplit = useStore((state) => state.split !== null);
+  const isLifted = useStore((state) => state.fullscreenTabId !== null);
+  useLayoutEffect(() => {
+    const host = new GuestHost({ card: pages.current!, store, history: browsingHistory(), create, maxLive: maxLiveTabs(bootRecord().maxLive) });
+    return () => host.dispose();
+  }, [store, create]);
+
+  const classes = ['content-card', flush && 'flush', isSplit && 'split', isLifted && 'full'];
+  return (
+    <main className={classes.filter(Boolean).join(' ')} data-tab-host="webview" style={insets}>
+      {/* Filled without React: a page that is moved in the document loads anew. */}
+      <div className="guests" ref={pages} />
+      <Troubles />
+      {isSplit ? <PaneChrome /> : null}
+    </main>
+  );
+}
+
+/** Over each shown tab whose page has failed. */
+function Troubles() {
+  const shown = useStore((state) => (state.split ? [state.split.left, state.split.right] : [state.activeTabId]).filter((id) => id !== null));
+  return shown.map((tabId) => <TroubleLayer key={tabId} tabId={tabId} />);
+}
+
+function TroubleLayer({ tabId }: { tabId: string }) {
+  const trouble = useSyncExternalStore(subscribeTrouble, () => troubleOf(tabId));
+  const place = useStore((state) => paneFrameCss(paneRect(state, tabId), state.split !== null));
+  return trouble && <TroubleCard key={trouble.kind} trouble={trouble} style={place} />;
+}

@@ -1,0 +1,206 @@
+/**
+ * Holds the pages of the window's live tabs. It follows the store directly, without a render, so that a tab shows in the
+ * frame in which it was picked.
+ */
+import { paneRect } from '../../shared/split.ts';
+import { tell } from '../bridge/vantle.ts';
+import { hibernateTab, wakeTab } from '../state/app-model.ts';
+import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
+import { notifyInspectContentChanged } from '../state/inspect-source.ts';
+import { type ContentId, type ContentNav, contentIdsRef, navRef, tabIdForWebContents, webContentsIdOf } from '../state/refs.ts';
+import type { ChromeStore } from '../state/store.ts';
+import { tabById } from '../state/store-context.ts';
+import type { ChromeState } from '../state/types.ts';
+import { pruneDockStatuses } from './dock-status.ts';
+import type { CreateGuestView } from './guest-view.ts';
+import { liveTabs, tabsToEvict, touchMru } from './live-tabs.ts';
+import { followPage } from './page-events.ts';
+import { clearTrouble } from './page-trouble.ts';
+import { isClosedTabNavigationReplay } from './recently-closed-navigation.ts';
+import { TabPage } from './tab-page.ts';
+import { ThumbKeeper } from './thumb-keeper.ts';
+
+const PICTURE_DELAY_MS = 1200;
+const PICTURE_PERIOD_MS = 30_000;
+
+type Options = { card: HTMLElement; store: ChromeStore; history: BrowsingHistoryStore; create: CreateGuestView; maxLive: number };
+type Held = { page: TabPage; stop: () => void };
+
+export class GuestHost {
+  readonly #options: Options;
+  /** In the order of the document, which never changes: the engine loads a moved page anew. */
+  readonly #held = new Map<string, Held>();
+  /** Addresses for tabs whose page is still to come. */
+  readonly #firstLoads = new Map<string, string>();
+  readonly #thumbs = new ThumbKeeper({
+    webContentsIdOf, now: Date.now, capture: (tabId, webContentsId) => tell('remember-thumb', { tabId, webContentsId }),
+  });
+  readonly #stops: (() => void)[] = [];
+  #mru: string[] = [];
+  #seen: ChromeState | null = null;
+  #evicting: ReturnType<typeof setTimeout> | undefined;
+  #picturing: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(options: Options) {
+    this.#options = options;
+    const { store } = options;
+    navRef.current = this.#nav();
+    contentIdsRef.current = () => this.#contentIds();
+    const pictures = setInterval(() => this.#thumbs.capture(store.getState().activeTabId ?? ''), PICTURE_PERIOD_MS);
+    this.#stops.push(
+      store.subscribe(() => this.#follow()),
+      vantle.onGuestFocus(({ webContentsId }) => this.#focused(webContentsId)),
+      () => clearInterval(pictures),
+    );
+    this.#follow();
+  }
+
+  dispose(): void {
+    for (const stop of this.#stops) stop();
+    clearTimeout(this.#evicting);
+    clearTimeout(this.#picturing);
+    for (const tabId of [...this.#held.keys()]) this.#drop(tabId);
+    navRef.current = null;
+    contentIdsRef.current = () => [];
+  }
+
+  #follow(): void {
+    const { store } = this.#options;
+    const before = this.#seen;
+    const state = store.getState();
+    const isShownDifferently = state.activeTabId !== before?.activeTabId || state.split !== before?.split;
+    if (state.tabs === before?.tabs && !isShownDifferently && state.fullscreenTabId === before.fullscreenTabId) return;
+
+    const { activeTabId, split } = state;
+    if (activeTabId && tabById(state.tabs, activeTabId)?.hibernated) return store.dispatch(wakeTab(state, activeTabId));
+    this.#seen = state;
+
+    const live = liveTabs(state.tabs);
+    const ids = new Set(live.map(({ id }) => id));
+    for (const tabId of this.#held.keys()) if (!ids.has(tabId)) this.#drop(tabId);
+    for (const tab of live) if (!this.#held.has(tab.id)) this.#open(tab.id, tab.cachedUrl || tab.url);
+    if (isShownDifferently) {
+      for (const [tabId, { page }] of this.#held) page.place(paneRect(state, tabId), split !== null);
+    }
+
+    if (activeTabId !== before?.activeTabId) this.#activated(activeTabId, before?.activeTabId ?? null);
+    if (state.tabs.length !== before?.tabs.length) pruneDockStatuses(state.tabs.map(({ id }) => id));
+    this.#endLostFullscreen(state);
+    if (live.length > this.#options.maxLive) this.#evicting ??= setTimeout(() => this.#evict());
+  }
+
+  #open(tabId: string, address: string): void {
+    const { card, store, history, create } = this.#options;
+    const past = history.tabNavigation(tabId);
+    const url = this.#firstLoads.get(tabId) ?? address;
+    const isReturning = past !== undefined && !isClosedTabNavigationReplay(tabId) && !this.#firstLoads.has(tabId);
+    this.#firstLoads.delete(tabId);
+    const page = new TabPage({ tabId, url, create, past: isReturning ? () => history.tabNavigation(tabId) : undefined });
+    if (isReturning) page.pendingRestore = { url, scroll: past.scroll?.[past.index], form: past.form && { ...past.form, url } };
+    const stopEvents = followPage(page, {
+      store, history, renew: (id) => this.#renew(id), stoppedLoading: (id) => this.#settled(id),
+    });
+    const stopAttached = page.view.on('attached', notifyInspectContentChanged);
+    this.#held.set(tabId, { page, stop: () => (stopEvents(), stopAttached()) });
+    page.place(paneRect(store.getState(), tabId), store.getState().split !== null);
+    card.append(page.frame);
+  }
+
+  #drop(tabId: string): void {
+    const held = this.#held.get(tabId);
+    if (!held) return;
+    this.#held.delete(tabId);
+    held.stop();
+    held.page.dispose();
+    this.#thumbs.forget(tabId);
+    notifyInspectContentChanged();
+  }
+
+  /** The page does not answer, so it gets no say in going. */
+  #renew(tabId: string): void {
+    clearTrouble(tabId);
+    const tab = tabById(this.#options.store.getState().tabs, tabId);
+    this.#drop(tabId);
+    if (tab) this.#open(tabId, tab.url);
+  }
+
+  #activated(tabId: string | null, before: string | null): void {
+    clearTimeout(this.#picturing);
+    if (!tabId) return;
+    this.#mru = touchMru(this.#mru, tabId);
+    this.#picturing = setTimeout(() => this.#thumbs.capture(tabId), PICTURE_DELAY_MS);
+    // Who was reading or typing in a page goes on in the next one; a field of the frame keeps the keyboard.
+    const focused = document.activeElement;
+    const wasInPage = !focused || focused === document.body || focused === (before && this.#held.get(before)?.page.view.element);
+    if (wasInPage) this.#held.get(tabId)?.page.view.element.focus();
+  }
+
+  #settled(tabId: string): void {
+    const isActive = () => this.#options.store.getState().activeTabId === tabId;
+    if (!isActive()) return;
+    clearTimeout(this.#picturing);
+    this.#picturing = setTimeout(() => isActive() && this.#thumbs.settled(tabId), PICTURE_DELAY_MS);
+  }
+
+  #evict(): void {
+    this.#evicting = undefined;
+    const { store, maxLive } = this.#options;
+    const state = store.getState();
+    const evicted = tabsToEvict(state, this.#mru, maxLive);
+    if (evicted.length === 0) return;
+    store.dispatch(evicted.reduce((next, id) => ({ ...next, ...hibernateTab(next, id) }), { tabs: state.tabs, activeTabId: state.activeTabId }));
+  }
+
+  #focused(webContentsId: number): void {
+    const { store } = this.#options;
+    const { activeTabId, split } = store.getState();
+    const tabId = tabIdForWebContents(this.#contentIds(), webContentsId);
+    if (tabId && tabId !== activeTabId && (tabId === split?.left || tabId === split?.right)) store.dispatch({ activeTabId: tabId });
+  }
+
+  /** A page that fills the window and then goes away or out of sight must give the window back. */
+  #endLostFullscreen({ fullscreenTabId }: ChromeState): void {
+    if (!fullscreenTabId) return;
+    const page = this.#held.get(fullscreenTabId)?.page;
+    if (page?.shown) return;
+    page?.view.leaveFullscreen();
+    this.#options.store.dispatch({ fullscreenTabId: null });
+  }
+
+  #contentIds(): ContentId[] {
+    return this.#options.store.getState().tabs.map(({ id, hibernated }) => {
+      const webContentsId = hibernated ? -1 : (this.#held.get(id)?.page.view.id ?? -1);
+      return { tabId: id, webContentsId, live: webContentsId > 0 };
+    });
+  }
+
+  #nav(): ContentNav {
+    const { store } = this.#options;
+    const active = () => this.#held.get(store.getState().activeTabId ?? '')?.page;
+    const loadInTab = (tabId: string, url: string) => {
+      const page = this.#held.get(tabId)?.page;
+      if (page) return page.load(url);
+      this.#firstLoads.set(tabId, url);
+      if (!tabById(store.getState().tabs, tabId)?.crashed) return;
+      clearTrouble(tabId);
+      store.dispatch({ tabPatch: { id: tabId, patch: { crashed: false } } });
+    };
+    return {
+      loadInTab,
+      loadURL: (url) => {
+        const { activeTabId } = store.getState();
+        if (activeTabId) loadInTab(activeTabId, url);
+      },
+      back: () => active()?.back(),
+      forward: () => active()?.forward(),
+      reload: () => active()?.view.reload(),
+      stop: () => active()?.view.stop(),
+      edit: (operation) => active()?.view.edit(operation),
+      copyImageAt: (x, y) => active()?.view.copyImageAt(x, y),
+      replaceMisspelling: (word) => active()?.view.replaceMisspelling(word),
+      downloadURL: (url) => active()?.view.download(url),
+      findInPage: (text, options) => active()?.view.find(text, options),
+      stopFindInPage: () => active()?.view.stopFind(),
+    };
+  }
+}

@@ -1,0 +1,28 @@
+/** How many tabs hold a page at a time, and which ones go to sleep. */
+import type { ChromeTab } from '../../shared/records.ts';
+import type { ChromeState } from '../state/types.ts';
+
+export const DEFAULT_MAX_LIVE_TABS = 12;
+const MRU_LIMIT = 200;
+
+export const liveTabs = (tabs: ChromeTab[]): ChromeTab[] => tabs.filter((tab) => !tab.hibernated && !tab.crashed);
+
+/** Reads the cap as the environment gave it; 0 stands for none. */
+export function maxLiveTabs(text: string): number {
+  const cap = text.trim() ? Number(text) : DEFAULT_MAX_LIVE_TABS;
+  if (cap === 0) return Number.POSITIVE_INFINITY;
+  return Number.isFinite(cap) && cap > 0 ? Math.trunc(cap) : DEFAULT_MAX_LIVE_TABS;
+}
+
+/** The ids most recently activated, newest first. */
+export const touchMru = (mru: string[], id: string): string[] => [id, ...mru.filter((other) => other !== id)].slice(0, MRU_LIMIT);
+
+/** Least recently used first. What the user sees always stays, also over the cap. */
+export function tabsToEvict({ tabs, activeTabId, split }: Pick<ChromeState, 'tabs' | 'activeTabId' | 'split'>, mru: string[], max = DEFAULT_MAX_LIVE_TABS): string[] {
+  const live = liveTabs(tabs).map(({ id }) => id);
+  const surplus = live.length - Math.max(1, Math.trunc(max));
+  if (surplus <= 0) return [];
+  const pinned = [activeTabId, split?.left, split?.right];
+  const age = (id: string) => (mru.indexOf(id) + 1 || Number.POSITIVE_INFINITY);
+  return live.filter((id) => !pinned.includes(id)).sort((a, b) => (age(a) === age(b) ? 0 : age(b) - age(a))).slice(0, surplus);
+}

@@ -1,0 +1,73 @@
+/**
+ * An app's tab keeps to its app: what leads out of the app's part of the web opens in a tab of its own, and the app goes back
+ * to where it was. Signing in is the exception, since it must happen in the app's own tab.
+ */
+import type { DockApp } from '../../shared/records.ts';
+import { navigationLeavesApp } from '../../shared/web-address.ts';
+import { settings } from '../state/boot-record.ts';
+
+export const SCOPE_LEAVE_GRACE_MS = 2000;
+export const REDIRECT_LOOP_MS = 5000;
+
+export type ScopeLeaveGuard = { spawnedUrl: string | null; spawnedAt: number };
+export type NavPolicyState = {
+  lastInScope: string;
+  guard: ScopeLeaveGuard;
+  lastSpawn?: { from: string; to: string; at: number };
+};
+export type NavDecision =
+  | { kind: 'ignore' }
+  | { kind: 'patch'; url: string }
+  | { kind: 'spawn-and-restore'; url: string; restore: string };
+
+export const newScopeLeaveGuard = (): ScopeLeaveGuard => ({ spawnedUrl: null, spawnedAt: 0 });
+export const newNavPolicyState = (url: string): NavPolicyState => ({ lastInScope: url, guard: newScopeLeaveGuard() });
+
+type Arrival = { app: DockApp | undefined; url: string; now: number; state: NavPolicyState; mainFrame: boolean };
+
+/** `state` belongs to the tab and is kept up to date here. */
+export function decideNav({ app, url, now, state, mainFrame }: Arrival): NavDecision {
+  if (!mainFrame) return { kind: 'ignore' };
+  const leaves = !!app && navigationLeavesApp(url, app.scope) && !isAuthPopup(url);
+  const mayOpen = shouldSpawnScopeLeave({ guard: state.guard, url, leaves, now });
+  if (!leaves) {
+    if (app) state.lastInScope = url;
+    return { kind: 'patch', url };
+  }
+  if (!mayOpen) return { kind: 'ignore' };
+
+  const restore = state.lastInScope || app.startUrl;
+  if (!restore) return { kind: 'patch', url };
+  const { lastSpawn } = state;
+  // A page that sends the app straight out again would otherwise open tabs without end.
+  const isLoop = lastSpawn?.from === restore && lastSpawn.to === url && now - lastSpawn.at < REDIRECT_LOOP_MS;
+  state.lastSpawn = { from: restore, to: url, at: now };
+  return isLoop ? { kind: 'patch', url } : { kind: 'spawn-and-restore', url, restore };
+}
+
+/** A chain of redirects opens one tab only. */
+export function shouldSpawnScopeLeave({ guard, url, leaves, now, graceMs = SCOPE_LEAVE_GRACE_MS }: {
+  guard: ScopeLeaveGuard; url: string; leaves: boolean; now: number; graceMs?: number;
+}): boolean {
+  if (!leaves) {
+    Object.assign(guard, newScopeLeaveGuard());
+    return false;
+  }
+  if (guard.spawnedUrl !== null && now - guard.spawnedAt < graceMs) return false;
+  Object.assign(guard, { spawnedUrl: url, spawnedAt: now });
+  return true;
+}
+
+const SIGN_IN_PATHS = [
+  'o/oauth2', 'oauth2?(/v\\d+)?/(auth|authorize)', 'auth/v\\d+/authorize', 'login/oauth', 'sso/saml', 'saml2?/sso',
+].map((path) => new RegExp(`/${path}(/|$)`, 'i'));
+
+export function isAuthPopup(address: string): boolean {
+  const url = URL.parse(address);
+  if (!url) return false;
+  const { searchParams: query } = url;
+  return settings().identityProviders.some((provider) => (url.host + url.pathname).includes(provider))
+    || SIGN_IN_PATHS.some((path) => path.test(url.pathname))
+    || (query.has('redirect_uri') && (query.has('response_type') || query.has('client_id')))
+    || (query.has('redirect_to') && query.has('provider'));
+}

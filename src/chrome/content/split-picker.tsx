@@ -1,0 +1,59 @@
+/** Fills an empty pane with an open tab or a fresh page of an app. */
+import { useState } from 'react';
+import { fillPane, pickerCandidates, wakeTabs } from '../../shared/split.ts';
+import { prettyUrl } from '../../shared/web-address.ts';
+import { addTab, appHomeUrl } from '../state/app-model.ts';
+import { homePage } from '../state/boot-record.ts';
+import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
+import type { DockApp } from '../../shared/records.ts';
+import { TabIcon } from './pane-chrome.tsx';
+
+export function SplitPicker({ left, width }: { left: string; width: string }) {
+  const [query, setQuery] = useState('');
+  const dispatch = useDispatch();
+  const getState = useGetState();
+  const candidates = useStore((state) => pickerCandidates(state, query));
+  const apps = useStore((state) => state.apps.filter(({ title, startUrl = '' }) => `${title} ${startUrl}`.toLowerCase().includes(query.trim().toLowerCase())));
+
+  const pickTab = (tabId: string) => {
+    const state = getState();
+    dispatch({ tabs: wakeTabs(state.tabs, tabId), split: fillPane(state, tabId), activeTabId: tabId });
+  };
+  const pickApp = (app: DockApp) => {
+    const state = getState();
+    const { tabs } = addTab(state, appHomeUrl(app) ?? homePage(), { activate: false });
+    const added = tabs.find(({ id }) => !state.tabs.some((tab) => tab.id === id))!;
+    dispatch({ tabs, split: fillPane(state, added.id), activeTabId: added.id });
+  };
+  return (
+    <section
+      className="split-picker" style={{ left, width }} aria-label="Open in right pane"
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return;
+        event.stopPropagation();
+        dispatch({ split: null });
+      }}
+    >
+      {/* biome-ignore lint/a11y/noAutofocus: the pane was opened to be filled */}
+      <input className="field" autoFocus placeholder="Open in right pane…" value={query} onChange={(event) => setQuery(event.target.value)} />
+      <div className="split-picker-list scrolls">
+        <h2>Open tabs</h2>
+        {candidates.map((tab) => (
+          <button type="button" key={tab.id} onClick={() => pickTab(tab.id)}>
+            <TabIcon favicon={tab.favicon} />
+            <span className="cut">{tab.title || prettyUrl(tab.url)}</span>
+            <small className="cut">{prettyUrl(tab.url)}</small>
+          </button>
+        ))}
+        {candidates.length === 0 ? <p>No other tabs</p> : null}
+        {apps.length > 0 ? <h2>Open an app fresh</h2> : null}
+        {apps.map((app) => (
+          <button type="button" key={app.id} onClick={() => pickApp(app)}>
+            <TabIcon favicon={app.icon} />
+            <span className="cut">{app.title || prettyUrl(app.startUrl ?? '')}</span>
+          </button>
+        ))}
+      </div>
+    </section>
+  );
+}

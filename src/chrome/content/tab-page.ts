@@ -1,0 +1,114 @@
+/** One tab's page: its frame in the content card, the engine's view in it, and the way through its history. */
+import type { PaneRect } from '../../shared/split.ts';
+import { paneFrameCss } from '../../shared/split.ts';
+import type { ClosedFormState, ClosedTabNavigation, ClosedTabScroll } from '../state/closed-navigation.ts';
+import { buildClosedFormRestoreScript } from './closed-form-state.ts';
+import type { CreateGuestView, GuestView } from './guest-view.ts';
+import { scrollScript } from './watch-page.ts';
+
+/** Scroll position and form values to bring back once the page at `url` has loaded. */
+export type PendingRestore = { url: string; scroll?: ClosedTabScroll | null; form?: ClosedFormState };
+
+type Options = {
+  tabId: string;
+  url: string;
+  create: CreateGuestView;
+  /** Where the tab has been, for a page that comes back after the engine forgot it. */
+  past?: () => ClosedTabNavigation | undefined;
+};
+
+export class TabPage {
+  readonly tabId: string;
+  readonly frame = document.createElement('div');
+  readonly view: GuestView;
+  pendingRestore: PendingRestore | null = null;
+  /** The address of the last failed load, until the page stops loading. */
+  failedUrl: string | null = null;
+  readonly #past: Options['past'];
+  /** Back or Forward went beyond what the engine knows; from then on only we know the way. */
+  #ownWay = false;
+  #placed = '';
+
+  constructor({ tabId, url, create, past }: Options) {
+    this.tabId = tabId;
+    this.#past = past;
+    this.view = create({ url, tabId });
+    this.frame.className = 'guest-frame';
+    this.frame.dataset.tabFrame = tabId;
+    this.frame.style.display = 'none';
+    this.frame.append(this.view.element);
+  }
+
+  get shown(): boolean {
+    return this.frame.style.display !== 'none';
+  }
+
+  /** Hiding never unloads a page. */
+  place(rect: PaneRect, isSplit: boolean): void {
+    const { left, width } = paneFrameCss(rect, isSplit);
+    const placed = rect.visible ? `${left}|${width}` : '';
+    if (placed === this.#placed) return;
+    if (rect.visible !== this.shown) this.mute(!rect.visible);
+    this.#placed = placed;
+    Object.assign(this.frame.style, rect.visible ? { display: '', left, width } : { display: 'none' });
+  }
+
+  mute(muted: boolean): void {
+    this.#whenAttached(() => this.view.setMuted(muted));
+  }
+
+  load(url: string): void {
+    this.#whenAttached(() => this.view.load(url));
+  }
+
+  get canGoBack(): boolean {
+    return (!this.#ownWay && this.view.canGoBack) || this.#neighbour(-1) !== undefined;
+  }
+
+  get canGoForward(): boolean {
+    return (!this.#ownWay && this.view.canGoForward) || this.#neighbour(1) !== undefined;
+  }
+
+  back(): void {
+    if (!this.#ownWay && this.view.canGoBack) this.view.back();
+    else this.#goOwnWay(-1);
+  }
+
+  forward(): void {
+    if (!this.#ownWay && this.view.canGoForward) this.view.forward();
+    else this.#goOwnWay(1);
+  }
+
+  /** The form first, since filling it may move the page. */
+  async restore({ scroll, form }: PendingRestore): Promise<void> {
+    if (form) await this.view.run(buildClosedFormRestoreScript(form)).catch(() => {});
+    if (scroll) await this.view.run(scrollScript(scroll)).catch(() => {});
+  }
+
+  dispose(): void {
+    this.view.dispose();
+    this.frame.remove();
+  }
+
+  #neighbour(by: 1 | -1): string | undefined {
+    const past = this.#past?.();
+    return past?.entries[past.index + by];
+  }
+
+  #goOwnWay(by: 1 | -1): void {
+    const past = this.#past?.();
+    const url = this.#neighbour(by);
+    if (!past || url === undefined) return;
+    this.#ownWay = true;
+    this.pendingRestore = { url, scroll: past.scroll?.[past.index + by] };
+    this.load(url);
+  }
+
+  #whenAttached(act: () => void): void {
+    if (this.view.id > 0) return act();
+    const stop = this.view.on('attached', () => {
+      stop();
+      act();
+    });
+  }
+}

@@ -1,0 +1,49 @@
+import type { CSSProperties } from 'react';
+import { prettyUrl } from '../../shared/web-address.ts';
+import type { Trouble } from './page-trouble.ts';
+
+/** By the engine's error numbers; the rest is named by its number. */
+const REASONS: Record<number, string> = {
+  [-7]: 'The server took too long to answer.',
+  [-21]: 'The network changed while the page was loading.',
+  [-100]: 'The server closed the connection.',
+  [-101]: 'The connection was reset.',
+  [-102]: 'The server refused the connection.',
+  [-104]: 'No connection to the server could be made.',
+  [-105]: 'There is no server of this name.',
+  [-106]: 'This computer is not connected to a network.',
+  [-109]: 'The server cannot be reached.',
+  [-118]: 'The server took too long to answer.',
+  [-137]: 'There is no server of this name.',
+  [-310]: 'The page leads back to itself again and again.',
+  [-324]: 'The server sent nothing.',
+};
+
+export function TroubleCard({ trouble, style }: { trouble: Trouble & { recover(): void }; style: CSSProperties }) {
+  const [title, detail] = words(trouble);
+  return (
+    <section className={`trouble ${trouble.kind}`} style={style} role="alert">
+      <div className="trouble-text">
+        <h1>{title}</h1>
+        {trouble.kind === 'failed' ? <p className="trouble-address cut">{prettyUrl(trouble.url)}</p> : null}
+        <p>{detail}</p>
+        <button type="button" className="button primary" onClick={trouble.recover}>Reload</button>
+      </div>
+    </section>
+  );
+}
+
+function words(trouble: Trouble): [title: string, detail: string] {
+  switch (trouble.kind) {
+    case 'failed':
+      return ["This page can't be opened", REASONS[trouble.code] ?? (isCertificateError(trouble.code)
+        ? 'The server could not prove that it is the one you asked for.'
+        : `The connection failed (error ${-trouble.code}).`)];
+    case 'crashed':
+      return ['This page has stopped', 'Something went wrong while it was shown. What you entered may be lost.'];
+    case 'unresponsive':
+      return ['This page does not answer', 'You can wait for it, or load it anew.'];
+  }
+}
+
+const isCertificateError = (code: number) => code <= -200 && code > -300;

@@ -1,0 +1,88 @@
+/** The part of the store that all windows of the identity share: taken from the main process, and written back. */
+import { DockClient, type DockModel } from '../../shared/dock-client.ts';
+import type { ChromeConfig, DockPatch } from '../../shared/records.ts';
+import type { StatePatch } from '../bridge/vantle.ts';
+import { markIds, primeIds } from './ids.ts';
+import { verdicts } from './pwa-verdict-cache.ts';
+import type { ChromeStore } from './store.ts';
+import type { ChromePatch, ChromeState } from './types.ts';
+
+const SETTLED_MS = 600;
+
+export type DockSync = { receive(message: StatePatch): void; dispose(): void };
+
+export function syncDock(store: ChromeStore, send: (payload: unknown) => Promise<unknown>): DockSync {
+  const { getState, dispatch } = store;
+  const client = new DockClient({ model: () => modelOf(getState()), send, apply: (patch) => dispatch(receivedLists(getState(), patch)) });
+  let seen = getState();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  const stop = store.subscribe(() => {
+    const before = seen;
+    seen = getState();
+    client.storeChanged();
+    if (seen.activeTabId === before.activeTabId && seen.activeAppId === before.activeAppId && seen.split === before.split) return;
+    clearTimeout(timer);
+    timer = setTimeout(write, SETTLED_MS);
+  });
+  const write = () => {
+    timer = undefined;
+    client.write();
+  };
+  const flush = () => {
+    if (!timer && client.settled) return;
+    clearTimeout(timer);
+    write();
+  };
+  addEventListener('pagehide', flush);
+
+  return {
+    receive({ sharedConfig, dockRevision, dockVersion, renamed, ...message }) {
+      const patch: Exclude<ChromePatch, { tabPatch: object }> = message;
+      if (sharedConfig) patch.config = { ...getState().config, ...sharedConfig } satisfies ChromeConfig;
+      if (message.primaryWindow !== undefined) markIds(message.primaryWindow);
+      const isWhole = message.privateWindow !== undefined;
+      if (isWhole || dockVersion === undefined) {
+        dispatch({ ...patch, ...receivedLists(getState(), patch) });
+        if (isWhole) client.start({ dockRevision: dockRevision ?? 0, dockVersion: dockVersion ?? 0 });
+        return;
+      }
+      const { tabs, apps, groups, ...rest } = patch;
+      dispatch(rest);
+      client.receive({ tabs, apps, groups, dockRevision: dockRevision ?? 0, dockVersion, renamed } satisfies DockPatch);
+    },
+    dispose() {
+      stop();
+      clearTimeout(timer);
+      removeEventListener('pagehide', flush);
+      client.dispose();
+    },
+  };
+}
+
+const modelOf = ({ tabs, apps, groups, activeTabId, activeAppId, split }: ChromeState): DockModel =>
+  ({ tabs, apps, groups, activeTabId, activeAppId, split });
+
+/** Lists from the main process, with what this window shows kept where the lists still have it. */
+function receivedLists(state: ChromeState, received: Partial<DockModel>): Partial<DockModel> {
+  const next = { ...received };
+  const { tabs, apps, groups } = received;
+  if (apps) {
+    verdicts().seedRegisteredApps(apps.flatMap(({ startUrl, title, icon }) => (startUrl ? [{ url: startUrl, title, icon }] : [])));
+    if (received.activeTabId === undefined) {
+      const chosen = new Map(state.apps.map((app) => [app.id, app.selectedTabId]));
+      next.apps = apps.map((app) => {
+        const selectedTabId = chosen.get(app.id) || app.selectedTabId;
+        return selectedTabId === app.selectedTabId ? app : { ...app, selectedTabId };
+      });
+    }
+  }
+  if (!tabs) return next;
+  primeIds(tabs, apps ?? [], groups ?? []);
+  if (received.activeTabId === undefined) {
+    const active = tabs.find(({ id }) => id === state.activeTabId) ?? tabs[0];
+    next.activeTabId = active?.id ?? null;
+    next.activeAppId = active?.app ?? null;
+  }
+  return next;
+}
