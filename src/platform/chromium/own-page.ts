@@ -1,0 +1,36 @@
+/** A hidden page of our own app, on which the main process uses what only pages have: clipboard, displays, canvas. */
+import type { Connection } from './connection.ts';
+import { BLANK_PAGE } from './app-server.ts';
+
+/** Opens the page at the first script, and a new one after the engine came back. */
+export function ownPage(engine: () => { connection: Connection; origin: string }): (script: string) => Promise<unknown> {
+  let opened: { connection: Connection; sessionId: Promise<string> } | null = null;
+  return async (script) => {
+    const { connection, origin } = engine();
+    if (opened?.connection !== connection) opened = { connection, sessionId: open(connection, origin) };
+    const { sessionId } = opened;
+    sessionId.catch(() => { if (opened?.sessionId === sessionId) opened = null; });
+    return evaluate(connection, await sessionId, script);
+  };
+}
+
+async function open(connection: Connection, origin: string): Promise<string> {
+  // Blank at first: a new page with the app's address is taken for the window that is being opened.
+  const { targetId } = await connection.send('Target.createTarget', { url: 'about:blank', hidden: true });
+  const { sessionId } = await connection.send('Target.attachToTarget', { targetId, flatten: true });
+  for (const name of ['window-management', 'clipboard-read', 'clipboard-write']) {
+    await connection.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
+  }
+  const loaded = new Promise<void>((resolve) => connection.listen(sessionId, (method) => { if (method === 'Page.domContentEventFired') resolve(); }));
+  await connection.send('Page.enable', {}, sessionId);
+  await connection.send('Page.navigate', { url: `${origin}/${BLANK_PAGE}` }, sessionId);
+  await loaded;
+  await connection.send('Emulation.setFocusEmulationEnabled', { enabled: true }, sessionId); // the clipboard is only for pages with the focus
+  return sessionId;
+}
+
+async function evaluate(connection: Connection, sessionId: string, expression: string): Promise<unknown> {
+  const { result, exceptionDetails } = await connection.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true }, sessionId);
+  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description?.split('\n')[0] ?? exceptionDetails.text);
+  return result.value;
+}

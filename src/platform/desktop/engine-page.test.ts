@@ -1,0 +1,45 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { plainIcon } from '../chromium/testing/icon.ts';
+import { startTestPlatform } from '../chromium/testing/site.ts';
+import { createClipboard, EngineDisplays, pixelsOf } from './engine-page.ts';
+import { createMetrics } from './metrics.ts';
+
+let platform: Awaited<ReturnType<typeof startTestPlatform>>;
+beforeAll(async () => { platform = await startTestPlatform(); }, 60_000);
+afterAll(() => platform.end(), 20_000);
+
+test('pictures change their size and format; what is no picture fails', async () => {
+  const icon = await platform.pictures.fromBytes(plainIcon());
+  const small = await icon.resize(18);
+  expect([small.width, small.height]).toEqual([18, 18]);
+  const jpeg = await platform.pictures.fromBytes(await icon.toJpeg(70));
+  expect([jpeg.width, jpeg.height]).toEqual([icon.width, icon.height]);
+  const { width, rgba } = await pixelsOf(platform.runOnOwnPage, await small.toPng());
+  expect([width, rgba.length, rgba[3]]).toEqual([18, 18 * 18 * 4, 255]);
+  await expect((await platform.pictures.fromBytes(Buffer.from('<svg onload=alert(1)>'))).toJpeg(70)).rejects.toThrow();
+});
+
+test('the clipboard gives back what it got', async () => {
+  const clipboard = createClipboard(platform.runOnOwnPage);
+  const text = 'Zeile 1\n"2" </script> ü 🔑';
+  await clipboard.writeText(text);
+  expect(await clipboard.readText()).toBe(text);
+});
+
+test('displays are known at once after the start, and the nearest one answers for a place outside', async () => {
+  const displays = new EngineDisplays(platform.runOnOwnPage);
+  await displays.start(AbortSignal.timeout(1000));
+  const [display] = displays.all();
+  expect(display).toMatchObject({ primary: true, scale: 1, bounds: { x: 0, y: 0 } });
+  expect(displays.matching({ x: 9000, y: 0, width: 10, height: 10 })).toBe(display);
+});
+
+test('metrics name every process, with its memory and the time it used since the last question', async () => {
+  const metrics = createMetrics(platform.processes);
+  await metrics();
+  await platform.runOnOwnPage('(() => { const end = performance.now() + 300; while (performance.now() < end); })()');
+  const list = await metrics();
+  expect(list.some(({ type }) => type === 'GPU')).toBe(true);
+  expect(list.every(({ memoryKb }) => memoryKb > 1000)).toBe(true);
+  expect(Math.max(...list.filter(({ type }) => type === 'renderer').map(({ cpu }) => cpu))).toBeGreaterThan(50);
+});
