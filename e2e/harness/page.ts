@@ -1,7 +1,7 @@
 /** A page as a person meets it: looked at, clicked, typed into. The chrome page of a window and the visited pages are alike. */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { type Fields, Protocol } from './protocol.ts';
+import type { Fields, Protocol } from './protocol.ts';
 
 export type Point = { x: number; y: number };
 /** What to point at: a CSS selector, text that an element shows ("text=New tab"), or a place in the page. */
