@@ -1,4 +1,4 @@
-import { useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
 
 /**
  * The element that had the focus when an overlay opened, a visited page included, and gets it back when the overlay goes.
@@ -26,4 +26,16 @@ export function watchModality(): void {
   watching = true;
   addEventListener('keydown', () => { keyboard = true; }, true);
   addEventListener('pointerdown', () => { keyboard = false; }, true);
+}
+
+const FOCUSABLE = 'input:not(:disabled), button:not(:disabled):not([tabindex="-1"]), [tabindex="0"]';
+
+/** The Tab key goes round inside a box that covers the rest. */
+export function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'Tab') return;
+  const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(FOCUSABLE)];
+  const at = stops.indexOf(document.activeElement as HTMLElement);
+  const next = stops.at((at + (event.shiftKey ? -1 : 1)) % stops.length);
+  event.preventDefault();
+  next?.focus();
 }

@@ -1,0 +1,173 @@
+import { ArrowRight, Globe, Search, X } from 'lucide-react';
+import { type KeyboardEvent, type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { addTab, selectApp, selectTab } from '../../state/app-model.ts';
+import { useCommandCtx } from '../../state/commands.ts';
+import { navRef } from '../../state/refs.ts';
+import { pageStorage } from '../../state/storage.ts';
+import { tabById, useDispatch, useGetState, useStore } from '../../state/store-context.ts';
+import { normalizeOmni, omniIcon } from '../../ui/omni.ts';
+import { keepTabInside, useFocusReturn } from '../../ui/overlay/focus.ts';
+import { Surface } from '../../ui/surface.tsx';
+import { useDock } from '../../ui/use-dock.ts';
+import './palette.css';
+import { type ActivationTarget, cmdKActivation, cmdKOpenDisposition, type Disposition, moveCmdKSelection } from './results.ts';
+import { LIST_ID, OpenHint, PaletteRows, rowId } from './rows.tsx';
+import { useSearchQueryUrl } from './search-providers.ts';
+import { SearchWith } from './search-with.tsx';
+import { remoteSuggestionConsent, setRemoteSuggestionConsent, useRemoteSuggestions } from './suggestions.ts';
+import { type PaletteRow, rowTarget, useRows } from './use-rows.ts';
+
+const OMNI_GLYPHS = { globe: Globe, search: Search, lock: ArrowRight };
+
+/** Address field and command palette: the way to every tab, app, page, search and command. */
+export function CmdK() {
+  const open = useStore((state) => state.ui.cmdk);
+  return open ? <Palette /> : null;
+}
+
+function Palette() {
+  const getState = useGetState();
+  const context = useCommandCtx();
+  const input = useRef<HTMLInputElement>(null);
+  const [text, setText] = useState(() => activeAddress(getState()));
+  /** A row only counts as chosen once the user moved there, so that Enter opens what was typed. */
+  const [chosen, setChosen] = useState(-1);
+  const [consent, setConsent] = useState(() => remoteSuggestionConsent(pageStorage()));
+  const ordinary = useStore((state) => !state.privateWindow && !state.profile);
+  const rows = useRows(text, context, useRemoteSuggestions(text, consent && ordinary));
+  const highlighted = Math.min(chosen, rows.length - 1);
+  const { close, open, activate, openTyped } = usePaletteActions(context);
+  useTakeFocus(input);
+
+  const type = (next: string) => {
+    setText(next);
+    setChosen(-1);
+  };
+  const submit = (disposition: Disposition) => {
+    close(disposition === 'background');
+    const row = rows[highlighted];
+    if (row) activate(row, disposition);
+    else if (text.trim()) openTyped(text, { kind: 'fallback' }, disposition);
+  };
+  const keys: Record<string, (event: KeyboardEvent) => void> = {
+    Enter: (event) => submit(cmdKOpenDisposition(event)),
+    ArrowDown: () => setChosen(moveCmdKSelection(highlighted, rows.length, 1)),
+    ArrowUp: () => setChosen(moveCmdKSelection(highlighted, rows.length, -1)),
+  };
+  const onInputKey = (event: KeyboardEvent) => {
+    const act = event.nativeEvent.isComposing ? undefined : keys[event.key];
+    if (!act) return;
+    event.preventDefault();
+    act(event);
+  };
+  const onBoxKey = (event: KeyboardEvent<HTMLElement>) => {
+    if (event.key === 'Escape' && !event.nativeEvent.isComposing) {
+      event.preventDefault();
+      close(true);
+    } else keepTabInside(event);
+  };
+  const pick = (row: PaletteRow, event: MouseEvent) => {
+    event.preventDefault();
+    const disposition = cmdKOpenDisposition(event);
+    close(disposition === 'background' && !(row.kind === 'local' && row.result.action === 'switch'));
+    activate(row, disposition);
+  };
+  const clear = () => {
+    if (!text) return close(true);
+    type('');
+    input.current?.focus();
+  };
+  const toggleConsent = () => {
+    setRemoteSuggestionConsent(pageStorage(), !consent);
+    setConsent(!consent);
+    input.current?.focus();
+  };
+
+  const kind = omniIcon(text);
+  const Glyph = OMNI_GLYPHS[kind];
+  return (
+    <>
+      <div className="cmdk-scrim" onMouseDown={(event) => { event.preventDefault(); close(true); }} />
+      <Surface variant="dialog" className="cmdk" role="dialog" aria-modal aria-label="Address and commands" onKeyDown={onBoxKey}>
+        <div className="cmdk-input">
+          <Glyph size={16} className={kind} aria-hidden />
+          <input
+            ref={input} value={text} onChange={(event) => type(event.target.value)} onKeyDown={onInputKey} placeholder="Search, enter a URL, or run a command"
+            role="combobox" aria-label="Address, search, and commands" aria-expanded={rows.length > 0} aria-controls={LIST_ID} aria-autocomplete="list"
+            aria-activedescendant={highlighted >= 0 ? rowId(highlighted) : undefined}
+            autoCapitalize="off" autoCorrect="off" autoComplete="off" spellCheck={false} enterKeyHint="go"
+          />
+          <button
+            type="button" className="icon-button" aria-label="Clear" data-tip="Clear" onClick={(event) => { if (event.detail === 0) clear(); }}
+            onMouseDown={(event) => { event.preventDefault(); clear(); }}
+          >
+            <X />
+          </button>
+        </div>
+        {kind === 'search' ? (
+          <SearchWith
+            text={text} consent={consent} onConsent={toggleConsent}
+            onSearch={(url, disposition) => { close(disposition === 'background'); open(url, { kind: 'fallback' }, disposition); }}
+          />
+        ) : null}
+        <PaletteRows rows={rows} highlighted={highlighted} onPick={pick} />
+        {rows.length === 0 && text.trim() ? <OpenHint text={text} /> : null}
+      </Surface>
+    </>
+  );
+}
+
+function usePaletteActions(context: ReturnType<typeof useCommandCtx>) {
+  const dispatch = useDispatch();
+  const getState = useGetState();
+  const change = useDock();
+  const searchQueryUrl = useSearchQueryUrl();
+  const returnFocus = useFocusReturn(true);
+
+  const open = (url: string, target: ActivationTarget, disposition: Disposition) => {
+    const inPlace = navRef.current !== null && getState().activeTabId !== null;
+    const activation = cmdKActivation(target, disposition, inPlace);
+    if (activation === 'navigate-current') navRef.current?.loadURL(url);
+    else change((dock) => addTab(dock, url, { activate: activation !== 'open-new-background' }));
+  };
+  const openTyped = (text: string, target: ActivationTarget, disposition: Disposition) => open(normalizeOmni(text, searchQueryUrl), target, disposition);
+  return {
+    open,
+    openTyped,
+    /** Comes first: what is opened then may take the focus or show something of its own. */
+    close(restoreFocus: boolean) {
+      dispatch({ ui: { cmdk: false } });
+      if (restoreFocus) requestAnimationFrame(() => { const element = returnFocus(); if (element) element.focus(); });
+    },
+    activate(row: PaletteRow, disposition: Disposition) {
+      if (row.kind === 'command') return row.action.run(context);
+      if (row.kind === 'remote') return openTyped(row.title, { kind: 'remote' }, disposition);
+      const { action, tabId, appId, url } = row.result;
+      if (action === 'switch' && tabId) change((dock) => selectTab(dock, tabId));
+      else if (action === 'open-app' && appId) change((dock) => selectApp(dock, appId));
+      else open(url, rowTarget(row), disposition);
+    },
+  };
+}
+
+function activeAddress({ tabs, activeTabId }: Parameters<Parameters<typeof useStore>[0]>[0]): string {
+  const url = tabById(tabs, activeTabId)?.url ?? '';
+  return url === 'about:blank' ? '' : url;
+}
+
+/** A visited page that has the focus gives it up a moment after it is taken. */
+function useTakeFocus(input: RefObject<HTMLInputElement | null>): void {
+  useLayoutEffect(() => {
+    const take = () => {
+      input.current?.focus();
+      input.current?.select();
+    };
+    take();
+    let frame = requestAnimationFrame(() => {
+      if (document.activeElement === input.current && document.hasFocus()) return;
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+      frame = requestAnimationFrame(take);
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [input]);
+}

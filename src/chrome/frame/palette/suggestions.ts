@@ -1,0 +1,50 @@
+/** Suggestions of a search service, which get to see what is typed and therefore need the user's consent. */
+import { useEffect, useState } from 'react';
+import type { PageStorage } from '../../state/storage.ts';
+import { omniIcon } from '../../ui/omni.ts';
+
+export const REMOTE_SUGGESTION_CONSENT_KEY = 'quib-browser-remote-suggestions-v1';
+const PAUSE_MS = 300;
+
+type ReadStorage = Pick<PageStorage, 'getItem'>;
+
+export function remoteSuggestionConsent(storage: ReadStorage): boolean {
+  try {
+    const record: unknown = JSON.parse(storage.getItem(REMOTE_SUGGESTION_CONSENT_KEY) ?? 'null');
+    const { version, enabled, consentedAt } = (record ?? {}) as Record<string, unknown>;
+    return version === 1 && enabled === true && Number.isFinite(consentedAt);
+  } catch {
+    return false;
+  }
+}
+
+export function setRemoteSuggestionConsent(storage: Pick<PageStorage, 'setItem'>, enabled: boolean, now = Date.now()): void {
+  storage.setItem(REMOTE_SUGGESTION_CONSENT_KEY, JSON.stringify({ version: 1, enabled, consentedAt: now }));
+}
+
+/** One request at a time, after a pause in typing; a further key takes it back. */
+export function useRemoteSuggestions(text: string, allowed: boolean): string[] {
+  const [found, setFound] = useState<string[]>([]);
+  useEffect(() => {
+    setFound((old) => (old.length ? [] : old));
+    if (!allowed || omniIcon(text) !== 'search') return;
+    let requestId: string | null = null;
+    const timer = setTimeout(() => {
+      const id = crypto.randomUUID();
+      requestId = id;
+      const show = (suggestions: unknown) => {
+        if (requestId !== id) return;
+        requestId = null;
+        setFound(Array.isArray(suggestions) ? suggestions.filter((entry) => typeof entry === 'string') : []);
+      };
+      vantle.remoteSuggestions.request({ requestId: id, query: text }).then((answer) => show(answer?.ok ? answer.suggestions : null), () => show(null));
+    }, PAUSE_MS);
+    return () => {
+      clearTimeout(timer);
+      if (!requestId) return;
+      vantle.remoteSuggestions.cancel(requestId).catch(() => {});
+      requestId = null;
+    };
+  }, [text, allowed]);
+  return found;
+}

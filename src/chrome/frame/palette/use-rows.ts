@@ -1,0 +1,39 @@
+import { useDeferredValue, useMemo } from 'react';
+import { browsingHistory } from '../../state/browsing-history.ts';
+import type { CommandCtx } from '../../state/commands.ts';
+import { useStore } from '../../state/store-context.ts';
+import { commandCatalog, filterCommands, type PaletteCommand } from './command-registry.ts';
+import { type ActivationTarget, localOmniResults, type OmniResult } from './results.ts';
+
+type Shown = { id: string; title: string; group: string };
+export type PaletteRow = Shown & (
+  | { kind: 'local'; result: OmniResult }
+  | { kind: 'command'; action: PaletteCommand }
+  | { kind: 'remote' }
+);
+
+const PAST_LIMIT = 12;
+
+export const rowTarget = (row: PaletteRow): ActivationTarget => (row.kind === 'local' ? { kind: 'local', action: row.result.action } : { kind: row.kind });
+
+/** What matches the text: pages and apps first, then commands, then what a search service suggests. */
+export function useRows(text: string, context: CommandCtx, suggestions: string[]): PaletteRow[] {
+  const tabs = useStore((state) => state.tabs);
+  const apps = useStore((state) => state.apps);
+  // A page that changes its title while the user types must not hold up the typing.
+  const settledTabs = useDeferredValue(tabs);
+  const known = useMemo((): PaletteRow[] => {
+    const local = text.trim() ? localOmniResults(text, settledTabs, apps, {
+      history: browsingHistory().search(text, PAST_LIMIT), recentlyClosed: browsingHistory().recentlyClosed(PAST_LIMIT),
+    }) : [];
+    const commands = filterCommands(commandCatalog, text).filter((action) => action.available?.(context) !== false);
+    return [
+      ...local.map((result) => ({ kind: 'local' as const, id: result.id, title: result.title, group: result.source, result })),
+      ...commands.map((action) => ({ kind: 'command' as const, id: `command:${action.id}`, title: action.title, group: action.group, action })),
+    ];
+  }, [text, settledTabs, apps, context]);
+  return useMemo(() => [
+    ...known,
+    ...suggestions.map((title, index) => ({ kind: 'remote' as const, id: `remote:${index}:${title}`, title, group: 'Remote suggestion' })),
+  ], [known, suggestions]);
+}
