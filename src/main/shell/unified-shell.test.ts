@@ -1,0 +1,194 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setImmediate as turn } from 'node:timers/promises';
+import { afterEach, expect, test } from 'vitest';
+import type { Window } from '../../platform/index.ts';
+import { settingsFor } from '../../shared/settings.ts';
+import { type FakeWindow, fakePlatform } from './testing/fake-platform.ts';
+import { createShell } from './unified-shell.ts';
+
+const running: (() => Promise<void>)[] = [];
+afterEach(async () => {
+  for (const quit of running.splice(0)) await quit();
+});
+
+function setup({ userData = mkdtempSync(join(tmpdir(), 'shell-')), env = {} as Record<string, string> } = {}) {
+  const platform = fakePlatform();
+  const shell = createShell({ platform, settings: settingsFor('https://quibnet.test'), userData, version: '1.0', env });
+  const command = (window: Window, name: string, args?: unknown) => platform.invoke(window, 'vantle:invoke', name, args);
+  const quit = async () => {
+    shell.beforeQuit();
+    for (const window of shell.windows.all()) window.close();
+    await turn();
+  };
+  running.push(quit);
+  return {
+    platform, shell, userData, command, quit,
+    sent: (window: Window, channel: string) => (window as FakeWindow).contents.sent.filter(([name]) => name === channel).map(([, payload]) => payload),
+    /** Loads the window's page and lets it say that it is ready. */
+    async load(window: Window) {
+      const { contents } = window as FakeWindow;
+      contents.emit('committed', { mainFrame: true, sameDocument: false });
+      contents.emit('finished-load');
+      await command(window, 'ready');
+      return contents.sent.filter(([name, payload]) => name === 'vantle:state' && 'tabs' in (payload as object)).at(-1)?.[1] as Record<string, any>;
+    },
+    layout: () => JSON.parse(readFileSync(join(userData, 'chrome-window-state.json'), 'utf8')).windows,
+  };
+}
+
+test('a launch reuses the window in front, but never a private one', async () => {
+  const { shell, sent, load } = setup();
+  const first = shell.openUnifiedShell();
+  expect(shell.openUnifiedShell({ externalUrl: 'https://a.test/', initialUrl: 'https://b.test/' })).toBe(first);
+  expect(sent(first, 'vantle:external-open')).toEqual([]); // waits for the page
+  await load(first);
+  expect(sent(first, 'vantle:external-open')).toEqual([{ url: 'https://a.test/' }]);
+  expect(sent(first, 'vantle:new-tab')).toEqual([]);
+
+  const secret = shell.openUnifiedShell({ privateSessionId: 'p1' });
+  const second = shell.openUnifiedShell();
+  expect(second).not.toBe(first);
+  expect(second.bounds).toMatchObject({ x: secret.bounds.x + 28, y: secret.bounds.y + 28 });
+});
+
+test('what is sent while the page loads or reloads waits for it, in order', async () => {
+  const { shell, load } = setup();
+  const win = shell.openUnifiedShell() as FakeWindow;
+  const send = (url: string) => shell.sendToShell(win, 'vantle:new-tab', { url });
+  send('1');
+  send('2');
+  await load(win);
+  win.contents.emit('committed', { mainFrame: true, sameDocument: false });
+  win.contents.sent.length = 0;
+  send('3');
+  expect(win.contents.sent).toEqual([]);
+  await load(win);
+  expect(win.contents.sent.map(([channel]) => channel)).toEqual(['vantle:bridge-handshake', 'vantle:new-tab', 'vantle:state']);
+});
+
+test('quitting and starting again brings the same windows back, each with its view', async () => {
+  const before = setup();
+  const windows = [before.shell.openUnifiedShell(), before.shell.openUnifiedShell({ forceNew: true }), before.shell.openUnifiedShell({ forceNew: true })];
+  for (const [index, window] of windows.entries()) {
+    await before.load(window);
+    window.setBounds({ x: index * 100, y: index * 50, width: 900 + index, height: 700 });
+    before.shell.state.shellWindowViews.set(window.contents.id, { panel: { kind: 'history', pos: 'right', size: 300 + index } });
+  }
+  before.shell.openUnifiedShell({ privateSessionId: 'secret' });
+  await before.quit();
+
+  const after = setup({ userData: before.userData });
+  after.shell.openUnifiedShell();
+  await turn();
+  expect(after.platform.opened.map(({ bounds }) => bounds)).toEqual(windows.map(({ bounds }) => bounds));
+  const states = await Promise.all(after.platform.opened.map((window) => after.load(window)));
+  expect(states.map(({ ui }) => ui.panel.size)).toEqual([300, 301, 302]);
+  expect(after.layout()).toHaveLength(3);
+  expect(after.shell.closedWindows().list()).toEqual([]);
+});
+
+test('closing by hand: the default identity forgets its last place, a profile keeps it, and both can be reopened', async () => {
+  const { shell, userData, layout, load } = setup();
+  const { localId } = shell.accounts.bind('bob', 'Bob');
+  const own = shell.openUnifiedShell({ forceNew: true });
+  const other = shell.openUnifiedShell({ profileId: localId });
+  for (const window of [own, other]) {
+    await load(window);
+    shell.state.shellVisibleTabIds.set(window.contents.id, ['t1']);
+    window.close();
+    await turn();
+  }
+  expect(layout()).toEqual([]);
+  expect(JSON.parse(readFileSync(join(userData, 'accounts', localId, 'chrome-window-state.json'), 'utf8')).windows).toHaveLength(1);
+  expect([shell.closedWindows().list().length, shell.closedWindows(localId).list().length]).toEqual([1, 1]);
+  expect(shell.windows.all()).toEqual([]);
+  expect(shell.state.profileShellSessions.size).toBe(0);
+});
+
+test('a private window leaves no file behind', async () => {
+  const { shell, userData, command, load } = setup();
+  const files = () => readdirSync(userData, { recursive: true }).sort();
+  const before = files();
+  const win = shell.openUnifiedShell({ privateSessionId: 'p1', initialUrl: 'https://secret.test/' });
+  const state = await load(win);
+  expect(state).toMatchObject({ privateWindow: true, profile: null, tabs: [{ url: 'https://secret.test/' }] });
+  expect(state.ui).not.toHaveProperty('account');
+  await command(win, 'set-theme', 'dark');
+  await command(win, 'set-chrome-config', { width: 400 });
+  await command(win, 'site-permissions-set', { origin: 'https://secret.test', permission: 'media', state: 'allow' });
+  win.close();
+  await turn();
+  expect(files()).toEqual(before);
+  expect(shell.state.privateShellSessions.size).toBe(0);
+});
+
+test('an address given at the start joins the dock once; a reload does not open it again', async () => {
+  const { shell, load } = setup();
+  const first = await load(shell.openUnifiedShell());
+  const win = shell.openUnifiedShell({ forceNew: true, initialUrl: 'https://new.test/' });
+  const opened = await load(win);
+  expect(opened.tabs).toHaveLength(first.tabs.length + 1);
+  expect(opened.tabs.find(({ id }: { id: string }) => id === opened.activeTabId).url).toBe('https://new.test/');
+  expect((await load(win)).tabs).toHaveLength(opened.tabs.length);
+});
+
+test('a window closed while it opens, and an account nobody signed in to, leave nothing', async () => {
+  const { shell, userData, command, load } = setup();
+  const win = shell.openUnifiedShell();
+  shell.openUnifiedShell({ forceNew: true }).close();
+  await turn();
+  expect(shell.windows.all()).toEqual([win]);
+  await load(win);
+  const { localId } = await command(win, 'accounts-add') as { localId: string };
+  expect(existsSync(join(userData, 'accounts', localId))).toBe(true);
+  shell.windows.ofIdentity(localId)[0]!.close();
+  await turn();
+  await expect.poll(() => existsSync(join(userData, 'accounts', localId))).toBe(false);
+  expect(() => shell.openUnifiedShell({ profileId: localId })).toThrow('That account is not signed in on this device.');
+});
+
+test('signing out goes on with the next account, and never leaves the program without a window', async () => {
+  const { shell, command, platform, load } = setup();
+  shell.accounts.bind('ann', 'Ann', true);
+  const { localId } = shell.accounts.bind('bob', 'Bob');
+  const own = shell.openUnifiedShell({ forceNew: true });
+  await load(own);
+  const { cookies } = platform.sessions.default;
+  await cookies.set({ url: 'https://quibnet.test', name: 'auth_token', value: 'x' });
+  expect(await command(own, 'accounts-sign-out')).toEqual({ ok: true, switchedTo: localId });
+  await turn();
+  expect(await cookies.get({ name: 'auth_token' })).toEqual([]);
+  expect(shell.windows.all().map((window) => shell.contextOf(window)?.localId)).toEqual([localId]);
+  expect(await command(shell.windows.all()[0]!, 'accounts-sign-out')).toEqual({ ok: true, switchedTo: null });
+  await turn();
+  expect(shell.windows.all().map((window) => shell.contextOf(window)?.localId)).toEqual(['default']);
+});
+
+test('deleting an account asks in a native box, and a failure on the way keeps the account', async () => {
+  const { shell, command, platform, userData, load } = setup();
+  const { localId } = shell.accounts.bind('bob', 'Bob');
+  const own = shell.openUnifiedShell({ forceNew: true });
+  await load(own);
+  const profile = shell.openUnifiedShell({ profileId: localId });
+  await load(profile);
+  const remove = () => command(own, 'accounts-delete-data', { id: localId });
+  expect(await remove()).toEqual({ ok: false, error: 'Close every window for this account first.' });
+  profile.close();
+  await turn();
+  writeFileSync(join(userData, 'accounts', localId, 'mine'), '');
+  expect(await remove()).toEqual({ ok: false, error: 'Cancelled.' });
+  expect(platform.boxes).toMatchObject([{ parent: own, defaultId: 0, buttons: ['Cancel', 'Delete'] }]);
+
+  platform.answer = 1;
+  const session = shell.sessionForLocalId(localId);
+  const { clearStorage } = session;
+  session.clearStorage = async () => { throw new Error('busy'); };
+  expect(await remove()).toMatchObject({ ok: false, partial: true, error: expect.stringMatching(/^Could not finish clearing profile cookies and storage\. .* busy$/) });
+  expect(existsSync(join(userData, 'accounts', localId, 'mine'))).toBe(true);
+  session.clearStorage = clearStorage;
+  expect(await remove()).toEqual({ ok: true });
+  expect(existsSync(join(userData, 'accounts', localId))).toBe(false);
+  expect(shell.accounts.byLocalId(localId)).toBeNull();
+});
