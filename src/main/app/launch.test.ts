@@ -25,7 +25,7 @@ function desktop({ argv = ['quib-vantle'] }: { argv?: string[] } = {}) {
   };
   const platform = { sessions: { default: { cookies } }, windows: Object.assign(windows, { openPage, all: () => [] }) } as unknown as Platform;
   const shell = { windows: { all: () => [], externalOpenTarget: () => null }, openUnifiedShell: (options: ShellOpenOptions) => void opened.push(options) } as unknown as Shell;
-  const launch = new Launch({ platform, settings: settingsFor(origin), shell, env: {}, argv, packaged: true });
+  const launch = new Launch({ platform, settings: settingsFor(origin), shell, env: {}, argv, packaged: true, giveUp: () => {} });
   const change = (cookie: Partial<Cookie>, removed = false) => {
     const full = { name: 'auth_token', value: 'token', domain: '.quibnet.test', path: '/', secure: true, httpOnly: true, sameSite: 'lax', ...cookie } as Cookie;
     if (!removed) jar.set(full.name + full.domain, full);

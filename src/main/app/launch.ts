@@ -21,6 +21,8 @@ export type LaunchDeps = {
   env: Readonly<Record<string, string | undefined>>;
   argv: readonly string[];
   packaged: boolean;
+  /** Nothing could be opened and nothing is open. */
+  giveUp: () => void;
 };
 
 export class Launch {
@@ -59,9 +61,11 @@ export class Launch {
     const { platform, settings, env, packaged } = this.#deps;
     const { cookies } = platform.sessions.default;
     if (!packaged && env.QUIB_TEST_AUTH_TOKEN) {
-      await cookies.set({
-        url: settings.serviceOrigin, name: settings.authCookie, value: env.QUIB_TEST_AUTH_TOKEN, path: '/', sameSite: 'no_restriction', secure: true,
-      }).catch((error) => console.warn('[launch] the test token was not stored:', error));
+      try {
+        await cookies.set({ url: settings.serviceOrigin, name: settings.authCookie, value: env.QUIB_TEST_AUTH_TOKEN, path: '/', sameSite: 'no_restriction', secure: true });
+      } catch (error) {
+        console.warn('[launch] the test token was not stored:', error);
+      }
       return true;
     }
     return (await readAuthToken(cookies, settings).catch(() => '')) !== '';
@@ -159,7 +163,9 @@ export class Launch {
   /** With no window at all the user would look at nothing, so then the reason is shown as well. */
   async #failed(line: string, error: unknown): Promise<void> {
     console.error(line);
-    const { platform } = this.#deps;
-    if (platform.windows.all().length === 0) await platform.dialogs.errorBox('quib-vantle', `The window could not be opened: ${(error as Error).message ?? error}`);
+    const { platform, giveUp } = this.#deps;
+    if (platform.windows.all().length > 0) return;
+    await platform.dialogs.errorBox('quib-vantle', `Failed to start: ${(error as Error).message ?? error}`).catch(() => {});
+    if (platform.windows.all().length === 0) giveUp();
   }
 }

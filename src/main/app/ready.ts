@@ -48,7 +48,7 @@ export async function ready(given: Ready): Promise<void> {
 
   const argv = ['quib-vantle', ...args];
   const shell = createShell({ platform, settings, userData, version, development: !packaged, env, argv });
-  const launch = new Launch({ platform, settings, shell, env, argv, packaged });
+  const launch = new Launch({ platform, settings, shell, env, argv, packaged, giveUp: () => quit.request() });
   const menu = new Menu(platform, shell, launch);
   const main: Main = { ...given, shell, launch, menu };
 

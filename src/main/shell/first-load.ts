@@ -31,11 +31,12 @@ function show({ shell: { env }, win }: ShellWindowContext): void {
   win.show({ activate: false });
 }
 
-async function capture({ win }: ShellWindowContext, path: string): Promise<void> {
+async function capture({ shell, win }: ShellWindowContext, path: string): Promise<void> {
   try {
     await writeFile(path, await (await win.contents.capture()).toPng());
     console.error('[capture] wrote', path);
   } catch (error) {
     console.error('[capture] failed', error);
   }
+  if (shell.argv.includes('--headless')) win.close(); // nobody watches this run, and its picture is taken
 }
