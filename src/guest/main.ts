@@ -1,1 +1,16 @@
-export {};
+/**
+ * Runs in every frame of every visited page, before the page's own scripts, in a world that the page cannot reach. The
+ * chrome page has it too, for its menus and for keeping keys from the engine; its shortcuts are its own business.
+ */
+import { startFind } from './find.ts';
+import { reportInput } from './input.ts';
+import { reportContextMenu } from './context-menu.ts';
+import { reportPageState } from './page-state.ts';
+
+const inChromePage = location.protocol === 'isolated-app:';
+reportInput({ shortcuts: !inChromePage });
+reportContextMenu();
+if (window.top === window && !inChromePage) {
+  reportPageState();
+  startFind();
+}

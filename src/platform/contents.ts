@@ -97,7 +97,8 @@ export interface Contents extends Source<ContentsEvents> {
   run(script: string, options?: { world?: number; gesture?: boolean }): Promise<unknown>;
   /** Runs in every frame of every document from now on, before the page's own scripts. */
   addScript(script: string, options?: { world?: number }): Promise<Unlisten>;
-  insertStyle(css: string): Promise<Unlisten>;
+  /** For the document at hand, or with `always` for those to come as well. */
+  insertStyle(css: string, options?: { always?: boolean }): Promise<Unlisten>;
   /** Reaches listeners that our own script in the page registered, in the order of the calls. */
   send(channel: string, ...args: unknown[]): void;
 

@@ -24,8 +24,8 @@ export type WindowEvents = {
   hide: [];
   'enter-full-screen': [];
   'leave-full-screen': [];
-  /** Back and forward keys of the mouse or keyboard that the desktop sends to the window. */
-  'app-command': ['back' | 'forward'];
+  /** A command of the chrome page, from a shortcut pressed while one of the window's guests has the focus. */
+  'app-command': [string];
 };
 
 /** All reads answer from a mirror and keep answering with the last values after the window is gone. */

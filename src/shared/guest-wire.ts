@@ -14,6 +14,7 @@ export type GuestRequest =
   | ['load', string, string]
   | ['back' | 'forward' | 'stop' | 'reload' | 'leave-fullscreen' | 'stop-find' | 'exit', string]
   | ['run', string, number, string, boolean]
+  | ['answer', string, number, unknown]
   | ['edit', string, 'cut' | 'copy' | 'paste']
   | ['copy-image', string, number, number]
   | ['replace-misspelling', string, string]

@@ -6,7 +6,7 @@
 import type { Connection, Fields } from './connection.ts';
 import { BINDING, HOST_WORLD, type HostMessage, type PageMessage } from './host-script.ts';
 
-export type FrameRecord = { url: string; origin: string; top: boolean };
+export type FrameRecord = { id: string; url: string; origin: string; top: boolean };
 export type Receive = (message: PageMessage, frame: FrameRecord, reply: (ok: boolean, value: unknown) => void) => void;
 type World = { sessionId: string; contextId: number; frameId: string; frame: FrameRecord };
 
@@ -27,7 +27,7 @@ export class Frames {
   /** A new document is in the frame. Those of the old one, and all frames below a new main document, are gone. */
   async committed(sessionId: string, frame: Fields, top: boolean): Promise<void> {
     for (const [key, world] of this.#worlds) if (top || world.frameId === frame.id) this.#worlds.delete(key);
-    const record = { url: frame.url + (frame.urlFragment ?? ''), origin: frame.securityOrigin === '://' ? 'null' : frame.securityOrigin, top };
+    const record = { id: frame.id, url: frame.url + (frame.urlFragment ?? ''), origin: frame.securityOrigin === '://' ? 'null' : frame.securityOrigin, top };
     const send = (method: string, params: Fields) => this.#connection.send(method, params, sessionId);
     const { executionContextId: contextId } = await send('Page.createIsolatedWorld', { frameId: frame.id, worldName: HOST_WORLD });
     const world = { sessionId, contextId, frameId: frame.id, frame: record };

@@ -2,6 +2,7 @@
 import type { GuestRequest, GuestState } from '../../shared/guest-wire.ts';
 import { GUEST_NAME, GUEST_PORT } from '../../shared/guest-wire.ts';
 import type { Sender } from '../channels.ts';
+import { PageGone } from '../contents.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
@@ -14,6 +15,8 @@ export class Guests {
   /** Elements whose page the engine has not shown yet. */
   readonly #openings = new Map<string, Opening>();
   readonly #byToken = new Map<string, Page>();
+  readonly #questions = new Map<number, PromiseWithResolvers<unknown>>();
+  #lastQuestion = 0;
   readonly #guestScript: string;
 
   constructor(pages: Pages, channels: PageChannels, guestScript: string) {
@@ -55,7 +58,18 @@ export class Guests {
     page.on('fullscreen', (on) => tell('fullscreen', on));
     page.on('focus', () => tell('focus'));
     page.on('destroyed', () => this.#byToken.delete(token));
-    page.command = (name, ...args) => owner.send(GUEST_PORT, 'command', token, [name, ...args]);
+    const order = (id: number, name: string, args: unknown[]) => owner.send(GUEST_PORT, 'command', token, [id, name, ...args]);
+    page.element = {
+      tell: (name, ...args) => order(0, name, args),
+      ask: (name, ...args) => {
+        const answer = Promise.withResolvers<unknown>();
+        this.#questions.set(++this.#lastQuestion, answer);
+        page.once('destroyed', () => answer.reject(new PageGone('The page is gone.')));
+        answer.promise.catch(() => {});
+        order(this.#lastQuestion, name, args);
+        return answer.promise;
+      },
+    };
     this.#pages.attach(page, { connection, sessionId, targetId });
     tell('attached', page.id);
     for (const [method, params] of early) page.handle(sessionId, method, params);
@@ -84,6 +98,14 @@ export class Guests {
       case 'reload': return page.reload();
       case 'stop': return page.stop();
       case 'abort': return page.aborted(message[2]);
+      case 'answer':
+        this.#questions.get(message[2])?.resolve(message[3]);
+        this.#questions.delete(message[2]);
+        return;
+      case 'audible': return page.told('audible', message[2]);
+      case 'find': return page.send('quib:find', message[2], message[3]);
+      case 'stop-find': return page.send('quib:stop-find');
+      case 'leave-fullscreen': return void page.run('document.exitFullscreen()').catch(() => {});
       case 'edit': return void page.edit(message[2]).catch(() => {});
       case 'run': {
         const [, , id, script, inPage] = message;

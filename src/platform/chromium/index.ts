@@ -5,6 +5,7 @@ import type { ChromeBoot } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
 import type { Channels } from '../channels.ts';
 import type { ContentsRegistry } from '../contents.ts';
+import { redraw, type RunOnPage } from '../desktop/engine-page.ts';
 import { Emitter, type Source } from '../events.ts';
 import type { Pictures } from '../pictures.ts';
 import type { Sessions } from '../session.ts';
@@ -17,7 +18,9 @@ import { type Engine, startEngine } from './engine.ts';
 import { Guests } from './guests.ts';
 import { HOST_WORLD, hostScript } from './host-script.ts';
 import { Pages } from './pages.ts';
-import { enginePictures } from './pictures.ts';
+import { ownPage } from './own-page.ts';
+import { EncodedPicture, enginePictures } from './pictures.ts';
+import { hearReports } from './reports.ts';
 import { PartitionSessions } from './session.ts';
 import { shellScript } from './shell-script.ts';
 import { EngineWindows, type Launch, type Launcher } from './windows.ts';
@@ -48,6 +51,10 @@ export type ChromiumPlatform = {
   readonly channels: Channels;
   readonly pictures: Pictures;
   readonly engine: Source<{ died: [{ reason: string }]; restarted: [] }>;
+  /** Runs a script on a hidden page of our own app, which has the clipboard, the displays and a canvas. */
+  readonly runOnOwnPage: RunOnPage;
+  /** Every process of the engine with its processor time in seconds. */
+  processes(): Promise<{ pid: number; type: string; cpuTime: number }[]>;
   /** Origin of the installed chrome page. */
   readonly appOrigin: string;
   dispose(): Promise<void>;
@@ -120,12 +127,21 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       };
       send('Page.enable');
       send('Page.addScriptToEvaluateOnNewDocument', { source: `Object.defineProperty(globalThis, 'vantleBoot', { value: ${JSON.stringify(boot)} });` });
-      send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source: `${hostScript()}\n${shellScript()}\n${script('bridge-script.js')}` });
+      send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source: [pages.guestScript, shellScript(), script('bridge-script.js')].join('\n') });
     },
   });
   const windows = new EngineWindows(pages, channels, launch, prepareShell);
+  hearReports(channels, windows);
+
+  const runOnOwnPage = ownPage(() => ({ connection, origin }));
+  EncodedPicture.redraw = (bytes, drawing) => redraw(runOnOwnPage, bytes, drawing);
 
   return {
+    runOnOwnPage,
+    async processes() {
+      const { processInfo } = await connection.send('SystemInfo.getProcessInfo');
+      return processInfo.map(({ id, type, cpuTime }: Fields) => ({ pid: id, type, cpuTime }));
+    },
     windows, contents: pages, sessions, channels, pictures: enginePictures, engine: life, appOrigin: origin,
     async dispose() {
       await engine.stop();

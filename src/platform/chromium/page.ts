@@ -1,9 +1,9 @@
 /** A page on the engine: its mirrored state, its events in their order, and what can be done with it. */
-import type { Committed, ConsoleLine, Contents, ContentsEvents, ContentsKind, OpenRequest, OpenVerdict } from '../contents.ts';
+import type { Committed, ConsoleLine, Contents, ContentsEvents, ContentsKind, LoadFailure, OpenRequest, OpenVerdict } from '../contents.ts';
 import { PageGone } from '../contents.ts';
 import { Emitter, type Unlisten } from '../events.ts';
 import type { Picture } from '../pictures.ts';
-import type { Rect, Window } from '../window.ts';
+import type { Point, Rect, Window } from '../window.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import { Frames } from './frames.ts';
@@ -12,9 +12,11 @@ import type { PartitionSession } from './session.ts';
 
 export type PageOptions = { id: number; kind: ContentsKind; session: PartitionSession; window: Window | null; opener?: Contents | null };
 export type Target = { connection: Connection; sessionId: string; targetId: string };
-type World = { name: string; context: Promise<number> };
+export type GuestElement = { tell(command: string, ...args: unknown[]): void; ask(command: string, ...args: unknown[]): Promise<unknown> };
 
 const ERROR_PAGE = 'chrome-error://';
+const FAILED = -2;
+const ABORTED = -3;
 
 export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly id: number;
@@ -32,6 +34,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   canGoBack = false;
   canGoForward = false;
 
+  /** The element in the chrome page that shows a guest; some things only it can do. */
+  element: GuestElement | null = null;
   openPolicy: { judge: (request: OpenRequest) => OpenVerdict; opened: ((popup: Contents) => void) | undefined } | null = null;
 
   readonly #channels: PageChannels;
@@ -42,11 +46,16 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   /** Ends scripts that wait for the document that is leaving. */
   #document = new AbortController();
   #onErrorPage = false;
+  #failure: LoadFailure | null = null;
+  /** The address that the main frame is on its way to. */
+  #wanted = '';
   #history: { id: number; url: string }[] = [];
   #position = 0;
   /** Events wait here while the history is read, so that back and forward are right inside them. */
   #held: (() => void)[] | null = null;
   #consoleOn = false;
+  #lastStyle = 0;
+  readonly #focusedFrames = new Set<string>();
 
   constructor(options: PageOptions, channels: PageChannels) {
     super();
@@ -104,6 +113,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     switch (method) {
       case 'Page.frameStartedNavigating':
         if (params.frameId !== main || params.navigationType.includes('ameDocument') || this.#isRetry(params)) return;
+        this.#wanted = params.url;
         this.#startLoading();
         return this.#tell(() => this.emit('navigation-start', { url: params.url, mainFrame: true, sameDocument: false, byPage: false }));
       case 'Page.frameNavigated':
@@ -111,6 +121,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       case 'Page.navigatedWithinDocument':
         return this.#moved(params.frameId, params.url);
       case 'Page.frameDetached':
+        if (params.reason !== 'swap') this.#focusedFrames.delete(params.frameId);
         return this.#frames?.removed({ frameId: params.frameId });
       case 'Page.domContentEventFired':
         if (sessionId === this.#target?.sessionId && !this.#onErrorPage) this.#tell(() => this.emit('dom-ready'));
@@ -119,7 +130,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
         if (sessionId === this.#target?.sessionId && !this.#onErrorPage) this.#tell(() => this.emit('finished-load'));
         return;
       case 'Page.frameStoppedLoading':
-        if (params.frameId === main) this.#stopLoading();
+        // Without the element's word the engine's own page is all that tells of a failure.
+        if (params.frameId === main && this.#onErrorPage && this.loading) this.#failed({ code: FAILED, description: 'ERR_FAILED', url: this.#wanted, mainFrame: true });
+        if (params.frameId === main && !this.#failure) this.#stopLoading();
         return;
       case 'Runtime.bindingCalled':
         return this.#frames?.called(sessionId, params);
@@ -130,17 +143,43 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     }
   }
 
-  /** The element saw a load end early: refused, cancelled, or turned into a download. */
-  aborted(failure: { code: number; description: string; url: string; mainFrame: boolean }): void {
-    if (failure.mainFrame && this.#onErrorPage && !this.loading) return; // the engine's own retry
+  /**
+   * The element saw a load end early: refused, cancelled, or turned into a download. For a refused one the engine then
+   * commits a page of its own, which brings the history up to date, so the failure is told with that.
+   */
+  aborted(failure: LoadFailure): void {
+    if (!failure.mainFrame) return this.#tell(() => this.emit('failed-load', failure));
+    if (!this.loading) return; // the engine's own retry
+    if (failure.code === ABORTED || this.#onErrorPage) this.#failed(failure);
+    else this.#failure = failure;
+  }
+
+  #failed(failure: LoadFailure): void {
+    this.#failure = null;
     this.#tell(() => this.emit('failed-load', failure));
-    if (failure.mainFrame) this.#stopLoading();
+    this.#stopLoading();
   }
 
   crashed(): void {
     this.#leaveDocument();
     this.loading = false;
     this.emit('gone', { reason: 'crashed' });
+  }
+
+  /** The page's own script tells what only it can see. */
+  told<Name extends 'title' | 'favicons' | 'fullscreen' | 'audible' | 'input' | 'context-menu'>(name: Name, ...details: ContentsEvents[Name]): void {
+    if (name === 'title') this.title = details[0] as string;
+    if (name === 'audible') this.audible = details[0] as boolean;
+    this.#tell(() => this.emit(name, ...details));
+  }
+
+  /** The focus reaches one frame of a page before it leaves another, so each is counted. */
+  setFocused(frameId: string, focused: boolean): void {
+    if (focused) this.#focusedFrames.add(frameId);
+    else this.#focusedFrames.delete(frameId);
+    if (this.focused === this.#focusedFrames.size > 0) return;
+    this.focused = !this.focused;
+    if (this.focused) this.emit('focus');
   }
 
   removeFrames(sessionId: string): void {
@@ -170,7 +209,12 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (!top) return;
     this.#leaveDocument();
     this.#onErrorPage = frame.url.startsWith(ERROR_PAGE);
-    if (this.#onErrorPage) return this.#readHistory();
+    if (this.#onErrorPage) {
+      this.#readHistory();
+      if (this.#failure) this.#failed(this.#failure);
+      return;
+    }
+    this.#failure = null;
     this.#startLoading();
     this.url = frame.url + (frame.urlFragment ?? '');
     this.#navigated({ url: this.url, sameDocument: false, mainFrame: true, status: 0, statusText: '' });
@@ -221,8 +265,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   async load(url: string): Promise<void> {
     const target = await this.#attached.promise;
-    const { errorText } = await this.#gone(target.connection.send('Page.navigate', { url }, target.sessionId));
-    if (errorText && this.kind !== 'guest' && this.kind !== 'popup') this.emit('failed-load', { code: -2, description: errorText, url, mainFrame: true });
+    await this.#gone(target.connection.send('Page.navigate', { url }, target.sessionId));
   }
 
   reload({ ignoreCache = false } = {}): void {
@@ -279,11 +322,22 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     return () => void this.#send('Page.removeScriptToEvaluateOnNewDocument', { identifier });
   }
 
-  async insertStyle(css: string): Promise<Unlisten> {
-    const key = `style${Math.random().toString(36).slice(2)}`;
-    const store = '(globalThis.quibStyles ??= new Map())';
-    await this.run(`{ const sheet = new CSSStyleSheet(); sheet.replaceSync(${JSON.stringify(css)}); document.adoptedStyleSheets.push(sheet); ${store}.set('${key}', sheet); }`, { world: STYLE_WORLD });
-    return () => void this.run(`{ const sheet = ${store}.get('${key}'); document.adoptedStyleSheets = document.adoptedStyleSheets.filter((one) => one !== sheet); }`, { world: STYLE_WORLD }).catch(() => {});
+  async insertStyle(css: string, { always = false } = {}): Promise<Unlisten> {
+    const key = `style${++this.#lastStyle}`;
+    const script = `{
+      const sheet = new CSSStyleSheet();
+      sheet.replaceSync(${JSON.stringify(css)});
+      document.adoptedStyleSheets.push(sheet);
+      (globalThis.quibStyles ??= new Map()).set('${key}', sheet);
+    }`;
+    const forget = always ? await this.addScript(script, { world: STYLE_WORLD }) : () => {};
+    await this.run(script, { world: STYLE_WORLD }).catch((error) => {
+      if (!always) throw error;
+    });
+    return () => {
+      forget();
+      void this.run(`document.adoptedStyleSheets = document.adoptedStyleSheets.filter((sheet) => sheet !== quibStyles.get('${key}'));`, { world: STYLE_WORLD }).catch(() => {});
+    };
   }
 
   send(channel: string, ...args: unknown[]): void {
@@ -292,11 +346,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   setZoom(factor: number): void {
-    this.command('zoom', factor);
+    this.element?.tell('zoom', factor);
   }
 
   setMuted(muted: boolean): void {
-    this.command('mute', muted);
+    this.element?.tell('mute', muted);
   }
 
   async edit(command: 'cut' | 'copy' | 'paste' | 'selectAll' | 'undo' | 'redo' | 'delete'): Promise<void> {
@@ -321,11 +375,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   async print(): Promise<void> {
-    this.command('print');
+    this.element?.tell('print');
   }
 
   download(url: string): void {
-    this.command('download', url);
+    this.element?.tell('download', url);
   }
 
   async openDevTools(): Promise<void> {
@@ -351,8 +405,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   setNavigationGuard(_judge: ((url: string, redirect: boolean) => boolean) | null): void {}
 
-  /** For what only the element in the chrome page can do. Set for guests. */
-  command: (name: string, ...args: unknown[]) => void = () => {};
+  /** Where the page's corner lies on the screen. */
+  async screenOrigin(): Promise<Point> {
+    if (this.element) return (await this.element.ask('origin')) as Point;
+    return this.window ? { x: this.window.contentBounds.x, y: this.window.contentBounds.y } : { x: 0, y: 0 };
+  }
 
   #send(method: string, params: Fields = {}): Promise<Fields> {
     if (!this.#target) return this.#gone(Promise.reject(new PageGone('The page is gone.')));

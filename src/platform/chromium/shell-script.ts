@@ -22,10 +22,10 @@ function serveShell(guests: string, windows: string): void {
   }, true);
 
   const tell = () => host.send(windows, {
-    focused: page.document.hasFocus(), visible: page.document.visibilityState === 'visible', x: page.screenX, y: page.screenY,
+    visible: page.document.visibilityState === 'visible', x: page.screenX, y: page.screenY,
     width: page.outerWidth, height: page.outerHeight, innerWidth: page.innerWidth, innerHeight: page.innerHeight,
   });
-  for (const name of ['focus', 'blur', 'resize']) page.addEventListener(name, tell);
+  page.addEventListener('resize', tell);
   page.document.addEventListener('visibilitychange', tell);
   // Nothing announces that a window was moved.
   let place = '';

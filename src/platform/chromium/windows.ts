@@ -154,12 +154,22 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
   }
 
   #reported(window: EngineWindow, state: Fields): void {
-    if (window.focused !== state.focused) {
-      window.focused = state.focused;
-      window.emit(state.focused ? 'focus' : 'blur');
-      this.emit('focus-changed', this.focused());
-    }
     void window.refresh().catch(() => {});
+  }
+
+  /** The focus came to a page or left it. It leaves one before it reaches the next, so a window's blur waits a moment. */
+  focusMoved(page: Page): void {
+    const window = page.window as EngineWindow | null;
+    if (!window) return;
+    const update = () => {
+      const focused = this.#pages.all().some((one) => one.window === window && one.focused);
+      if (focused === window.focused || window.destroyed) return;
+      window.focused = focused;
+      window.emit(focused ? 'focus' : 'blur');
+      this.emit('focus-changed', this.focused());
+    };
+    if (page.focused) update();
+    else setTimeout(update, 80);
   }
 
   openSmall(_options: SmallWindowOptions): Promise<SmallWindow> { return Promise.reject(new Error('Small windows are not there yet.')); }

@@ -1,0 +1,61 @@
+/** Tells what lies under a right click, unless the page shows a menu of its own. The engine's menu never appears. */
+import type { ReportedMenu } from '../shared/guest-reports.ts';
+import { report } from './report.ts';
+
+export function reportContextMenu(): void {
+  addEventListener('contextmenu', (event) => {
+    if (!event.isTrusted || event.defaultPrevented) return;
+    event.preventDefault();
+    report('quib:context-menu', describe(event));
+  });
+}
+
+function describe(event: MouseEvent): ReportedMenu {
+  const path = event.composedPath().filter((target) => target instanceof Element);
+  const target = path[0];
+  const link = path.find((element) => element instanceof HTMLAnchorElement && element.href) as HTMLAnchorElement | undefined;
+  const field = path.find((element) => element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) as HTMLInputElement | undefined;
+  const editable = field ? !field.readOnly && !field.disabled : (target as HTMLElement | undefined)?.isContentEditable === true;
+  const secret = field?.type === 'password';
+  const selectionText = field && !secret ? selectedIn(field) : String(getSelection() ?? '');
+  const pointer = event as PointerEvent;
+  return {
+    ...placeInPage(event),
+    linkURL: link?.href ?? '',
+    ...media(target),
+    editable,
+    canCopy: selectionText !== '' && !secret,
+    selectionText: secret ? '' : selectionText,
+    formControlType: field ? (field.tagName === 'TEXTAREA' ? 'text-area' : `input-${field.type}`) : 'none',
+    menuSourceType: pointer.pointerType === 'touch' ? 'touch' : event.button === 2 ? 'mouse' : 'keyboard',
+  };
+}
+
+/** A frame of the same site adds up the frames around it; one of another site knows only the screen. */
+function placeInPage(event: MouseEvent): { x: number; y: number; onScreen: boolean } {
+  let { clientX: x, clientY: y } = event;
+  for (let view: Window = window; view !== view.top; view = view.parent) {
+    let frame: Element | null = null;
+    try {
+      frame = view.frameElement;
+    } catch { /* another site's */ }
+    if (!frame) return { x: event.screenX, y: event.screenY, onScreen: true };
+    const box = frame.getBoundingClientRect();
+    x += box.left + frame.clientLeft;
+    y += box.top + frame.clientTop;
+  }
+  return { x, y, onScreen: false };
+}
+
+function media(target: Element | undefined): Pick<ReportedMenu, 'srcURL' | 'mediaType'> {
+  if (target instanceof HTMLImageElement) return { mediaType: 'image', srcURL: target.currentSrc };
+  if (target instanceof HTMLVideoElement) return { mediaType: 'video', srcURL: target.currentSrc };
+  if (target instanceof HTMLAudioElement) return { mediaType: 'audio', srcURL: target.currentSrc };
+  if (target instanceof HTMLCanvasElement) return { mediaType: 'canvas', srcURL: '' };
+  if (target instanceof HTMLEmbedElement) return { mediaType: 'plugin', srcURL: target.src };
+  return { mediaType: 'none', srcURL: '' };
+}
+
+function selectedIn(field: HTMLInputElement): string {
+  return field.selectionStart === null ? '' : field.value.slice(field.selectionStart, field.selectionEnd ?? undefined);
+}

@@ -1,0 +1,88 @@
+/** Finds text in the page and marks it without touching the page's elements. */
+import '../shared/quib-host.ts';
+
+const STYLE = `::highlight(quib-find) { background-color: #ffd84d; color: #000; }
+::highlight(quib-find-current) { background-color: #ff7a1a; color: #000; }`;
+/** Nobody steps through more, and each costs the page time. */
+const MOST = 2000;
+
+export function startFind(): void {
+  let matches: Range[] = [];
+  let text = '';
+  let at = -1;
+  let sheet: CSSStyleSheet | null = null;
+
+  const stop = () => {
+    CSS.highlights.delete('quib-find');
+    CSS.highlights.delete('quib-find-current');
+    matches = [];
+    text = '';
+    at = -1;
+  };
+  quibHost.on('quib:find', (wanted, options) => {
+    const { forward, findNext } = options as { forward: boolean; findNext: boolean };
+    if (!findNext || wanted !== text) {
+      stop();
+      text = wanted as string;
+      matches = search(text);
+    }
+    if (matches.length === 0) return;
+    if (!sheet) {
+      sheet = new CSSStyleSheet();
+      sheet.replaceSync(STYLE);
+    }
+    if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet);
+    at = at < 0 ? firstInView(matches) : (at + (forward ? 1 : -1) + matches.length) % matches.length;
+    const current = matches[at]!;
+    CSS.highlights.set('quib-find', new Highlight(...matches));
+    const mark = new Highlight(current);
+    mark.priority = 1;
+    CSS.highlights.set('quib-find-current', mark);
+    reveal(current);
+  });
+  quibHost.on('quib:stop-find', stop);
+}
+
+function search(wanted: string): Range[] {
+  const needle = wanted.toLowerCase();
+  if (!needle || !document.body) return [];
+  // One text for the whole page, so that a match may run through several elements. Blocks are kept apart.
+  const pieces: { node: Text; from: number }[] = [];
+  let all = '';
+  let block: Element | null = null;
+  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) {
+    const node = walker.currentNode as Text;
+    const parent = node.parentElement;
+    if (!parent || /^(SCRIPT|STYLE|NOSCRIPT|TEXTAREA|OPTION)$/.test(parent.tagName) || !parent.checkVisibility({ visibilityProperty: true })) continue;
+    const around = parent.closest('p, div, li, td, th, h1, h2, h3, h4, h5, h6, section, article, pre, blockquote, dt, dd, button, body');
+    if (around !== block) all += '\n';
+    block = around;
+    pieces.push({ node, from: all.length });
+    all += node.data.toLowerCase().padEnd(node.length).slice(0, node.length);
+  }
+  const found: Range[] = [];
+  let piece = 0;
+  for (let start = all.indexOf(needle); start >= 0 && found.length < MOST; start = all.indexOf(needle, start + needle.length)) {
+    while (piece + 1 < pieces.length && pieces[piece + 1]!.from <= start) piece++;
+    const end = start + needle.length;
+    let last = piece;
+    while (last + 1 < pieces.length && pieces[last + 1]!.from < end) last++;
+    const range = document.createRange();
+    range.setStart(pieces[piece]!.node, start - pieces[piece]!.from);
+    range.setEnd(pieces[last]!.node, end - pieces[last]!.from);
+    found.push(range);
+  }
+  return found;
+}
+
+function firstInView(matches: Range[]): number {
+  const index = matches.findIndex((match) => match.getBoundingClientRect().bottom > 0);
+  return Math.max(index, 0);
+}
+
+function reveal(match: Range): void {
+  const box = match.getBoundingClientRect();
+  const inside = box.top >= 0 && box.bottom <= innerHeight && box.left >= 0 && box.right <= innerWidth;
+  if (!inside) match.startContainer.parentElement?.scrollIntoView({ block: 'center', inline: 'nearest' });
+}

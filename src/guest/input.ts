@@ -1,0 +1,61 @@
+/** What the user presses. Only events that the engine vouches for count; the browser's shortcuts never reach the page. */
+import { keyToCommand } from '../shared/keys.ts';
+import type { FoundLink } from '../shared/guest-reports.ts';
+import { report } from './report.ts';
+
+/** Keys with Ctrl that would make the engine's own window do something. The page may still use them. */
+const ENGINE_KEYS = new Set(['n', 'o', 's', 'u', 'h', 'e', 'g', 'q', 'j', 'p', 't', 'w', 'r', 'f', 'd', 'tab', 'f4', 'f5', 'pageup', 'pagedown', '1', '2', '3', '4', '5', '6', '7', '8', '9']);
+const ENGINE_PLAIN_KEYS = new Set(['f1', 'f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12', 'browserback', 'browserforward', 'browserrefresh', 'browserhome', 'browsersearch', 'browserfavorites']);
+const CONTROLS = 'button, input, select, textarea, summary, label, [role=button], [role=menuitem], [role=tab], [role=checkbox], [role=link], [contenteditable]';
+
+export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
+  const first = { capture: true, passive: false } as const;
+  addEventListener('keydown', (event) => {
+    if (!event.isTrusted || event.key === 'Unidentified') return; // the second carries an editing command of ours
+    const { key, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, repeat } = event;
+    const command = shortcuts ? keyToCommand(event) : null;
+    if (command) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      report('quib:shortcut', command);
+      return;
+    }
+    report('quib:input', 'keyDown', { key: { key, meta, control, shift, alt, repeat } });
+  }, first);
+  // The last to hear it, so that a page that uses the key has had it.
+  addEventListener('keydown', (event) => {
+    const key = event.key.toLowerCase();
+    if (event.isTrusted && (event.ctrlKey || event.metaKey ? ENGINE_KEYS : ENGINE_PLAIN_KEYS).has(key)) event.preventDefault();
+  });
+
+  addEventListener('mousedown', (event) => {
+    if (!event.isTrusted) return;
+    if (isNavigationButton(event)) return event.preventDefault();
+    report('quib:input', 'mouseDown', { button: event.button, ...whatLiesThere(event) });
+  }, first);
+  addEventListener('mouseup', (event) => {
+    if (!event.isTrusted || !isNavigationButton(event) || !shortcuts) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    quibHost.send('quib:mouse-nav', event.button);
+  }, first);
+  // Passive, or every touch scroll would wait for us.
+  addEventListener('touchstart', (event) => {
+    if (event.isTrusted) report('quib:input', 'touchStart', whatLiesThere(event));
+  }, { capture: true, passive: true });
+
+  addEventListener('focus', () => report('quib:focus', true));
+  addEventListener('blur', () => report('quib:focus', false));
+  if (document.hasFocus()) report('quib:focus', true);
+}
+
+const isNavigationButton = ({ button }: MouseEvent): boolean => button === 3 || button === 4;
+
+function whatLiesThere(event: Event): FoundLink {
+  for (const target of event.composedPath()) {
+    if (!(target instanceof Element)) continue;
+    if ((target instanceof HTMLAnchorElement || target instanceof HTMLAreaElement) && target.href) return { on: 'link', url: target.href };
+    if (target.matches(CONTROLS)) return { on: 'control' };
+  }
+  return { on: 'content' };
+}

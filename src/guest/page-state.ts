@@ -1,0 +1,35 @@
+/** Title, icons and full screen of the page, as they change. */
+import { report } from './report.ts';
+
+export function reportPageState(): void {
+  let title: string | null = null;
+  let icons = '';
+  const look = () => {
+    if (document.title !== title) report('quib:title', title = document.title);
+    const found = iconAddresses();
+    if (found.join() !== icons) report('quib:favicons', found);
+    icons = found.join();
+  };
+  const start = () => {
+    look();
+    if (document.head) new MutationObserver(look).observe(document.head, { subtree: true, childList: true, characterData: true, attributes: true, attributeFilter: ['href', 'rel'] });
+  };
+  if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', start, { once: true });
+  else start();
+  // A tab should have its name before a long page has ended.
+  const early = new MutationObserver(() => {
+    if (!document.title) return;
+    early.disconnect();
+    report('quib:title', title = document.title);
+  });
+  early.observe(document, { childList: true, subtree: true });
+  document.addEventListener('DOMContentLoaded', () => early.disconnect(), { once: true });
+
+  document.addEventListener('fullscreenchange', () => report('quib:fullscreen', document.fullscreenElement !== null));
+}
+
+function iconAddresses(): string[] {
+  const links = [...document.querySelectorAll<HTMLLinkElement>('head link[rel~="icon" i][href]')].map((link) => link.href);
+  if (links.length || !/^https?:$/.test(location.protocol)) return links;
+  return [new URL('/favicon.ico', location.href).href];
+}

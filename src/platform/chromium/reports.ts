@@ -1,0 +1,35 @@
+/** Turns what our script in the pages tells into the pages' events. */
+import type { GuestReports, ReportedMenu } from '../../shared/guest-reports.ts';
+import type { ContextMenu } from '../contents.ts';
+import type { PageChannels } from './channels.ts';
+import type { FrameRecord } from './frames.ts';
+import type { Page } from './page.ts';
+import type { EngineWindow, EngineWindows } from './windows.ts';
+
+export function hearReports(channels: PageChannels, windows: EngineWindows): void {
+  const hear = <Name extends keyof GuestReports>(name: Name, listener: (page: Page, frame: FrameRecord, ...details: GuestReports[Name]) => void) =>
+    channels.listen(name, 'any', ({ contents, frame }, ...details) => listener(contents as Page, frame, ...(details as GuestReports[Name])));
+
+  hear('quib:title', (page, frame, title) => frame.top && page.told('title', title));
+  hear('quib:favicons', (page, frame, icons) => frame.top && page.told('favicons', icons));
+  hear('quib:fullscreen', (page, frame, on) => frame.top && page.told('fullscreen', on));
+  hear('quib:focus', (page, frame, focused) => {
+    page.setFocused(frame.id, focused);
+    windows.focusMoved(page);
+  });
+  hear('quib:shortcut', (page, _frame, command) => (page.window as EngineWindow | null)?.emit('app-command', command));
+  hear('quib:input', (page, _frame, type, details) => page.told('input', { type, ...details }));
+  hear('quib:context-menu', async (page, frame, menu) => page.told('context-menu', await complete(page, frame, menu)));
+}
+
+async function complete(page: Page, frame: FrameRecord, menu: ReportedMenu): Promise<ContextMenu> {
+  const { canCopy, onScreen, ...rest } = menu;
+  const origin = onScreen ? await page.screenOrigin().catch(() => ({ x: 0, y: 0 })) : { x: 0, y: 0 };
+  return {
+    ...rest, x: menu.x - origin.x, y: menu.y - origin.y,
+    pageURL: page.url, frameURL: frame.top ? '' : frame.url,
+    editFlags: { canCut: menu.editable && canCopy, canCopy, canPaste: menu.editable },
+    // The engine tells nobody about its spelling marks.
+    misspelledWord: '', dictionarySuggestions: [],
+  };
+}

@@ -1,0 +1,26 @@
+/** What the guest script tells about its page, one channel for each kind. The main process turns them into the page's events. */
+export type FoundLink = { on: 'link' | 'control' | 'content'; url?: string };
+
+export type GuestReports = {
+  'quib:title': [title: string];
+  'quib:favicons': [addresses: string[]];
+  'quib:fullscreen': [on: boolean];
+  'quib:focus': [focused: boolean];
+  /** A shortcut of the browser, kept from the page. */
+  'quib:shortcut': [command: string];
+  'quib:input': [type: 'mouseDown' | 'keyDown' | 'touchStart', details: { button?: number; key?: { key: string; meta: boolean; control: boolean; shift: boolean; alt: boolean; repeat: boolean } } & Partial<FoundLink>];
+  'quib:context-menu': [menu: ReportedMenu];
+};
+
+export type ReportedMenu = {
+  x: number; y: number;
+  /** Set when the frame cannot know where it lies in the page; x and y are then screen coordinates. */
+  onScreen: boolean;
+  linkURL: string; srcURL: string;
+  mediaType: 'none' | 'image' | 'video' | 'audio' | 'canvas' | 'file' | 'plugin';
+  editable: boolean;
+  canCopy: boolean;
+  selectionText: string;
+  formControlType: string;
+  menuSourceType: 'mouse' | 'keyboard' | 'touch';
+};
