@@ -5,6 +5,7 @@ import { closedWindowCommands } from './closed-windows.ts';
 import { identityGate } from './identity-gate.ts';
 import { promptCommands } from './prompts.ts';
 import { ready } from './ready.ts';
+import { threatCommands } from './threats.ts';
 import { windowCommands } from './window.ts';
 
 export const commandBlocks: readonly CommandBlock[] = [
@@ -13,5 +14,6 @@ export const commandBlocks: readonly CommandBlock[] = [
   identityGate, // everything below it may rely on the window's identity being allowed to ask
   windowCommands,
   promptCommands,
+  threatCommands,
   closedWindowCommands,
 ];

@@ -1,6 +1,7 @@
 /** What launch routing, web apps, extensions and the menu can ask of one shell window. */
 import type { BrowserController, ShellWindowContext } from './context.ts';
 import { loadMediaPrefs } from './preferences.ts';
+import { isInstallable, readWebManifest } from './web-manifest.ts';
 
 export function createBrowserController(context: ShellWindowContext): BrowserController {
   const { shell, win, isPrivate, send } = context;
@@ -19,7 +20,12 @@ export function createBrowserController(context: ShellWindowContext): BrowserCon
     closeTabByWebContents(guest) {
       if (!win.destroyed) win.contents.send('vantle:close-tab-by-wc', { wcId: guest.id });
     },
-    installPwa: async () => {},
+    async installPwa(guest) {
+      const manifest = await readWebManifest(guest);
+      if (!manifest || !isInstallable(manifest)) return;
+      const { startUrl: url, name: title, icon } = manifest;
+      send('vantle:open-app', { url, appId: new URL(url).host, title, icon });
+    },
     setMediaState: (_guest, inUse) => void (state.mediaInUse = inUse ?? {}),
     setMediaDevices: (devices) => void (state.mediaDevices = Array.isArray(devices) ? devices : []),
     getMediaPrefs: () => loadMediaPrefs(shell.userData),

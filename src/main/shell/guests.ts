@@ -3,6 +3,7 @@ import type { Contents, ContextMenu, LoadFailure, OpenRequest, OpenVerdict } fro
 import { armQuibSsoCompanion } from '../accounts/auth-cookies.ts';
 import { ulog } from '../app/ulog.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
+import { readWebManifest } from './web-manifest.ts';
 
 const ABORTED = -3;
 
@@ -22,6 +23,7 @@ export function attachGuest(context: ShellWindowContext, guest: Contents): void 
   guest.on('finished-load', () => {
     if (shell.state.zoomStep !== 0) guest.setZoom(zoomFactor(shell));
     if (!isPrivate) ulog('webview', `did-finish-load ${guest.url}`);
+    void reportManifest(context, guest);
   });
   guest.on('failed-load', (failure) => logFailure(failure, isPrivate));
   guest.on('committed', ({ mainFrame, status, statusText, url }) => {
@@ -57,6 +59,14 @@ export function applyZoomToGuests(shell: Shell): void {
 }
 
 export const safeDiagnosticHost = (value: unknown): string => (typeof value === 'string' && URL.parse(value)?.hostname) || 'unknown-host';
+
+async function reportManifest({ win }: ShellWindowContext, guest: Contents): Promise<void> {
+  const { url } = guest;
+  const parsed = await readWebManifest(guest);
+  if (!win.destroyed && !guest.destroyed && guest.url === url && /^https?:/.test(url)) {
+    win.contents.send('vantle:manifest', { wcId: guest.id, parsed });
+  }
+}
 
 function reportContextMenus({ shell, win }: ShellWindowContext, guest: Contents): void {
   let latest = 0;

@@ -1,0 +1,145 @@
+/**
+ * What a page says about itself as an app. A script out of the page's reach only gathers the facts; they are judged here,
+ * since a page may claim anything: its start address and scope must lie on its own origin, and every text has a limit.
+ */
+import type { Contents, Session } from '../../platform/index.ts';
+
+export type ManifestIcon = { src: string; sizes: string; type: string; purpose: string };
+
+export type NormalizedManifest = {
+  hasManifest: boolean;
+  name: string;
+  startUrl: string;
+  scope: string;
+  display: 'standalone' | 'fullscreen' | 'minimal-ui' | 'browser';
+  themeColor: string; backgroundColor: string;
+  themeColorDark: string; backgroundColorDark: string;
+  foregroundColor: string; foregroundColorDark: string;
+  icon: string;
+  iconSet: ManifestIcon[];
+  shortcuts: { name: string; url: string; icon: string }[];
+};
+
+export type PageFacts = {
+  manifestUrl: string;
+  pageUrl: string;
+  pageTitle: string;
+  pageThemeColor: string;
+  appleTouchIconHref: string;
+  faviconHref: string;
+};
+
+const MANIFEST_WORLD = 2;
+const MAX_TEXT = 200;
+const MAX_ADDRESS = 4096;
+const MAX_LIST = 50;
+const DISPLAYS = ['standalone', 'fullscreen', 'minimal-ui'] as const;
+
+/** Null for a page that is no web page, or that left meanwhile. */
+export async function readWebManifest(page: Contents): Promise<NormalizedManifest | null> {
+  const address = page.url;
+  if (!/^https?:/i.test(address)) return null;
+  const { origin } = new URL(address);
+  const without = knownWithout.get(page.session) ?? new Set();
+  knownWithout.set(page.session, without);
+  try {
+    const answer = await page.run(`(${gather})(${!without.has(origin)})`, { world: MANIFEST_WORLD });
+    const { manifest, guessed, ...facts } = JSON.parse(String(answer)) as PageFacts & { manifest: unknown; guessed: boolean };
+    if (guessed && !manifest) without.add(origin);
+    return normalizeManifest(manifest, { ...facts, pageUrl: address });
+  } catch {
+    return null;
+  }
+}
+
+export const isInstallable = ({ name, startUrl, icon }: NormalizedManifest): boolean => !!name && !!startUrl && !!icon;
+
+export function normalizeManifest(raw: unknown, page: PageFacts): NormalizedManifest {
+  const manifest = record(raw);
+  const base = page.manifestUrl || page.pageUrl;
+  const { origin, host } = new URL(page.pageUrl);
+  const own = (address: string) => (URL.parse(address)?.origin === origin ? address : '');
+
+  const startUrl = own(resolve(manifest.start_url || page.pageUrl, base)) || page.pageUrl;
+  const display = text(manifest.display).toLowerCase();
+  const iconSet = list(manifest.icons)
+    .map((icon) => ({ src: resolve(icon.src, base), sizes: text(icon.sizes), type: text(icon.type), purpose: text(icon.purpose) }))
+    .filter(({ src }) => src);
+  const fallback = resolve(page.appleTouchIconHref, base) || resolve(page.faviconHref, base);
+  if (iconSet.length === 0 && fallback) iconSet.push({ src: fallback, sizes: '', type: '', purpose: '' });
+  return {
+    hasManifest: typeof raw === 'object' && raw !== null,
+    name: text(manifest.name) || text(manifest.short_name) || text(page.pageTitle) || host || 'App',
+    startUrl,
+    scope: own(resolve(manifest.scope, base)) || folderOf(startUrl),
+    display: DISPLAYS.find((known) => known === display) ?? 'browser',
+    themeColor: text(manifest.theme_color) || text(page.pageThemeColor), backgroundColor: text(manifest.background_color),
+    themeColorDark: text(manifest.theme_color_dark), backgroundColorDark: text(manifest.background_color_dark),
+    foregroundColor: text(manifest.foreground_color), foregroundColorDark: text(manifest.foreground_color_dark),
+    icon: bestIcon(iconSet),
+    iconSet,
+    shortcuts: list(manifest.shortcuts)
+      .map((entry) => ({ name: text(entry.name) || text(entry.short_name), url: own(resolve(entry.url, base)), icon: resolve(list(entry.icons)[0]?.src, base) }))
+      .filter(({ name, url }) => name && url),
+  };
+}
+
+/** Sites without a manifest at the usual address are not asked for it at every load. */
+const knownWithout = new WeakMap<Session, Set<string>>();
+
+/** Runs in the page, so it may use nothing from outside of itself. */
+async function gather(guess: boolean): Promise<string> {
+  // biome-ignore lint/suspicious/noExplicitAny: page globals are unknown here
+  const { document, location, fetch } = globalThis as any;
+  const href = (selector: string) => document.querySelector(selector)?.href ?? '';
+  const read = async (address: string) => {
+    try {
+      const reply = await fetch(address, { credentials: 'include' });
+      const content = reply.ok ? await reply.text() : '';
+      return content.length <= 1_000_000 ? JSON.parse(content) : null;
+    } catch {
+      return null;
+    }
+  };
+  let manifestUrl = href('link[rel~="manifest"][href]');
+  let manifest = manifestUrl ? await read(manifestUrl) : null;
+  const guessed = !manifest && guess;
+  if (guessed) {
+    manifestUrl = new URL('/manifest.json', location.href).href;
+    manifest = await read(manifestUrl);
+  }
+  return JSON.stringify({
+    manifest, guessed, manifestUrl: manifest ? manifestUrl : '', pageTitle: document.title,
+    pageThemeColor: document.querySelector('meta[name="theme-color"]')?.content ?? '',
+    appleTouchIconHref: href('link[rel~="apple-touch-icon"]'), faviconHref: href('link[rel~="icon"]'),
+  });
+}
+
+/** The largest; one that is cut to a shape loses to a plain one of its size. */
+function bestIcon(icons: ManifestIcon[]): string {
+  let best = { score: -1, src: icons.at(-1)?.src ?? '' };
+  for (const { src, sizes, purpose } of icons) {
+    const score = sizeOf(sizes) - (/\bmaskable\b/.test(purpose) ? 1 : 0);
+    if (score > best.score) best = { score, src };
+  }
+  return best.src;
+}
+
+function sizeOf(sizes: string): number {
+  if (/\bany\b/.test(sizes)) return Number.MAX_SAFE_INTEGER;
+  return Math.max(0, ...sizes.split(/\s+/).flatMap((token) => /^(\d+)x(\d+)$/i.exec(token)?.slice(1).map(Number) ?? []));
+}
+
+const record = (value: unknown): Record<string, unknown> => (typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {});
+const list = (value: unknown): Record<string, unknown>[] => (Array.isArray(value) ? value.slice(0, MAX_LIST).map(record) : []);
+const text = (value: unknown): string => (typeof value === 'string' ? value.trim().slice(0, MAX_TEXT) : '');
+
+function resolve(value: unknown, base: string): string {
+  const url = typeof value === 'string' && value ? URL.parse(value, base) : null;
+  return url && (url.protocol === 'https:' || url.protocol === 'http:') && url.href.length <= MAX_ADDRESS ? url.href : '';
+}
+
+function folderOf(address: string): string {
+  const url = new URL(address);
+  return url.origin + url.pathname.slice(0, url.pathname.lastIndexOf('/') + 1);
+}
