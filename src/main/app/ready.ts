@@ -58,6 +58,7 @@ export async function ready(given: Ready): Promise<void> {
     for (const window of platform.windows.all()) window.close();
     void flushErrorTelemetry();
   });
+  quit.onWillQuit(() => shell.beforeQuit()); // a signal asks no window to close, and its windows count as open too
   platform.windows.on('all-closed', () => {
     if (!isBackgroundActive()) quit.request();
   });

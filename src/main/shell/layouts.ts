@@ -12,9 +12,13 @@ export function saveLayout(shell: Shell, localId?: string): void {
   saveWinStatesTo(layoutPath(shell, localId), windows.ofIdentity(localId), (win) => state.shellWindowViews.get(win.contents.id), platform.displays);
 }
 
-/** From now on no closing window changes a layout: the next start brings back what is open now. */
+/**
+ * From now on no closing window changes a layout: the next start brings back what is open now. Quitting is announced more
+ * than once, and only the first time all windows are still there.
+ */
 export function saveLayoutsForQuit(shell: Shell): void {
   const { state, windows } = shell;
+  if (state.shellLayoutQuitting) return;
   state.shellLayoutQuitting = true;
   if (windows.normal().length > 0) saveLayout(shell);
   for (const localId of state.profileShellSessions.keys()) {
