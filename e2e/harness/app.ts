@@ -9,6 +9,7 @@ import { join } from 'node:path';
 import { type Service, startService } from '../../service/service.ts';
 import { type Sites, startSites } from '../sites/sites.ts';
 import { Page, until } from './page.ts';
+import { copyProfile } from './profile.ts';
 import { type Fields, Protocol } from './protocol.ts';
 
 export type AppOptions = {
@@ -16,6 +17,8 @@ export type AppOptions = {
   person?: string | null;
   args?: string[];
   env?: Record<string, string>;
+  /** The engine takes in the chrome page anew, as on the first start on a machine. */
+  firstStart?: boolean;
   /** False: nothing is started yet, so that a test can lay files into the folders first; then call `start`. */
   start?: boolean;
 };
@@ -27,12 +30,20 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
   const [service, sites] = await Promise.all([startService(), startSites()]);
   const app = new App(options, service, sites);
   try {
+    if (!options.firstStart) await copyProfile(join(app.userData, 'engine'), prepareProfile);
     if (options.start !== false) await app.start();
     return app;
   } catch (error) {
     await app[Symbol.asyncDispose]();
     throw error;
   }
+}
+
+async function prepareProfile(keep: (folder: string) => void): Promise<void> {
+  await using app = await startApp({ firstStart: true, args: ['--background'] });
+  await until(() => app.output.includes('cold --background start'), 'a start without a window', 60_000);
+  await app.stop();
+  keep(join(app.userData, 'engine'));
 }
 
 export class App implements AsyncDisposable {
@@ -89,6 +100,13 @@ export class App implements AsyncDisposable {
     return this.#protocol;
   }
 
+  /** The process that was started first. */
+  get main(): ChildProcess {
+    const [main] = this.#children;
+    if (!main) throw new Error('The application is not running.');
+    return main;
+  }
+
   get running(): boolean {
     const main = this.#children[0];
     return main !== undefined && main.exitCode === null && main.signalCode === null;
@@ -110,12 +128,12 @@ export class App implements AsyncDisposable {
   /** The ids of the windows' chrome pages. */
   async windows(): Promise<string[]> {
     const targets = await this.#targets();
-    return targets.filter(({ type, url }) => type === 'page' && url.startsWith('isolated-app://') && url.endsWith('/chrome.html')).map(({ targetId }) => targetId as string);
+    return targets.filter(({ type, url }) => (type === 'app' || type === 'page') && /^isolated-app:.*\/chrome\.html$/.test(url)).map(({ targetId }) => targetId as string);
   }
 
   /** A visited page by a part of its address. */
   async tab(address: string): Promise<Page> {
-    const find = async () => (await this.#targets()).find(({ type, url }) => (type === 'webview' || type === 'other') && url.includes(address))?.targetId as string | undefined;
+    const find = async () => (await this.#targets()).find(({ type, url }) => type === 'webview' && url.includes(address))?.targetId as string | undefined;
     return this.#page((await until(find, `a tab with ${address}`))!);
   }
 

@@ -67,7 +67,7 @@ async function run(): Promise<void> {
     userData, headless, settings,
     dist: join(appRoot(), 'dist'),
     hostRules: resolverRules(hosts),
-    trustedKeys: hosts.map(({ spki }) => spki),
+    trustedKeys: hosts.map(({ spki }) => spki).filter(Boolean),
     name: appName(),
     icon: join(appRoot(), 'dist/chrome/icon.png'),
     launcher: launcher(),
