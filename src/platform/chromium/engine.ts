@@ -111,7 +111,17 @@ function environmentFor(profile: string): NodeJS.ProcessEnv {
     linkEntries(join(users, toolkit), join(own, toolkit), ['settings.ini']);
     writeFileSync(join(own, toolkit, 'settings.ini'), '[Settings]\ngtk-decoration-layout=:\n');
   }
-  return { ...process.env, XDG_CONFIG_HOME: own };
+  return { ...process.env, XDG_CONFIG_HOME: own, PATH: `${withoutDesktopTools(profile)}${delimiter}${process.env.PATH ?? ''}` };
+}
+
+/** With these the engine would enter the chrome page in the desktop's menu as an app of its own, which also takes seconds. */
+function withoutDesktopTools(profile: string): string {
+  const folder = join(profile, 'no-tools');
+  mkdirSync(folder, { recursive: true });
+  for (const name of ['xdg-desktop-menu', 'xdg-icon-resource']) {
+    if (!lstatSync(join(folder, name), { throwIfNoEntry: false })) symlinkSync('/bin/true', join(folder, name));
+  }
+  return folder;
 }
 
 function linkEntries(from: string, to: string, except: string[]): void {
