@@ -5,6 +5,7 @@ import { keyToCommand } from '../shared/keys.ts';
 import { ContentHost } from './content/content-host.tsx';
 import type { CreateGuestView } from './content/guest-view.ts';
 import { pdfResponses } from './content/pdf.ts';
+import { FrameLayers } from './frame/layers.tsx';
 import { Sidebar } from './frame/sidebar.tsx';
 import { useCommand } from './state/commands.ts';
 import { InspectSource } from './state/inspect-source.ts';
@@ -40,6 +41,7 @@ export function App({ createGuest }: { createGuest?: CreateGuestView }) {
           <PdfResponseEvents />
           {IS_MOBILE ? null : <ContentHost create={createGuest} />}
           <Sidebar />
+          <FrameLayers createGuest={createGuest} />
         </StoreProvider>
       </OverlayProvider>
     </>

@@ -5,6 +5,7 @@ import { useCommandCtx } from '../../state/commands.ts';
 import { navRef } from '../../state/refs.ts';
 import { pageStorage } from '../../state/storage.ts';
 import { tabById, useDispatch, useGetState, useStore } from '../../state/store-context.ts';
+import { focusPage } from '../../ui/focus-page.ts';
 import { normalizeOmni, omniIcon } from '../../ui/omni.ts';
 import { keepTabInside, useFocusReturn } from '../../ui/overlay/focus.ts';
 import { Surface } from '../../ui/surface.tsx';
@@ -137,7 +138,11 @@ function usePaletteActions(context: ReturnType<typeof useCommandCtx>) {
     /** Comes first: what is opened then may take the focus or show something of its own. */
     close(restoreFocus: boolean) {
       dispatch({ ui: { cmdk: false } });
-      if (restoreFocus) requestAnimationFrame(() => { const element = returnFocus(); if (element) element.focus(); });
+      requestAnimationFrame(() => {
+        const element = restoreFocus && returnFocus();
+        if (element) element.focus();
+        else focusPage(getState().activeTabId);
+      });
     },
     activate(row: PaletteRow, disposition: Disposition) {
       if (row.kind === 'command') return row.action.run(context);

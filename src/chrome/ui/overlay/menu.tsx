@@ -13,6 +13,7 @@ type MenuProps = {
   open: boolean;
   anchor: Anchor;
   items: MenuItem[];
+  /** At least; long rows make it wider. */
   width?: number;
   side?: Side;
   align?: Align;
@@ -58,7 +59,7 @@ export function Menu(props: MenuProps) {
         >
           <Base.Popup
             ref={popup} className="menu scrolls" data-id={props['data-id']} aria-label={label}
-            style={{ ...useSurfaceStyle('menu'), width }} finalFocus={returnFocus}
+            style={{ ...useSurfaceStyle('menu'), minWidth: width }} finalFocus={returnFocus}
             onContextMenu={(event) => event.preventDefault()}
           >
             <Rows items={items} pick={pick} closeAll={() => onDismiss('escape')} />
@@ -149,6 +150,7 @@ function rowProps(row: MenuRow) {
     disabled: row.disabled,
     'data-id': row.id,
     'data-tip': row.title,
+    'aria-label': row.spoken,
     onKeyDown: row.step && ((event: KeyboardEvent) => {
       const direction = event.key === 'ArrowLeft' ? -1 : event.key === 'ArrowRight' || event.key === 'Enter' || event.key === ' ' ? 1 : 0;
       if (!direction) return;

@@ -1,0 +1,44 @@
+import { Check, FolderMinus, Plus, X } from 'lucide-react';
+import { moveTabToGroup } from '../state/app-model.ts';
+import { favoriteButtonRef } from '../state/refs.ts';
+import { useDispatch, useStore, useTab } from '../state/store-context.ts';
+import { GroupIcon } from '../ui/group-icon.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
+import { Popup } from '../ui/popup.tsx';
+import { roveFocus } from '../ui/rove.ts';
+import { useDock } from '../ui/use-dock.ts';
+import './dialogs.css';
+
+/** The star's popup: files the page of the active tab into a group. */
+export function FavoriteGroupPicker() {
+  const tab = useTab(useStore((state) => state.ui.favoritePicker?.tabId ?? null));
+  const groups = useStore((state) => state.groups);
+  const dispatch = useDispatch();
+  const change = useDock();
+  if (!tab) return null;
+  const close = () => dispatch({ ui: { favoritePicker: null } });
+  const move = (groupId: string | null) => {
+    change((dock) => moveTabToGroup(dock, tab.id, groupId));
+    close();
+  };
+  return (
+    <Popup anchorEl={favoriteButtonRef.current} open onClose={close} width={248} label="Add page to tab group">
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons inside */}
+      <div className="picker" onKeyDown={(event) => roveFocus(event, '.picker-row')}>
+        <header><strong>Add to tab group</strong><IconButton label="Close" onClick={close}><X /></IconButton></header>
+        {groups.length === 0 ? <p className="menu-note">No groups yet. Make the first one for this page.</p> : null}
+        {groups.toSorted((a, b) => a.order - b.order).map((group) => (
+          <button key={group.id} type="button" className="picker-row" aria-pressed={group.id === tab.group} onClick={() => move(group.id)}>
+            <GroupIcon icon={group.icon} color={group.color} /><span className="cut" dir="auto">{group.title}</span>
+            {group.id === tab.group ? <Check className="menu-mark" size={14} aria-hidden /> : null}
+          </button>
+        ))}
+        <hr />
+        <button type="button" className="picker-row" onClick={() => dispatch({ ui: { favoritePicker: null, groupDialog: { mode: 'new', tabId: tab.id } } })}>
+          <Plus size={14} aria-hidden />Create new tab group
+        </button>
+        {tab.group ? <button type="button" className="picker-row" onClick={() => move(null)}><FolderMinus size={14} aria-hidden />Remove from group</button> : null}
+      </div>
+    </Popup>
+  );
+}

@@ -1,0 +1,92 @@
+import { Globe, Trash2 } from 'lucide-react';
+import { useCallback, useEffect, useState } from 'react';
+import { tabById, useDispatch, useStore } from '../state/store-context.ts';
+import { IconButton } from '../ui/icon-button.tsx';
+import { Dialog } from '../ui/overlay/index.ts';
+import { ask } from '../ui/shell.ts';
+import './dialogs.css';
+
+type PermissionState = 'allow' | 'ask' | 'block';
+type Site = { origin: string; perms: { perm: string; state: PermissionState }[] };
+
+const LABELS: Record<string, string> = {
+  media: 'Camera & microphone', geolocation: 'Location', notifications: 'Notifications', midi: 'MIDI devices', pointerLock: 'Pointer lock',
+  'display-capture': 'Screen sharing', popups: 'Popups and new windows', 'automatic-downloads': 'Automatic downloads',
+};
+const STATES: Record<PermissionState, string> = { allow: 'Allow', ask: 'Ask', block: 'Block' };
+
+export function SitePermissions() {
+  const open = useStore((state) => state.ui.sitePerms);
+  return open ? <SitePermissionsDialog /> : null;
+}
+
+function SitePermissionsDialog() {
+  const dispatch = useDispatch();
+  const url = useStore((state) => tabById(state.tabs, state.activeTabId)?.url ?? '');
+  const [all, setAll] = useState(false);
+  const [sites, setSites] = useState<Site[] | null>(null);
+  const [site, setSite] = useState<Site | null>(null);
+  const load = useCallback(async () => {
+    const [list, own] = await Promise.all([
+      ask<{ sites?: Site[] }>('site-permissions-list'), url ? ask<{ site: Site | null }>('site-permissions-get', { origin: url }) : null,
+    ]);
+    setSites(list?.sites ?? []);
+    setSite(own?.site ?? null);
+  }, [url]);
+  useEffect(() => { void load(); }, [load]);
+  const act = (command: 'site-permissions-set' | 'site-permissions-reset', args: object) => void ask(command, args).then(load);
+
+  const block = (entry: Site) => (
+    <SiteBlock
+      key={entry.origin} site={entry} onReset={() => act('site-permissions-reset', { origin: entry.origin })}
+      onClear={() => dispatch({ ui: { clearData: { host: hostWithPort(entry.origin) } } })}
+      onSet={(permission, state) => act('site-permissions-set', { origin: entry.origin, permission, state })}
+    />
+  );
+  const count = sites?.length ?? 0;
+  return (
+    <Dialog title={all ? 'All site permissions' : 'Site permissions'} width={400} onClose={() => dispatch({ ui: { sitePerms: false } })} data-id="site-permissions">
+      <div className="form">
+        {all
+          ? sites === null ? <p className="form-note">Loading…</p>
+            : sites.length > 0 ? sites.map(block)
+            : <Nothing title="No site permissions yet." text="When you allow or block a site's camera, location, notifications, and the like, it's remembered here." />
+          : site ? block(site) : <Nothing title="No site open." text="Open a website tab to see and change what it's allowed to do." />}
+        <div className="form-actions spread">
+          <button type="button" className="button" onClick={() => setAll(!all)}>{all ? '← This site' : `All sites${count ? ` (${count})` : ''}…`}</button>
+          {all && count > 0 ? <button type="button" className="button danger" onClick={() => act('site-permissions-reset', {})}>Reset all sites</button> : null}
+        </div>
+      </div>
+    </Dialog>
+  );
+}
+
+type SiteBlockProps = { site: Site; onReset(): void; onClear(): void; onSet(permission: string, state: PermissionState): void };
+
+function SiteBlock({ site, onReset, onClear, onSet }: SiteBlockProps) {
+  return (
+    <section className="site-block">
+      <header>
+        <strong className="cut" data-tip={site.origin}>{hostWithPort(site.origin)}</strong>
+        <IconButton label="Clear this site's data" onClick={onClear}><Trash2 /></IconButton>
+        <button type="button" className="button" onClick={onReset}>Reset</button>
+      </header>
+      {site.perms.map(({ perm, state }) => (
+        <div key={perm} className="site-permission">
+          <span className="cut">{LABELS[perm] ?? perm}</span>
+          <span className="seg" role="group" aria-label={LABELS[perm] ?? perm}>
+            {Object.entries(STATES).map(([value, label]) => (
+              <button key={value} type="button" aria-pressed={value === state} onClick={() => onSet(perm, value as PermissionState)}>{label}</button>
+            ))}
+          </span>
+        </div>
+      ))}
+    </section>
+  );
+}
+
+const Nothing = ({ title, text }: { title: string; text: string }) => (
+  <div className="nothing"><Globe size={22} aria-hidden /><strong>{title}</strong><p>{text}</p></div>
+);
+
+const hostWithPort = (origin: string) => URL.parse(origin)?.host || origin;

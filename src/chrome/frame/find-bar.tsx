@@ -1,0 +1,64 @@
+import { ChevronDown, ChevronUp, X } from 'lucide-react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { isSidebarFloating, sidebarWidth, topBarHeight } from '../../shared/chrome-config.ts';
+import { navRef } from '../state/refs.ts';
+import { useDispatch, useStore } from '../state/store-context.ts';
+import { focusPage } from '../ui/focus-page.ts';
+import { IconButton } from '../ui/icon-button.tsx';
+import { Surface } from '../ui/surface.tsx';
+import './find-bar.css';
+
+function search(text: string, forward: boolean, findNext: boolean): void {
+  if (text) navRef.current?.findInPage(text, { forward, findNext });
+  else navRef.current?.stopFindInPage();
+}
+
+/** Finds in the active page. The words stay for the next time. */
+export function FindBar() {
+  const open = useStore((state) => state.ui.find);
+  const activeTabId = useStore((state) => state.activeTabId);
+  const place = useStore((state) => {
+    const docked = !isSidebarFloating(state);
+    const { config } = state;
+    return {
+      top: 14 + (docked ? topBarHeight(config) : 0),
+      right: 16 + (docked && config.mode !== 'top' && config.side === 'right' ? sidebarWidth(config) : 0),
+    };
+  });
+  const dispatch = useDispatch();
+  const input = useRef<HTMLInputElement>(null);
+  const [text, setText] = useState('');
+  const lastText = useRef(text);
+  lastText.current = text;
+
+  useEffect(() => {
+    if (!open) return;
+    input.current?.focus();
+    input.current?.select();
+    if (lastText.current) search(lastText.current, true, false);
+  }, [open]);
+
+  if (!open) return null;
+  const close = () => {
+    navRef.current?.stopFindInPage();
+    dispatch({ ui: { find: false } });
+    focusPage(activeTabId);
+  };
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Escape' && (event.key !== 'Enter' || event.target !== input.current)) return;
+    event.preventDefault();
+    if (event.key === 'Escape') close();
+    else search(text, !event.shiftKey, true);
+  };
+  return (
+    <Surface variant="dialog" className="find-bar" role="search" aria-label="Find in page" onKeyDown={onKeyDown} style={{ ...place, top: `calc(var(--fs-top) + ${place.top}px)` }}>
+      <input
+        ref={input} value={text} placeholder="Find in page" aria-label="Find in page" spellCheck={false} autoComplete="off"
+        onChange={(event) => { setText(event.target.value); search(event.target.value, true, false); }}
+      />
+      <IconButton label="Find previous" tip="Find previous (Shift+Enter)" onClick={() => search(text, false, true)}><ChevronUp /></IconButton>
+      <IconButton label="Find next" tip="Find next (Enter)" onClick={() => search(text, true, true)}><ChevronDown /></IconButton>
+      <IconButton label="Close find" onClick={close}><X /></IconButton>
+    </Surface>
+  );
+}

@@ -1,0 +1,126 @@
+import { Check, Plus, X } from 'lucide-react';
+import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import type { VantleCommand } from '../../../shared/bridge/vantle-commands.ts';
+import { tell } from '../../bridge/vantle.ts';
+import { PaneItem } from '../../ui/overlay/index.ts';
+import { ask } from '../../ui/shell.ts';
+import './panes.css';
+
+type Account = { localId: string; name: string | null; current: boolean };
+type Passkey = { credentialId: string; rpId: string; userName: string };
+type Server = { name: string; status: string; transport: string; toolCount?: number };
+type Tool = { name: string; category: string; description: string; installed: boolean; version: string | null; available: boolean };
+type Progress = { name: string; phase: 'download' | 'extract' | 'done' | 'failed'; pct: number; detail?: string };
+
+const Note = ({ children }: { children: ReactNode }) => <p className="menu-note">{children}</p>;
+
+/** Asks when the pane opens, and again after each change. Undefined while waiting, null when refused. */
+function useList<T>(command: VantleCommand): [T | null | undefined, () => void] {
+  const [answer, setAnswer] = useState<T | null>();
+  const load = useCallback(() => void ask<T>(command).then(setAnswer), [command]);
+  useEffect(load, [load]);
+  return [answer, load];
+}
+
+export function AccountsPane() {
+  const [answer] = useList<{ accounts?: Account[] }>('accounts-list');
+  return (
+    <div data-id="profiles-menu">
+      <Note>Each quibnet account keeps its own cookies, tabs, apps, history, permissions and passwords. Switching account switches all of it.</Note>
+      {answer ? answer.accounts?.map(({ localId, name, current }) => (
+        <PaneItem key={localId} data-id={`account-open-${localId}`} disabled={current} onPick={() => tell('accounts-switch', { localId })}>
+          <span className="cut pane-name">{name || 'Signed in'}</span>{current ? <Check className="menu-mark" size={14} /> : null}
+        </PaneItem>
+      )) : <Note>Loading…</Note>}
+      <PaneItem data-id="account-add-menu" onPick={() => tell('accounts-add')}><Plus size={14} />Add account…</PaneItem>
+    </div>
+  );
+}
+
+export function PasskeyPane() {
+  const [answer, reload] = useList<{ passkeys?: Passkey[]; available?: boolean }>('passkey-list');
+  if (answer === undefined) return <Note>Loading…</Note>;
+  if (!answer || answer.available === false) return <Note>Passkeys are unavailable because secure local storage is not available for this browser identity.</Note>;
+  if (!answer.passkeys?.length) return <Note>No passkeys yet. Sites you sign into with a passkey appear here.</Note>;
+  return answer.passkeys.map(({ credentialId, rpId, userName }) => (
+    <Removable key={credentialId} label="Remove passkey" name={rpId} detail={userName} onRemove={() => void ask('passkey-delete', { credentialId }).then(reload)} />
+  ));
+}
+
+export function McpPane() {
+  const [answer, reload] = useList<{ servers?: Server[] }>('mcp-list');
+  const servers = answer?.servers ?? [];
+  return (
+    <>
+      {answer === undefined ? <Note>Loading…</Note> : servers.length === 0 ? <Note>No servers connected yet.</Note> : null}
+      {servers.map(({ name, status, transport, toolCount }) => (
+        <Removable
+          key={name} label="Remove" name={name} detail={toolCount === undefined ? transport : `${transport} · ${toolCount} tools`} lit={status === 'connected'}
+          onRemove={() => void ask('mcp-remove', { name }).then(reload)}
+        />
+      ))}
+      <Note>Connect tools & services. Apps you run in Vantle can use these.</Note>
+    </>
+  );
+}
+
+type RemovableProps = { name: string; detail: string; label: string; lit?: boolean; onRemove(): void };
+
+function Removable({ name, detail, label, lit, onRemove }: RemovableProps) {
+  return (
+    <div className="pane-row">
+      {lit === undefined ? null : <i className={`pane-dot ${lit ? 'lit' : ''}`} />}
+      <span className="cut pane-name">{name}</span>
+      <span className="cut pane-detail">{detail}</span>
+      <PaneItem className="pane-button" aria-label={`${label}: ${name}`} data-tip={label} onPick={onRemove}><X size={13} /></PaneItem>
+    </div>
+  );
+}
+
+const CATEGORIES: Record<string, string> = { toolchain: 'Toolchain', net: 'Network', data: 'Data', media: 'Media', doc: 'Documents' };
+
+export function ToolsPane() {
+  const [answer, reload] = useList<{ tools?: Tool[] }>('binaries-list');
+  const [progress, setProgress] = useState<Record<string, Progress | undefined>>({});
+  useEffect(() => vantle.onBinariesProgress?.((event: Progress) => {
+    setProgress((now) => ({ ...now, [event.name]: event.phase === 'done' ? undefined : event }));
+    if (event.phase === 'done') reload();
+  }), [reload]);
+
+  const install = (name: string) => {
+    setProgress((now) => ({ ...now, [name]: { name, phase: 'download', pct: 0 } }));
+    void ask('binaries-install', { name });
+  };
+  const remove = (name: string) => void ask('binaries-delete', { name }).then(reload);
+  const groups = Map.groupBy(answer?.tools ?? [], (tool) => tool.category);
+  return (
+    <>
+      {answer === undefined ? <Note>Loading…</Note> : null}
+      {[...groups].map(([category, tools]) => (
+        <div key={category}>
+          <p className="menu-heading">{CATEGORIES[category] ?? category}</p>
+          {tools.map((tool) => (
+            <div key={tool.name} className="pane-row" data-tip={tool.description}>
+              <span className="cut pane-name">{tool.name}</span>
+              <ToolState tool={tool} progress={progress[tool.name]} onInstall={() => install(tool.name)} onDelete={() => remove(tool.name)} />
+            </div>
+          ))}
+        </div>
+      ))}
+      <Note>Command-line tools apps can use. Downloaded on demand.</Note>
+    </>
+  );
+}
+
+function ToolState({ tool, progress, onInstall, onDelete }: { tool: Tool; progress?: Progress; onInstall(): void; onDelete(): void }) {
+  if (progress?.phase === 'download' || progress?.phase === 'extract') {
+    const pct = `${Math.round(progress.pct)}%`;
+    return <><span className="pane-bar"><i style={{ width: pct }} /></span><span className="pane-detail">{progress.phase === 'extract' ? 'Unpacking' : pct}</span></>;
+  }
+  if (tool.installed) {
+    return <><span className="pane-detail">{tool.version || 'Installed'}</span><PaneItem className="pane-button" aria-label={`Delete ${tool.name}`} onPick={onDelete}>Delete</PaneItem></>;
+  }
+  if (progress?.phase === 'failed') return <PaneItem className="pane-button" data-tip={progress.detail} aria-label={`Retry ${tool.name}`} onPick={onInstall}>Retry</PaneItem>;
+  if (tool.available) return <PaneItem className="pane-button" aria-label={`Download ${tool.name}`} onPick={onInstall}>Download</PaneItem>;
+  return <span className="pane-detail">System</span>;
+}

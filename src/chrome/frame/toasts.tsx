@@ -1,0 +1,91 @@
+import { X } from 'lucide-react';
+import { useEffect, useRef } from 'react';
+import type { DownloadRecord, Toast, ToastAction } from '../../shared/records.ts';
+import { tell } from '../bridge/vantle.ts';
+import { useStore } from '../state/store-context.ts';
+import { runLocalToastAction, UPDATE_INSTALL_ACTION } from '../state/toast-model.ts';
+import { IconButton } from '../ui/icon-button.tsx';
+import { Surface } from '../ui/surface.tsx';
+import { type TransitionRow, useListTransition } from '../ui/transitions.tsx';
+import './toasts.css';
+
+type ToastDownload = Pick<DownloadRecord, 'id' | 'name'> & { pct?: number; meta?: string; state: string; actions?: ToastAction[] };
+
+const DEFAULT_MS = 6000;
+const MIN_MS = 1000;
+const MAX_MS = 30_000;
+
+export function ToastLayer() {
+  const rows = useListTransition(useStore((state) => state.toasts));
+  if (rows.length === 0) return null;
+  return (
+    <section className="toast-layer" aria-label="Notices" aria-live="polite">
+      {rows.map((row) => <ToastCard key={row.item.id} {...row} />)}
+    </section>
+  );
+}
+
+function ToastCard({ item: toast, cls }: TransitionRow<Toast>) {
+  const act = (actionId: string) => {
+    if (actionId === UPDATE_INSTALL_ACTION && toast.kind === 'update') vantle.installUpdate().catch(() => {});
+    else if (!runLocalToastAction(toast.id, actionId)) tell('toast-action', { id: toast.id, actionId });
+  };
+  const hold = useDismissTimer(toast, cls === 'exit', () => act('dismiss'));
+  const downloads = (toast.downloads ?? []) as ToastDownload[];
+  return (
+    <Surface variant="toast" className={`toast ${toast.kind} ${cls}`} data-id={`toast-${toast.id}`} {...hold}>
+      <header>
+        <strong className="cut">{toast.title}</strong>
+        <IconButton label="Dismiss" onClick={() => act('dismiss')}><X /></IconButton>
+      </header>
+      {toast.state === 'progressing' && downloads.length !== 1 ? <Bar pct={toast.pct} /> : null}
+      {toast.meta ? <p>{toast.meta}</p> : null}
+      {downloads.length > 0 ? (
+        <div className="toast-downloads scrolls">
+          {downloads.map((row) => (
+            <div key={row.id}>
+              <div className="toast-download"><span className="cut" data-tip={row.name}>{row.name}</span><small>{row.meta}</small></div>
+              {row.state === 'progressing' ? <Bar pct={row.pct} /> : null}
+              <Actions actions={row.actions} onAct={act} />
+            </div>
+          ))}
+        </div>
+      ) : null}
+      <Actions actions={toast.actions} onAct={act} />
+    </Surface>
+  );
+}
+
+const Bar = ({ pct = 0 }: { pct?: number }) => (
+  <div className="toast-bar" role="progressbar" aria-label="Progress" aria-valuenow={Math.round(pct)} aria-valuemin={0} aria-valuemax={100}><i style={{ width: `${pct}%` }} /></div>
+);
+
+function Actions({ actions = [], onAct }: { actions?: ToastAction[]; onAct(id: string): void }) {
+  if (actions.length === 0) return null;
+  return (
+    <div className="toast-actions">
+      {actions.map(({ id, label, primary }) => (
+        <button key={id} type="button" className={`button ${primary ? 'primary' : ''}`} onClick={() => onAct(id)}>{label}</button>
+      ))}
+    </div>
+  );
+}
+
+/** Runs while nobody reads the card; who looks at it or has the focus in it gets the whole time again. */
+function useDismissTimer({ lifetime, durationMs = DEFAULT_MS }: Toast, leaving: boolean, dismiss: () => void) {
+  const latest = useRef(dismiss);
+  useEffect(() => { latest.current = dismiss; });
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const runs = lifetime === 'auto' && !leaving;
+  const stop = () => clearTimeout(timer.current);
+  const start = () => {
+    stop();
+    if (runs) timer.current = setTimeout(() => latest.current(), Math.min(MAX_MS, Math.max(MIN_MS, durationMs)));
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a new text does not start the time anew
+  useEffect(() => {
+    start();
+    return stop;
+  }, [runs]);
+  return { onPointerEnter: stop, onPointerLeave: start, onFocus: stop, onBlur: start };
+}
