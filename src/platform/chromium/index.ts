@@ -23,6 +23,7 @@ import { EncodedPicture, enginePictures } from './pictures.ts';
 import { hearReports } from './reports.ts';
 import { PartitionSessions } from './session.ts';
 import { shellScript } from './shell-script.ts';
+import { prepareSmall } from './small-window.ts';
 import { EngineWindows, type Launch, type Launcher } from './windows.ts';
 
 export { EngineError } from './engine.ts';
@@ -130,7 +131,9 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source: [pages.guestScript, shellScript(), script('bridge-script.js')].join('\n') });
     },
   });
-  const windows = new EngineWindows(pages, channels, launch, prepareShell);
+  const windows = new EngineWindows(pages, channels, launch, {
+    smallSession: sessions.default, prepareShell, prepareSmall: (small) => prepareSmall(small, options.theme?.() ?? 'light'),
+  });
   hearReports(channels, windows);
 
   const runOnOwnPage = ownPage(() => ({ connection, origin }));

@@ -1,4 +1,5 @@
 /** Desktop windows: each is one page of the installed app, opened one after another. */
+import { PageGone } from '../contents.ts';
 import { Emitter } from '../events.ts';
 import type { Session } from '../session.ts';
 import type { Point, Rect, ShellWindowOptions, SmallWindow, SmallWindowOptions, Window, WindowEvents, Windows } from '../window.ts';
@@ -7,6 +8,7 @@ import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
 import type { Pages } from './pages.ts';
 import { WINDOW_CHANNEL } from './shell-script.ts';
+import { connectSmall, placeOver } from './small-window.ts';
 
 export type Launch = {
   /** Path within the app. */
@@ -115,12 +117,22 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
 export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': [Window | null]; 'all-closed': [] }> implements Windows {
   readonly #pages: Pages;
   readonly #launch: Launcher;
+  readonly #channels: PageChannels;
+  readonly #smallSession: Page['session'];
   readonly #prepareShell: (options: ShellWindowOptions) => Launch;
+  readonly #prepareSmall: (options: SmallWindowOptions) => Launch;
   readonly #windows = new Set<EngineWindow>();
   #lastId = 0;
 
-  constructor(pages: Pages, channels: PageChannels, launch: Launcher, prepareShell: (options: ShellWindowOptions) => Launch) {
+  constructor(pages: Pages, channels: PageChannels, launch: Launcher, { smallSession, prepareShell, prepareSmall }: {
+    smallSession: Page['session'];
+    prepareShell: (options: ShellWindowOptions) => Launch;
+    prepareSmall: (options: SmallWindowOptions) => Launch;
+  }) {
     super();
+    this.#channels = channels;
+    this.#smallSession = smallSession;
+    this.#prepareSmall = prepareSmall;
     this.#pages = pages;
     this.#launch = launch;
     this.#prepareShell = prepareShell;
@@ -172,7 +184,23 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
     else setTimeout(update, 80);
   }
 
-  openSmall(_options: SmallWindowOptions): Promise<SmallWindow> { return Promise.reject(new Error('Small windows are not there yet.')); }
+  /** Resolves when the page shows its content. */
+  async openSmall(options: SmallWindowOptions): Promise<SmallWindow> {
+    const { parent } = options;
+    const window = new EngineWindow(++this.#lastId, 'small', placeOver(parent?.bounds ?? { x: 0, y: 0, width: 0, height: 0 }, options), (own) =>
+      this.#pages.create({ kind: 'small', session: this.#smallSession, window: own }));
+    const small = connectSmall(window, parent, this.#channels);
+    this.#add(window);
+    const shown = Promise.race([new Promise((resolve) => { window.contents.once('dom-ready', () => resolve(true)); }), new Promise((resolve) => { window.once('closed', () => resolve(false)); })]);
+    await this.#open(window, this.#prepareSmall(options), parent ? window.bounds : { width: options.width, height: options.height });
+    if (!(await shown)) throw new PageGone('The window was closed while it opened.');
+    if (!parent) {
+      const [x, y, width, height] = await window.contents.run('[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]') as [number, number, number, number];
+      window.setBounds(placeOver({ x, y, width, height }, options));
+    }
+    return small;
+  }
+
   openPage(_options: { title: string; url: string; width: number; height: number; session: Session }): Promise<Window> { return Promise.reject(new Error('Page windows are not there yet.')); }
 
   all(): Window[] { return [...this.#windows]; }
