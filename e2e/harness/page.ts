@@ -7,7 +7,8 @@ export type Point = { x: number; y: number };
 /** What to point at: a CSS selector, text that an element shows ("text=New tab"), or a place in the page. */
 export type Target = string | Point;
 
-const TIMEOUT = 10_000;
+// Long, since a machine may be busy with other engines; what holds is seen at once all the same.
+const TIMEOUT = 20_000;
 
 export class Page {
   readonly protocol: Protocol;
