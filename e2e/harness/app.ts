@@ -59,6 +59,7 @@ export class App implements AsyncDisposable {
   readonly #pages = new Map<string, Promise<Page>>();
   readonly #token: string;
   #protocol: Protocol | null = null;
+  #windows: string[] = [];
 
   constructor(options: AppOptions, service: Service, sites: Sites) {
     this.#options = options;
@@ -125,16 +126,20 @@ export class App implements AsyncDisposable {
     return page;
   }
 
-  /** The ids of the windows' chrome pages. */
+  /** The ids of the windows' chrome pages, those seen first in front: the engine lists them in no order. */
   async windows(): Promise<string[]> {
     const targets = await this.#targets();
-    return targets.filter(({ type, url }) => (type === 'app' || type === 'page') && /^isolated-app:.*\/chrome\.html$/.test(url)).map(({ targetId }) => targetId as string);
+    const open = targets.filter(({ type, url }) => type === 'page' && url.startsWith('isolated-app://') && url.endsWith('/chrome.html')).map(({ targetId }) => targetId as string);
+    this.#windows = [...this.#windows.filter((id) => open.includes(id)), ...open.filter((id) => !this.#windows.includes(id))];
+    return this.#windows;
   }
 
   /** A visited page by a part of its address. */
   async tab(address: string): Promise<Page> {
     const find = async () => (await this.#targets()).find(({ type, url }) => type === 'webview' && url.includes(address))?.targetId as string | undefined;
-    return this.#page((await until(find, `a tab with ${address}`))!);
+    const page = await this.#page((await until(find, `a tab with ${address}`))!);
+    await page.until("document.readyState !== 'loading'");
+    return page;
   }
 
   async tabs(): Promise<string[]> {
