@@ -129,7 +129,7 @@ export class App implements AsyncDisposable {
   /** The ids of the windows' chrome pages, those seen first in front: the engine lists them in no order. */
   async windows(): Promise<string[]> {
     const targets = await this.#targets();
-    const open = targets.filter(({ type, url }) => type === 'page' && url.startsWith('isolated-app://') && url.endsWith('/chrome.html')).map(({ targetId }) => targetId as string);
+    const open = targets.filter(({ type, url }) => (type === 'app' || type === 'page') && /^isolated-app:.*\/chrome\.html$/.test(url)).map(({ targetId }) => targetId as string);
     this.#windows = [...this.#windows.filter((id) => open.includes(id)), ...open.filter((id) => !this.#windows.includes(id))];
     return this.#windows;
   }
