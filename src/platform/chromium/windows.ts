@@ -33,6 +33,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   normalBounds: Rect;
   contentBounds: Rect;
   #place: { connection: Connection; windowId: number } | null = null;
+  /** What was asked for before the engine showed the window. */
+  readonly #wanted: Fields[] = [];
 
   constructor(id: number, kind: 'shell' | 'small', bounds: Rect, makePage: (window: Window) => Page) {
     super();
@@ -47,6 +49,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     const { windowId } = await connection.send('Browser.getWindowForTarget', { targetId });
     this.#place = { connection, windowId };
     await this.#set({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
+    for (const bounds of this.#wanted.splice(0)) await this.#set(bounds);
     await this.refresh();
   }
 
@@ -75,6 +78,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   }
 
   #change(bounds: Fields): void {
+    if (!this.#place) return void this.#wanted.push(bounds);
     void this.#set(bounds).then(() => this.refresh(), () => {});
   }
 
@@ -102,7 +106,11 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   unmaximize(): void { this.#change({ windowState: 'normal' }); }
   setFullscreen(on: boolean): void { this.#change({ windowState: on ? 'fullscreen' : 'normal' }); }
   setBounds(bounds: Partial<Rect>): void { this.#change({ left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height }); }
-  close(): void { this.contents.close(); }
+  /** Also while the engine is still opening it. */
+  close(): void {
+    if (this.contents.target) this.contents.close();
+    else queueMicrotask(() => this.contents.destroy());
+  }
 
   /** The page is gone, and with it the window. */
   gone(): void {
@@ -150,6 +158,7 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
 
   async #open(window: EngineWindow, launch: Launch, bounds: Partial<Rect>): Promise<void> {
     const target = await this.#launch(launch);
+    if (window.destroyed) return void target.connection.send('Target.closeTarget', { targetId: target.targetId });
     this.#pages.attach(window.contents, target);
     target.connection.listen(target.sessionId, (method, params) => this.#pages.event(window.contents, target.connection, target.sessionId, method, params));
     await window.placed(target.connection, target.targetId, bounds);
