@@ -3,6 +3,7 @@ import { accountCommands } from './accounts.ts';
 import type { CommandBlock } from './block.ts';
 import { closedWindowCommands } from './closed-windows.ts';
 import { identityGate } from './identity-gate.ts';
+import { noticeCommands } from './notices.ts';
 import { promptCommands } from './prompts.ts';
 import { ready } from './ready.ts';
 import { threatCommands } from './threats.ts';
@@ -15,5 +16,6 @@ export const commandBlocks: readonly CommandBlock[] = [
   windowCommands,
   promptCommands,
   threatCommands,
+  noticeCommands,
   closedWindowCommands,
 ];
