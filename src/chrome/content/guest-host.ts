@@ -129,10 +129,23 @@ export class GuestHost {
     if (!tabId) return;
     this.#mru = touchMru(this.#mru, tabId);
     this.#picturing = setTimeout(() => this.#thumbs.capture(tabId), PICTURE_DELAY_MS);
-    // Who was reading or typing in a page goes on in the next one; a field of the frame keeps the keyboard.
+    const page = this.#held.get(tabId)?.page;
+    if (page && this.#isKeyboardFree(before)) this.#giveKeyboard(page);
+  }
+
+  /** Who was reading or typing in a page goes on in the next one; a field of the frame keeps the keyboard. */
+  #isKeyboardFree(lastTabId: string | null): boolean {
     const focused = document.activeElement;
-    const wasInPage = !focused || focused === document.body || focused === (before && this.#held.get(before)?.page.view.element);
-    if (wasInPage) this.#held.get(tabId)?.page.view.element.focus();
+    return !focused || focused === document.body || focused === (lastTabId && this.#held.get(lastTabId)?.page.view.element);
+  }
+
+  /** Until its first document is there, a page would swallow the browser's shortcuts. */
+  #giveKeyboard({ tabId, view }: TabPage): void {
+    if (view.url) return view.element.focus();
+    const stop = view.on('navigate', () => {
+      stop();
+      if (this.#options.store.getState().activeTabId === tabId && this.#isKeyboardFree(null)) view.element.focus();
+    });
   }
 
   #settled(tabId: string): void {

@@ -27,7 +27,8 @@ export function TroubleCard({ trouble, style }: { trouble: Trouble & { recover()
         <h1>{title}</h1>
         {trouble.kind === 'failed' ? <p className="trouble-address cut">{prettyUrl(trouble.url)}</p> : null}
         <p>{detail}</p>
-        <button type="button" className="button primary" onClick={trouble.recover}>Reload</button>
+        {/* biome-ignore lint/a11y/noAutofocus: the page that had the keyboard is gone */}
+        <button type="button" className="button primary" autoFocus={trouble.kind !== 'unresponsive'} onClick={trouble.recover}>Reload</button>
       </div>
     </section>
   );
