@@ -1,10 +1,11 @@
 /** What a split view adds to its two pages: whose pane it is, the divider, and a picker in an empty pane. */
-import { Globe } from 'lucide-react';
 import { type PointerEvent, type RefObject, useRef } from 'react';
 import { focusedPane, type Pane, paneFrameCss, paneRect, ratioFromDrag, setRatio } from '../../shared/split.ts';
 import { prettyUrl } from '../../shared/web-address.ts';
 import { selectTab } from '../state/app-model.ts';
 import { useDispatch, useGetState, useStore, useTab } from '../state/store-context.ts';
+import { appTile } from '../ui/app-tile.ts';
+import { TileIcon } from '../ui/tile-icon.tsx';
 import { SplitPicker } from './split-picker.tsx';
 
 export function PaneChrome() {
@@ -39,17 +40,11 @@ function PaneFrame({ pane, tabId }: { pane: Pane; tabId: string }) {
         title={isFocused ? 'This pane has focus — tabs you pick land here' : 'Focus this pane, so the next tab you pick lands here'}
         onMouseDown={(event) => event.stopPropagation()} onClick={focus}
       >
-        <TabIcon favicon={tab.favicon} />
+        <TileIcon icon={tab.favicon} tile={appTile(tab.url)} letterSize={8} className="chip-icon" />
         <span className="cut">{tab.title || prettyUrl(tab.url)}</span>
       </button>
     </div>
   );
-}
-
-export function TabIcon({ favicon }: { favicon?: string }) {
-  return favicon?.startsWith('data:') || favicon?.startsWith('https:')
-    ? <img src={favicon} alt="" width={12} height={12} draggable={false} />
-    : <Globe size={12} aria-hidden />;
 }
 
 function Divider({ ratio, layer }: { ratio: number; layer: RefObject<HTMLDivElement | null> }) {

@@ -6,7 +6,8 @@ import { addTab, appHomeUrl } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import type { DockApp } from '../../shared/records.ts';
-import { TabIcon } from './pane-chrome.tsx';
+import { appTile } from '../ui/app-tile.ts';
+import { TileIcon } from '../ui/tile-icon.tsx';
 
 export function SplitPicker({ left, width }: { left: string; width: string }) {
   const [query, setQuery] = useState('');
@@ -40,7 +41,7 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
         <h2>Open tabs</h2>
         {candidates.map((tab) => (
           <button type="button" key={tab.id} onClick={() => pickTab(tab.id)}>
-            <TabIcon favicon={tab.favicon} />
+            <TileIcon icon={tab.favicon} tile={appTile(tab.url)} letterSize={10} className="tiny" />
             <span className="cut">{tab.title || prettyUrl(tab.url)}</span>
             <small className="cut">{prettyUrl(tab.url)}</small>
           </button>
@@ -49,7 +50,7 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
         {apps.length > 0 ? <h2>Open an app fresh</h2> : null}
         {apps.map((app) => (
           <button type="button" key={app.id} onClick={() => pickApp(app)}>
-            <TabIcon favicon={app.icon} />
+            <TileIcon icon={app.icon} tile={appTile(app.startUrl ?? '')} letterSize={10} className="tiny" />
             <span className="cut">{app.title || prettyUrl(app.startUrl ?? '')}</span>
           </button>
         ))}
