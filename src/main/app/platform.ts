@@ -1,6 +1,8 @@
 /** Puts the engine and the desktop's services together. They come up side by side. */
 import { type ChromiumOptions, createChromium } from '../../platform/chromium/index.ts';
 import { type Bus, connectBus, sessionAddress } from '../../platform/desktop/bus.ts';
+import { createDialogs } from '../../platform/desktop/dialogs.ts';
+import { createClipboard, EngineDisplays, pixelsOf } from '../../platform/desktop/engine-page.ts';
 import { createShortcuts } from '../../platform/desktop/media-keys.ts';
 import { createMetrics } from '../../platform/desktop/metrics.ts';
 import { createNotifications } from '../../platform/desktop/notifications.ts';
@@ -9,7 +11,7 @@ import { openSecrets, systemKeyring } from '../../platform/desktop/secrets.ts';
 import { createSystem } from '../../platform/desktop/system.ts';
 import { createTheme, type DesktopTheme } from '../../platform/desktop/theme.ts';
 import { createTray } from '../../platform/desktop/tray.ts';
-import type { Dialogs, Displays, Platform } from '../../platform/index.ts';
+import type { Platform } from '../../platform/index.ts';
 
 export type PlatformOptions = Omit<ChromiumOptions, 'theme'> & {
   name: string;
@@ -28,30 +30,29 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   const address = os === 'linux' ? sessionAddress(process.env) : null;
   const bus: Bus | null = address ? await connectBus(address).catch(() => null) : null;
   const keyring = openSecrets(systemKeyring(os, async () => bus), { report: (problem) => console.warn('[secrets]', problem) });
-  const [readyTheme, notifications, tray] = await Promise.all([
+  const services = Promise.all([
     createTheme(os, bus),
     createNotifications(bus, { name, icon }),
-    createTray(bus, { name, decode: () => Promise.reject(new Error('not there yet')) }),
+    createTray(bus, { name, decode: async (picture) => pixelsOf((await engine).runOnOwnPage, picture) }),
     keyring.ready,
   ]);
-  theme = readyTheme;
-
-  const chromium = await engine;
+  services.catch(() => {});
+  const { runOnOwnPage: run, processes, dispose, ...chromium } = await engine;
+  const ended = new AbortController();
+  const displays = new EngineDisplays(run);
+  const [[desktopTheme, notifications, tray]] = await Promise.all([services, displays.start(ended.signal)]);
+  theme = desktopTheme;
   return {
-    windows: chromium.windows, contents: chromium.contents, sessions: chromium.sessions, channels: chromium.channels, pictures: chromium.pictures, engine: chromium.engine,
-    dialogs: noDialogs, displays: oneDisplay, clipboard: { writeText: notYet, readText: notYet },
-    secrets: keyring.secrets, notifications, tray, theme,
+    ...chromium, displays, notifications, tray, theme,
+    dialogs: createDialogs((small) => chromium.windows.openSmall(small), (title, message) => process.stderr.write(`${title}: ${message}\n`)),
+    clipboard: createClipboard(run),
+    secrets: keyring.secrets,
     shortcuts: createShortcuts(bus, { name }),
     powerSaver: createPowerSaver(os, bus, { name }),
-    system: createSystem({ platform: os, bus, launcher, name, icon, metrics: createMetrics(async () => []) }),
-    dispose: () => chromium.dispose(),
+    system: createSystem({ platform: os, bus, launcher, name, icon, metrics: createMetrics(processes) }),
+    async dispose() {
+      ended.abort();
+      await dispose();
+    },
   };
 }
-
-const notYet = () => Promise.reject(new Error('This part of the desktop is not connected yet.'));
-const noDialogs: Dialogs = {
-  messageBox: notYet, openFile: notYet, saveFile: notYet, prompt: notYet,
-  errorBox: async (title, message) => void process.stderr.write(`${title}: ${message}\n`),
-};
-const screen = { id: 1, bounds: { x: 0, y: 0, width: 1920, height: 1080 }, workArea: { x: 0, y: 0, width: 1920, height: 1080 }, scale: 1, primary: true };
-const oneDisplay: Displays = { all: () => [screen], matching: () => screen, on: () => () => {}, once: () => () => {} };
