@@ -1,6 +1,7 @@
 /** Living on without a window: the tray, and starting with the user's session. */
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { execLine } from '../../platform/desktop/system.ts';
 import type { Platform, TrayItem } from '../../platform/index.ts';
 import { BACKGROUND_FLAG } from './launch-targets.ts';
 import { homePath } from './paths.ts';
@@ -54,7 +55,7 @@ export function setBackgroundEnabled(enabled: boolean): void {
 
 export function setAutostart(enabled: boolean, deps: AutostartDeps): void {
   if (deps.platform !== 'linux') return deps.setLoginItemSettings({ openAtLogin: enabled, openAsHidden: true, args: [BACKGROUND_FLAG] });
-  if (enabled) deps.writeFile(deps.linuxAutostartPath, autostartEntryFor(deps.execPath, deps.execArgs));
+  if (enabled) deps.writeFile(deps.linuxAutostartPath, autostartEntry(deps));
   else if (deps.exists(deps.linuxAutostartPath)) deps.remove(deps.linuxAutostartPath);
 }
 
@@ -102,13 +103,9 @@ async function makeTray(): Promise<void> {
   });
 }
 
-export function autostartEntryFor(program: string, args: string[]): string {
+function autostartEntry({ execPath, execArgs }: AutostartDeps): string {
   return [
-    '[Desktop Entry]', 'Type=Application', 'Name=quibnet',
-    `Exec=${[program, ...args].map(quoted).join(' ')} ${BACKGROUND_FLAG}`,
+    '[Desktop Entry]', 'Type=Application', 'Name=quibnet', `Exec=${execLine([execPath, ...execArgs], [BACKGROUND_FLAG])}`,
     'X-GNOME-Autostart-enabled=true', 'Terminal=false', '',
   ].join('\n');
 }
-
-/** In double quotes these characters have a meaning of their own, and "%" begins a field code. */
-const quoted = (text: string): string => `"${text.replace(/["`$\\]/g, '\\$&').replaceAll('%', '%%')}"`;

@@ -6,6 +6,9 @@ import { join, resolve } from 'node:path';
 /** The folder that holds package.json, `src` and `dist`. */
 export const appRoot = (): string => resolve(import.meta.dirname, '../../..');
 
+/** The command that starts this browser again; its own arguments come after. */
+export const launcher = () => ({ program: process.execPath, args: [join(appRoot(), 'src/main/app/main.ts')] });
+
 export const homePath = (): string => process.env.QUIB_HOME || homedir();
 
 /** Settings, stores and the engine's profile of this user. */

@@ -12,7 +12,7 @@ import { Launch } from './launch.ts';
 import { parseOpenTarget } from './launch-targets.ts';
 import { Menu } from './menu.ts';
 import { startParts } from './parts.ts';
-import { appRoot } from './paths.ts';
+import { appRoot, launcher } from './paths.ts';
 import type { Quit } from './quit.ts';
 import { connectTelemetry, flushErrorTelemetry } from './telemetry.ts';
 import { log, scrubAddresses } from './ulog.ts';
@@ -66,6 +66,7 @@ export async function ready(given: Ready): Promise<void> {
     console.log(`[launch] second-instance argv=${scrubAddresses(JSON.stringify(later))}`);
     open(launch, parseOpenTarget(['quib-vantle', ...later], cwd));
   });
+  platform.system.openHere = (url) => launch.openUrlInVantle(url);
   log('app ready, creating window...');
 
   initBackgroundRuntime({
@@ -73,7 +74,7 @@ export async function ready(given: Ready): Promise<void> {
     quit: () => quit.request(),
     trayIcon: join(appRoot(), 'dist/chrome/icon.png'),
     platform,
-    autostart: realAutostartDeps(platform, { program: process.execPath, args: [join(appRoot(), 'src/main/app/main.ts')] }),
+    autostart: realAutostartDeps(platform, launcher()),
   });
   await startParts(main);
 

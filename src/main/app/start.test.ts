@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { settingsFor } from '../../shared/settings.ts';
-import { autostartEntryFor } from './background.ts';
 import { diskCacheSizeSwitchValue, normalizeMaxHttpCacheMb, readMaxHttpCacheMb } from './http-cache.ts';
 import { type InstallIntentDeps, isAllowedOpenUrl, resolveInstallIntent } from './install-intent.ts';
 import { parseOpenTarget } from './launch-targets.ts';
@@ -58,8 +57,4 @@ test('the window’s zoom moves along fixed steps and comes back from outside th
   expect([100, 100.4, 300, 60, 400, 50].map(steps)).toEqual([[110, 90], [110, 90], [300, 290], [70, 60], [300, 300], [60, 60]]);
   expect([nextZoomStep(8, 1), nextZoomStep(-6, -3), nextZoomStep(0, 'up'), nextZoomStep(0, 0.5)]).toEqual([8, -6, 0, 1]);
   expect([-6, 0, 8].map(zoomPercent)).toEqual([56, 100, 214]);
-});
-
-test('the desktop starts the same program again, whatever its path holds', () => {
-  expect(autostartEntryFor('/opt/50% "new"/node', ['/a b/main.ts'])).toContain('\nExec="/opt/50%% \\"new\\"/node" "/a b/main.ts" --background\n');
 });

@@ -13,7 +13,7 @@ import { readSettings, type Settings } from '../../shared/settings.ts';
 import { httpCacheSettingsFile, diskCacheSizeSwitchValue, readMaxHttpCacheMb } from './http-cache.ts';
 import { setLocalHosts } from './http.ts';
 import { isBackgroundLaunch } from './launch-targets.ts';
-import { appName, appRoot, appVersion, isPackaged, logsPath, userDataPath } from './paths.ts';
+import { appName, appRoot, appVersion, isPackaged, launcher, logsPath, userDataPath } from './paths.ts';
 import { createPlatform } from './platform.ts';
 import { Quit } from './quit.ts';
 import { reaper } from './reaper.ts';
@@ -85,9 +85,6 @@ async function run(): Promise<void> {
     version: appVersion(), packaged: isPackaged(), background: isBackgroundLaunch(args),
   });
 }
-
-/** The command that starts this browser again. */
-export const launcher = () => ({ program: process.execPath, args: [join(appRoot(), 'src/main/app/main.ts')] });
 
 /** The names served on this machine: those a test brings, and the local service when no other one is configured. */
 async function localHosts(settings: Settings, env: NodeJS.ProcessEnv, userData: string, headless: boolean): Promise<LocalHost[]> {

@@ -87,7 +87,7 @@ export function createSystem({ platform, bus, launcher, name, icon, metrics, env
 }
 
 /** How the Exec line of a desktop entry wants a command: quoted, and with its own escapes escaped once more. */
-function execLine(command: string[], more: string[]): string {
+export function execLine(command: string[], more: string[]): string {
   const quote = (part: string) => `"${part.replace(/["`$\\]/g, '\\$&').replaceAll('\\', '\\\\').replaceAll('%', '%%')}"`;
   return [...command.map(quote), ...more.map((part) => /^(%[a-zA-Z]|[\w./=:-]+)$/.test(part) ? part : quote(part))].join(' ');
 }

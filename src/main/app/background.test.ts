@@ -1,0 +1,64 @@
+import { execFileSync } from 'node:child_process';
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { Platform, TrayItem } from '../../platform/index.ts';
+
+let home: string;
+beforeEach(() => {
+  home = mkdtempSync(join(tmpdir(), 'vantle-home-'));
+  vi.stubEnv('QUIB_HOME', home);
+  vi.resetModules(); // background mode has no way back within one process
+});
+afterEach(() => {
+  vi.unstubAllEnvs();
+  rmSync(home, { recursive: true, force: true });
+});
+
+async function background({ trayWorks = true } = {}) {
+  const module = await import('./background.ts');
+  const shown: { tooltip: string; menu: TrayItem[] }[] = [];
+  const calls: string[] = [];
+  const picture = { resize: async (width: number) => (calls.push(`icon ${width}`), picture), toPng: async () => Uint8Array.of(1) };
+  const platform = {
+    pictures: { fromFile: async () => picture },
+    tray: { show: async (options: { tooltip: string; menu: TrayItem[] }) => { if (!trayWorks) throw new Error('no panel'); shown.push(options); } },
+    system: {},
+  } as unknown as Platform;
+  const recorder = join(home, 'a "b" $HOME 100%.sh');
+  writeFileSync(recorder, `#!/bin/sh\nprintf '%s\\n' "$@" > "${home}/started"\n`, { mode: 0o755 });
+  module.initBackgroundRuntime({
+    openUI: () => calls.push('open'), quit: () => calls.push('quit'), openBackgroundTasks: () => calls.push('tasks'),
+    trayIcon: 'icon.png', platform, autostart: module.realAutostartDeps(platform, { program: recorder, args: ['main.ts'] }),
+  });
+  return { module, shown, calls };
+}
+
+test('switched on, it has one tray icon and starts with the user’s session', async () => {
+  const { module, shown, calls } = await background();
+  expect(module.isBackgroundActive()).toBe(false);
+  module.setBackgroundEnabled(true);
+  module.activateBackgroundRuntime();
+  await vi.waitFor(() => expect(shown).toHaveLength(1));
+  const { menu } = shown[0]!;
+  expect(menu.map((item) => ('label' in item ? item.label : '-'))).toEqual(['Open quibnet', 'Background tasks…', '-', 'Quit quibnet']);
+  for (const item of menu) if ('run' in item) item.run();
+  expect(calls).toEqual(['icon 18', 'open', 'tasks', 'quit']);
+
+  const entry = join(home, '.config/autostart/quib-vantle.desktop');
+  // The desktop reads the value's own escapes first and "%%" as a percent sign; the quoting is the shell's.
+  const command = /^Exec=(.*)$/m.exec(readFileSync(entry, 'utf8'))![1]!.replaceAll('\\\\', '\\').replaceAll('%%', '%');
+  execFileSync('sh', ['-c', command]);
+  expect(readFileSync(join(home, 'started'), 'utf8')).toBe('main.ts\n--background\n');
+
+  module.setBackgroundEnabled(false);
+  expect([existsSync(entry), module.isBackgroundActive()]).toEqual([false, true]);
+});
+
+test('a desktop without a panel still lets it live without a window', async () => {
+  const { module } = await background({ trayWorks: false });
+  module.setBackgroundEnabled(true);
+  await new Promise((resolve) => setTimeout(resolve, 10)); // a failure that nobody handles would end the test
+  expect(module.isBackgroundActive()).toBe(true);
+});
