@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { DockApp } from '../../shared/records.ts';
 import { addApp, renameApp } from '../state/app-model.ts';
 import { homePage, settings } from '../state/boot-record.ts';
@@ -29,7 +29,6 @@ export function AppDialog() {
 function AppForm({ app }: { app?: DockApp }) {
   const dispatch = useDispatch();
   const change = useDock();
-  const field = useRef<HTMLInputElement>(null);
   const [name, setName] = useState(app?.title ?? '');
   const [icon, setIcon] = useState(() => app?.icon || (app ? undefined : catalogIcons()[Math.floor(Math.random() * ICON_COUNT)]));
   const [picking, setPicking] = useState(false);
@@ -46,7 +45,7 @@ function AppForm({ app }: { app?: DockApp }) {
   };
   const tile = appTile(app?.startUrl ?? homePage());
   return (
-    <Dialog title={app ? 'Rename site' : 'Add a site'} width={400} height={app ? undefined : 560} hideHeader initialFocus={field} onClose={close} data-id="app-dialog">
+    <Dialog title={app ? 'Rename site' : 'Add a site'} width={400} height={app ? undefined : 560} hideHeader onClose={close} data-id="app-dialog">
       <form className="form" onSubmit={(event) => { event.preventDefault(); save(); }}>
         <h2>{app ? 'Rename site' : 'Add a site'}</h2>
         <div className="form-row">
@@ -54,7 +53,7 @@ function AppForm({ app }: { app?: DockApp }) {
             <TileIcon icon={icon} tile={tile} />
           </button>
           <input
-            ref={field} className="field tall" value={name} onChange={(event) => setName(event.target.value)} onFocus={(event) => event.target.select()}
+            data-first className="field tall" value={name} onChange={(event) => setName(event.target.value)} onFocus={(event) => event.target.select()}
             placeholder="Name your site" aria-label="Name"
           />
         </div>

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import type { TabGroup } from '../../shared/records.ts';
 import { newGroupWithTab, setGroupMeta } from '../state/app-model.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
@@ -17,7 +17,6 @@ export function GroupDialog() {
 function GroupForm({ group, tabId }: { group?: TabGroup; tabId: string | null }) {
   const dispatch = useDispatch();
   const change = useDock();
-  const name = useRef<HTMLInputElement>(null);
   const [title, setTitle] = useState(group?.title ?? '');
   const [icon, setIcon] = useState(group?.icon ?? DEFAULT_GROUP_ICON);
   const [color, setColor] = useState(group?.color ?? DEFAULT_GROUP_COLOR);
@@ -29,11 +28,11 @@ function GroupForm({ group, tabId }: { group?: TabGroup; tabId: string | null })
     close();
   };
   return (
-    <Dialog title={group ? 'Edit group' : 'New group'} width={320} initialFocus={name} onClose={close} data-id="group-dialog">
+    <Dialog title={group ? 'Edit group' : 'New group'} width={320} onClose={close} data-id="group-dialog">
       <form className="form" onSubmit={(event) => { event.preventDefault(); save(); }}>
         <div className="form-row">
           <span className="form-mark"><GroupIcon icon={icon} color={color} size={18} /></span>
-          <input ref={name} className="field" value={title} onChange={(event) => setTitle(event.target.value)} placeholder="Group name" aria-label="Group name" />
+          <input data-first className="field" value={title} onChange={(event) => setTitle(event.target.value)} placeholder="Group name" aria-label="Group name" />
         </div>
         <fieldset className="choices">
           <legend>Icon</legend>

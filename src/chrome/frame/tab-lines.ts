@@ -60,7 +60,7 @@ export function tabSections({ rows, groups, collapsed, mode, drag }: SectionOpti
   return [...sorted.map((group) => sectionFor(group.id, group)), sectionFor(UNGROUPED_SECTION, null)];
 }
 
-export function tabLines(sections: TabSection[], dragging: boolean): Line[] {
+export function tabLines(sections: TabSection[]): Line[] {
   const lines: Line[] = [];
   let top = 0;
   const add = (line: DistributiveOmit<Line, 'top'>) => {
@@ -83,7 +83,7 @@ export function tabLines(sections: TabSection[], dragging: boolean): Line[] {
         add({ kind: 'tabs', key: `tab:${id}`, section, ids: [id], exiting: leaves, height: leaves ? 0 : HEIGHTS[mode] });
       }
     }
-    if (!dragging) add({ kind: 'new', key: `new:${section.key}`, section, height: HEIGHTS.new });
+    add({ kind: 'new', key: `new:${section.key}`, section, height: HEIGHTS.new });
   }
   return lines;
 }
@@ -97,24 +97,24 @@ export const linesHeight = (lines: Line[]): number => {
 
 export type Drop = { target: DropTarget; head: TabSection | null };
 
-/** Where a tab would land when dropped at this point of the list; `x` runs from 0 to 1 over its width. */
-export function dropAt(lines: Line[], x: number, y: number): Drop {
+/** Where the dragged tab would land when dropped at this point of the list; `x` runs from 0 to 1 over its width. */
+export function dropAt(lines: Line[], dragged: string, x: number, y: number): Drop {
   const under = lines.find((line) => y >= line.top && y <= line.top + line.height);
   if (under?.kind === 'head') return { target: { group: groupOf(under), beforeId: null }, head: under.section };
-  if (under?.kind === 'tabs' && under.section.mode === 'icons') return { target: besideTile(lines, under, x), head: null };
+  if (under?.kind === 'tabs' && under.section.mode === 'icons') return { target: besideTile(lines, under, dragged, x), head: null };
   const rows = lines.flatMap((line) => (
     line.kind === 'tabs' && line.height > 0
-      ? line.ids.filter((id) => id !== SLOT).slice(0, 1).map((id) => ({ id, group: groupOf(line), top: line.top, bottom: line.top + line.height }))
+      ? line.ids.filter((id) => id !== SLOT && id !== dragged).slice(0, 1).map((id) => ({ id, group: groupOf(line), top: line.top, bottom: line.top + line.height }))
       : []
   ));
   return { target: dropTargetAt(rows, y), head: null };
 }
 
-function besideTile(lines: Line[], line: TabsLine, x: number): DropTarget {
+function besideTile(lines: Line[], line: TabsLine, dragged: string, x: number): DropTarget {
   const column = Math.floor(x * TILE_COLUMNS + 0.5);
   const members = lines.flatMap((other) => (other.kind === 'tabs' && other.section === line.section ? other.ids : []));
   const from = members.indexOf(line.ids[0] ?? '') + Math.max(0, column);
-  return { group: groupOf(line), beforeId: members.slice(from).find((id) => id !== SLOT) ?? null };
+  return { group: groupOf(line), beforeId: members.slice(from).find((id) => id !== SLOT && id !== dragged) ?? null };
 }
 
 const groupOf = (line: Line) => line.section.group?.id ?? null;

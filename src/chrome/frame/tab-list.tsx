@@ -70,7 +70,7 @@ export function TabList() {
   const tabs = useMemo(() => all.filter((tab) => !tab.app), [all]);
   const rows = useListTransition(tabs, drag === null, activeAppId);
   const lines = useMemo(
-    () => tabLines(tabSections({ rows, groups, collapsed: sections.isCollapsed, mode: sections.modeOf, drag }), drag !== null),
+    () => tabLines(tabSections({ rows, groups, collapsed: sections.isCollapsed, mode: sections.modeOf, drag })),
     // biome-ignore lint/correctness/useExhaustiveDependencies: both questions are answered from the configuration
     [rows, groups, drag, sections.config],
   );

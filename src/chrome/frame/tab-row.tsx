@@ -1,5 +1,5 @@
 import { AppWindow, LayoutGrid, X } from 'lucide-react';
-import { type DragEvent, memo, type PointerEvent, useRef } from 'react';
+import { type DragEvent, memo, type MouseEvent, type PointerEvent, useRef, useState } from 'react';
 import type { ChromeTab } from '../../shared/records.ts';
 import { paneMarker } from '../../shared/split.ts';
 import { TAB_WINDOW_DRAG_TYPE, tabWindowDragPayload } from '../../shared/tab-transfer.ts';
@@ -35,17 +35,16 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, exi
   const tab = last.current;
   const active = useStore((state) => state.activeTabId === tabId);
   const pane = useStore((state) => paneMarker(state, tabId));
-  const transferable = useStore((state) => !state.privateWindow && !state.profile);
   const change = useDock();
+  const [hovered, setHovered] = useState(false);
   /** A finger selects when it goes up, after it neither dragged nor held. */
   const touch = useRef(false);
   if (!tab) return null;
 
   const title = tab.title || prettyUrl(tab.url) || 'New tab';
   const address = prettyUrl(tab.url);
-  const verdict = verdicts().verdictFor(tab.url);
   const select = () => change((dock) => selectTab(dock, tabId));
-  const state = [tab.hibernated && 'hibernated', tab.loading && !tab.hibernated && 'loading', pane && (pane === '◗' ? 'left pane' : 'right pane')];
+  const state = [tab.badge && `${tab.badge} unread`, tab.hibernated && 'hibernated', tab.loading && !tab.hibernated && 'loading', pane && (pane === '◗' ? 'left pane' : 'right pane')];
   return (
     <div
       className={`tab ${active ? 'active' : ''} ${tab.hibernated ? 'asleep-tab' : ''} ${exiting ? 'exit' : ''}`} data-drag-id={tabId}
@@ -53,7 +52,14 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, exi
         touch.current = isTouchPointer(event.pointerType);
         if (!inNoDrag(event.target)) actions.press(event, tabId);
       }}
-      onPointerEnter={(event) => actions.hover(event.currentTarget, tabId, title)} onPointerLeave={actions.unhover}
+      onPointerEnter={(event) => {
+        setHovered(true);
+        actions.hover(event.currentTarget, tabId, title);
+      }}
+      onPointerLeave={() => {
+        setHovered(false);
+        actions.unhover();
+      }}
       onContextMenu={(event) => { event.preventDefault(); actions.menu(tabId, event.clientX, event.clientY); }}
       onAuxClick={(event) => { if (event.button === 1) change((dock) => closeTab(dock, tabId)); }}
     >
@@ -71,25 +77,32 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, exi
       {pane ? <span className="pane-mark" data-tip={pane === '◗' ? 'Left pane' : 'Right pane'} aria-hidden>{pane}</span> : null}
       {tab.hibernated ? <span className="readout" data-tip="Hibernated" aria-hidden>z</span>
         : load && (load.cpu || load.memMb) ? <span className="readout" data-tip={loadText(load)}>{Math.round(load.cpu)}% {load.memMb}MB</span> : null}
-      <span className="tab-acts" data-no-drag="">
-        {transferable ? <WindowHandle tabId={tabId} /> : null}
-        {verdict?.pwa && !tab.app ? (
-          <IconButton
-            label="Add to dock as an app" tabIndex={-1}
-            onClick={() => change((dock) => makeAppFromTab(dock, tabId, {
-              title: verdict.name || tab.title, startUrl: verdict.startUrl || tab.url, scope: verdict.scope, icon: verdict.icon || tab.favicon,
-            }))}
-          >
-            <LayoutGrid />
-          </IconButton>
-        ) : null}
-        <IconButton label="Close tab" tabIndex={-1} onMouseDown={(event) => { event.stopPropagation(); event.preventDefault(); change((dock) => closeTab(dock, tabId)); }}>
-          <X />
-        </IconButton>
-      </span>
+      {hovered && !exiting ? <TabActions tab={tab} /> : null}
     </div>
   );
 });
+
+/** Only for the pointer, which sees them on the row it is over; the keyboard has the same in the row's menu. */
+function TabActions({ tab }: { tab: ChromeTab }) {
+  const transferable = useStore((state) => !state.privateWindow && !state.profile);
+  const change = useDock();
+  const verdict = verdicts().verdictFor(tab.url);
+  const makeApp = () => change((dock) => makeAppFromTab(dock, tab.id, {
+    title: verdict?.name || tab.title, startUrl: verdict?.startUrl || tab.url, scope: verdict?.scope, icon: verdict?.icon || tab.favicon,
+  }));
+  const close = (event: MouseEvent) => {
+    event.stopPropagation();
+    event.preventDefault();
+    change((dock) => closeTab(dock, tab.id));
+  };
+  return (
+    <span className="tab-acts" data-no-drag="">
+      {transferable ? <WindowHandle tabId={tab.id} /> : null}
+      {verdict?.pwa && !tab.app ? <IconButton label="Add to dock as an app" tabIndex={-1} onClick={makeApp}><LayoutGrid /></IconButton> : null}
+      <IconButton label="Close tab" tabIndex={-1} onMouseDown={close}><X /></IconButton>
+    </span>
+  );
+}
 
 export function TabIcon({ tab }: { tab: ChromeTab }) {
   const busy = useBusy(tab.loading && !tab.hibernated);
@@ -98,7 +111,7 @@ export function TabIcon({ tab }: { tab: ChromeTab }) {
     <TileIcon icon={tab.favicon} tile={appTile(tab.url)} letterSize={11} className="small">
       {/* biome-ignore lint/a11y/useSemanticElements: a turning ring is no picture */}
       {busy ? <span className="loading-pip" role="img" aria-label="Loading"><span className="spinner" /></span> : null}
-      {badge > 0 ? <span className="badge" data-tip={`${badge} unread notification${badge > 1 ? 's' : ''}`}>{badgeText(badge)}</span> : null}
+      {badge > 0 ? <span className="badge" aria-hidden data-tip={`${badge} unread notification${badge > 1 ? 's' : ''}`}>{badgeText(badge)}</span> : null}
       <StatusPips tabIds={[tab.id]} />
     </TileIcon>
   );

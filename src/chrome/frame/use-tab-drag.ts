@@ -36,7 +36,7 @@ export function useTabDrag({ list, lines, expand, openMenu }: Options) {
     const preview = () => {
       const box = list.current?.getBoundingClientRect();
       if (!box) return;
-      const drop = dropAt(lines.current, (pointer.x - box.left) / box.width, pointer.y - box.top);
+      const drop = dropAt(lines.current, tabId, (pointer.x - box.left) / box.width, pointer.y - box.top);
       hover.over(drop.head);
       if (target?.group === drop.target.group && target.beforeId === drop.target.beforeId) return;
       target = drop.target;

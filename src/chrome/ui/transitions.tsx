@@ -1,4 +1,4 @@
-import { createContext, useContext, useEffect, useLayoutEffect, useRef, useState, type RefObject } from 'react';
+import { createContext, useContext, useEffect, useLayoutEffect, useMemo, useRef, useState, type RefObject } from 'react';
 
 export const SLIDE_MS = 160;
 const SETTLE_MS = SLIDE_MS + 90;
@@ -50,7 +50,7 @@ export function useListTransition<T extends Item>(items: T[], enabled = true, re
   const [rows, setRows] = useState(() => atRest(items));
   const timers = useRef(new Map<string, ReturnType<typeof setTimeout>>());
   const lastReset = useRef(resetKey);
-  const key = items.map((item) => item.id).join(KEY_SEPARATOR);
+  const key = useMemo(() => items.map((item) => item.id).join(KEY_SEPARATOR), [items]);
   const lastKey = useRef(key);
   const newest = useRef(items);
   newest.current = items;
@@ -87,11 +87,13 @@ export function useListTransition<T extends Item>(items: T[], enabled = true, re
     return () => { for (const timer of running.values()) clearTimeout(timer); };
   }, []);
 
-  const current = new Map(items.map((item) => [item.id, item]));
-  return rows.map((row) => {
-    const item = current.get(row.item.id);
-    return item && item !== row.item ? { ...row, item } : row;
-  });
+  return useMemo(() => {
+    const current = new Map(items.map((item) => [item.id, item]));
+    return rows.map((row) => {
+      const item = current.get(row.item.id);
+      return item && item !== row.item ? { ...row, item } : row;
+    });
+  }, [rows, items]);
 }
 
 /** Items that changed their place slide there from the old one. */

@@ -1,7 +1,7 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
-import type { ReactNode, RefObject } from 'react';
-import { useFocusReturn } from './focus.ts';
+import { type ReactNode, useRef } from 'react';
+import { firstFocus, useFocusReturn } from './focus.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
@@ -12,7 +12,6 @@ type DialogProps = {
   height?: number;
   /** The content draws its own heading; a lone close button stands in the corner. */
   hideHeader?: boolean;
-  initialFocus?: RefObject<HTMLElement | null>;
   /** A sheet hangs on an edge of the window and fills its length. */
   sheet?: 'left' | 'right' | 'bottom';
   children: ReactNode;
@@ -20,9 +19,10 @@ type DialogProps = {
 };
 
 /** A card over the dimmed window. It is mounted for as long as its owner wants it shown. */
-export function Dialog({ title, onClose, width = 520, height, hideHeader = false, initialFocus, sheet, children, ...rest }: DialogProps) {
+export function Dialog({ title, onClose, width = 520, height, hideHeader = false, sheet, children, ...rest }: DialogProps) {
   const style = useSurfaceStyle(sheet ? 'sheet' : 'dialog');
   const returnFocus = useFocusReturn(true);
+  const popup = useRef<HTMLDivElement>(null);
   const close = (
     <Base.Close className={`icon-button ${hideHeader ? 'dialog-corner' : ''}`} aria-label="Close" data-tip="Close"><X size={15} /></Base.Close>
   );
@@ -31,9 +31,10 @@ export function Dialog({ title, onClose, width = 520, height, hideHeader = false
       <Base.Portal>
         <Base.Backdrop className="dlg-scrim" data-overlay-backdrop="" />
         <Base.Popup
+          ref={popup}
           className={`dialog ${sheet ? `sheet sheet-${sheet}` : ''}`} data-overlay-layer="" data-id={rest['data-id'] ?? 'dialog'}
           style={{ ...style, width: sheet === 'bottom' ? undefined : width, height }} aria-label={title}
-          initialFocus={initialFocus} finalFocus={returnFocus}
+          initialFocus={firstFocus(popup)} finalFocus={returnFocus}
         >
           {hideHeader ? close : <header className="dialog-head"><Base.Title className="cut">{title}</Base.Title>{close}</header>}
           <div className="dialog-body scrolls">{children}</div>

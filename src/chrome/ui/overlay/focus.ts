@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef } from 'react';
 
 /**
  * The element that had the focus when an overlay opened, a visited page included, and gets it back when the overlay goes.
@@ -14,6 +14,9 @@ export function useFocusReturn(open: boolean): () => HTMLElement | false {
     return element instanceof HTMLElement && element.isConnected && element !== document.body ? element : false;
   };
 }
+
+/** A box that opens gives the focus to what is marked `data-first`, else takes it itself; never to its close button. */
+export const firstFocus = (popup: RefObject<HTMLElement | null>) => () => popup.current?.querySelector<HTMLElement>('[data-first]') ?? popup.current;
 
 let keyboard = false;
 let watching = false;
