@@ -1,0 +1,33 @@
+import type { Send } from './messages.ts';
+
+/** Runs in the page of a message box or prompt. Sent there as text, so it uses nothing from outside. */
+export function questionPage(send: Send): void {
+  // A click or key meant for what was there a moment ago must not agree to anything.
+  const CARE = 500;
+  const buttons = [...document.querySelectorAll<HTMLButtonElement>('[data-answer]')];
+  const input = document.querySelector('input');
+  const initial = document.querySelector<HTMLElement>('[data-initial]');
+
+  for (const button of buttons) {
+    button.onclick = (event) => {
+      if (button.dataset.harmless === undefined && event.timeStamp < CARE) return;
+      send('answer', Number(button.dataset.answer), input?.value);
+    };
+  }
+  addEventListener('keydown', (event) => {
+    const at = buttons.indexOf(document.activeElement as HTMLButtonElement);
+    const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
+    if (event.key === 'Escape') send('close-window');
+    else if (event.key === 'Enter' && document.activeElement === input) document.querySelector<HTMLElement>('[data-enter]')?.click();
+    else if (step && at >= 0) buttons[(at + step + buttons.length) % buttons.length]!.focus();
+  });
+  const text = document.querySelector('.text')!;
+  const fit = () => {
+    const parts = [...document.querySelectorAll<HTMLElement>('header, .text, .answers')];
+    send('height', parts.reduce((height, part) => height + part.scrollHeight, 0));
+  };
+  new ResizeObserver(() => text.classList.toggle('scrolls', text.scrollHeight > text.clientHeight + 1)).observe(text);
+  void document.fonts.ready.then(fit);
+  fit();
+  initial?.focus();
+}
