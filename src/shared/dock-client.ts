@@ -22,6 +22,8 @@ export class DockClient {
   readonly #options: DockClientOptions;
   #revision = 0;
   #version = 0;
+  /** The version that holds this window's last write. Lists of an older one lack it. */
+  #written = 0;
   /** The lists that main has or is about to get; null before the window's first state and after a failed write. */
   #published: DockStructure | null = null;
   #started = false;
@@ -70,7 +72,7 @@ export class DockClient {
   /** The dock's part of a "vantle:state" patch that is no full state. */
   receive(patch: DockPatch): void {
     this.#revision = patch.dockRevision;
-    if (!this.#started || !patch.tabs || !patch.apps || !patch.groups || patch.dockVersion <= this.#version) return;
+    if (!this.#started || !patch.tabs || !patch.apps || !patch.groups || patch.dockVersion <= this.#version || patch.dockVersion < this.#written) return;
     if (this.#held && this.#held.dockVersion > patch.dockVersion) return;
     const { tabs, apps, groups } = patch;
     this.#held = { ...patch, tabs, apps, groups, renamed: { ...this.#held?.renamed, ...patch.renamed } };
@@ -87,8 +89,9 @@ export class DockClient {
     this.#underWay--;
     const reply = (typeof answer === 'object' && answer !== null ? answer : {}) as { ok?: unknown; dockVersion?: unknown };
     if (reply.ok === true) {
-      // What was on its way before this write lacks it; main sends the lists again when the window misses something.
-      if (this.#held && this.#held.dockVersion < Number(reply.dockVersion)) this.#held = null;
+      // When others changed something meanwhile, main sends the lists of this version too.
+      this.#written = Number(reply.dockVersion);
+      if (this.#held && this.#held.dockVersion < this.#written) this.#held = null;
     } else if (this.#started) {
       this.#published = null;
       this.#retry ??= setTimeout(() => this.write(), this.#options.retryMs ?? 1000);

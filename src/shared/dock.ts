@@ -9,8 +9,6 @@ const OWN_TAB_FIELDS: ReadonlySet<string> = new Set(['loading', 'canGoBack', 'ca
 const OWN_APP_FIELDS: ReadonlySet<string> = new Set(['selectedTabId']);
 const NONE: ReadonlySet<string> = new Set();
 
-export type MergedDock = { dock: DockStructure; renamed: Record<string, string> };
-
 export function dockStructure(source: Pick<DockStructure, 'tabs' | 'apps'> & { groups?: TabGroup[] }): DockStructure {
   return { tabs: source.tabs, apps: source.apps, groups: source.groups ?? [] };
 }
@@ -40,23 +38,43 @@ export function shareRecords(known: DockStructure, next: DockStructure): DockStr
   const tabs = shareList(known.tabs, next.tabs, OWN_TAB_FIELDS);
   const apps = shareList(known.apps, next.apps, OWN_APP_FIELDS);
   const groups = shareList(known.groups, next.groups, NONE);
-  return tabs === known.tabs && apps === known.apps && groups === known.groups ? known : { tabs, apps, groups };
+  if (tabs === known.tabs && apps === known.apps && groups === known.groups) return known;
+  return tabs === next.tabs && apps === next.apps && groups === next.groups ? next : { tabs, apps, groups };
 }
 
 /**
  * The dock with the changes that led from `base` to `mine` applied to `theirs`. Only what stood in `base` can be removed.
- * Where both sides changed the same field, `mine` holds. A tab, app or group that both sides added under one id is two
- * things: the one in `mine` gets a new id. All three must come from `shareRecords`.
+ * Where both sides changed the same field, `mine` holds. All three docks must come from `shareRecords`.
  */
-export function mergeDock(base: DockStructure, mine: DockStructure, theirs: DockStructure): MergedDock {
-  if (theirs === base) return { dock: mine, renamed: {} };
-  if (mine === base) return { dock: theirs, renamed: {} };
-  const renamed = findClashes(base, mine, theirs);
-  const own = renameDock(mine, renamed);
-  const apps = mergeList(base.apps, own.apps, theirs.apps);
-  const groups = mergeList(base.groups, own.groups, theirs.groups);
-  const tabs = mergeList(base.tabs, own.tabs, theirs.tabs);
-  return { dock: { tabs: keepReachable(tabs, apps, groups, [own, theirs]), apps, groups }, renamed };
+export function mergeDock(base: DockStructure, mine: DockStructure, theirs: DockStructure): DockStructure {
+  if (theirs === base) return mine;
+  if (mine === base) return theirs;
+  const apps = mergeList(base.apps, mine.apps, theirs.apps);
+  const groups = mergeList(base.groups, mine.groups, theirs.groups);
+  const tabs = mergeList(base.tabs, mine.tabs, theirs.tabs);
+  return { tabs: keepReachable(tabs, apps, groups, [mine, theirs]), apps, groups };
+}
+
+const DRAWN_ID = /^([tag])(\d+)(-\w+)?$/;
+
+/**
+ * Windows draw ids by counting, so two of them can give one id to two things. Answers new ids for what `mine` adds to `base`
+ * under an id that is taken. They end in `mark`, so that no window draws them. Fixed ids, such as that of the favourites,
+ * mean the same thing everywhere.
+ */
+export function renameClashes(base: DockStructure, mine: DockStructure, taken: (id: string) => boolean, mark: string): Record<string, string> {
+  const renamed: Record<string, string> = {};
+  for (const kind of ['tabs', 'apps', 'groups'] as const) {
+    if (mine[kind] === base[kind]) continue;
+    const known = new Set(base[kind].map(({ id }) => id));
+    for (const { id } of mine[kind]) {
+      const [, letter, number] = known.has(id) ? [] : (DRAWN_ID.exec(id) ?? []);
+      if (!letter || !taken(id)) continue;
+      renamed[id] = `${letter}${number}-${mark}`;
+      while (taken(renamed[id])) renamed[id] += 'x'; // given in an earlier run
+    }
+  }
+  return renamed;
 }
 
 export function renameDock(dock: DockStructure, renamed: Record<string, string>): DockStructure {
@@ -104,14 +122,16 @@ const byId = <T extends { id: string }>(list: T[]): Map<string, T> => new Map(li
 function shareList<T extends { id: string }>(known: T[], next: T[], own: ReadonlySet<string>): T[] {
   if (known === next) return known;
   let index: Map<string, T> | undefined; // needed only where the order differs
-  let same = known.length === next.length;
+  let nothingNew = known.length === next.length;
+  let nothingShared = true;
   const list = next.map((record, position) => {
     const there = known[position]?.id === record.id ? known[position] : (index ??= byId(known)).get(record.id);
     const shared = there && sameRecord(there, record, own) ? there : record;
-    same &&= shared === known[position];
+    nothingNew &&= shared === known[position];
+    nothingShared &&= shared === record;
     return shared;
   });
-  return same ? known : list;
+  return nothingNew ? known : nothingShared ? next : list;
 }
 
 function sameRecord<T extends object>(a: T, b: T, own: ReadonlySet<string>): boolean {
@@ -170,22 +190,6 @@ function mergeRecord<T extends object>(before: T | undefined, here: T, there: T)
   for (const key in here) if (!sameValue(here[key], before[key])) merged[key] = here[key];
   for (const key in before) if (!(key in here)) delete merged[key];
   return merged;
-}
-
-const DRAWN_ID = /^([tag])(\d+)(-\w+)?$/;
-
-function findClashes(base: DockStructure, mine: DockStructure, theirs: DockStructure): Record<string, string> {
-  const renamed: Record<string, string> = {};
-  for (const kind of ['tabs', 'apps', 'groups'] as const) {
-    if (mine[kind] === base[kind] || theirs[kind] === base[kind]) continue;
-    const was = byId<{ id: string }>(base[kind]);
-    const now = byId<{ id: string }>(theirs[kind]);
-    const clashes = mine[kind].filter(({ id }) => !was.has(id) && now.has(id) && DRAWN_ID.test(id));
-    if (clashes.length === 0) continue;
-    let last = Math.max(...[...mine[kind], ...theirs[kind]].map(({ id }) => Number(DRAWN_ID.exec(id)?.[2] ?? 0)));
-    for (const { id } of clashes) renamed[id] = `${id[0]}${++last}`;
-  }
-  return renamed;
 }
 
 /** A tab whose app or group went away on one side while the other put the tab there stays, as an ungrouped tab. */

@@ -4,11 +4,15 @@
  */
 export type SearchEngine = { id: string; name: string; prefix: string };
 
+/** A web app that a new dock starts with; its icon is "icon.png" at its origin. */
+export type DefaultApp = { appId: string; title: string; /** Ends in "/". */ origin: string };
+
 export type Settings = {
   /** Origin of the Quibnet web service, for example "https://quibnet.test". No trailing slash. */
   serviceOrigin: string;
   /** Root of the chat web app. */
   chatUrl: string;
+  defaultApps: DefaultApp[];
   /** Origins besides the service's own domain that may use the trusted channels. */
   trustedOrigins: string[];
   /** A hosted copy of the sidebar that may hold the bridge port; normally none. */
@@ -35,6 +39,9 @@ export function settingsFor(serviceOrigin: string): Settings {
   return {
     serviceOrigin,
     chatUrl: `https://chat.${host}/`,
+    defaultApps: ['Chat', 'Notes', 'Tasks', 'Calendar', 'Drawings'].map((title) => ({
+      appId: `quib-${title.toLowerCase()}`, title, origin: `https://${title.toLowerCase()}.${host}/`,
+    })),
     trustedOrigins: [],
     hostedSidebarOrigin: '',
     searchEngines: [

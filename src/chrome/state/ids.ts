@@ -8,11 +8,14 @@ let suffix = '';
 
 export const nextId = (kind: Kind): string => `${kind}${++last[kind]}${suffix}`;
 
-/** Raises the counters to the numbers already in use; other ids ("t-external") do not count. */
+/**
+ * Raises the counters to the numbers already in use. Other ids do not count, neither "t-external" nor the random ones of
+ * tabs from elsewhere, whose digits can be more than a number holds.
+ */
 export function primeIds(tabs: Pick<ChromeTab, 'id'>[], apps: Pick<DockApp, 'id'>[], groups: Pick<TabGroup, 'id'>[] = []): void {
   const lists: [Kind, { id: string }[]][] = [['t', tabs], ['a', apps], ['g', groups]];
   for (const [kind, list] of lists) {
-    for (const { id } of list) last[kind] = Math.max(last[kind], Number.parseInt(id.slice(1), 10) || 0);
+    for (const { id } of list) last[kind] = Math.max(last[kind], Number(/^.(\d{1,9})(?!\w)/.exec(id)?.[1] ?? 0));
   }
 }
 

@@ -1,0 +1,204 @@
+/**
+ * The dock of one identity while the program runs, shared by all its windows. Each window sends its whole tab model; what it
+ * changed is the difference to the model it had before, and only that difference is applied. So a window can neither remove
+ * what it was never given nor undo what another one did meanwhile. docs/dock.md follows a change along its whole road.
+ */
+import type { Window } from '../../platform/index.ts';
+import { dockTopologySignature, mergeDock, renameClashes, renameDock, shareRecords } from '../../shared/dock.ts';
+import type { DockPatch, DockStructure, SessionPayload, SessionReply } from '../../shared/records.ts';
+import { ulog } from '../app/ulog.ts';
+import { reconcileDockStore } from './dock-reconcile.ts';
+import type { DockStore } from './dock-store.ts';
+
+export type DockView = Pick<SessionPayload, 'activeTabId' | 'activeAppId' | 'split'>;
+
+export type DockScopeOptions = {
+  dock: DockStructure;
+  view: DockView;
+  send(pageId: number, patch: DockPatch): void;
+  /** Something changed that the next window or the next start should find. */
+  save?(): void;
+  /** Private windows have none. */
+  store?: DockStore;
+};
+
+/** What main knows about a window: the model it had, as of the last version it took over and its last write. */
+type Seat = { version: number; had: DockStructure; renamed: Record<string, string> };
+
+/** More versions than can ever be on their way to a window. Their unchanged records are the same objects. */
+const REMEMBERED_VERSIONS = 256;
+
+export class DockScope {
+  readonly store: DockStore | null;
+  /** The window that runs the identity's sync. */
+  ownerWin: Window | null = null;
+  /** True while a window's write goes into the store, whose listeners must not send it back to the windows. */
+  mirroring = false;
+
+  readonly #options: DockScopeOptions;
+  readonly #seats = new Map<number, Seat>();
+  readonly #versions = new Map<number, DockStructure>();
+  /** Ids in use, and ids that were in use with the window that gave them up. */
+  #ids = new Set<string>();
+  readonly #retired = new Map<string, number | undefined>();
+  #current: DockStructure;
+  #view: DockView;
+  #topology: string;
+  #revision = 1;
+  #version = 1;
+
+  constructor(options: DockScopeOptions) {
+    this.#options = options;
+    this.store = options.store ?? null;
+    this.#current = options.dock;
+    this.#view = options.view;
+    this.#topology = dockTopologySignature(options.dock);
+    this.#versions.set(1, options.dock);
+    this.#noteIds(options.dock);
+  }
+
+  get current(): DockStructure {
+    return this.#current;
+  }
+
+  get view(): DockView {
+    return this.#view;
+  }
+
+  /** Counts the changes of the dock's shape; 0 in private windows. */
+  get revision(): number {
+    return this.store ? this.#revision : 0;
+  }
+
+  /** Counts every change. */
+  get version(): number {
+    return this.#version;
+  }
+
+  /** The window's page starts afresh from the current dock. */
+  join(pageId: number): void {
+    this.#seats.set(pageId, { version: this.#version, had: this.#current, renamed: {} });
+  }
+
+  leave(pageId: number): void {
+    this.#seats.delete(pageId);
+  }
+
+  /** An id that was never used since the program started: the first of "t-external", "t-external-2" and so on. */
+  freeId(name: string): string {
+    let id = name;
+    for (let count = 2; this.#isTaken(id); count++) id = `${name}-${count}`;
+    return id;
+  }
+
+  write(pageId: number, payload: SessionPayload): SessionReply {
+    const seat = this.#seatFor(pageId, payload);
+    let written = shareRecords(seat.had, renameDock(readDock(payload), seat.renamed));
+    const renamed = renameClashes(seat.had, written, (id) => this.#isTaken(id, pageId), `r${this.#version}`);
+    Object.assign(seat.renamed, renamed);
+    written = renameDock(written, renamed);
+    const next = shareRecords(this.#current, mergeDock(seat.had, written, this.#current));
+    const upToDate = shareRecords(next, written) === next;
+    seat.had = upToDate ? next : written;
+
+    const view = viewOf(payload, seat.renamed);
+    const viewChanged = JSON.stringify(view) !== JSON.stringify(this.#view);
+    this.#view = view;
+    if (next !== this.#current) {
+      this.#mirror(next);
+      this.#accept(next, pageId, upToDate);
+    } else if (viewChanged) this.#options.save?.();
+    return { ok: true, dockRevision: this.revision, dockVersion: this.#version };
+  }
+
+  /** A change that comes from no window, such as an address from another program. */
+  change(next: DockStructure): void {
+    const dock = shareRecords(this.#current, next);
+    if (dock === this.#current) return;
+    this.#mirror(dock);
+    this.#accept(dock);
+  }
+
+  /** The store changed by itself, for example since another device sent a tab. */
+  takeFromStore(next: DockStructure): void {
+    const dock = shareRecords(this.#current, next);
+    if (dock !== this.#current) this.#accept(dock);
+  }
+
+  /** A store that fails costs the next start something, so it is logged; the windows go on together. */
+  #mirror(dock: DockStructure): void {
+    if (!this.store) return;
+    this.mirroring = true;
+    try {
+      reconcileDockStore(this.store, { ...dock, activeTabId: this.#view.activeTabId });
+    } catch (error) {
+      ulog('dock', '[dock-mirror] reconcile failed', { error: error instanceof Error ? error.message : String(error) }, 'error');
+    } finally {
+      this.mirroring = false;
+    }
+  }
+
+  /** A closed tab's id stays taken, since a window may not know yet that it is closed. Who closed it may bring it back. */
+  #isTaken(id: string, pageId?: number): boolean {
+    return this.#ids.has(id) || (this.#retired.has(id) && this.#retired.get(id) !== pageId);
+  }
+
+  #noteIds({ tabs, apps, groups }: DockStructure, writer?: number): void {
+    const ids = new Set([...tabs, ...apps, ...groups].map(({ id }) => id));
+    for (const id of this.#ids) if (!ids.has(id)) this.#retired.set(id, writer);
+    this.#ids = ids;
+  }
+
+  #accept(next: DockStructure, writer?: number, writerIsUpToDate = false): void {
+    const topology = dockTopologySignature(next);
+    if (topology !== this.#topology) {
+      this.#revision++;
+      this.#noteIds(next, writer);
+    }
+    this.#topology = topology;
+    this.#current = next;
+    this.#versions.set(++this.#version, next);
+    this.#versions.delete(this.#version - REMEMBERED_VERSIONS);
+    this.#options.save?.();
+    const numbers = { dockRevision: this.revision, dockVersion: this.#version };
+    for (const [pageId, { renamed }] of this.#seats) {
+      const patch = pageId === writer && writerIsUpToDate ? numbers : { ...next, ...numbers };
+      this.#options.send(pageId, Object.keys(renamed).length > 0 ? { ...patch, renamed } : patch);
+    }
+  }
+
+  #seatFor(pageId: number, payload: SessionPayload): Seat {
+    const { dockVersion = 0 } = payload;
+    const seat = this.#seats.get(pageId);
+    if (seat?.version === dockVersion) return seat;
+    const had = this.#versions.get(dockVersion) ?? commonTo(this.#current, readDock(payload));
+    const next: Seat = { version: dockVersion, had, renamed: {} };
+    this.#seats.set(pageId, next);
+    return next;
+  }
+}
+
+/** For a window of which nobody knows what it was given: it can add and change, but what it lacks it did not remove. */
+function commonTo(dock: DockStructure, other: DockStructure): DockStructure {
+  const ids = new Set([...other.tabs, ...other.apps, ...other.groups].map(({ id }) => id));
+  const known = ({ id }: { id: string }) => ids.has(id);
+  return { tabs: dock.tabs.filter(known), apps: dock.apps.filter(known), groups: dock.groups.filter(known) };
+}
+
+function readDock({ tabs, apps, groups }: SessionPayload): DockStructure {
+  return { tabs: uniqueRecords(tabs, 'tabs'), apps: uniqueRecords(apps, 'apps'), groups: uniqueRecords(groups ?? [], 'groups') };
+}
+
+function uniqueRecords<T extends { id: string }>(list: T[], name: string): T[] {
+  if (!Array.isArray(list) || list.some((record) => typeof record?.id !== 'string' || !record.id)) {
+    throw new Error(`The window's list of ${name} is damaged.`);
+  }
+  const seen = new Set<string>();
+  const unique = list.filter(({ id }) => !seen.has(id) && seen.add(id));
+  return unique.length === list.length ? list : unique;
+}
+
+function viewOf({ activeTabId = null, activeAppId = null, split = null }: SessionPayload, renamed: Record<string, string>): DockView {
+  const to = <T extends string | null>(id: T): T => (id !== null && Object.hasOwn(renamed, id) ? (renamed[id] as T) : id);
+  return { activeTabId: to(activeTabId), activeAppId: to(activeAppId), split: split && { ...split, left: to(split.left), right: to(split.right) } };
+}

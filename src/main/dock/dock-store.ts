@@ -1,0 +1,398 @@
+/**
+ * The durable dock of one identity: its containers (web apps, groups and the one for loose tabs), its tabs and the current
+ * tab. Every change marks what device sync has to send and is on disk half a second later. A dock never becomes empty.
+ */
+import { randomUUID } from 'node:crypto';
+import type { DefaultApp } from '../../shared/settings.ts';
+import { createFileWriter, type FileWriter, isDamaged, markDamaged, readJson } from '../app/files.ts';
+import { ulog } from '../app/ulog.ts';
+import { type DockAppRecord, type DockLoadRecovery, type DockTabRecord, noRecovery, type PersistedDock, sanitizePersistedDock, SEED_VERSION } from './dock-file.ts';
+import { spreadOrders } from './orders.ts';
+
+export const FAVORITES_GROUP_ID = 'g-favorites';
+const SAVE_DELAY_MS = 500;
+const RETRY_MS = 5000;
+
+export type DockPushPayload = {
+  apps: DockAppRecord[];
+  tabs: DockTabRecord[];
+  deleteAppIds: string[];
+  deleteTabIds: string[];
+  /** Present only when the current tab changed. */
+  currentTabId?: string;
+};
+
+export type DockStoreOptions = { file: string; defaultApps: DefaultApp[]; now?: () => number };
+type AppContent = Partial<Omit<DockAppRecord, 'appId' | 'type' | 'order' | 'pinned' | 'selectedTabId' | 'rev'>>;
+type NewApp = Pick<DockAppRecord, 'appId' | 'type'> & AppContent & Partial<Pick<DockAppRecord, 'order' | 'pinned'>>;
+type NewTab = Pick<DockTabRecord, 'appId'> & Partial<Pick<DockTabRecord, 'tabId' | 'url' | 'customUrl' | 'title' | 'favicon'>> & { background?: boolean };
+type Navigation = Partial<Pick<DockTabRecord, 'url' | 'title' | 'favicon' | 'backStack' | 'fwdStack'>>;
+
+export class DockStore {
+  readonly #file: string;
+  readonly #writer: FileWriter;
+  readonly #defaultApps: DefaultApp[];
+  readonly #now: () => number;
+  readonly #listeners: (() => void)[] = [];
+  readonly #apps = new Map<string, DockAppRecord>();
+  readonly #tabs = new Map<string, DockTabRecord>();
+  readonly #dirty = { apps: new Set<string>(), tabs: new Set<string>(), deletedApps: new Set<string>(), deletedTabs: new Set<string>(), current: false };
+  #currentTabId = '';
+  #revisions = 0;
+  #recovery = noRecovery();
+
+  constructor({ file, defaultApps, now = Date.now }: DockStoreOptions) {
+    this.#file = file;
+    this.#defaultApps = defaultApps;
+    this.#now = now;
+    const failed = (error: unknown) => {
+      ulog('dock', 'the dock could not be saved, trying again', { error: String(error) }, 'error');
+      setTimeout(() => this.#writer.schedule(), RETRY_MS).unref();
+    };
+    this.#writer = createFileWriter(file, () => this.#snapshot(), { delayMs: SAVE_DELAY_MS, failed });
+  }
+
+  /** Never throws. Whatever had to be left out or repaired stays in the damaged file, which is kept. */
+  load(): void {
+    const dock: PersistedDock | null = readJson(this.#file, sanitizePersistedDock);
+    this.#recovery = dock?.recovery ?? { ...noRecovery(), unreadableFile: isDamaged(this.#file) };
+    if (!dock) return;
+    for (const app of dock.apps) this.#apps.set(app.appId, app);
+    for (const tab of dock.tabs) this.#tabs.set(tab.tabId, tab);
+    this.#currentTabId = dock.currentTabId;
+    if (this.hadLoadRecovery) markDamaged(this.#file);
+    const upgrade = (dock.seedVersion ?? 0) < SEED_VERSION;
+    if (upgrade) {
+      this.#addMissingDefaults();
+      this.markAllDirty();
+    }
+    if (upgrade || this.hadLoadRecovery) this.#writer.schedule();
+  }
+
+  /** What the last load had to repair. */
+  get loadRecovery(): Readonly<DockLoadRecovery> {
+    return this.#recovery;
+  }
+
+  get hadLoadRecovery(): boolean {
+    return Object.values(this.#recovery).some(Boolean);
+  }
+
+  get apps(): DockAppRecord[] {
+    return [...this.#apps.values()].sort((a, b) => a.order - b.order || a.appId.localeCompare(b.appId));
+  }
+
+  get tabs(): DockTabRecord[] {
+    return [...this.#tabs.values()].sort((a, b) => a.order - b.order);
+  }
+
+  get currentTabId(): string {
+    return this.#currentTabId;
+  }
+
+  get isEmpty(): boolean {
+    return this.#tabs.size === 0;
+  }
+
+  hasApp(appId: string): boolean {
+    return this.#apps.has(appId);
+  }
+
+  getApp(appId: string): DockAppRecord | undefined {
+    return this.#apps.get(appId);
+  }
+
+  getTab(tabId: string): DockTabRecord | undefined {
+    return this.#tabs.get(tabId);
+  }
+
+  onChange(listener: () => void): void {
+    this.#listeners.push(listener);
+  }
+
+  /** Stops writing, for an identity whose folder is being deleted. */
+  close(): void {
+    this.#writer.cancel();
+  }
+
+  createApp(fields: NewApp): DockAppRecord {
+    const known = this.#apps.get(fields.appId);
+    if (known) return known;
+    const app = this.#addApp({ order: this.#now(), pinned: false, ...fields });
+    this.#changed();
+    return app;
+  }
+
+  /** A key that is present counts, even when it is empty. */
+  setAppContent(appId: string, content: AppContent): void {
+    this.#editApp(appId, (app) => Object.assign(app, content));
+  }
+
+  setPinned(appId: string, pinned: boolean): void {
+    this.#editApp(appId, (app) => void (app.pinned = pinned));
+  }
+
+  /** Its tabs go with it. */
+  removeApp(appId: string): void {
+    for (const { tabId } of this.#tabsOf(appId)) this.#dropTab(tabId);
+    this.#dropApp(appId);
+    if (!this.#tabs.has(this.#currentTabId)) {
+      const recent = [...this.#tabs.values()].reduce<DockTabRecord | null>((best, tab) => (!best || tab.lastActive > best.lastActive ? tab : best), null);
+      this.#setCurrent(recent?.tabId ?? '');
+    }
+    if (this.isEmpty) this.#seed();
+    this.#changed();
+  }
+
+  reorderApps(appIds: string[]): void {
+    appIds.forEach((appId, order) => {
+      const app = this.#apps.get(appId);
+      if (app && app.order !== order) this.#touchApp(app).order = order;
+    });
+    this.#changed();
+  }
+
+  ensureNeverEmpty(): void {
+    if (!this.isEmpty) return;
+    this.#seed();
+    this.#changed();
+  }
+
+  createTab({ background, ...fields }: NewTab): DockTabRecord {
+    const tab = this.#addTab({ ...fields, lastActive: background ? 0 : this.#now() });
+    if (!background) this.#select(tab);
+    this.#changed();
+    return tab;
+  }
+
+  /** An address that is set ends the tab's time as "the page it was made with". */
+  navigateTab(tabId: string, navigation: Navigation): void {
+    const tab = this.#tabs.get(tabId);
+    if (!tab) return;
+    Object.assign(this.#touchTab(tab), navigation, navigation.url !== undefined && { customUrl: '' });
+    this.#changed();
+  }
+
+  selectTab(tabId: string): void {
+    const tab = this.#tabs.get(tabId);
+    if (!tab) return;
+    this.#select(tab);
+    this.#changed();
+  }
+
+  closeTab(tabId: string): void {
+    const tab = this.#tabs.get(tabId);
+    if (!tab) return;
+    const wasCurrent = this.#currentTabId === tabId;
+    const successor = this.#successorOf(tab);
+    this.#dropTab(tabId);
+    const app = this.#apps.get(tab.appId);
+    const siblings = this.#tabsOf(tab.appId);
+    if (app && siblings.length === 0 && !app.pinned) this.#dropApp(app.appId);
+    else if (app?.selectedTabId === tabId) {
+      this.#touchApp(app).selectedTabId = (successor?.appId === app.appId ? successor : lowest(siblings))?.tabId ?? '';
+    }
+    if (wasCurrent || !this.#tabs.has(this.#currentTabId)) {
+      if (successor) this.#select(successor);
+      else this.#setCurrent('');
+    }
+    if (this.isEmpty) this.#seed();
+    this.#changed();
+  }
+
+  /** The container it leaves stays, even when it is empty now. */
+  moveTab(tabId: string, appId: string): void {
+    const tab = this.#tabs.get(tabId);
+    const target = this.#apps.get(appId);
+    if (!tab || !target || tab.appId === appId) return;
+    const source = this.#apps.get(tab.appId);
+    Object.assign(this.#touchTab(tab), { appId, order: this.#nextOrder() });
+    if (source?.selectedTabId === tabId) this.#touchApp(source).selectedTabId = lowest(this.#tabsOf(source.appId))?.tabId ?? '';
+    if (!this.#tabs.has(target.selectedTabId)) this.#touchApp(target).selectedTabId = tabId;
+    this.#changed();
+  }
+
+  /** Puts the tabs in this order, changing as few of them as possible, since each changed one goes to the other devices. */
+  arrangeTabs(tabIds: string[]): void {
+    const tabs = tabIds.map((id) => this.#tabs.get(id)).filter((tab) => tab !== undefined);
+    const orders = spreadOrders(tabs.map(({ order }) => order));
+    if (!orders) return;
+    tabs.forEach((tab, position) => {
+      if (tab.order !== orders[position]) this.#touchTab(tab).order = orders[position]!;
+    });
+    this.#changed();
+  }
+
+  /** Fills a new dock with what the account has elsewhere. */
+  hydrate(apps: DockAppRecord[], tabs: DockTabRecord[], currentTabId: string): void {
+    if (this.#apps.size > 0 || this.#tabs.size > 0) throw new Error('hydrate() refuses a non-empty store');
+    for (const app of apps) this.#apps.set(app.appId, app);
+    for (const tab of tabs) this.#tabs.set(tab.tabId, tab);
+    this.#currentTabId = currentTabId;
+    this.markAllDirty();
+    this.#changed();
+  }
+
+  markAllDirty(): void {
+    for (const id of this.#apps.keys()) this.#dirty.apps.add(id);
+    for (const id of this.#tabs.keys()) this.#dirty.tabs.add(id);
+    this.#dirty.current = true;
+  }
+
+  get hasDirty(): boolean {
+    const { apps, tabs, deletedApps, deletedTabs, current } = this.#dirty;
+    return current || apps.size + tabs.size + deletedApps.size + deletedTabs.size > 0;
+  }
+
+  /** What changed since the last call, for sync; null for nothing. */
+  takeDirty(): DockPushPayload | null {
+    if (!this.hasDirty) return null;
+    const { apps, tabs, deletedApps, deletedTabs, current } = this.#dirty;
+    const payload: DockPushPayload = {
+      apps: [...apps].map((id) => this.#apps.get(id)).filter((app) => app !== undefined),
+      tabs: [...tabs].map((id) => this.#tabs.get(id)).filter((tab) => tab !== undefined),
+      deleteAppIds: [...deletedApps],
+      deleteTabIds: [...deletedTabs],
+      ...(current && { currentTabId: this.#currentTabId }),
+    };
+    for (const set of [apps, tabs, deletedApps, deletedTabs]) set.clear();
+    this.#dirty.current = false;
+    return payload;
+  }
+
+  /** Takes back what could not be sent. */
+  remarkDirty({ apps, tabs, deleteAppIds, deleteTabIds, currentTabId }: DockPushPayload): void {
+    for (const { appId } of apps) if (this.#apps.has(appId)) this.#dirty.apps.add(appId);
+    for (const { tabId } of tabs) if (this.#tabs.has(tabId)) this.#dirty.tabs.add(tabId);
+    for (const id of deleteAppIds) if (!this.#apps.has(id)) this.#dirty.deletedApps.add(id);
+    for (const id of deleteTabIds) if (!this.#tabs.has(id)) this.#dirty.deletedTabs.add(id);
+    if (currentTabId !== undefined) this.#dirty.current = true;
+  }
+
+  #snapshot() {
+    return { apps: this.apps, tabs: this.tabs, currentTabId: this.#currentTabId, seedVersion: SEED_VERSION };
+  }
+
+  #changed(): void {
+    this.#writer.schedule();
+    for (const listener of this.#listeners) listener();
+  }
+
+  #nextRev(): string {
+    return `${this.#now().toString(36).padStart(9, '0')}-${(++this.#revisions).toString(36).padStart(4, '0')}`;
+  }
+
+  #nextOrder(): number {
+    let last = -1;
+    for (const { order } of this.#tabs.values()) if (order > last) last = order;
+    return last + 1;
+  }
+
+  #tabsOf(appId: string): DockTabRecord[] {
+    return [...this.#tabs.values()].filter((tab) => tab.appId === appId);
+  }
+
+  #touchApp(app: DockAppRecord): DockAppRecord {
+    app.rev = this.#nextRev();
+    this.#dirty.apps.add(app.appId);
+    this.#dirty.deletedApps.delete(app.appId);
+    return app;
+  }
+
+  #touchTab(tab: DockTabRecord): DockTabRecord {
+    tab.rev = this.#nextRev();
+    this.#dirty.tabs.add(tab.tabId);
+    this.#dirty.deletedTabs.delete(tab.tabId);
+    return tab;
+  }
+
+  #editApp(appId: string, edit: (app: DockAppRecord) => void): void {
+    const app = this.#apps.get(appId);
+    if (!app) return;
+    edit(this.#touchApp(app));
+    this.#changed();
+  }
+
+  #addApp(fields: Omit<DockAppRecord, 'selectedTabId' | 'rev'>): DockAppRecord {
+    const app = this.#touchApp({ ...fields, selectedTabId: '', rev: '' });
+    this.#apps.set(app.appId, app);
+    return app;
+  }
+
+  #addTab(fields: Omit<NewTab, 'background'> & Pick<DockTabRecord, 'lastActive'>): DockTabRecord {
+    const tabId = fields.tabId ?? randomUUID().replaceAll('-', '').slice(0, 21);
+    const tab = this.#touchTab({ ...fields, tabId, backStack: [], fwdStack: [], order: this.#nextOrder(), rev: '' });
+    this.#tabs.set(tabId, tab);
+    return tab;
+  }
+
+  #dropApp(appId: string): void {
+    this.#apps.delete(appId);
+    this.#dirty.apps.delete(appId);
+    this.#dirty.deletedApps.add(appId);
+  }
+
+  #dropTab(tabId: string): void {
+    this.#tabs.delete(tabId);
+    this.#dirty.tabs.delete(tabId);
+    this.#dirty.deletedTabs.add(tabId);
+  }
+
+  #select(tab: DockTabRecord): void {
+    this.#touchTab(tab).lastActive = this.#now();
+    const app = this.#apps.get(tab.appId);
+    if (app && app.selectedTabId !== tab.tabId) this.#touchApp(app).selectedTabId = tab.tabId;
+    this.#setCurrent(tab.tabId);
+  }
+
+  #setCurrent(tabId: string): void {
+    if (this.#currentTabId !== tabId) this.#dirty.current = true;
+    this.#currentTabId = tabId;
+  }
+
+  /** The tab before it in its container, else the one after it, else the last tab of the nearest container that has any. */
+  #successorOf(tab: DockTabRecord): DockTabRecord | null {
+    const siblings = this.#tabsOf(tab.appId).sort((a, b) => a.order - b.order);
+    const position = siblings.indexOf(tab);
+    const near = siblings[position - 1] ?? siblings[position + 1];
+    if (near) return near;
+    const last = new Map<string, DockTabRecord>();
+    for (const other of this.tabs) if (other !== tab) last.set(other.appId, other);
+    const apps = this.apps;
+    const home = apps.findIndex(({ appId }) => appId === tab.appId);
+    const walk = home < 0 ? apps : [...apps.slice(0, home).reverse(), ...apps.slice(home + 1)];
+    return walk.map(({ appId }) => last.get(appId)).find(Boolean) ?? null;
+  }
+
+  #seed(): void {
+    this.#defaultApps.forEach((entry, position) => {
+      const tab = this.#addDefaultApp(entry, position, position === 0 ? this.#now() : 0);
+      if (position === 0) this.#currentTabId = tab.tabId;
+    });
+    this.#addFavorites();
+    this.#dirty.current = true;
+  }
+
+  #addMissingDefaults(): void {
+    let order = Math.max(-1, ...[...this.#apps.values()].map((app) => app.order)) + 1;
+    for (const entry of this.#defaultApps) if (!this.#apps.has(entry.appId)) this.#addDefaultApp(entry, order++, 0);
+    this.#addFavorites();
+    if (!this.#tabs.has(this.#currentTabId)) this.#setCurrent(this.tabs[0]?.tabId ?? '');
+  }
+
+  #addDefaultApp({ appId, title, origin }: DefaultApp, order: number, lastActive: number): DockTabRecord {
+    const app = this.#apps.get(appId)
+      ?? this.#addApp({ appId, type: 'pwa', title, icon: `${origin}icon.png`, startUrl: origin, scope: origin, order, pinned: false });
+    const tab = this.#addTab({ appId, customUrl: origin, lastActive });
+    this.#touchApp(app).selectedTabId = tab.tabId;
+    return tab;
+  }
+
+  #addFavorites(): void {
+    if (this.#apps.has(FAVORITES_GROUP_ID)) return;
+    this.#addApp({ appId: FAVORITES_GROUP_ID, type: 'group', title: 'Favorites', icon: 'star', themeColor: '#f08c00', order: 1000, pinned: false });
+  }
+}
+
+const lowest = (tabs: DockTabRecord[]): DockTabRecord | null =>
+  tabs.reduce<DockTabRecord | null>((first, tab) => (!first || tab.order < first.order ? tab : first), null);

@@ -1,0 +1,156 @@
+/** The docks of this process: one for each identity with windows, opened from its files on first use. */
+import { join } from 'node:path';
+import { dockStructure, ownerOf, rehomeOrphans } from '../../shared/dock.ts';
+import type { ChromeTab, DockPatch, DockStructure, SessionPayload } from '../../shared/records.ts';
+import { homeUrl } from '../../shared/settings.ts';
+import { DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
+import { createFileWriter, type FileWriter, readJson } from '../app/files.ts';
+import { ulog } from '../app/ulog.ts';
+import type { Shell, ShellPart, ShellWindowContext } from '../shell/context.ts';
+import { reconcileDockStore } from './dock-reconcile.ts';
+import { DockScope } from './dock-scope.ts';
+import { type DockSnapshot, dockSnapshotPatch } from './dock-snapshot.ts';
+import { DockStore } from './dock-store.ts';
+
+const SAVE_DELAY_MS = 500;
+
+/** The dock that a window shows. Windows of one private session share one too, in memory only. */
+export function dockScopeFor({ shell, localId, privateState, opts }: ShellWindowContext): DockScope {
+  if (!privateState) return dockScope(shell, localId);
+  const { id } = privateState;
+  const known = shell.state.dockScopes.get(id);
+  if (known) return known;
+  const dock = opts.externalUrl || opts.initialUrl ? { tabs: [], apps: [], groups: [] } : homeDock(homeUrl(shell.settings));
+  const scope = new DockScope({
+    dock, view: { activeTabId: dock.tabs[0]?.id ?? null, activeAppId: dock.apps[0]?.id ?? null, split: null },
+    send: (pageId, patch) => sendDock(shell.windows.ofPrivateSession(id), pageId, patch),
+  });
+  shell.state.dockScopes.set(id, scope);
+  return scope;
+}
+
+/** The dock of the default identity or of a profile. */
+export function dockScope(shell: Shell, localId: string = DEFAULT_LOCAL_ID): DockScope {
+  const known = shell.state.dockScopes.get(localId);
+  if (known) return known;
+  const root = shell.dataRoot(localId);
+  const sessionFile = join(root, 'chrome-session.json');
+  const session = readJson(sessionFile, readSession);
+  const store = new DockStore({ file: join(root, 'dock-store.json'), defaultApps: shell.settings.defaultApps });
+  store.load();
+  const isNewProfile = localId !== DEFAULT_LOCAL_ID && store.isEmpty && !session;
+  if (store.isEmpty && session) adoptSession(store, session);
+  store.ensureNeverEmpty();
+
+  const { activeTabId, activeAppId, ...dock } = snapshotOf(store);
+  const scope = new DockScope({
+    dock, store,
+    view: { activeTabId: dock.tabs.some(({ id }) => id === session?.activeTabId) ? session!.activeTabId : activeTabId, activeAppId, split: session?.split ?? null },
+    send: (pageId, patch) => sendDock(shell.windows.ofIdentity(localId), pageId, patch),
+    save: () => writer.schedule(),
+  });
+  const writer: FileWriter = createFileWriter(sessionFile, () => ({ ...scope.current, ...scope.view, dockRevision: scope.revision }), {
+    delayMs: SAVE_DELAY_MS,
+    failed: (error) => ulog('dock', 'the session could not be saved', { error: String(error) }, 'error'),
+  });
+  sessionWriters.set(scope, writer);
+  store.onChange(() => {
+    if (!scope.mirroring) pushDockSnapshot(scope);
+  });
+  shell.state.dockScopes.set(localId, scope);
+  if (isNewProfile) withOpenedTab(scope, homeUrl(shell.settings)); // where a new account signs in
+  return scope;
+}
+
+export const dockStore = (shell: Shell, localId?: string): DockStore => dockScope(shell, localId).store!;
+
+/** Adds a tab for an address from outside, for all windows, and answers its id. */
+export function withOpenedTab(scope: DockScope, url: string): string {
+  const { tabs, apps, groups } = scope.current;
+  const id = scope.freeId('t-external');
+  scope.change({ tabs: [...tabs, newTab(id, url)], apps, groups });
+  return id;
+}
+
+/** Brings a change of the store, made by sync for example, to all windows of the identity. */
+export function pushDockSnapshot(scope: DockScope): void {
+  if (!scope.store || scope.store.isEmpty) return;
+  scope.takeFromStore(withWindowFacts(scope.current, snapshotOf(scope.store), scope.store));
+}
+
+/** Tabs that a new window need not load at once. The active one and both panes of a split stay awake. */
+export function hibernateRestoredTabs(tabs: ChromeTab[], activeTabId: string | null, split?: SessionPayload['split']): ChromeTab[] {
+  const awake = new Set([activeTabId, split?.left, split?.right]);
+  if (tabs.every((tab) => tab.hibernated || awake.has(tab.id))) return tabs;
+  return tabs.map((tab) => (tab.hibernated || awake.has(tab.id) ? tab : { ...tab, hibernated: true, cachedUrl: tab.cachedUrl || tab.url }));
+}
+
+export const dockPart = (shell: Shell): ShellPart => ({
+  name: 'dock',
+  windowClosed({ shellContentsId }) {
+    for (const scope of shell.state.dockScopes.values()) scope.leave(shellContentsId);
+  },
+  identityClosed({ localId, privateState }) {
+    if (privateState) closeDock(shell, privateState.id);
+    else if (shell.state.pendingAccountWindows.has(localId)) closeDock(shell, localId);
+  },
+  releaseProfile: ({ id }) => closeDock(shell, id),
+});
+
+/** Forgets an identity's dock and stops writing its files. */
+function closeDock({ state }: Shell, id: string): void {
+  const scope = state.dockScopes.get(id);
+  if (!scope) return;
+  scope.store?.close();
+  sessionWriters.get(scope)?.cancel();
+  state.dockScopes.delete(id);
+}
+
+const sessionWriters = new WeakMap<DockScope, FileWriter>();
+
+function sendDock(windows: ReturnType<Shell['windows']['all']>, pageId: number, patch: DockPatch): void {
+  windows.find(({ contents }) => contents.id === pageId)?.contents.send('vantle:state', patch);
+}
+
+function readSession(value: unknown): SessionPayload | null {
+  const session = value as SessionPayload | null;
+  return Array.isArray(session?.tabs) && session.tabs.length > 0 ? { ...session, apps: session.apps ?? [], groups: session.groups ?? [] } : null;
+}
+
+/** The windows' own copy stands in for a dock file that is missing or beyond repair. */
+function adoptSession(store: DockStore, session: SessionPayload): void {
+  try {
+    reconcileDockStore(store, { ...session, tabs: rehomeOrphans(session.tabs, session.groups) });
+    ulog('accounts', 'adopted an account session into its own Dock', { tabs: session.tabs.length, apps: session.apps.length });
+  } catch (error) {
+    ulog('accounts', 'an account session could not be read', { error: String(error) }, 'warn');
+  }
+}
+
+const snapshotOf = (store: DockStore): DockSnapshot => dockSnapshotPatch(store.apps, store.tabs, store.currentTabId);
+
+/** The store knows neither badges nor which of an app's tabs belong to it beside the selected one; the windows do. */
+function withWindowFacts(current: DockStructure, snapshot: DockSnapshot, store: DockStore): DockStructure {
+  const tabs = new Map(current.tabs.map((tab) => [tab.id, tab]));
+  const apps = new Map(current.apps.map((app) => [app.id, app]));
+  const { tabs: stored, apps: storedApps, groups } = dockStructure(snapshot);
+  return {
+    tabs: stored.map((tab) => {
+      const known = tabs.get(tab.id);
+      return known && ownerOf(known) === store.getTab(tab.id)?.appId ? { ...tab, app: known.app, badge: known.badge } : tab;
+    }),
+    apps: storedApps.map((app) => ({ ...app, badge: apps.get(app.id)?.badge })),
+    groups,
+  };
+}
+
+const newTab = (id: string, url: string): ChromeTab =>
+  ({ id, app: null, group: null, url, title: '', loading: true, canGoBack: false, canGoForward: false, hibernated: false, crashed: false });
+
+function homeDock(url: string): DockStructure {
+  return {
+    tabs: [{ ...newTab('t1', url), app: 'a1' }],
+    apps: [{ id: 'a1', type: 'pwa', title: '', startUrl: url, order: 0, pinned: false, selectedTabId: 't1' }],
+    groups: [],
+  };
+}

@@ -1,0 +1,198 @@
+/** Several windows that edit one dock at once, with messages that arrive late and calls that fail, all drawn from one seed. */
+import { DockClient, type DockModel } from '../../../shared/dock-client.ts';
+import type { ChromeTab, DockPatch, DockStructure, SessionPayload } from '../../../shared/records.ts';
+import { DockScope } from '../dock-scope.ts';
+import type { DockStore } from '../dock-store.ts';
+
+export type Random = (below: number) => number;
+
+export function seeded(seed: number): Random {
+  let state = seed >>> 0;
+  return (below) => {
+    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
+    return Math.floor((state / 2 ** 32) * below);
+  };
+}
+
+/** What the users did, by names that no id has: a tab's title, an app's and a group's. */
+export type Expected = { tabs: Set<string>; apps: Set<string>; groups: Set<string> };
+
+type Page = { id: number; client: DockClient; model: DockModel; toMain: (() => void)[]; events: (() => void)[]; replies: (() => void)[]; ready: boolean; last: number };
+
+export class Simulation {
+  readonly expected: Expected = { tabs: new Set(), apps: new Set(), groups: new Set() };
+  readonly pages: Page[] = [];
+  scope: DockScope;
+  readonly #random: Random;
+  #names = 0;
+  #pageIds = 0;
+
+  constructor(random: Random, dock: DockStructure, store?: DockStore) {
+    this.#random = random;
+    this.scope = this.open(dock, store);
+    for (const { title } of dock.tabs) this.expected.tabs.add(title);
+    for (const { title } of dock.apps) this.expected.apps.add(title);
+    for (const { title } of dock.groups) this.expected.groups.add(title);
+  }
+
+  /** Main starts (again) with this dock; there are no windows yet. */
+  open(dock: DockStructure, store?: DockStore): DockScope {
+    this.pages.length = 0;
+    return (this.scope = new DockScope({
+      dock, store, view: { activeTabId: null, activeAppId: null, split: null },
+      send: (pageId, patch) => {
+        const page = this.pages.find(({ id }) => id === pageId);
+        page?.events.push(() => this.#receive(page, structuredClone(patch)));
+      },
+    }));
+  }
+
+  openWindow(): Page {
+    const page: Page = {
+      id: ++this.#pageIds, model: { tabs: [], apps: [], groups: [], activeTabId: null, activeAppId: null, split: null },
+      toMain: [], events: [], replies: [], ready: false,
+      last: Math.max(0, ...this.pages.map(({ last }) => last)),
+      client: new DockClient({
+        retryMs: 0,
+        model: () => page.model,
+        apply: (patch) => this.#patch(page, patch),
+        send: (payload) => this.#send(page, structuredClone(payload)),
+      }),
+    };
+    this.pages.push(page);
+    page.toMain.push(() => {
+      this.scope.join(page.id);
+      const { current, revision: dockRevision, version: dockVersion } = this.scope;
+      const state = structuredClone({ ...current, activeTabId: current.tabs[0]?.id ?? null });
+      page.events.push(() => {
+        page.model = { ...page.model, ...state, tabs: state.tabs.map((tab) => ({ ...tab, hibernated: true })) };
+        page.ready = true;
+        count(page);
+        page.client.start({ dockRevision, dockVersion });
+      });
+    });
+    return page;
+  }
+
+  /** The page goes at once; what it sent before still arrives. */
+  closeWindow(page: Page): void {
+    page.client.dispose();
+    while (page.toMain.length > 0) page.toMain.shift()!();
+    this.scope.leave(page.id);
+    this.pages.splice(this.pages.indexOf(page), 1);
+  }
+
+  /** One random thing happens: a user does something, or a message arrives somewhere. */
+  async step(): Promise<void> {
+    const waiting = this.pages.flatMap(({ toMain, events, replies }) => [toMain, events, replies]).filter(({ length }) => length > 0);
+    const ready = this.pages.filter((page) => page.ready);
+    if (waiting.length > 0 && (ready.length === 0 || this.#random(3) > 0)) this.#pick(waiting).shift()!();
+    else if (ready.length > 0) this.#edit(this.#pick(ready));
+    for (let turn = 0; turn < 4; turn++) await Promise.resolve();
+  }
+
+  /** Everybody stops typing and every message arrives. */
+  async settle(): Promise<void> {
+    for (;;) {
+      const next = this.pages.flatMap(({ toMain, events, replies }) => [toMain, events, replies]).find(({ length }) => length > 0);
+      next?.shift()!();
+      await new Promise((done) => (next ? queueMicrotask(() => done(null)) : setTimeout(done, 2)));
+      if (next === undefined && this.pages.every((page) => page.client.settled && page.toMain.length + page.events.length + page.replies.length === 0)) return;
+    }
+  }
+
+  #receive(page: Page, patch: DockPatch): void {
+    page.client.receive(patch);
+  }
+
+  #send(page: Page, payload: SessionPayload): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      page.toMain.push(() => {
+        const luck = this.#random(20);
+        const answer = luck === 0 ? { ok: false, reason: 'rate-limited' } : luck === 1 ? null : this.scope.write(page.id, payload);
+        page.replies.push(() => (answer ? resolve(answer) : reject(new Error('The connection broke.'))));
+      });
+    });
+  }
+
+  #patch(page: Page, patch: Partial<DockModel>): void {
+    page.model = { ...page.model, ...patch };
+    count(page);
+    page.client.storeChanged();
+  }
+
+  #edit(page: Page): void {
+    const { tabs, apps, groups } = page.model;
+    const { expected } = this;
+    const tab = tabs[this.#random(tabs.length)];
+    const patch = (change: Partial<DockModel>) => this.#patch(page, change);
+    const changeTab = (change: Partial<ChromeTab>) => patch({ tabs: tabs.map((other) => (other === tab ? { ...tab!, ...change } : other)) });
+    switch (this.#random(11)) {
+      case 0: case 1: case 2: {
+        const made = this.#tab(page, groups.length > 0 && this.#random(2) ? { group: this.#pick(groups).id } : {});
+        return patch({ tabs: tabs.toSpliced(this.#random(tabs.length + 1), 0, made), activeTabId: made.id });
+      }
+      case 3:
+        if (tabs.length < 2 || !tab) return;
+        expected.tabs.delete(tab.title);
+        return patch({ tabs: tabs.filter((other) => other !== tab) });
+      case 4:
+        return patch({ tabs: [...tabs].sort(() => this.#random(3) - 1) });
+      case 5: {
+        const title = this.#name('group');
+        expected.groups.add(title);
+        return patch({ groups: [...groups, { id: nextId(page, 'g'), title, order: groups.length }] });
+      }
+      case 6: {
+        const gone = groups[this.#random(groups.length)];
+        if (!gone) return;
+        expected.groups.delete(gone.title);
+        return patch({ groups: groups.filter((group) => group !== gone), tabs: tabs.map((other) => (other.group === gone.id ? { ...other, group: null } : other)) });
+      }
+      case 7: {
+        const title = this.#name('app');
+        expected.apps.add(title);
+        const id = nextId(page, 'a');
+        const made = this.#tab(page, { app: id });
+        return patch({ tabs: [...tabs, made], apps: [...apps, { id, type: 'pwa', title, order: apps.length, pinned: false, selectedTabId: made.id }], activeTabId: made.id, activeAppId: id });
+      }
+      case 8: {
+        const gone = apps[this.#random(apps.length)];
+        const left = tabs.filter((other) => other.app !== gone?.id);
+        if (!gone || left.length === 0) return;
+        expected.apps.delete(gone.title);
+        for (const other of tabs) if (other.app === gone.id) expected.tabs.delete(other.title);
+        return patch({ apps: apps.filter((app) => app !== gone), tabs: left });
+      }
+      case 9:
+        return tab && changeTab({ url: `https://site.test/${this.#name('page')}`, loading: true, hibernated: false });
+      default:
+        return tab && !tab.app ? changeTab({ group: groups[this.#random(groups.length)]?.id ?? null }) : undefined;
+    }
+  }
+
+  #tab(page: Page, owner: Partial<ChromeTab>): ChromeTab {
+    const title = this.#name('tab');
+    this.expected.tabs.add(title);
+    return {
+      id: nextId(page, 't'), app: null, group: null, url: `https://site.test/${title}`, title,
+      loading: true, canGoBack: false, canGoForward: false, hibernated: false, crashed: false, ...owner,
+    };
+  }
+
+  #name(kind: string): string {
+    return `${kind} ${++this.#names}`;
+  }
+
+  #pick<T>(list: T[]): T {
+    return list[this.#random(list.length)]!;
+  }
+}
+
+/** Counts as the chrome page does, from what the window has seen, so that two windows often draw the same id. */
+function count(page: Page): number {
+  const { tabs, apps, groups } = page.model;
+  return (page.last = Math.max(page.last, ...[...tabs, ...apps, ...groups].map(({ id }) => Number(/^.(\d{1,9})(?!\w)/.exec(id)?.[1] ?? 0))));
+}
+
+const nextId = (page: Page, kind: 't' | 'a' | 'g'): string => `${kind}${(page.last = count(page) + 1)}`;
