@@ -4,6 +4,7 @@ import { armQuibSsoCompanion } from '../accounts/auth-cookies.ts';
 import { ulog } from '../app/ulog.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
 import { readWebManifest } from './web-manifest.ts';
+import { followWindowKeys } from './window-keys.ts';
 
 const ABORTED = -3;
 
@@ -34,6 +35,7 @@ export function attachGuest(context: ShellWindowContext, guest: Contents): void 
   guest.on('focus', () => {
     if (!win.destroyed) win.contents.send('vantle:guest-focus', { webContentsId: guest.id });
   });
+  followWindowKeys(context, guest);
   reportContextMenus(context, guest);
   attachOpenPolicy(context, guest);
 }

@@ -15,6 +15,7 @@ import { registerWindowInvokeHandler } from './invoke-router.ts';
 import { isLayoutRestoring, saveLayout } from './layouts.ts';
 import { loadThemeSource, themeStatePatch, windowBackgroundColor } from './preferences.ts';
 import { whenClosed, whenClosing } from './teardown.ts';
+import { followWindowKeys } from './window-keys.ts';
 import { restorableBounds, sanitizeWindowViewState, type WinState } from './window-state.ts';
 
 const DEFAULT_SIZE = { width: 1280, height: 820 };
@@ -53,6 +54,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   followLayout(context);
   followFocus(context);
   followNavigationKeys(context);
+  followWindowKeys(context, win.contents);
   attachChromeMenu(context);
   disposables.defer(registerWindowInvokeHandler(platform.channels, 'vantle:invoke', shellContentsId, (command, args) => dispatchCommand(context, command, args)));
 
