@@ -135,9 +135,18 @@ export class App implements AsyncDisposable {
   }
 
   /** A visited page by a part of its address. */
-  async tab(address: string): Promise<Page> {
-    const find = async () => (await this.#targets()).find(({ type, url }) => type === 'webview' && url.includes(address))?.targetId as string | undefined;
-    const page = await this.#page((await until(find, `a tab with ${address}`))!);
+  tab(address: string): Promise<Page> {
+    return this.#find('webview', address);
+  }
+
+  /** A page with a window of its own, such as the sign-in. */
+  page(address: string): Promise<Page> {
+    return this.#find('page', address);
+  }
+
+  async #find(kind: string, address: string): Promise<Page> {
+    const find = async () => (await this.#targets()).find(({ type, url }) => type === kind && url.includes(address))?.targetId as string | undefined;
+    const page = await this.#page((await until(find, `${address} among ${(await this.tabs()).join(', ')}`))!);
     await page.until("document.readyState !== 'loading'");
     return page;
   }
