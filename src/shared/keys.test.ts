@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest';
+import { keyToCommand } from './keys.ts';
+
+test.each([
+  ['Ctrl+t', 'new-tab'], ['Ctrl+Shift+T', 'reopen-closed-tab'], ['Meta+w', 'close-tab'], ['Ctrl+f', 'find'], ['Meta+Ctrl+f', 'fullscreen'],
+  ['Ctrl+Shift+{', 'prev-tab'], ['Ctrl+Shift+Escape', 'toggle-task-manager'], ['Ctrl+Shift+K', null], ['t', null], ['Ctrl+constructor', null],
+])('%s', (keys, command) => {
+  const parts = keys.split('+');
+  expect(keyToCommand({
+    key: parts.at(-1)!, metaKey: parts.includes('Meta'), ctrlKey: parts.includes('Ctrl'), shiftKey: parts.includes('Shift'),
+  })).toBe(command);
+});

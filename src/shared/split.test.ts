@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import type { ChromeTab } from './records.ts';
+import { clampRatio, fillPane, paneFrameCss, paneRect, reconcileSplit, routeActiveIntoPane, splitWith, survivingTab, swapPanes } from './split.ts';
+
+const tab = (id: string, more: Partial<ChromeTab> = {}) => ({ id, title: id, url: `https://${id}.test/`, hibernated: false, crashed: false, ...more }) as ChromeTab;
+const tabs = [tab('a'), tab('b'), tab('c'), tab('asleep', { hibernated: true }), tab('crashed', { crashed: true })];
+const split = { left: 'a', right: 'b', ratio: 0.3 };
+const half = { left: 'a', right: null, ratio: 0.5 };
+
+test('a ratio stays within the card, whatever was computed', () => {
+  expect([0.1, 0.95, 0.33333, Number.NaN].map(clampRatio)).toEqual([0.2, 0.8, 0.3333, 0.5]);
+});
+
+test.each([
+  ['both panes usable', split, split],
+  ['a pane without its tab', { ...split, right: 'gone' }, null],
+  ['a sleeping pane', { ...split, right: 'asleep' }, null],
+  ['a crashed pane', { ...split, left: 'crashed' }, null],
+  ['an empty right pane', half, half],
+])('%s', (_, given, kept) => {
+  expect(reconcileSplit({ tabs, activeTabId: 'a', split: given })).toEqual(kept);
+});
+
+test('a newly active tab takes the empty pane, else the focused one; one that is shown only gets the focus', () => {
+  const go = (from: string, to: string, shown: typeof split | typeof half) =>
+    routeActiveIntoPane({ activeTabId: from, split: shown }, { activeTabId: to, split: shown });
+  expect(go('a', 'c', half)).toMatchObject({ left: 'a', right: 'c' });
+  expect(go('b', 'c', split)).toMatchObject({ left: 'a', right: 'c' });
+  expect(go('a', 'c', split)).toMatchObject({ left: 'c', right: 'b' });
+  expect(go('a', 'b', split)).toBe(split);
+});
+
+test('filling, swapping, opening and closing', () => {
+  expect(fillPane({ activeTabId: 'a', split: half }, 'a')).toBe(half);
+  expect(fillPane({ activeTabId: 'b', split }, 'c')).toMatchObject({ left: 'a', right: 'c' });
+  expect(swapPanes({ split })).toEqual({ left: 'b', right: 'a', ratio: 0.7 });
+  expect(survivingTab({ split, activeTabId: 'b' })).toBe('b');
+  const opened = splitWith({ tabs, activeTabId: 'a', split: null }, 'asleep');
+  expect(reconcileSplit({ ...opened, activeTabId: 'a' })).toEqual({ left: 'a', right: 'asleep', ratio: 0.5 });
+  expect(splitWith({ tabs, activeTabId: 'a', split }, 'a').split).toEqual(half);
+});
+
+test('panes leave a gap between them', () => {
+  const place = (id: string) => paneFrameCss(paneRect({ split: { ...split, ratio: 0.25 }, activeTabId: 'a' }, id), true);
+  expect(place('a')).toEqual({ left: '0%', width: 'calc(25% - 5px)' });
+  expect(place('b')).toEqual({ left: 'calc(25% + 5px)', width: 'calc(75% - 5px)' });
+  expect(paneRect({ split, activeTabId: 'a' }, 'c').visible).toBe(false);
+});
