@@ -1,0 +1,95 @@
+import { expect, test } from 'vitest';
+import { mkTab } from './app-model.ts';
+import { BrowsingHistoryStore, HISTORY_STORAGE_KEY } from './browsing-history.ts';
+import type { PageStorage } from './storage.ts';
+
+const DAY = 86_400_000;
+const NOW = 1_800_000_000_000;
+
+function setUp({ full = false } = {}) {
+  const values = new Map<string, string>();
+  const clock = { now: NOW };
+  const storage: PageStorage = {
+    getItem: (key) => values.get(key) ?? null,
+    setItem: (key, value) => {
+      if (full) throw new Error('no room');
+      values.set(key, value);
+    },
+    removeItem: (key) => void values.delete(key),
+    onChange: () => () => {},
+  };
+  const open = () => new BrowsingHistoryStore(storage, () => clock.now);
+  return { history: open(), open, clock, values };
+}
+
+test.each([
+  ['https://ada:pw@site.test/a?q=1&access_token=x#part', 'https://site.test/a?q=1'],
+  ['https://site.test/?Code=5&state=6', 'https://site.test/'],
+  ['about:blank', undefined],
+  ['file:///etc/passwd', undefined],
+])('a visit to %s is kept as %s', (url, kept) => {
+  const { history } = setUp();
+  history.recordNavigation({ url, title: ' A\u0007 page ' });
+  expect(history.read().history.map((entry) => [entry.url, entry.title])).toEqual(kept ? [[kept, 'A page']] : []);
+});
+
+test('a page visited again moves to the front; old visits fade; both windows see one list', () => {
+  const { history, open, clock } = setUp();
+  const other = open();
+  history.recordNavigation({ url: 'https://a.test/', title: 'A' });
+  other.recordNavigation({ url: 'https://b.test/' });
+  clock.now += DAY;
+  history.recordNavigation({ url: 'https://a.test/#again', title: 'A' });
+  expect(other.search('', 10)).toMatchObject([{ url: 'https://a.test/', visitCount: 2 }, { url: 'https://b.test/' }]);
+  expect(other.search(' B.TEST ')).toHaveLength(1);
+  clock.now += 90 * DAY - 1;
+  expect(other.search()).toMatchObject([{ url: 'https://a.test/' }]);
+});
+
+test('what cannot be read is empty, what cannot be stored changes nothing', () => {
+  const { history, values } = setUp();
+  for (const text of ['{', 'null', '{"version":2}', '{"version":1,"history":[{"id":1}]}']) {
+    values.set(HISTORY_STORAGE_KEY, text);
+    expect(history.read()).toEqual({ version: 1, history: [], recentlyClosed: [] });
+  }
+  const { history: full } = setUp({ full: true });
+  full.recordNavigation({ url: 'https://a.test/' });
+  expect(full.search()).toEqual([]);
+});
+
+test('an import takes plausible visits once, up to the room there is, and can be undone', () => {
+  const { history } = setUp();
+  history.recordNavigation({ url: 'https://known.test/' });
+  const visit = (url: string, lastVisitedAt = NOW - DAY) => ({ url, title: '', lastVisitedAt, visitCount: 0 });
+  const result = history.importMany([
+    visit('https://known.test/'), visit('https://new.test/'), visit('https://new.test/'), visit('ftp://x.test/'),
+    visit('https://future.test/', NOW + DAY + 1), visit('https://old.test/', NOW - 91 * DAY),
+  ]);
+  expect(result).toMatchObject({ added: 1, duplicates: 2, rejected: 3 });
+  history.rollbackImport(result.addedIds);
+  expect(history.search()).toHaveLength(1);
+  expect(history.importMany(Array.from({ length: 12_000 }, (_, index) => visit(`https://${index}.test/`)))).toMatchObject({ added: 9999, rejected: 2001 });
+});
+
+test('a closed tab keeps its way: back and forward move in it, a new page cuts it', () => {
+  const { history } = setUp();
+  const tab = { ...mkTab('https://d.test/'), title: 'D' };
+  const visit = (...hosts: string[]) => {
+    for (const host of hosts) history.recordTabNavigation(tab.id, `https://${host}.test/`);
+  };
+  visit('a', 'b', 'c', 'b');
+  history.recordTabScroll(tab.id, 'https://b.test/', { x: 0, y: 99.6 });
+  history.recordTabScroll(tab.id, 'https://c.test/', { x: 0, y: 5 }); // too late: the tab has moved on
+  visit('d', 'b', 'd');
+  history.recordTabFormState(tab.id, 'https://d.test/', { url: 'https://d.test/#x', controls: [{ ordinal: 1, kind: 'text', value: 'hello' }] });
+  const entry = history.recordClosedTab(tab);
+  expect(entry?.navigation).toEqual({
+    entries: ['https://a.test/', 'https://b.test/', 'https://d.test/'], index: 2, scroll: [null, { x: 0, y: 100 }, null],
+    form: { url: 'https://d.test/', controls: [{ ordinal: 1, kind: 'text', value: 'hello' }] },
+  });
+  expect(history.popRecentlyClosed()).toEqual(entry);
+  expect(history.popRecentlyClosed()).toBeNull();
+
+  visit(...Array.from({ length: 21 }, (_, index) => `p${index}`));
+  expect(history.tabNavigation(tab.id)).toMatchObject({ index: 19, entries: { 0: 'https://p1.test/', length: 20 } });
+});
