@@ -1,5 +1,6 @@
 /** A hidden page of our own app, on which the main process uses what only pages have: clipboard, displays, canvas. */
-import type { Connection } from './connection.ts';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Connection, Fields } from './connection.ts';
 import { BLANK_PAGE } from './app-server.ts';
 
 /** Opens the page at the first script, and a new one after the engine came back. */
@@ -16,7 +17,7 @@ export function ownPage(engine: () => { connection: Connection; origin: string }
 
 async function open(connection: Connection, origin: string): Promise<string> {
   // Blank at first: a new page with the app's address is taken for the window that is being opened.
-  const { targetId } = await connection.send('Target.createTarget', { url: 'about:blank', hidden: true });
+  const targetId = await hiddenPage(connection);
   const { sessionId } = await connection.send('Target.attachToTarget', { targetId, flatten: true });
   for (const name of ['window-management', 'clipboard-read', 'clipboard-write']) {
     await connection.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
@@ -27,6 +28,31 @@ async function open(connection: Connection, origin: string): Promise<string> {
   await loaded;
   await connection.send('Emulation.setFocusEmulationEnabled', { enabled: true }, sessionId); // the clipboard is only for pages with the focus
   return sessionId;
+}
+
+/** Before its first window the engine refuses hidden pages; a blank window off the screen is enough, and goes at once. */
+async function hiddenPage(connection: Connection): Promise<string> {
+  const create = async () => (await connection.send('Target.createTarget', { url: 'about:blank', hidden: true })).targetId as string;
+  const early = await create().catch(() => null);
+  if (early) return early;
+  const opener = await connection.send('Target.createTarget', { url: 'about:blank', newWindow: true, left: -4000, top: 0, width: 200, height: 100 });
+  try {
+    return await create();
+  } finally {
+    void connection.send('Target.closeTarget', { targetId: opener.targetId });
+  }
+}
+
+/** Right after its start an engine that tests control as well refuses hidden pages, until their port is open. */
+async function hiddenPage(connection: Connection): Promise<Fields> {
+  for (let tries = 1; ; tries++) {
+    try {
+      return await connection.send('Target.createTarget', { url: 'about:blank', hidden: true });
+    } catch (error) {
+      if (tries === 100 || connection.closed) throw error;
+      await delay(20);
+    }
+  }
 }
 
 async function evaluate(connection: Connection, sessionId: string, expression: string): Promise<unknown> {
