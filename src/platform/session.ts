@@ -1,4 +1,7 @@
-/** What one identity's pages share: a storage partition with its cookies, permissions, certificates and downloads. */
+/**
+ * What one identity's pages share: a storage partition with its cookies, permissions, certificates and downloads. Every
+ * request of every session says "DNT: 1" and "Sec-GPC: 1"; the engine itself sees to that.
+ */
 import type { Contents } from './contents.ts';
 import type { Source, Unlisten } from './events.ts';
 
@@ -54,6 +57,8 @@ export type RequestVerdict = { cancel: true } | { redirect: string } | { headers
 export type ResponseStart = { contents: Contents; url: string; status: number; headers: Record<string, string> };
 export type OwnAnswer = { status: number; headers: Record<string, string>; body: Uint8Array | string };
 
+export type StorageKind = 'cache' | 'localStorage' | 'indexedDB' | 'serviceWorkers';
+
 export interface Session {
   /** "" for the default identity, "persist:…" on disk, any other name in memory only. */
   readonly partition: string;
@@ -74,14 +79,13 @@ export interface Session {
 
   /** Holds matching requests until judged, so keep the patterns narrow: what matches none costs nothing. */
   onRequest(patterns: string[], judge: (request: RequestInfo) => RequestVerdict): Unlisten;
-  /** Headers added to every request of the session, over what the page sent. */
-  setExtraHeaders(headers: Record<string, string>): void;
   /** The head of each main document's response. */
   onResponse(listener: (response: ResponseStart) => void): Unlisten;
   /** Answers every address below a prefix by ourselves, for example "quib-ext://name/". */
   serve(prefix: string, answer: (request: { url: string; headers: Record<string, string>; contents: Contents | null }) => OwnAnswer | Promise<OwnAnswer>): Unlisten;
 
-  clearStorage(options?: { origins?: string[]; cookies?: boolean; cache?: boolean }): Promise<void>;
+  /** Everything of all sites, or what the options narrow it to. `kinds` names what goes of the given origins. */
+  clearStorage(options?: { origins?: string[]; cookies?: boolean; cache?: boolean; kinds?: StorageKind[] }): Promise<void>;
   addWordToDictionary(word: string): boolean;
 }
 

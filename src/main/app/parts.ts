@@ -2,6 +2,7 @@
  * The capabilities of the main process in the order in which they start. A part that others do not depend on may fail: the
  * browser then starts without it and the log says so.
  */
+import { dockPart } from '../dock/index.ts';
 import type { Main } from './ready.ts';
 import { log } from './ulog.ts';
 
@@ -11,7 +12,9 @@ export type Part = {
   start(main: Main): void | Promise<void>;
 };
 
-const PARTS: Part[] = [];
+const PARTS: Part[] = [
+  { name: 'dock', start: ({ shell }) => shell.addPart(dockPart(shell)) },
+];
 
 export async function startParts(main: Main): Promise<void> {
   for (const { name, start } of PARTS) {

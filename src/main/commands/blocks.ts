@@ -2,11 +2,17 @@
 import { accountCommands } from './accounts.ts';
 import type { CommandBlock } from './block.ts';
 import { closedWindowCommands } from './closed-windows.ts';
+import { configurationCommands } from './configuration.ts';
 import { identityGate } from './identity-gate.ts';
+import { menuCommands } from './menu.ts';
+import { notThere } from './not-there.ts';
 import { noticeCommands } from './notices.ts';
 import { promptCommands } from './prompts.ts';
 import { ready } from './ready.ts';
+import { sessionCommands } from './session.ts';
+import { siteCommands } from './sites.ts';
 import { threatCommands } from './threats.ts';
+import { transferCommands } from './transfer.ts';
 import { windowCommands } from './window.ts';
 
 export const commandBlocks: readonly CommandBlock[] = [
@@ -17,5 +23,11 @@ export const commandBlocks: readonly CommandBlock[] = [
   promptCommands,
   threatCommands,
   noticeCommands,
+  sessionCommands,
+  menuCommands,
+  transferCommands,
   closedWindowCommands,
+  siteCommands,
+  configurationCommands,
+  notThere,
 ];

@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, statSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, describe, expect, test } from 'vitest';
-import type { DockStructure } from '../../shared/records.ts';
+import type { ChromeTab, DockPatch, DockStructure } from '../../shared/records.ts';
 import { flushFileWriters } from '../app/files.ts';
+import { DockScope } from './dock-scope.ts';
 import { dockSnapshotPatch } from './dock-snapshot.ts';
 import { DockStore } from './dock-store.ts';
 import { type Expected, seeded, Simulation } from './testing/simulation.ts';
@@ -61,4 +62,63 @@ describe('several windows edit one dock at once', () => {
       simulation.open(next.dock, next.store);
     }
   });
+});
+
+const tab = (id: string, fields: Partial<ChromeTab> = {}): ChromeTab =>
+  ({ id, app: null, group: null, url: `https://${id}.test/`, title: id, loading: false, canGoBack: false, canGoForward: false, hibernated: true, crashed: false, ...fields });
+
+function scopeOf(dock: DockStructure, store?: DockStore) {
+  const sent: [number, DockPatch][] = [];
+  const scope = new DockScope({ dock, store, view: { activeTabId: null, activeAppId: null, split: null }, send: (pageId, patch) => sent.push([pageId, patch]) });
+  const write = (pageId: number, tabs: ChromeTab[], dockVersion?: number) =>
+    scope.write(pageId, { tabs, apps: [], groups: dock.groups, activeTabId: null, activeAppId: null, split: null, dockVersion });
+  return { scope, write, sent };
+}
+
+test('a window of which nobody knows what it was given adds its tab and removes nothing', () => {
+  const { scope, write } = scopeOf({ tabs: [tab('t1'), tab('t2')], apps: [], groups: [{ id: 'g1', title: 'Trip', order: 0 }] });
+  write(7, [tab('t9')]);
+  expect(scope.current.tabs.map(({ id }) => id).sort()).toEqual(['t1', 't2', 't9']);
+  expect(scope.current.groups).toHaveLength(1);
+});
+
+test('of two tabs that got the same id in two windows the later one is renamed, and its window is told', () => {
+  const { scope, write, sent } = scopeOf({ tabs: [tab('t1')], apps: [], groups: [] });
+  scope.join(1);
+  scope.join(2);
+  write(1, [tab('t1'), tab('t2', { title: 'from one' })], 1);
+  write(2, [tab('t1'), tab('t2', { title: 'from two' })], 1);
+  const renamed = scope.current.tabs.find(({ title }) => title === 'from two')!.id;
+  expect(scope.current.tabs.map(({ title }) => title).sort()).toEqual(['from one', 'from two', 't1']);
+  expect(sent.findLast(([pageId]) => pageId === 2)?.[1].renamed).toEqual({ t2: renamed });
+  expect(sent.findLast(([pageId]) => pageId === 1)?.[1].renamed).toBeUndefined();
+});
+
+test('5,000 tabs in 200 groups: a write stays short, and a loading flag costs neither a message nor a file', () => {
+  const { folder, store } = openStore();
+  const groups = Array.from({ length: 200 }, (_, order) => ({ id: `g${order}`, title: `Group ${order}`, order }));
+  let tabs = Array.from({ length: 5000 }, (_, index) => tab(`t${index}`, { group: `g${index % 200}`, url: `https://site.test/a/page/${index}`, title: `Page ${index}` }));
+  const { scope, write, sent } = scopeOf({ tabs, apps: [], groups }, store);
+  scope.join(1);
+  scope.join(2);
+  const change = (index: number, fields: Partial<ChromeTab>) => {
+    tabs = tabs.with(index, { ...tabs[index]!, ...fields });
+    const received = structuredClone(tabs);
+    const start = performance.now();
+    write(1, received, 1);
+    for (const [, patch] of sent.splice(0)) JSON.stringify(patch); // as on its way to a window
+    return performance.now() - start;
+  };
+  change(0, { title: 'warm' });
+  const times = Array.from({ length: 9 }, (_, index) => change(index * 500, { title: `New title ${index}` })).sort((a, b) => a - b);
+  expect(times[4]).toBeLessThan(150); // about 15 ms on an idle machine
+
+  flushFileWriters();
+  const file = join(folder, 'dock-store.json');
+  const before = statSync(file).ino; // each write makes a new file
+  const version = scope.version;
+  change(77, { loading: true, canGoBack: true });
+  flushFileWriters();
+  expect(scope.version).toBe(version);
+  expect(statSync(file).ino).toBe(before);
 });

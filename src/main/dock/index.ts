@@ -2,3 +2,5 @@ export { dockPart, dockScope, dockScopeFor, dockStore, hibernateRestoredTabs, pu
 export type { DockScope } from './dock-scope.ts';
 export { dockRecoveryMessage } from './dock-snapshot.ts';
 export type { DockPushPayload, DockStore } from './dock-store.ts';
+export { captureTabThumb, pruneTabThumbs } from './tab-thumbs.ts';
+export { normalizeTransferLabel, TabDrags, tabTransferTargets } from './tab-transfer.ts';

@@ -1,0 +1,98 @@
+/** The catalogue of web apps, icons from other sites, pictures of pages, and clearing what one site has stored. */
+import type { Session, StorageKind } from '../../platform/index.ts';
+import { http } from '../app/http.ts';
+import { ulog } from '../app/ulog.ts';
+import { captureTabThumb } from '../dock/index.ts';
+import type { Shell, ShellWindowContext } from '../shell/context.ts';
+import { encodeScreenshot } from '../shell/screenshot.ts';
+import { type CommandBlock, fields } from './block.ts';
+
+const TIMEOUT_MS = 10_000;
+const MAX_ICON_BYTES = 512 * 1024;
+const STORAGE_KINDS: readonly StorageKind[] = ['cache', 'localStorage', 'indexedDB', 'serviceWorkers'];
+
+export const siteCommands: CommandBlock = (context, command, args) => {
+  const { ownedGuest } = context;
+  const { webContentsId, tabId, url } = fields(args);
+  const id = typeof tabId === 'string' ? tabId : '';
+  switch (command) {
+    case 'sites-catalog':
+      return sitesCatalog(context.shell);
+    case 'fetch-icon':
+      return typeof url === 'string' && /^https?:\/\//i.test(url) ? fetchIcon(url) : null;
+    case 'clear-site-data':
+      return clearSiteData(context, fields(args));
+    case 'capture-webview':
+      return captureTabThumb(context, id, ownedGuest(webContentsId, command));
+    case 'remember-thumb': {
+      const guest = id ? ownedGuest(webContentsId, command) : null;
+      return guest ? captureTabThumb(context, id, guest).then(() => null) : null;
+    }
+    case 'capture-chat-share': {
+      const guest = ownedGuest(webContentsId, command);
+      return guest ? guest.capture().then(encodeScreenshot).catch(() => null) : null;
+    }
+    default:
+      return undefined;
+  }
+};
+
+type CatalogEntry = { appId: string; title: string; icon: string; url: string };
+
+async function sitesCatalog({ settings }: Shell): Promise<CatalogEntry[]> {
+  try {
+    const reply = await http(`${settings.serviceOrigin}/v1/appstore/list`, { timeoutMs: TIMEOUT_MS });
+    const { apps } = fields(reply.ok ? reply.json() : null);
+    const text = (value: unknown) => (value === undefined || value === null ? '' : String(value));
+    return (Array.isArray(apps) ? apps : []).map(fields)
+      .map(({ appId, title, icon, url }) => ({ appId: text(appId), title: text(title), icon: text(icon), url: text(url) }))
+      .filter(({ url, title }) => url && title);
+  } catch {
+    return [];
+  }
+}
+
+/** Each icon is asked for once, whatever comes of it. */
+const icons = new Map<string, Promise<string | null>>();
+
+function fetchIcon(url: string): Promise<string | null> {
+  const known = icons.get(url);
+  if (known) return known;
+  const icon = http(url, { timeoutMs: TIMEOUT_MS, maxBytes: MAX_ICON_BYTES }).then(({ ok, headers, body }) => {
+    const type = (headers['content-type'] ?? '').split(';')[0]!.trim();
+    return ok && /^image\//i.test(type) && body.length > 0 ? `data:${type};base64,${body.toString('base64')}` : null;
+  }).catch(() => null);
+  icons.set(url, icon);
+  return icon;
+}
+
+async function clearSiteData({ shell, confirmHere }: ShellWindowContext, { domain, subdomains, types }: Record<string, unknown>): Promise<unknown> {
+  const bare = String(domain ?? '').trim().replace(/^\*/, '').replace(/^\./, '').toLowerCase();
+  if (!bare) return { ok: false };
+  if (!(await confirmHere('clear-site-data', subdomains === true ? `${bare} and all its subdomains` : bare))) {
+    ulog('chrome', 'clear-site-data declined at the native confirmation', { event: 'vantle-destructive-declined', command: 'clear-site-data' }, 'warn');
+    return { ok: false, reason: 'cancelled' };
+  }
+  const asked: unknown[] = Array.isArray(types) ? types : [];
+  const session = shell.platform.sessions.default;
+  const hosts = await clearCookies(session, (host) => host === bare || (subdomains === true && host.endsWith(`.${bare}`)), asked.includes('cookies'));
+  hosts.add(bare);
+  const kinds = STORAGE_KINDS.filter((kind) => asked.includes(kind));
+  if (kinds.length > 0) {
+    const origins = [...hosts].flatMap((host) => [`https://${host}`, `http://${host}`]);
+    await session.clearStorage({ origins, kinds }).catch((error: unknown) => ulog('chrome', '[clear-site-data] clearData failed', { error: String(error) }, 'warn'));
+  }
+  return { ok: true, hosts: [bare, ...[...hosts].filter((host) => host !== bare)] };
+}
+
+/** The hosts that have matching cookies, which are removed only when asked for. */
+async function clearCookies({ cookies }: Session, matches: (host: string) => boolean, remove: boolean): Promise<Set<string>> {
+  const hosts = new Set<string>();
+  for (const { domain, path, secure, name } of await cookies.get({}).catch(() => [])) {
+    const host = domain.replace(/^\./, '').toLowerCase();
+    if (!matches(host)) continue;
+    hosts.add(host);
+    if (remove) await cookies.remove(`${secure ? 'https' : 'http'}://${host}${path || '/'}`, name).catch(() => {});
+  }
+  return hosts;
+}

@@ -1,0 +1,81 @@
+/** Shows a tab of the shared dock in another window. The tab itself never moves; only what that window shows changes. */
+import type { Window } from '../../platform/index.ts';
+import type { ChromeTab, Toast } from '../../shared/records.ts';
+import { normalizeTransferTabId } from '../../shared/tab-transfer.ts';
+import { dockScope, normalizeTransferLabel, TabDrags, tabTransferTargets } from '../dock/index.ts';
+import type { Shell, ShellWindowContext } from '../shell/context.ts';
+import { type CommandBlock, fields } from './block.ts';
+
+export const transferCommands: CommandBlock = (context, command, args) => {
+  if (command !== 'show-tab-in-window') return undefined;
+  const { shell, shellContentsId, win } = context;
+  const { tabId, mode } = fields(args);
+  const tab = sharedTab(shell, normalizeTransferTabId(tabId));
+  if (!tab) {
+    notify(context, 'Tab could not be shown', 'The selected tab is no longer in the shared Dock.');
+    return { ok: false, reason: 'tab-not-found' };
+  }
+  const drags = dragsOf(shell);
+  if (mode === 'drag-start') {
+    drags.start(shellContentsId, tab.id);
+    return { ok: true };
+  }
+  if (mode === 'drag-drop') {
+    const isOpen = (id: number) => shell.windows.normal().some(({ contents }) => contents.id === id);
+    return drags.drop(shellContentsId, tab.id, isOpen) ? showTab(context, win, tab) : { ok: false, reason: 'unauthorized-drag' };
+  }
+  return chooseWindow(context, tab);
+};
+
+async function chooseWindow(context: ShellWindowContext, tab: ChromeTab): Promise<unknown> {
+  const { shell, win, shellContentsId } = context;
+  const windows = shell.windows.normal().map(({ contents: { id } }) => ({
+    contentsId: id, activeTitle: sharedTab(shell, shell.state.shellWindowViews.get(id)?.activeTabId)?.title,
+  }));
+  const targets = tabTransferTargets(windows, shellContentsId);
+  if (targets.length === 0) {
+    notify(context, 'No other browser window', 'Open another normal window before showing this tab there.');
+    return { ok: false, reason: 'no-destination' };
+  }
+  const title = normalizeTransferLabel(tab.title);
+  const chosen = await shell.platform.dialogs.messageBox({
+    type: 'question', title: 'Show tab in another window', message: `Choose where to show ${title ? `“${title}”` : 'this tab'}.`,
+    detail: 'The tab stays in the shared Dock. Only the destination window’s visible page changes.',
+    buttons: [...targets.map(({ label }) => label), 'Cancel'], defaultId: 0, cancelId: targets.length, parent: win,
+  });
+  const target = targets[chosen];
+  if (!target) return { ok: false, reason: 'cancelled' };
+  // Both can be gone since the box opened.
+  const destination = shell.windows.normal().find(({ contents }) => contents.id === target.contentsId);
+  const current = sharedTab(shell, tab.id);
+  if (destination && current) return showTab(context, destination, current);
+  notify(context, 'Tab could not be shown', 'The destination window or shared tab is no longer available.');
+  return { ok: false, reason: 'destination-gone' };
+}
+
+function showTab(context: ShellWindowContext, destination: Window, { id, app }: ChromeTab): unknown {
+  const { state } = context.shell;
+  const contentsId = destination.contents.id;
+  destination.contents.send('vantle:state', { activeTabId: id, activeAppId: app });
+  state.shellWindowViews.set(contentsId, { ...state.shellWindowViews.get(contentsId), activeTabId: id });
+  if (destination.minimized) destination.restore();
+  destination.show();
+  destination.focus();
+  notify(context, 'Tab shown in another window', 'The shared Dock and the source window were left unchanged.');
+  return { ok: true, destinationContentsId: contentsId };
+}
+
+const sharedTab = (shell: Shell, id: string | null | undefined): ChromeTab | undefined =>
+  id ? dockScope(shell).current.tabs.find((tab) => tab.id === id) : undefined;
+
+function notify({ sendToPrimaryShell }: ShellWindowContext, title: string, meta: string): void {
+  sendToPrimaryShell('vantle:toast', { id: 'tab-transfer', kind: 'info', title, meta, lifetime: 'auto' } satisfies Toast);
+}
+
+const drags = new WeakMap<Shell, TabDrags>();
+
+function dragsOf(shell: Shell): TabDrags {
+  const known = drags.get(shell) ?? new TabDrags();
+  drags.set(shell, known);
+  return known;
+}
