@@ -149,6 +149,8 @@ export type ShellPart = {
   /** Once per window, after its chrome page loaded for the first time. */
   firstLoad?(context: ShellWindowContext): void;
   focusChanged?(context: ShellWindowContext, focused: boolean): void;
+  /** The user switched ad blocking on or off, for all windows of the process. */
+  adblockChosen?(on: boolean): void;
   windowClosed?(context: ShellWindowContext): void;
   /** The last window of a profile or private session closed. */
   identityClosed?(context: ShellWindowContext): void;
@@ -159,6 +161,14 @@ export type ShellPart = {
 export type ProfilePasskeys = {
   list(profileId: string): Promise<unknown[]>;
   remove(profileId: string, credentialId: string): Promise<boolean>;
+};
+
+/** Lets developers' tools look into tabs. */
+export type InspectHost = {
+  /** What a window of the default identity shows now; null when it has closed. */
+  setSource(pageId: number, snapshot: Record<string, unknown> | null): void;
+  dispatch(channel: string, payload: unknown): unknown;
+  watch(targetId: string, emit: (event: string, data: unknown) => void): () => void;
 };
 
 export type Shell = {
@@ -179,6 +189,7 @@ export type Shell = {
   readonly toastClicks: ToastClicks;
   /** Passkeys that profiles keep on this device; the passkey store sets it. */
   passkeys: ProfilePasskeys | null;
+  inspect: InspectHost | null;
   /** The identity's own list, read from its file at each call. */
   closedWindows(localId?: string): RecentlyClosedWindowStore;
 

@@ -11,6 +11,7 @@ import { createBrowserController } from './browser-controller.ts';
 import type { PrivateShellSession, ProfileShellSession, Shell, ShellOpenOptions, ShellWindowContext } from './context.ts';
 import { firstLoad } from './first-load.ts';
 import { attachChromeMenu } from './guests.ts';
+import { serveInspector } from './inspect-routes.ts';
 import { registerWindowInvokeHandler } from './invoke-router.ts';
 import { isLayoutRestoring, saveLayout } from './layouts.ts';
 import { loadThemeSource, themeStatePatch, windowBackgroundColor } from './preferences.ts';
@@ -57,6 +58,8 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   followWindowKeys(context, win.contents);
   attachChromeMenu(context);
   disposables.defer(registerWindowInvokeHandler(platform.channels, 'vantle:invoke', shellContentsId, (command, args) => dispatchCommand(context, command, args)));
+
+  serveInspector(context);
 
   const { contents } = win;
   let crashed = false;

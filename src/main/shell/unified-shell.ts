@@ -41,6 +41,7 @@ export function createShell({ platform, settings, userData, version, development
     closedWindows: (localId) => new RecentlyClosedWindowStore(join(shell.dataRoot(localId), 'recently-closed-windows.json')),
     toastClicks: new ToastClicks(),
     passkeys: null,
+    inspect: null,
     searchEngine: new SearchEnginePreference(userData, settings),
 
     sitePermissions: new SitePermissions(userData, settings),

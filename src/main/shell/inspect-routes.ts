@@ -1,0 +1,45 @@
+/** The chrome page tells what can be inspected, and its inspector asks and watches through the same window. */
+import type { InspectHost, ShellWindowContext } from './context.ts';
+import { registerWindowInvokeHandler } from './invoke-router.ts';
+
+type Watch = { users: number; stop(): void };
+
+export function serveInspector({ shell, win, shellContentsId, isRestrictedIdentity, disposables }: ShellWindowContext): void {
+  const watches = new Map<string, Watch>();
+  const host = (): InspectHost | null => shell.inspect;
+  const answer = (channel: string, handler: (argument: Record<string, unknown>) => unknown) =>
+    disposables.defer(registerWindowInvokeHandler(shell.platform.channels, channel, shellContentsId, (argument) => handler((argument ?? {}) as Record<string, unknown>)));
+
+  answer('vantle:inspect:set-source', (snapshot) => {
+    if (!isRestrictedIdentity) host()?.setSource(shellContentsId, snapshot);
+    return null;
+  });
+  answer('vantle:inspect:invoke', ({ channel, payload }) => host()?.dispatch(String(channel), payload ?? {}) ?? null);
+  answer('vantle:inspect:watch', ({ event }) => {
+    const target = targetOf(event);
+    const known = watches.get(target);
+    if (known) known.users++;
+    else if (target) {
+      const stop = host()?.watch(target, (name, data) => {
+        if (!win.destroyed) win.contents.send('vantle:inspect:event', { event: name, data });
+      });
+      if (stop) watches.set(target, { users: 1, stop });
+    }
+    return null;
+  });
+  answer('vantle:inspect:unwatch', ({ event }) => {
+    const target = targetOf(event);
+    const watch = watches.get(target);
+    if (watch && --watch.users === 0) {
+      watches.delete(target);
+      watch.stop();
+    }
+    return null;
+  });
+  disposables.defer(() => {
+    for (const { stop } of watches.values()) stop();
+    host()?.setSource(shellContentsId, null);
+  });
+}
+
+const targetOf = (event: unknown): string => /:([^:]*)$/.exec(String(event))?.[1] ?? '';
