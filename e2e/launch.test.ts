@@ -12,3 +12,24 @@ test('a second launch hands its address to the running browser and ends', async 
   await expect.poll(() => app.tabs(), { timeout: 10_000 }).toContain('https://alpha.test/article');
   expect(await app.windows()).toHaveLength(1);
 });
+
+// Reads the question for its version and answers as an old one does.
+const oldEngine = `#!/bin/sh
+printf '{"id":1,"result":{"product":"Chrome/101.0.1"}}\\0' >&4
+exec sleep 5`;
+
+test.each<[string, Record<string, string>, RegExp]>([
+  ['a service address that is none', { QUIB_SERVICE_ORIGIN: 'quibnet.test' }, /^QUIB_SERVICE_ORIGIN must be .*\n$/],
+  ['no engine', { QUIB_CHROMIUM: '/nowhere/chromium' }, /^Chromium at \/nowhere\/chromium .*\n$/],
+  ['an engine that is too old', { QUIB_CHROMIUM: './old-engine' }, /^Chromium 101\.0\.1 is too old.*\n$/],
+])('%s ends in one sentence, and what was saved stays as it was', async (_, env, sentence) => {
+  await using app = await startApp({ start: false, env });
+  const saved = join(app.userData, 'browser-accounts.json');
+  mkdirSync(app.userData, { recursive: true });
+  writeFileSync(saved, '{"version":1');
+  if (env.QUIB_CHROMIUM === './old-engine') writeFileSync(join(app.home, 'old-engine'), oldEngine, { mode: 0o755 });
+  const started = app.launch();
+  expect(await once(started, 'exit')).toEqual([1, null]);
+  expect(app.output).toMatch(sentence);
+  expect(app.read('browser-accounts.json')).toBe('{"version":1');
+});

@@ -1,8 +1,9 @@
 /** Puts the engine and the desktop's services together. They come up side by side. */
+import { join } from 'node:path';
 import { type ChromiumOptions, createChromium } from '../../platform/chromium/index.ts';
 import { type Bus, connectBus, sessionAddress } from '../../platform/desktop/bus.ts';
 import { createDialogs } from '../../platform/desktop/dialogs.ts';
-import { createClipboard, EngineDisplays, pixelsOf } from '../../platform/desktop/engine-page.ts';
+import { createClipboard, EngineDisplays, pixelsOf, type RunOnPage } from '../../platform/desktop/engine-page.ts';
 import { createShortcuts } from '../../platform/desktop/media-keys.ts';
 import { createMetrics } from '../../platform/desktop/metrics.ts';
 import { createNotifications } from '../../platform/desktop/notifications.ts';
@@ -11,7 +12,8 @@ import { openSecrets, systemKeyring } from '../../platform/desktop/secrets.ts';
 import { createSystem } from '../../platform/desktop/system.ts';
 import { createTheme, type DesktopTheme } from '../../platform/desktop/theme.ts';
 import { createTray } from '../../platform/desktop/tray.ts';
-import type { Platform } from '../../platform/index.ts';
+import type { Display, Platform } from '../../platform/index.ts';
+import { readJson, writeJsonAtomic } from './files.ts';
 
 export type PlatformOptions = Omit<ChromiumOptions, 'theme'> & {
   name: string;
@@ -39,8 +41,12 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   services.catch(() => {});
   const { runOnOwnPage: run, processes, dispose, ...chromium } = await engine;
   const ended = new AbortController();
-  const displays = new EngineDisplays(run);
-  const [[desktopTheme, notifications, tray]] = await Promise.all([services, displays.start(ended.signal)]);
+  const displays = rememberedDisplays(join(options.userData, 'displays.json'), run);
+  // Asking takes the engine a while, and the first page matters more.
+  chromium.windows.once('opened', (window) => window.contents.once('finished-load', () => {
+    setTimeout(() => void displays.start(ended.signal).catch((error) => console.warn('[displays]', error)), 2000).unref();
+  }));
+  const [desktopTheme, notifications, tray] = await services;
   theme = desktopTheme;
   return {
     ...chromium, displays, notifications, tray, theme,
@@ -55,4 +61,10 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
       await dispose();
     },
   };
+}
+
+function rememberedDisplays(file: string, run: RunOnPage): EngineDisplays {
+  const displays = new EngineDisplays(run, readJson(file, (value) => (Array.isArray(value) ? (value as Display[]) : null)) ?? []);
+  displays.on('changed', () => writeJsonAtomic(file, displays.all()));
+  return displays;
 }

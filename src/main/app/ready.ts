@@ -6,6 +6,7 @@ import type { Settings } from '../../shared/settings.ts';
 import { readAuthToken } from '../accounts/auth-cookies.ts';
 import type { Shell } from '../shell/context.ts';
 import { createShell } from '../shell/unified-shell.ts';
+import { keepInSight } from '../shell/window-state.ts';
 import { initBackgroundRuntime, isBackgroundActive, realAutostartDeps } from './background.ts';
 import { installIntentDeps, resolveInstallIntent } from './install-intent.ts';
 import { Launch } from './launch.ts';
@@ -65,6 +66,10 @@ export async function ready(given: Ready): Promise<void> {
   lock.onLaunch(({ args: later, cwd }) => {
     console.log(`[launch] second-instance argv=${scrubAddresses(JSON.stringify(later))}`);
     open(launch, parseOpenTarget(['quib-vantle', ...later], cwd));
+  });
+  platform.displays.on('changed', () => {
+    if (env.QUIB_BACKGROUND_LAUNCH === '1') return; // such windows are out of sight on purpose
+    for (const window of platform.windows.all()) keepInSight(window, platform.displays);
   });
   platform.system.openHere = (url) => launch.openUrlInVantle(url);
   log('app ready, creating window...');

@@ -42,21 +42,19 @@ export async function start(): Promise<void> {
 async function run(): Promise<void> {
   const args = process.argv.slice(2);
   const env = { ...process.env };
-  const settings = readSettings(env);
+  const settings = configured(() => readSettings(env));
   const headless = args.includes('--headless');
   const userData = headless && !env.QUIB_USER_DATA ? temporaryUserData() : userDataPath();
 
   const lock = await takeInstance(userData, { args, cwd: process.cwd() }, { patience: LONGEST_QUIT_MS });
   if (!lock) return; // the running one has our arguments
+  process.on('exit', () => lock.release());
 
   let engine: Promise<Platform> | null = null;
   const quit = new Quit({
     reaper,
     disposeEngine: async () => (await engine)?.dispose(),
-    exit: (code) => {
-      lock.release();
-      process.exit(code);
-    },
+    exit: (code) => process.exit(code),
   });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit.onSignal());
 
@@ -64,7 +62,7 @@ async function run(): Promise<void> {
   const hosts = await localHosts(settings, env, userData, headless);
   setLocalHosts(hosts);
   engine = createPlatform({
-    userData, headless, settings,
+    userData, headless, settings, program: env.QUIB_CHROMIUM || undefined,
     dist: join(appRoot(), 'dist'),
     hostRules: resolverRules(hosts),
     trustedKeys: hosts.map(({ spki }) => spki).filter(Boolean),
@@ -88,7 +86,7 @@ async function run(): Promise<void> {
 
 /** The names served on this machine: those a test brings, and the local service when no other one is configured. */
 async function localHosts(settings: Settings, env: NodeJS.ProcessEnv, userData: string, headless: boolean): Promise<LocalHost[]> {
-  const hosts = readLocalHosts(env.QUIB_LOCAL_HOSTS);
+  const hosts = configured(() => readLocalHosts(env.QUIB_LOCAL_HOSTS));
   const name = new URL(settings.serviceOrigin).hostname;
   if (env.QUIB_SERVICE_ORIGIN || hosts.some((host) => host.name === name)) return hosts;
   const { startService } = await import(join(appRoot(), 'service/service.ts')) as { startService(options: { name: string; file: string }): Promise<LocalService> };
@@ -105,9 +103,19 @@ function temporaryUserData(): string {
   return folder;
 }
 
+class Misconfigured extends Error {}
+
+function configured<Value>(read: () => Value): Value {
+  try {
+    return read();
+  } catch (error) {
+    throw new Misconfigured((error as Error).message);
+  }
+}
+
 /** One sentence for what the user can mend; the whole story for what only we can. */
 async function refuse(error: unknown): Promise<void> {
-  const known = error instanceof EngineError || error instanceof ProfileInUse;
+  const known = error instanceof EngineError || error instanceof ProfileInUse || error instanceof Misconfigured;
   process.stderr.write(`${known ? error.message : ((error as Error).stack ?? String(error))}\n`);
   // Started from the desktop, nobody reads that.
   if (!process.stderr.isTTY) await notify(`Failed to start: ${(error as Error).message ?? error}`).catch(() => {});

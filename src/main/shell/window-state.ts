@@ -147,6 +147,15 @@ export function restorableBounds(state: WinState | null, displays: Displays): Wi
   }
 }
 
+/** After a display went away: moves a window that nobody could reach any more. */
+export function keepInSight(window: Window, displays: Displays): void {
+  const { bounds, destroyed, maximized, minimized, fullscreen } = window;
+  if (destroyed || maximized || minimized || fullscreen) return;
+  if (displays.all().some(({ workArea }) => overlap(bounds, workArea) > 0)) return;
+  const placed = restorableBounds({ ...bounds, maximized }, displays);
+  if (placed) window.setBounds({ x: placed.x, y: placed.y, width: placed.width, height: placed.height });
+}
+
 export function captureWinState(window: Window, view: WindowViewState | undefined, displays: PlacementDisplay[] = []): WinState | null {
   if (window.destroyed) return null;
   const { maximized, fullscreen } = window;

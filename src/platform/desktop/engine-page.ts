@@ -58,17 +58,19 @@ const CHANGE = `${SCREENS}.then((details) => new Promise((resolve) => {
 
 /** A mirror of the engine's list, so that it can be asked without waiting. */
 export class EngineDisplays extends Emitter<{ changed: [] }> implements Displays {
-  #displays: Display[] = [];
+  #displays: Display[];
   readonly #run: RunOnPage;
 
-  constructor(run: RunOnPage) {
+  /** The engine needs a second to tell, so the list of the last run holds until `start` has looked. */
+  constructor(run: RunOnPage, remembered: Display[] = []) {
     super();
     this.#run = run;
+    this.#displays = remembered;
   }
 
   /** Resolves when the list is there, and follows it until the signal. */
   async start(signal: AbortSignal): Promise<void> {
-    await this.#read();
+    await this.#update();
     void this.#follow(signal);
   }
 
@@ -81,6 +83,12 @@ export class EngineDisplays extends Emitter<{ changed: [] }> implements Displays
     const best = this.#displays.toSorted((a, b) => shared(b) - shared(a) || distance(a.bounds, rect) - distance(b.bounds, rect))[0];
     if (!best) throw new Error('There is no display');
     return best;
+  }
+
+  async #update(): Promise<void> {
+    const before = JSON.stringify(this.#displays);
+    await this.#read();
+    if (JSON.stringify(this.#displays) !== before) this.emit('changed');
   }
 
   async #read(): Promise<void> {
@@ -98,9 +106,7 @@ export class EngineDisplays extends Emitter<{ changed: [] }> implements Displays
     while (!signal.aborted) {
       try {
         await this.#run(CHANGE);
-        const before = JSON.stringify(this.#displays);
-        await this.#read();
-        if (JSON.stringify(this.#displays) !== before) this.emit('changed');
+        await this.#update();
       } catch {
         await new Promise((resolve) => setTimeout(resolve, 1000).unref()); // the engine is starting again
       }
