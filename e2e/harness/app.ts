@@ -8,7 +8,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type Service, startService } from '../../service/service.ts';
 import { type Sites, startSites } from '../sites/sites.ts';
-import { Page, until } from './page.ts';
+import { Ended, Page, until } from './page.ts';
 import { copyProfile } from './profile.ts';
 import { type Fields, Protocol } from './protocol.ts';
 
@@ -122,7 +122,7 @@ export class App implements AsyncDisposable {
   async window(index = 0): Promise<Page> {
     const target = await until(async () => (await this.windows())[index], `window ${index + 1}`, 20_000);
     const page = await this.#page(target!);
-    await page.until("document.readyState === 'complete'");
+    await page.until("document.querySelector('#root:not([data-bridge-state]) > *')"); // drawn, and connected to the main process
     return page;
   }
 
@@ -136,16 +136,16 @@ export class App implements AsyncDisposable {
 
   /** A visited page by a part of its address. */
   tab(address: string): Promise<Page> {
-    return this.#find('webview', address);
+    return this.#find(['webview'], address);
   }
 
   /** A page with a window of its own, such as the sign-in. */
   page(address: string): Promise<Page> {
-    return this.#find('page', address);
+    return this.#find(['page', 'app'], address);
   }
 
-  async #find(kind: string, address: string): Promise<Page> {
-    const find = async () => (await this.#targets()).find(({ type, url }) => type === kind && url.includes(address))?.targetId as string | undefined;
+  async #find(kinds: string[], address: string): Promise<Page> {
+    const find = async () => (await this.#targets()).find(({ type, url }) => kinds.includes(type) && url.includes(address))?.targetId as string | undefined;
     const page = await this.#page((await until(find, `${address} among ${(await this.tabs()).join(', ')}`))!);
     await page.until("document.readyState !== 'loading'");
     return page;
@@ -207,6 +207,7 @@ export class App implements AsyncDisposable {
   }
 
   async #targets(): Promise<Fields[]> {
+    if (!this.running) throw new Ended(`The application has ended. It wrote:\n${this.output}`);
     return (await this.protocol.send('Target.getTargets', { filter: [{}] })).targetInfos as Fields[];
   }
 

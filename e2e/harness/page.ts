@@ -1,6 +1,6 @@
 /** A page as a person meets it: looked at, clicked, typed into. The chrome page of a window and the visited pages are alike. */
 import { mkdirSync, writeFileSync } from 'node:fs';
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { Fields, Protocol } from './protocol.ts';
 
 export type Point = { x: number; y: number };
@@ -39,7 +39,14 @@ export class Page {
 
   /** Waits until an expression holds, and answers its value. A page that is just loading counts as "not yet". */
   async until<Value = unknown>(expression: string, timeout = TIMEOUT): Promise<Value> {
-    return until(async () => await this.run<Value>(expression), `${expression} in ${await this.url().catch(() => 'a page that is gone')}`, timeout);
+    try {
+      return await until(() => this.run<Value>(expression), expression, timeout);
+    } catch (error) {
+      if (error instanceof Ended) throw error;
+      const picture = join(import.meta.dirname, '../../.cache/e2e/failed', `${new Date().toISOString().replaceAll(':', '-')}.png`);
+      const url = await this.url().catch(() => 'a page that is gone');
+      throw new Error(`${(error as Error).message}\nin ${url}${await this.screenshot(picture).then(() => `, seen in ${picture}`, () => '')}`);
+    }
   }
 
   url(): Promise<string> {
@@ -133,6 +140,9 @@ export class Page {
   }
 }
 
+/** Waiting longer is of no use. */
+export class Ended extends Error {}
+
 export async function until<Value>(read: () => Promise<Value> | Value, what: string, timeout = TIMEOUT): Promise<Value> {
   const end = Date.now() + timeout;
   for (let last: unknown = ''; ;) {
@@ -141,6 +151,7 @@ export async function until<Value>(read: () => Promise<Value> | Value, what: str
       if (value) return value;
       last = '';
     } catch (error) {
+      if (error instanceof Ended) throw error;
       last = ` (${(error as Error).message})`;
     }
     if (Date.now() > end) throw new Error(`Not within ${timeout / 1000} s: ${what}${last}`);
