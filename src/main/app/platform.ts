@@ -7,6 +7,7 @@ import { createClipboard, EngineDisplays, pixelsOf, type RunOnPage } from '../..
 import { createShortcuts } from '../../platform/desktop/media-keys.ts';
 import { createMetrics } from '../../platform/desktop/metrics.ts';
 import { createNotifications } from '../../platform/desktop/notifications.ts';
+import { createPointer } from '../../platform/desktop/pointer.ts';
 import { createPowerSaver } from '../../platform/desktop/power-saver.ts';
 import { openSecrets, systemKeyring } from '../../platform/desktop/secrets.ts';
 import { createSystem } from '../../platform/desktop/system.ts';
@@ -48,8 +49,10 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   }));
   const [desktopTheme, notifications, tray] = await services;
   theme = desktopTheme;
+  // X11 has one scale for all displays.
+  const windows = Object.assign(chromium.windows, { cursor: createPointer(() => displays.all()[0]?.scale ?? 1) });
   return {
-    ...chromium, displays, notifications, tray, theme,
+    ...chromium, windows, displays, notifications, tray, theme,
     dialogs: createDialogs((small) => chromium.windows.openSmall(small), (title, message) => process.stderr.write(`${title}: ${message}\n`)),
     clipboard: createClipboard(run),
     secrets: keyring.secrets,

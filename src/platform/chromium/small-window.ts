@@ -54,12 +54,23 @@ export function placeOver(area: Rect, { width, height }: { width: number; height
   return { x: Math.round(area.x + (area.width - width) / 2), y: Math.round(area.y + Math.max(0, (area.height - height) * 0.4)), width, height };
 }
 
-/** The parent gives the focus back at once for as long as the question is open, and takes it with it when it closes. */
+const holders = new WeakMap<Window, number>();
+
+/** While a question is open its parent takes no input, with all its guests, and hands on the focus. */
 function holdParent(parent: Window, window: Window): () => void {
+  const hold = (change: 1 | -1) => {
+    const count = (holders.get(parent) ?? 0) + change;
+    holders.set(parent, count);
+    const target = (parent as EngineWindow).contents.target;
+    void target?.connection.send('Input.setIgnoreInputEvents', { ignore: count > 0 }, target.sessionId);
+  };
+  hold(1);
   const ends = [parent.on('focus', () => window.focus()), parent.on('closed', () => window.close())];
   return () => {
     for (const end of ends) end();
-    if (!parent.destroyed) parent.focus();
+    if (parent.destroyed) return;
+    hold(-1);
+    parent.focus();
   };
 }
 

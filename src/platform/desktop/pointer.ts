@@ -10,15 +10,19 @@ import type { Point } from '../window.ts';
 
 const COOKIE = 'MIT-MAGIC-COOKIE-1';
 
-/** In the screen's own pixels. Null where there is no X server of this machine, or it does not answer. */
-export function createPointer(env: Record<string, string | undefined> = process.env): () => Promise<Point | null> {
+/**
+ * In the units of window bounds, of which `scale` says how many pixels one has. Null where there is no X server of this
+ * machine, or it does not answer.
+ */
+export function createPointer(scale: () => number, env: Record<string, string | undefined> = process.env): () => Promise<Point | null> {
   const display = /^(?:unix)?:(\d+)/.exec(env.DISPLAY ?? '')?.[1];
   if (!display || env.WAYLAND_DISPLAY) return async () => null;
   let server: Promise<XServer> | null = null;
   return async () => {
     try {
       server ??= XServer.open(display, cookie(display, env));
-      return await (await server).pointer();
+      const { x, y } = await (await server).pointer();
+      return { x: Math.round(x / scale()), y: Math.round(y / scale()) };
     } catch {
       server = null; // the next question tries again
       return null;
