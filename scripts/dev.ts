@@ -18,7 +18,7 @@ for (const folder of ['src/chrome', 'src/shared', 'src/guest']) {
     timer = setTimeout(() => { building = building.then(update); }, SETTLE_MS);
   });
 }
-process.exit(await runFile('src/main/app/main.ts', process.argv.slice(2), { QUIB_REMOTE_CONTROL: '1' }));
+process.exit(await runFile('src/main/app/main.mjs', process.argv.slice(2), { QUIB_REMOTE_CONTROL: '1' }));
 
 async function update(): Promise<void> {
   const started = Date.now();

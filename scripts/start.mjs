@@ -14,5 +14,5 @@ await main(async () => {
     const code = await runFile('scripts/build.ts');
     if (code !== 0) return code;
   }
-  return runFile('src/main/app/main.ts', args);
+  return runFile('src/main/app/main.mjs', args);
 });

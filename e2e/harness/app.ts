@@ -80,7 +80,7 @@ export class App implements AsyncDisposable {
 
   /** One more start of the program, as from the desktop's menu; the running one takes its arguments over. */
   launch(args: string[] = []): ChildProcess {
-    const child = spawn(node, [join(root, 'src/main/app/main.ts'), '--headless', ...(this.#options.args ?? []), ...args], {
+    const child = spawn(node, [join(root, 'src/main/app/main.mjs'), '--headless', ...(this.#options.args ?? []), ...args], {
       cwd: this.home, detached: true, stdio: ['ignore', 'pipe', 'pipe'],
       env: {
         ...process.env,

@@ -4,7 +4,6 @@ import { Agent, type RequestOptions, request as httpsRequest } from 'node:https'
 import { request as httpRequest } from 'node:http';
 import { isIP } from 'node:net';
 import type { Duplex } from 'node:stream';
-import { getCACertificates } from 'node:tls';
 import type { LocalHost } from '../../shared/local-hosts.ts';
 
 export type HttpRequest = {
@@ -38,7 +37,7 @@ export function localHost(hostname: string): LocalHost | null {
 export function connectionOptions(hostname: string, port: number): { host: string; port: number; servername?: string; ca?: string[] } {
   const local = localHost(hostname);
   if (!local) return { host: hostname, port, ...(!isIP(hostname) && { servername: hostname }) };
-  return { host: local.address, port: port === 443 ? local.port : port, servername: hostname, ca: [...getCACertificates('default'), local.ca] };
+  return { host: local.address, port: port === 443 ? local.port : port, servername: hostname, ca: [local.ca] };
 }
 
 /** Resolves with any status; rejects on a network failure, the time limit, an abort, or a body beyond `maxBytes`. */

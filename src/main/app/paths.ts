@@ -7,7 +7,7 @@ import { join, resolve } from 'node:path';
 export const appRoot = (): string => resolve(import.meta.dirname, '../../..');
 
 /** The command that starts this browser again; its own arguments come after. */
-export const launcher = () => ({ program: process.execPath, args: [join(appRoot(), 'src/main/app/main.ts')] });
+export const launcher = () => ({ program: process.execPath, args: [join(appRoot(), 'src/main/app/main.mjs')] });
 
 export const homePath = (): string => process.env.QUIB_HOME || homedir();
 
@@ -42,11 +42,3 @@ function packageFacts(): Package {
 export const isPackaged = (): boolean => packageFacts().packaged;
 export const appVersion = (): string => packageFacts().version;
 export const appName = (): string => (isPackaged() ? 'Quib Vantle' : 'Quib Vantle Dev');
-
-/** Things that may vanish at any time. Runs from one work tree share theirs. */
-export function cachePath(): string {
-  if (!isPackaged()) return join(appRoot(), '.cache');
-  if (process.platform === 'darwin') return join(homePath(), 'Library/Caches/quib-vantle');
-  if (process.platform === 'win32') return join(process.env.LOCALAPPDATA || join(homePath(), 'AppData/Local'), 'quib-vantle/cache');
-  return join(process.env.XDG_CACHE_HOME || join(homePath(), '.cache'), 'quib-vantle');
-}
