@@ -42,6 +42,8 @@ export function installErrorTelemetry(): void {
       capture(level, 'console', args);
     };
   }
+  // Whoever read our output may be gone. Unheard, that error would be reported to the same output, for ever.
+  for (const output of [process.stdout, process.stderr]) output.on('error', () => {});
   process.on('uncaughtException', (error) => report('uncaughtException', error));
   process.on('unhandledRejection', (reason) => report('unhandledRejection', reason));
   setInterval(flushErrorTelemetry, FLUSH_INTERVAL_MS).unref();
