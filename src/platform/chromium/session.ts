@@ -27,6 +27,8 @@ export class PartitionSession implements api.Session {
     return [...this.pages];
   }
 
+  // In work beside this file (by DESKTOP): permissions.ts, certificates.ts, downloads.ts, page windows and hidden pages.
+  // Not taken: cookies, requests, served addresses, storage, popups, the engine's second start.
   onPermissionRequest(): void {}
   onPermissionCheck(): void {}
   onCertificateError(): void {}
@@ -34,7 +36,6 @@ export class PartitionSession implements api.Session {
   async captureSources(): Promise<api.CaptureSource[]> { return []; }
   onDownload(): Unlisten { return () => {}; }
   onRequest(): Unlisten { return () => {}; }
-  setExtraHeaders(): void {}
   onResponse(): Unlisten { return () => {}; }
   serve(): Unlisten { return () => {}; }
   async clearStorage(): Promise<void> {}
