@@ -10,6 +10,12 @@ const places = async (app: App, count: number) => {
   await app.window(count - 1);
   return Promise.all(Array.from({ length: count }, async (_, index) => place(await app.window(index))));
 };
+/** Its frame is there, so the main process has answered it. */
+const drawn = async (app: App, index: number) => {
+  const window = await app.window(index);
+  await window.until("!!document.querySelector('aside, nav, [data-id]')");
+  return window;
+};
 const byPlace = (a: Place, b: Place) => a.x - b.x || a.y - b.y;
 const layout = (app: App) => JSON.parse(app.read('chrome-window-state.json') ?? '{"windows":[]}').windows as (Place & { view: Record<string, unknown> })[];
 
@@ -18,11 +24,9 @@ test.each<[string, (app: App) => Promise<void>]>([
   ['a crash', (app) => app.kill()],
 ])('after %s three windows are back in their places, with their panels', async (_, end) => {
   await using app = await startApp();
-  const first = await app.window();
-  await first.press('Control+N');
-  await (await app.window(1)).press('Control+N');
-  const third = await app.window(2);
-  await third.until("document.querySelector('[data-id]')");
+  await (await drawn(app, 0)).press('Control+N');
+  await (await drawn(app, 1)).press('Control+N');
+  const third = await drawn(app, 2);
   await third.run("vantle.invoke('set-window-view-state', { panel: { kind: 'downloads', pos: 'right', size: 280 } })");
   const before = (await places(app, 3)).sort(byPlace);
   expect(new Set(before.map(({ x }) => x)).size).toBe(3);
@@ -46,10 +50,9 @@ test('a window from a display that is gone opens where it can be seen, and a dam
 
 test('closing a window while it opens leaves the others alone', async () => {
   await using app = await startApp();
-  const first = await app.window();
-  await first.until('globalThis.vantle');
+  const first = await drawn(app, 0);
   await first.run("Promise.all([vantle.invoke('open-new-window'), vantle.invoke('open-new-window')])");
-  const late = await app.window(1);
+  const late = await drawn(app, 1);
   await late.press('Control+Shift+W');
   await expect.poll(() => app.windows(), { timeout: 10_000 }).toHaveLength(2);
   await new Promise((resolve) => setTimeout(resolve, 500));

@@ -17,7 +17,7 @@ import { openShellWindow } from './shell-window.ts';
 import { SitePermissions } from './site-permissions.ts';
 import { ToastClicks } from './toasts.ts';
 import { WindowRegistry } from './window-registry.ts';
-import { loadWinStatesFrom, type WinState } from './window-state.ts';
+import { bringIntoSight, currentDisplays, loadWinStatesFrom, type WinState } from './window-state.ts';
 
 export type ShellOptions = {
   platform: Platform;
@@ -92,6 +92,10 @@ export function createShell({ platform, settings, userData, version, development
   parts.push(dockPart(shell), prompts.part);
   shell.searchEngine.onChange((searchQueryUrl) => {
     for (const window of shell.windows.all()) window.contents.send('vantle:state', { ui: { searchQueryUrl } });
+  });
+  platform.displays.on('changed', () => {
+    if (env.QUIB_BACKGROUND_LAUNCH === '1') return;
+    for (const window of shell.windows.all()) bringIntoSight(window, currentDisplays(platform.displays));
   });
   platform.contents.on('attached', (guest) => {
     const context = guest.kind === 'guest' && guest.window ? contexts.get(guest.window) : null;

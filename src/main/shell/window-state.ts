@@ -168,6 +168,15 @@ export function captureWinState(window: Window, view: WindowViewState | undefine
   return { ...state, view: { ...sanitizeWindowViewState(view), fullscreen } };
 }
 
+/** Moves a window that no display shows any part of into the middle of one. */
+export function bringIntoSight(window: Window, displays: PlacementDisplay[]): void {
+  if (window.destroyed || window.minimized || displays.length === 0) return;
+  const { bounds } = window;
+  if (displays.some(({ workArea }) => overlap(bounds, workArea) > 0)) return;
+  const { x, y, width, height } = restoreWindowPlacement({ ...bounds }, displays);
+  window.setBounds({ x, y, width, height });
+}
+
 /** A failure costs the places of the windows, never more, so it is swallowed. */
 export function saveWinStatesTo(file: string, windows: Window[], viewFor: (window: Window) => WindowViewState | undefined, displays: Displays): void {
   let known: PlacementDisplay[] = [];

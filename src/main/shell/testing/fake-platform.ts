@@ -30,7 +30,7 @@ export function fakePlatform(): FakePlatform {
     const made = Object.assign(new Emitter<Record<string, unknown[]>>(), {
       id: ++lastId, kind, session, window, url, destroyed: false, sent: [] as [string, ...unknown[]][],
       send(channel: string, ...args: unknown[]) { made.sent.push([channel, ...structuredClone(args)]); },
-      insertStyle: async () => () => {}, setZoom() {}, setOpenPolicy() {}, setNavigationGuard() {},
+      run: () => new Promise(() => {}), insertStyle: async () => () => {}, setZoom() {}, setOpenPolicy() {}, setNavigationGuard() {},
     }) as unknown as FakeContents;
     pages.set(made.id, made);
     return made;
