@@ -16,6 +16,8 @@ export async function buildIfNeeded(): Promise<void> {
 /** Several programs may start at once from one folder, so each builds aside and then moves its result into place. */
 export async function buildAll({ development = false } = {}): Promise<void> {
   const built = fingerprint();
+  const mode = process.env.NODE_ENV;
+  process.env.NODE_ENV = development ? 'development' : 'production'; // test runners set their own, which would leave its mark
   const aside = join(dist, `.build-${process.pid}`);
   mkdirSync(aside, { recursive: true });
   try {
@@ -34,6 +36,7 @@ export async function buildAll({ development = false } = {}): Promise<void> {
     if (development) rmSync(stamp, { force: true });
     else writeFileSync(stamp, built);
   } finally {
+    process.env.NODE_ENV = mode ?? '';
     rmSync(aside, { recursive: true, force: true });
   }
 }
