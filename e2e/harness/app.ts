@@ -122,7 +122,7 @@ export class App implements AsyncDisposable {
   async window(index = 0): Promise<Page> {
     const target = await until(async () => (await this.windows())[index], `window ${index + 1}`, 20_000);
     const page = await this.#page(target!);
-    await page.until("document.querySelector('#root:not([data-bridge-state]) > *')"); // drawn, and connected to the main process
+    await page.until("!!document.querySelector('#root:not([data-bridge-state]) > *')"); // drawn, and connected to the main process
     return page;
   }
 
