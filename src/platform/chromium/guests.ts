@@ -8,7 +8,7 @@ import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
 import type { Pages } from './pages.ts';
 
-type Opening = { owner: Page; opener: Page | null; arrived: PromiseWithResolvers<void> };
+type Opening = { owner: Page; opener: Page | null; arrived: PromiseWithResolvers<Page> };
 
 export class Guests {
   readonly #pages: Pages;
@@ -23,6 +23,18 @@ export class Guests {
     this.#pages = pages;
     this.#guestScript = guestScript;
     channels.listen(GUEST_PORT, 'chrome', (sender, ...message) => this.#request(sender, message as GuestRequest));
+  }
+
+  /** For an element that a page of ours makes without the chrome page's help. */
+  expect(token: string, owner: Page): Promise<Page> {
+    const arrived = Promise.withResolvers<Page>();
+    this.#openings.set(token, { owner, opener: null, arrived });
+    owner.once('destroyed', () => {
+      this.#openings.delete(token);
+      arrived.reject(new PageGone('The window was closed while it opened.'));
+    });
+    arrived.promise.catch(() => {});
+    return arrived.promise;
   }
 
   /** The engine has a new embedded page, still paused before its first script. */
@@ -42,7 +54,7 @@ export class Guests {
     const opening = this.#openings.get(token);
     if (!opening) return; // its element is gone already
     this.#openings.delete(token);
-    const { owner, opener } = opening;
+    const { owner, opener, arrived } = opening;
     const page = this.#pages.create({ kind: opener ? 'popup' : 'guest', session: owner.session, window: owner.window, opener });
     this.#byToken.set(token, page);
     const state = (): GuestState => ({ url: page.url, canGoBack: page.canGoBack, canGoForward: page.canGoForward, loading: page.loading });
@@ -71,6 +83,7 @@ export class Guests {
       },
     };
     this.#pages.attach(page, { connection, sessionId, targetId });
+    arrived.resolve(page);
     tell('attached', page.id);
     for (const [method, params] of early) page.handle(sessionId, method, params);
     connection.listen(sessionId, (method, params) => this.#pages.event(page, connection, sessionId, method, params));

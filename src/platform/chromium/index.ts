@@ -17,6 +17,7 @@ import type { Fields } from './connection.ts';
 import { type Engine, startEngine } from './engine.ts';
 import { Guests } from './guests.ts';
 import { HOST_WORLD, hostScript } from './host-script.ts';
+import { preparePage } from './page-window.ts';
 import { Pages } from './pages.ts';
 import { ownPage } from './own-page.ts';
 import { EncodedPicture, enginePictures } from './pictures.ts';
@@ -131,8 +132,13 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source: [pages.guestScript, shellScript(), script('bridge-script.js')].join('\n') });
     },
   });
+  const theme = () => options.theme?.() ?? 'light';
   const windows = new EngineWindows(pages, channels, launch, {
-    smallSession: sessions.default, prepareShell, prepareSmall: (small) => prepareSmall(small, options.theme?.() ?? 'light'),
+    smallSession: sessions.default, prepareShell, prepareSmall: (small) => prepareSmall(small, theme()),
+    preparePage(page, frame) {
+      const { launch, token } = preparePage(page, frame.session.enginePartition, theme());
+      return { launch, page: guests.expect(token, frame) };
+    },
   });
   hearReports(channels, windows);
 

@@ -205,7 +205,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   #committed(sessionId: string, frame: Fields): void {
     const top = frame.id === this.#target?.targetId;
-    void this.#frames?.committed(sessionId, frame, top);
+    this.#frames?.committed(sessionId, frame, top).catch(() => {}); // the frame left meanwhile
     if (!top) return;
     this.#leaveDocument();
     this.#onErrorPage = frame.url.startsWith(ERROR_PAGE);

@@ -28,7 +28,7 @@ export function connectSmall(window: EngineWindow, parent: Window | null | undef
   const listeners = new Set<(channel: string, ...args: unknown[]) => void>();
   let early: [string, ...unknown[]][] | null = []; // said before the opener had a chance to listen
   // The sender is known from the engine: no other page, of the same origin or not, can speak for this window.
-  const off = channels.listen(CHANNEL, ({ contents, frame }) => contents === window.contents && frame.top, (_sender, channel, ...args) => {
+  const off = channels.listen(CHANNEL, ({ contents, frame }) => contents === window.frame && frame.top, (_sender, channel, ...args) => {
     if (channel === 'close-window') return window.close();
     early?.push([String(channel), ...args]);
     for (const listener of [...listeners]) listener(String(channel), ...args);
@@ -45,7 +45,7 @@ export function connectSmall(window: EngineWindow, parent: Window | null | undef
       early = null;
       return () => void listeners.delete(listener);
     },
-    send: (channel: string, ...args: unknown[]) => window.contents.send(CHANNEL, channel, ...args),
+    send: (channel: string, ...args: unknown[]) => window.frame.send(CHANNEL, channel, ...args),
   });
 }
 
@@ -61,7 +61,7 @@ function holdParent(parent: Window, window: Window): () => void {
   const hold = (change: 1 | -1) => {
     const count = (holders.get(parent) ?? 0) + change;
     holders.set(parent, count);
-    const target = (parent as EngineWindow).contents.target;
+    const target = (parent as EngineWindow).frame.target;
     void target?.connection.send('Input.setIgnoreInputEvents', { ignore: count > 0 }, target.sessionId);
   };
   hold(1);

@@ -6,6 +6,7 @@ import type { Point, Rect, ShellWindowOptions, SmallWindow, SmallWindowOptions, 
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
+import type { PageWindowOptions } from './page-window.ts';
 import type { Pages } from './pages.ts';
 import { WINDOW_CHANNEL } from './shell-script.ts';
 import { connectSmall, placeOver } from './small-window.ts';
@@ -16,13 +17,17 @@ export type Launch = {
   /** Sent to the page while it is paused before its first script. */
   prepare(send: (method: string, params?: Fields) => void): void;
 };
+export type PreparePage = (options: PageWindowOptions & { session: Session }, frame: Page) => { launch: Launch; page: Promise<Page> };
 /** Opens a window of the app and answers its page, still loading. */
 export type Launcher = (launch: Launch) => Promise<{ connection: Connection; sessionId: string; targetId: string }>;
 
 export class EngineWindow extends Emitter<WindowEvents> implements Window {
   readonly id: number;
   readonly kind: 'shell' | 'small';
-  readonly contents: Page;
+  /** The page that fills the desktop's window. */
+  readonly frame: Page;
+  /** The page that the window is about: the same, unless it shows a web page. */
+  contents: Page;
   destroyed = false;
   visible = false;
   focused = false;
@@ -41,7 +46,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     this.id = id;
     this.kind = kind;
     this.bounds = this.normalBounds = this.contentBounds = bounds;
-    this.contents = makePage(this);
+    this.frame = this.contents = makePage(this);
   }
 
   /** The engine shows the window. */
@@ -96,7 +101,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   }
 
   focus(): void {
-    const { target } = this.contents;
+    const { target } = this.frame;
     if (target) void target.connection.send('Target.activateTarget', { targetId: target.targetId });
   }
 
@@ -108,8 +113,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   setBounds(bounds: Partial<Rect>): void { this.#change({ left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height }); }
   /** Also while the engine is still opening it. */
   close(): void {
-    if (this.contents.target) this.contents.close();
-    else queueMicrotask(() => this.contents.destroy());
+    if (this.frame.target) this.frame.close();
+    else queueMicrotask(() => this.frame.destroy());
   }
 
   /** The page is gone, and with it the window. */
@@ -129,18 +134,21 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
   readonly #smallSession: Page['session'];
   readonly #prepareShell: (options: ShellWindowOptions) => Launch;
   readonly #prepareSmall: (options: SmallWindowOptions) => Launch;
+  readonly #preparePage: PreparePage;
   readonly #windows = new Set<EngineWindow>();
   #lastId = 0;
 
-  constructor(pages: Pages, channels: PageChannels, launch: Launcher, { smallSession, prepareShell, prepareSmall }: {
+  constructor(pages: Pages, channels: PageChannels, launch: Launcher, { smallSession, prepareShell, prepareSmall, preparePage }: {
     smallSession: Page['session'];
     prepareShell: (options: ShellWindowOptions) => Launch;
     prepareSmall: (options: SmallWindowOptions) => Launch;
+    preparePage: PreparePage;
   }) {
     super();
     this.#channels = channels;
     this.#smallSession = smallSession;
     this.#prepareSmall = prepareSmall;
+    this.#preparePage = preparePage;
     this.#pages = pages;
     this.#launch = launch;
     this.#prepareShell = prepareShell;
@@ -166,7 +174,7 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
 
   #add(window: EngineWindow): void {
     this.#windows.add(window);
-    window.contents.once('destroyed', () => window.gone());
+    window.frame.once('destroyed', () => window.gone());
     window.once('closed', () => {
       this.#windows.delete(window);
       if (this.#windows.size === 0) this.emit('all-closed');
@@ -203,14 +211,28 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
     const shown = Promise.race([new Promise((resolve) => { window.contents.once('dom-ready', () => resolve(true)); }), new Promise((resolve) => { window.once('closed', () => resolve(false)); })]);
     await this.#open(window, this.#prepareSmall(options), parent ? window.bounds : { width: options.width, height: options.height });
     if (!(await shown)) throw new PageGone('The window was closed while it opened.');
-    if (!parent) {
-      const [x, y, width, height] = await window.contents.run('[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]') as [number, number, number, number];
-      window.setBounds(placeOver({ x, y, width, height }, options));
-    }
+    if (!parent) await this.#center(window, options);
     return small;
   }
 
-  openPage(_options: { title: string; url: string; width: number; height: number; session: Session }): Promise<Window> { return Promise.reject(new Error('Page windows are not there yet.')); }
+  /** Resolves when the engine has the page, which still loads. */
+  async openPage(options: PageWindowOptions & { session: Session }): Promise<Window> {
+    const session = options.session as Page['session'];
+    const window = new EngineWindow(++this.#lastId, 'small', { x: 0, y: 0, width: options.width, height: options.height }, (own) =>
+      this.#pages.create({ kind: 'small', session, window: own }));
+    connectSmall(window, null, this.#channels);
+    this.#add(window);
+    const { launch, page } = this.#preparePage(options, window.frame);
+    await this.#open(window, launch, { width: options.width, height: options.height });
+    window.contents = await page;
+    await this.#center(window, options);
+    return window;
+  }
+
+  async #center(window: EngineWindow, size: { width: number; height: number }): Promise<void> {
+    const [x, y, width, height] = await window.frame.run('[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]') as [number, number, number, number];
+    window.setBounds(placeOver({ x, y, width, height }, size));
+  }
 
   all(): Window[] { return [...this.#windows]; }
   focused(): Window | null { return [...this.#windows].find((window) => window.focused) ?? null; }
