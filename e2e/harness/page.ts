@@ -40,7 +40,8 @@ export class Page {
   /** Waits until an expression holds, and answers its value. A page that is just loading counts as "not yet". */
   async until<Value = unknown>(expression: string, timeout = TIMEOUT): Promise<Value> {
     try {
-      return await until(() => this.run<Value>(expression), expression, timeout);
+      // An element only says that it is there.
+      return await until(() => this.run<Value>(`(async () => { const value = await (${expression}); return value instanceof Node || value; })()`), expression, timeout);
     } catch (error) {
       if (error instanceof Ended) throw error;
       const picture = join(import.meta.dirname, '../../.cache/e2e/failed', `${new Date().toISOString().replaceAll(':', '-')}.png`);
