@@ -86,6 +86,7 @@ export function AppGrid() {
                 <span className="tile-text" aria-hidden><span className="cut">Add</span></span>
               </div>
             ) : null}
+            {apps.length === 0 ? <p className="dock-empty">Apps you add stay here, one press away.</p> : null}
           </div>
         </div>
       </div>

@@ -23,7 +23,7 @@ export function Sidebar() {
   const classes = ['sb', side, floating && 'floating', hidden && 'hidden', sliding && 'sliding', booting && 'booting'];
   return (
     <ChromeTransitionProvider value={sliding}>
-      {floating ? <EdgeStrips onEnter={enter} /> : null}
+      {floating ? <EdgeStrips onPointerEnter={enter} onPointerLeave={leave} /> : null}
       <aside className={classes.filter(Boolean).join(' ')} aria-label="Sidebar" inert={hidden} onPointerEnter={enter} onPointerLeave={leave}>
         <header className="sb-head">
           <TitleBar />
@@ -45,11 +45,13 @@ function Scroller({ children }: { children: ReactNode }) {
   return <div className="sb-scroll scrolls">{children}</div>;
 }
 
-function EdgeStrips({ onEnter }: { onEnter(event: PointerEvent): void }) {
+type Hover = (event: PointerEvent<HTMLElement>) => void;
+
+function EdgeStrips(hover: { onPointerEnter: Hover; onPointerLeave: Hover }) {
   return (
     <>
-      <div className="edge left" onPointerEnter={onEnter} />
-      <div className="edge right" onPointerEnter={onEnter} />
+      <div className="edge left" {...hover} />
+      <div className="edge right" {...hover} />
     </>
   );
 }

@@ -30,7 +30,7 @@ export function BrandButton({ wordmark = false, side }: { wordmark?: boolean; si
   const name = ready ? 'Update ready — restart to install' : 'Menu';
   return (
     <button
-      type="button" ref={(element) => { brandmarkRef.current = element; }} className={`brand ${side}`} data-tip={name} aria-label={name}
+      type="button" ref={(element) => { brandmarkRef.current = element; }} className={`brand ${side}`} data-tip={name} aria-label={wordmark ? `quibnet. ${name}` : name}
       aria-haspopup="menu" aria-expanded={open} onClick={() => openQuibMenu(dispatch, open)}
     >
       {wordmark ? <span className="wordmark" aria-hidden>quibnet<b>.</b></span> : null}

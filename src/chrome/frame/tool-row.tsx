@@ -28,11 +28,11 @@ export function UrlButton() {
       <button
         type="button" className={busy ? 'busy' : ''} data-id="address" onClick={() => dispatch({ ui: { cmdk: true } })}
         data-tip={pdf ? `${pdf.filename} — open in the built-in PDF viewer` : `${PROMPT}  (⌘K)`}
-        aria-label={pdf ? `Open ${pdf.filename}` : PROMPT}
+        aria-label={pdf ? `Open ${pdf.filename}` : url ? `${PROMPT}: ${host}${path}` : PROMPT}
       >
         {/* biome-ignore lint/a11y/useSemanticElements: a turning ring is no picture */}
         {busy ? <span className="spinner" role="img" aria-label="Loading" /> : <Glyph size={13} aria-hidden />}
-        {pdf ? <span className="cut">PDF · {pdf.filename}</span>
+        {pdf ? <span className="cut"><span aria-hidden>PDF · </span>{pdf.filename}</span>
           : url ? <span className="cut" dir="ltr"><span>{host}</span><span className="path">{path}</span></span>
           : <span className="cut path">{PROMPT}</span>}
       </button>

@@ -52,8 +52,8 @@ export function mainMenuItems(state: MainMenuState): MenuItem[] {
     ],
     [
       { id: 'accounts', icon: <User />, label: profile?.name ? `Account: ${profile.name}` : 'Accounts', submenu: () => <AccountsPane /> },
-      { id: 'theme', icon: <Moon />, label: 'Theme', control: <Seg value={themeSource} options={THEMES} onPick={setTheme} />, step: stepTheme, spoken: `Theme, ${themeSource}` },
-      { id: 'zoom', icon: <ZoomOut />, label: 'Zoom', control: <Stepper value={zoom} onStep={stepZoom} />, step: stepZoom, spoken: `Zoom, ${zoom}` },
+      { id: 'theme', icon: <Moon />, label: 'Theme', control: <Seg value={themeSource} options={THEMES} onPick={setTheme} />, step: stepTheme, spoken: themeSource },
+      { id: 'zoom', icon: <ZoomOut />, label: 'Zoom', control: <Stepper value={zoom} onStep={stepZoom} />, step: stepZoom, spoken: zoom },
       { id: 'fullscreen', icon: <Expand />, label: 'Fullscreen' },
       { id: 'new-window', icon: <PanelLeft />, label: 'New window' },
       { id: 'sidebar', icon: <PanelLeft />, label: 'Sidebar', submenu: sidebarRows(config) },

@@ -35,7 +35,8 @@ const Row = memo(function Row({ row, index, selected, onPick }: { row: PaletteRo
     >
       <RowIcon row={row} />
       <span className="cut" dir="auto">{row.title}</span>
-      {row.kind === 'local' ? <span className="cut cmdk-address" dir="ltr">{prettyUrl(row.result.url)}</span> : null}
+      {row.kind === 'local' ? <span className="cut cmdk-address" dir="ltr" data-address={prettyUrl(row.result.url)} /> : null}
+      {' '}
       <span className="cmdk-group">{row.group}</span>
     </div>
   );

@@ -24,7 +24,7 @@ export type MenuRow = {
   control?: ReactNode;
   /** What the left and right keys do on a row with a control. */
   step?: (direction: -1 | 1) => void;
-  /** Names the row aloud together with what its control shows. */
+  /** What the control shows, for those who don't see it. */
   spoken?: string;
 };
 export type MenuHeading = { heading: true; label: ReactNode; value?: string };

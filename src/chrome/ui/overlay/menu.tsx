@@ -131,7 +131,7 @@ function RowBody({ row }: { row: MenuRow }) {
     <>
       <span className="menu-icon" aria-hidden>{row.icon}</span>
       <span className="menu-text">
-        <span className="cut">{row.label}</span>
+        <span className="cut">{row.label}{row.spoken ? <span className="sr-only">, {row.spoken}</span> : null}</span>
         {row.description ? <span className="menu-description cut">{row.description}</span> : null}
       </span>
       {row.value ? <span className="menu-value cut">{row.value}</span> : null}
@@ -150,7 +150,6 @@ function rowProps(row: MenuRow) {
     disabled: row.disabled,
     'data-id': row.id,
     'data-tip': row.title,
-    'aria-label': row.spoken,
     onKeyDown: row.step && ((event: KeyboardEvent) => {
       const direction = event.key === 'ArrowLeft' ? -1 : event.key === 'ArrowRight' || event.key === 'Enter' || event.key === ' ' ? 1 : 0;
       if (!direction) return;
