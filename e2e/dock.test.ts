@@ -1,0 +1,107 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { ChromeTab, SessionPayload } from '../src/shared/records.ts';
+import { type App, startApp } from './harness/app.ts';
+import type { Page } from './harness/page.ts';
+
+/** Four loose tabs and two in a group, as an earlier run left them. */
+function layDown(app: App): void {
+  const tabs = ['One', 'Two', 'Three', 'Four', 'Five', 'Six'].map((title, index): ChromeTab => ({
+    id: `t${index + 1}`, app: null, group: index < 2 ? 'g1' : null, url: `https://alpha.test/page?title=${title}`, title,
+    loading: false, canGoBack: false, canGoForward: false, hibernated: true, crashed: false,
+  }));
+  const session: SessionPayload = { tabs, apps: [], groups: [{ id: 'g1', title: 'Trip', order: 0 }], activeTabId: 't3', activeAppId: null, split: null };
+  mkdirSync(app.userData, { recursive: true });
+  writeFileSync(join(app.userData, 'chrome-session.json'), JSON.stringify(session));
+}
+
+const before = ['t1', 't2', 't3', 't4', 't5', 't6'];
+const listed = (window: Page) => window.run<string[]>("[...document.querySelectorAll('.tab[data-drag-id]:not(.exit)')].map((row) => row.dataset.dragId)");
+const stored = (app: App) => (JSON.parse(app.read('dock-store.json') ?? '{"tabs":[]}').tabs as { tabId: string }[]).map(({ tabId }) => tabId);
+const sorted = async (ids: Promise<string[]>) => (await ids).sort();
+const tabIn = (id: string) => `.tab[data-drag-id="${id}"]`;
+
+async function close(window: Page, id: string): Promise<void> {
+  await window.hover(tabIn(id));
+  await window.click(`${tabIn(id)} [aria-label="Close tab"]`);
+}
+
+test('two windows edit at once and end with the same dock, which is also what the file holds', async () => {
+  await using app = await startApp({ start: false });
+  layDown(app);
+  await app.start();
+  const first = await app.window();
+  await first.find(tabIn('t6'));
+  await first.press('Control+N');
+  const second = await app.window(1);
+  await second.find(tabIn('t6'));
+  await Promise.all([
+    (async () => {
+      await first.click('[aria-label="New tab"]');
+      await close(first, 't4');
+      await first.click('[aria-label="New tab"]');
+    })(),
+    (async () => {
+      await close(second, 't5');
+      await second.click('[aria-label="New tab"]');
+      await close(second, 't1');
+    })(),
+  ]);
+  await expect.poll(() => listed(first), { timeout: 10_000 }).toHaveLength(6);
+  await expect.poll(() => listed(second), { timeout: 10_000 }).toEqual(await listed(first));
+  const left = await listed(first);
+  expect(left).toEqual(expect.arrayContaining(['t2', 't3', 't6']));
+  expect(left.filter((id) => ['t1', 't4', 't5'].includes(id))).toEqual([]);
+  await expect.poll(() => stored(app).sort()).toEqual([...left].sort());
+});
+
+test.each<[string, string, (app: App) => Promise<void>]>([
+  ['an address on the command line', 'alpha.test/article', (app) => app.start(['--url=https://alpha.test/article'])],
+  ['an address that waited for the sign-in', 'alpha.test/article', async (app) => {
+    await app.start(['https://alpha.test/article']);
+    const gate = await app.page('/oauth');
+    await gate.click('#name');
+    await gate.type('Ada');
+    await gate.press('Enter');
+  }],
+  ['the link of a first start', 'timer.quibnet.test', async (app) => {
+    mkdirSync(join(app.home, '.quib-vantle'), { recursive: true });
+    writeFileSync(join(app.home, '.quib-vantle/install-intent'), 'quib-timer');
+    await app.start();
+  }],
+])('%s opens one tab more, and nothing else goes', async (name, address, start) => {
+  await using app = await startApp({ start: false, ...(name.includes('sign-in') && { person: null }) });
+  layDown(app);
+  await start(app);
+  const window = await app.window();
+  await app.tab(address);
+  await expect.poll(() => listed(window), { timeout: 10_000 }).toHaveLength(7);
+  const after = await listed(window);
+  expect(after).toEqual(expect.arrayContaining(before));
+  await window.run('location.reload()');
+  await expect.poll(() => sorted(listed(window)).catch(() => []), { timeout: 20_000 }).toEqual([...after].sort());
+  await expect.poll(() => stored(app).sort()).toEqual([...after].sort());
+});
+
+test('killed again and again while tabs come and go, it comes back with a dock that it had', async () => {
+  await using app = await startApp({ start: false });
+  layDown(app);
+  await app.start();
+  let had = [before.join()];
+  for (let life = 0; life < 4; life++) {
+    const window = await app.window();
+    await window.find('.tab[data-drag-id]');
+    await expect.poll(async () => had, { timeout: 10_000 }).toContain((await sorted(listed(window))).join());
+    had = [(await sorted(listed(window))).join()];
+    for (let edit = 0; edit < 3 + life; edit++) {
+      if (edit % 2 === 0) await window.click('[aria-label="New tab"]');
+      else await close(window, (await listed(window)).at(-1)!);
+      had.push((await sorted(listed(window))).join());
+    }
+    await new Promise((resolve) => setTimeout(resolve, life * 250));
+    await app.kill();
+    await expect.poll(() => app.processes(), { timeout: 20_000 }).toEqual([]); // its engine notices and ends
+    await app.start();
+  }
+});
