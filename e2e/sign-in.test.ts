@@ -1,0 +1,43 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { type App, startApp } from './harness/app.ts';
+
+const patient = { timeout: 30_000 };
+
+async function signIn(app: App, name: string, address = 'quibnet.test/oauth'): Promise<void> {
+  const gate = await app.tab(address);
+  await gate.click('input[name=name]');
+  await gate.type(name);
+  await gate.press('Enter');
+}
+
+const logs = (app: App): string => {
+  const folder = join(app.home, '.quib-vantle/logs');
+  return app.output + readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8')).join('');
+};
+
+test('signed out, the sign-in page comes first, and the address that was asked for opens after it', async () => {
+  await using app = await startApp({ person: null, args: ['https://alpha.test/page?title=Wanted'] });
+  await app.tab('quibnet.test/oauth');
+  expect(await app.windows()).toEqual([]);
+  await signIn(app, 'Ada');
+  await expect.poll(() => app.tabs(), patient).toContain('https://alpha.test/page?title=Wanted');
+  await expect.poll(async () => (await app.tabs()).filter((url) => url.includes('/oauth')), patient).toEqual([]);
+  expect(await app.windows()).toHaveLength(1);
+
+  await app.stop();
+  await app.start();
+  await app.window(); // the cookie was kept
+});
+
+test('a one-time sign-in link opens in the sign-in window and stands in no log', async () => {
+  await using app = await startApp({ person: null });
+  await app.tab('quibnet.test/oauth');
+  app.launch(['https://quibnet.test/auth/magic-link/verify?token=once-only-7411']);
+  await signIn(app, 'Ada', 'magic-link/verify');
+  await app.window();
+  expect(logs(app)).toContain('/auth/magic-link/verify');
+  await app.stop();
+  expect(logs(app)).not.toContain('once-only-7411');
+});
