@@ -1,6 +1,11 @@
 /** Title, icons and full screen of the page, as they change. */
 import { report } from './report.ts';
 
+declare global {
+  /** Host name of the Quibnet service, set before this script. */
+  var quibService: string;
+}
+
 export function reportPageState(): void {
   let title: string | null = null;
   let icons = '';
@@ -25,7 +30,21 @@ export function reportPageState(): void {
   early.observe(document, { childList: true, subtree: true });
   document.addEventListener('DOMContentLoaded', () => early.disconnect(), { once: true });
 
+  if (location.hostname === quibService || location.hostname.endsWith(`.${quibService}`)) reportRequests();
   document.addEventListener('fullscreenchange', () => report('quib:fullscreen', document.fullscreenElement !== null));
+}
+
+/** Nothing else tells that a script of the page has signed somebody in or out. */
+function reportRequests(): void {
+  let waiting = false;
+  new PerformanceObserver((list) => {
+    if (waiting || !list.getEntries().some((entry) => ['fetch', 'xmlhttprequest', 'beacon'].includes((entry as PerformanceResourceTiming).initiatorType))) return;
+    waiting = true;
+    setTimeout(() => {
+      waiting = false;
+      report('quib:requests-done');
+    }, 50);
+  }).observe({ type: 'resource' });
 }
 
 function iconAddresses(): string[] {

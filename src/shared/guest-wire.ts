@@ -23,6 +23,7 @@ export type GuestRequest =
   | ['abort', string, { code: number; description: string; url: string; mainFrame: boolean }]
   | ['audible', string, boolean]
   | ['permission', string, number, { permission: string; url: string }]
+  /** The page wants a window; the number stands for it until it is answered with "popup" or "refuse". */
   | ['new-window', string, number, { url: string; disposition: string; width: number; height: number }];
 
 /** To the element: what happened, its token, details, and the page's state at that moment. */

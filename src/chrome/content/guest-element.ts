@@ -1,6 +1,7 @@
 /** Guests on the engine's own element. What happens in them is told by the main process, which alone sees it all in order. */
 import { GUEST_NAME, GUEST_PORT, type GuestNews, type GuestRequest, type GuestState } from '../../shared/guest-wire.ts';
 import type { ChromeBoot } from '../../shared/records.ts';
+import { floatPopup } from './popup-frame.ts';
 import type { CreateGuestView, GuestView, GuestViewEvents } from './guest-view.ts';
 
 /** The parts of the engine's element that are used here. */
@@ -11,12 +12,22 @@ type ControlledFrame = HTMLElement & {
   setZoom(factor: number): Promise<void>;
   print(): void;
 };
+type NewWindowEvent = Event & {
+  window: { attach(element: HTMLElement): void; discard(): void };
+  targetUrl: string; windowOpenDisposition: string; initialWidth: number; initialHeight: number;
+};
+type PopupOrder = { wish: number; token: string; url: string; joined: boolean };
 type Listener = (...args: unknown[]) => void;
 
 const guests = new Map<string, Guest>();
 let port: MessagePort | null = null;
 
-export const createGuestView: CreateGuestView = ({ url, tabId }) => new Guest(url, tabId);
+export const createGuestView: CreateGuestView = ({ url, tabId }) => {
+  const guest = new Guest({ tabId });
+  request(['open', guest.token, null]);
+  guest.element.src = url;
+  return guest;
+};
 
 class Guest implements GuestView {
   readonly element: ControlledFrame;
@@ -25,26 +36,34 @@ class Guest implements GuestView {
   canGoBack = false;
   canGoForward = false;
   loading = false;
-  readonly #token = GUEST_NAME + crypto.randomUUID();
+  readonly token: string;
+  /** Windows that the page wants to open, until the main process has judged them. */
+  readonly #wishes = new Map<number, NewWindowEvent['window']>();
+  #lastWish = 0;
   readonly #listeners = new Map<string, Set<Listener>>();
   readonly #answers = new Map<number, PromiseWithResolvers<unknown>>();
   #lastRun = 0;
 
-  constructor(url: string, tabId: string) {
+  constructor({ tabId = '', token = GUEST_NAME + crypto.randomUUID() }: { tabId?: string; token?: string }) {
+    this.token = token;
     const element = document.createElement('controlledframe') as ControlledFrame;
     this.element = element;
     const { partition } = (globalThis as unknown as { vantleBoot: ChromeBoot }).vantleBoot;
     element.setAttribute('partition', partition); // name and partition must stand before the first address
-    element.setAttribute('name', this.#token);
-    element.dataset.tabId = tabId;
-    guests.set(this.#token, this);
-    request(['open', this.#token, null]);
+    element.setAttribute('name', token);
+    if (tabId) element.dataset.tabId = tabId;
+    guests.set(token, this);
     element.addEventListener('loadabort', (event) => {
       const { url, code, reason, isTopLevel } = event as Event & { url: string; code: number; reason: string; isTopLevel: boolean };
-      this.#ask(['abort', this.#token, { url, code, description: reason, mainFrame: isTopLevel }]);
+      request(['abort', token, { url, code, description: reason, mainFrame: isTopLevel }]);
     });
-    element.addEventListener('audiostatechanged', (event) => this.#ask(['audible', this.#token, (event as Event & { audible: boolean }).audible]));
-    element.src = url;
+    element.addEventListener('audiostatechanged', (event) => request(['audible', token, (event as Event & { audible: boolean }).audible]));
+    element.addEventListener('newwindow', (event) => {
+      event.preventDefault();
+      const { window, targetUrl: url, windowOpenDisposition: disposition, initialWidth: width, initialHeight: height } = event as NewWindowEvent;
+      this.#wishes.set(++this.#lastWish, window);
+      request(['new-window', token, this.#lastWish, { url, disposition, width, height }]);
+    });
   }
 
   on<Name extends keyof GuestViewEvents>(name: Name, listener: (...args: GuestViewEvents[Name]) => void): () => void {
@@ -66,39 +85,41 @@ class Guest implements GuestView {
     if (event === 'command') {
       const [id, name, value] = payload as [number, string, unknown];
       const answer = this.#obey(name, value);
-      if (id) this.#ask(['answer', this.#token, id, answer ?? null]);
+      if (id) this.#ask(['answer', this.token, id, answer ?? null]);
       return;
     }
     if (event === 'attached') this.id = payload as number;
     for (const listener of [...(this.#listeners.get(event) ?? [])]) listener(...(payload === null ? [] : [payload]));
   }
 
-  load(url: string): void { this.#ask(['load', this.#token, url]); }
-  back(): void { this.#ask(['back', this.#token]); }
-  forward(): void { this.#ask(['forward', this.#token]); }
-  reload(): void { this.#ask(['reload', this.#token]); }
-  stop(): void { this.#ask(['stop', this.#token]); }
+  load(url: string): void { this.#ask(['load', this.token, url]); }
+  back(): void { this.#ask(['back', this.token]); }
+  forward(): void { this.#ask(['forward', this.token]); }
+  reload(): void { this.#ask(['reload', this.token]); }
+  stop(): void { this.#ask(['stop', this.token]); }
 
   run(script: string, { page = false } = {}): Promise<unknown> {
     if (this.id < 0) return Promise.reject(new Error('The page is not there yet.'));
     const answer = Promise.withResolvers<unknown>();
     this.#answers.set(++this.#lastRun, answer);
-    this.#ask(['run', this.#token, this.#lastRun, script, page]);
+    this.#ask(['run', this.token, this.#lastRun, script, page]);
     return answer.promise;
   }
 
   setMuted(muted: boolean): void { this.element.setAudioMuted?.(muted); }
-  edit(command: 'cut' | 'copy' | 'paste'): void { this.#ask(['edit', this.#token, command]); }
-  copyImageAt(x: number, y: number): void { this.#ask(['copy-image', this.#token, x, y]); }
-  replaceMisspelling(word: string): void { this.#ask(['replace-misspelling', this.#token, word]); }
-  download(url: string): void { this.#ask(['download', this.#token, url]); }
-  find(text: string, options: { forward: boolean; findNext: boolean }): void { this.#ask(['find', this.#token, text, options]); }
-  stopFind(): void { this.#ask(['stop-find', this.#token]); }
-  leaveFullscreen(): void { this.#ask(['leave-fullscreen', this.#token]); }
+  edit(command: 'cut' | 'copy' | 'paste'): void { this.#ask(['edit', this.token, command]); }
+  copyImageAt(x: number, y: number): void { this.#ask(['copy-image', this.token, x, y]); }
+  replaceMisspelling(word: string): void { this.#ask(['replace-misspelling', this.token, word]); }
+  download(url: string): void { this.#ask(['download', this.token, url]); }
+  find(text: string, options: { forward: boolean; findNext: boolean }): void { this.#ask(['find', this.token, text, options]); }
+  stopFind(): void { this.#ask(['stop-find', this.token]); }
+  leaveFullscreen(): void { this.#ask(['leave-fullscreen', this.token]); }
 
   dispose(): void {
-    this.#ask(['closed', this.#token]);
-    guests.delete(this.#token);
+    if (!guests.has(this.token)) return;
+    this.element.dispatchEvent(new Event('guest-closed')); // ends the windows that it has opened
+    this.#ask(['closed', this.token]);
+    guests.delete(this.token);
     this.element.remove();
     for (const answer of this.#answers.values()) answer.reject(new Error('The page is gone.'));
     this.#answers.clear();
@@ -108,6 +129,8 @@ class Guest implements GuestView {
   #obey(command: string, value: unknown): unknown {
     switch (command) {
       case 'zoom': return void this.element.setZoom(value as number);
+      case 'refuse': return void this.#wish(value as number)?.discard();
+      case 'popup': return this.#openPopup(value as PopupOrder);
       case 'mute': return void this.setMuted(value as boolean);
       case 'print': return void this.element.print();
       case 'origin': {
@@ -115,6 +138,22 @@ class Guest implements GuestView {
         return { x: screenX + box.left, y: screenY + box.top };
       }
     }
+  }
+
+  #wish(number: number): NewWindowEvent['window'] | undefined {
+    const wish = this.#wishes.get(number);
+    this.#wishes.delete(number);
+    return wish;
+  }
+
+  #openPopup({ wish, token, url, joined }: PopupOrder): void {
+    const window = this.#wish(wish);
+    const popup = new Guest({ token });
+    floatPopup(popup, this.element);
+    if (joined) return window?.attach(popup.element);
+    // Nothing ties it to its opener, so it may as well be a new page.
+    window?.discard();
+    popup.element.src = url;
   }
 
   #ask(message: GuestRequest): void {

@@ -18,6 +18,8 @@ export type GuestViewEvents = {
   crashed: [];
   fullscreen: [boolean];
   focus: [];
+  /** The main process or the page itself closed it; the element shows nothing any more. */
+  closed: [];
 };
 
 export interface GuestView {

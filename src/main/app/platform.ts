@@ -13,10 +13,10 @@ import { openSecrets, systemKeyring } from '../../platform/desktop/secrets.ts';
 import { createSystem } from '../../platform/desktop/system.ts';
 import { createTheme, type DesktopTheme } from '../../platform/desktop/theme.ts';
 import { createTray } from '../../platform/desktop/tray.ts';
-import type { Display, Platform } from '../../platform/index.ts';
+import type { Display, Platform, Secrets } from '../../platform/index.ts';
 import { readJson, writeJsonAtomic } from './files.ts';
 
-export type PlatformOptions = Omit<ChromiumOptions, 'theme'> & {
+export type PlatformOptions = Omit<ChromiumOptions, 'theme' | 'secrets'> & {
   name: string;
   /** Path of the program's picture. */
   icon: string;
@@ -27,12 +27,14 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   const { name, icon, launcher } = options;
   const os = process.platform;
   let theme: DesktopTheme | null = null;
-  const engine = createChromium({ ...options, theme: () => (theme?.dark ? 'dark' : 'light') });
+  let secrets: Secrets | null = null;
+  const engine = createChromium({ ...options, theme: () => (theme?.dark ? 'dark' : 'light'), secrets: () => secrets });
   engine.catch(() => {}); // awaited below
 
   const address = os === 'linux' ? sessionAddress(process.env) : null;
   const bus: Bus | null = address ? await connectBus(address).catch(() => null) : null;
   const keyring = openSecrets(systemKeyring(os, async () => bus), { report: (problem) => console.warn('[secrets]', problem) });
+  secrets = keyring.secrets;
   const services = Promise.all([
     createTheme(os, bus),
     createNotifications(bus, { name, icon }),

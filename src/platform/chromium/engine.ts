@@ -1,8 +1,8 @@
 /** One run of the system's Chromium: finds it, starts it over a pipe, and ends it with all its processes. */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, lstatSync, mkdirSync, readdirSync, readlinkSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir, hostname } from 'node:os';
-import { delimiter, join } from 'node:path';
+import { delimiter, dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { Connection } from './connection.ts';
 
@@ -40,7 +40,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     throw new EngineError('There is no display to open a window on.');
   }
   refuseLockedProfile(options.profile);
-  mkdirSync(options.profile, { recursive: true, mode: 0o700 });
+  writePreferences(options.profile);
 
   const child = spawn(program, switchesFor(options), {
     stdio: ['ignore', process.env.QUIB_DEBUG?.includes('engine') ? 'inherit' : 'ignore', process.env.QUIB_DEBUG?.includes('engine') ? 'inherit' : 'ignore', 'pipe', 'pipe'],
@@ -72,6 +72,7 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     'IsolatedWebApps', 'IsolatedWebAppDevMode', // the chrome page is an installed app
     'ControlledFrame', // tabs are embedded pages in it
     'UnframedIwa', // its windows have no title bar of the engine's
+    'GlobalPrivacyControl', 'GlobalPrivacyControlForce', // every request says "Sec-GPC: 1"
   ];
   const off = [
     'HardwareMediaKeyHandling', 'GlobalMediaControls', // media keys and controls are ours
@@ -86,7 +87,6 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     `--host-resolver-rules=${hostRules.join(',')}`,
     '--no-first-run', '--no-default-browser-check', '--hide-crash-restore-bubble', '--noerrdialogs', // no questions of its own
     '--disable-background-networking', '--disable-component-update', '--disable-sync', '--disable-domain-reliability', '--disable-pings', // no traffic of its own
-    '--password-store=basic', // it holds no passwords; without this it asks the keyring at every start
     '--autoplay-policy=document-user-activation-required',
     '--enable-gpu-rasterization',
     ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []), // containers; it would crash there
@@ -94,6 +94,21 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []), // root cannot have the sandbox; the second hides the warning bar
     ...switches,
   ];
+}
+
+/** Settings of the engine that no switch offers. It keeps them in a file that it reads at its start. */
+function writePreferences(profile: string): void {
+  const file = join(profile, 'Default/Preferences');
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+  let known: Record<string, unknown> = {};
+  try {
+    known = JSON.parse(readFileSync(file, 'utf8'));
+  } catch { /* a new profile, or one the engine would not read either */ }
+  writeFileSync(file, JSON.stringify({
+    ...known,
+    enable_do_not_track: true, // every request says "DNT: 1"
+    credentials_enable_service: false, // passwords are ours
+  }), { mode: 0o600 });
 }
 
 /**

@@ -7,8 +7,11 @@ import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
 import type { Pages } from './pages.ts';
+import { Popups } from './popups.ts';
 
-type Opening = { owner: Page; opener: Page | null; arrived: PromiseWithResolvers<Page> };
+type Opening = { token: string; owner: Page; opener: Page | null; page: Page | null; arrived: PromiseWithResolvers<Page> };
+/** A page of the engine that belongs to no element yet. */
+export type Arrival = { connection: Connection; sessionId: string; targetId: string; early: [string, Fields][] };
 
 export class Guests {
   readonly #pages: Pages;
@@ -17,18 +20,18 @@ export class Guests {
   readonly #byToken = new Map<string, Page>();
   readonly #questions = new Map<number, PromiseWithResolvers<unknown>>();
   #lastQuestion = 0;
-  readonly #guestScript: string;
+  readonly #popups: Popups;
 
-  constructor(pages: Pages, channels: PageChannels, guestScript: string) {
+  constructor(pages: Pages, channels: PageChannels) {
     this.#pages = pages;
-    this.#guestScript = guestScript;
+    this.#popups = new Popups(pages, this);
     channels.listen(GUEST_PORT, 'chrome', (sender, ...message) => this.#request(sender, message as GuestRequest));
   }
 
-  /** For an element that a page of ours makes without the chrome page's help. */
-  expect(token: string, owner: Page): Promise<Page> {
+  /** For an element that comes at our wish, whose page may be known already. */
+  expect(token: string, owner: Page, page: Page | null = null): Promise<Page> {
     const arrived = Promise.withResolvers<Page>();
-    this.#openings.set(token, { owner, opener: null, arrived });
+    this.#openings.set(token, { token, owner, opener: null, page, arrived });
     owner.once('destroyed', () => {
       this.#openings.delete(token);
       arrived.reject(new PageGone('The window was closed while it opened.'));
@@ -39,24 +42,51 @@ export class Guests {
 
   /** The engine has a new embedded page, still paused before its first script. */
   async arrived(connection: Connection, { sessionId, targetInfo }: Fields): Promise<void> {
-    const { targetId } = targetInfo;
+    const { targetId, openerId } = targetInfo;
+    const arrival: Arrival = { connection, sessionId, targetId, early: [] };
     const send = (method: string, params: Fields = {}) => connection.send(method, params, sessionId);
-    const early: [string, Fields][] = [];
-    connection.listen(sessionId, (method, params) => void early.push([method, params]));
+    connection.listen(sessionId, (method, params) => void arrival.early.push([method, params]));
     void send('Page.enable');
-    void send('Page.addScriptToEvaluateOnNewDocument', { worldName: 'quib', runImmediately: true, source: this.#guestScript });
+    void send('Page.addScriptToEvaluateOnNewDocument', { worldName: 'quib', runImmediately: true, source: this.#pages.guestScript });
     void send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }] });
+
+    const opener = openerId ? this.#pages.byTarget(openerId) : null;
+    if (opener?.target) {
+      // Both share a process, which stands still in "window.open" until the opener is told to go on (seen in 156).
+      for (const { method, params } of opener.session.preparations()) void send(method, params);
+      void send('Runtime.runIfWaitingForDebugger');
+      void connection.send('Runtime.runIfWaitingForDebugger', {}, opener.target.sessionId);
+      this.#popups.arrived(opener, arrival);
+      return;
+    }
     // The page must not find the name that pairs it with its element.
-    const named = send('Runtime.evaluate', { expression: '((name) => { globalThis.name = ""; return name; })(name)', returnByValue: true });
+    const named = send('Runtime.evaluate', { expression: '((name) => { globalThis.name = ""; return name; })(name)', returnByValue: true })
+      .then(({ result }) => this.#openings.get(result.value), () => undefined);
+    // Usually all elements that wait are of one session, and the page need not stand still until its name is known.
+    const sessions = new Set([...this.#openings.values()].map(({ owner }) => owner.session));
+    const session = sessions.size === 1 ? [...sessions][0] : (await named)?.owner.session;
+    for (const { method, params } of session?.preparations() ?? []) void send(method, params);
     void send('Runtime.runIfWaitingForDebugger');
-    const token = (await named.catch(() => null))?.result.value;
-    if (typeof token !== 'string' || !token.startsWith(GUEST_NAME)) return;
-    const opening = this.#openings.get(token);
+    const opening = await named;
     if (!opening) return; // its element is gone already
-    this.#openings.delete(token);
-    const { owner, opener, arrived } = opening;
-    const page = this.#pages.create({ kind: opener ? 'popup' : 'guest', session: owner.session, window: owner.window, opener });
+    this.#openings.delete(opening.token);
+    const { owner, opener: from, token } = opening;
+    let { page } = opening;
+    if (!page) {
+      page = this.#pages.create({ kind: from ? 'popup' : 'guest', session: owner.session, window: owner.window, opener: from });
+      this.pair(page, owner, token);
+    }
+    this.connect(page, arrival);
+    opening.arrived.resolve(page);
+  }
+
+  /** Ties a page to its element: what happens goes there, and what only the element can do is asked of it. */
+  pair(page: Page, owner: Page, token: string): void {
     this.#byToken.set(token, page);
+    page.once('destroyed', () => {
+      this.#byToken.delete(token);
+      tell('closed');
+    });
     const state = (): GuestState => ({ url: page.url, canGoBack: page.canGoBack, canGoForward: page.canGoForward, loading: page.loading });
     const tell = (event: string, payload: unknown = null) => owner.send(GUEST_PORT, event, token, payload, state());
     page.on('start-loading', () => tell('start-loading'));
@@ -69,9 +99,9 @@ export class Guests {
     page.on('gone', () => tell('crashed'));
     page.on('fullscreen', (on) => tell('fullscreen', on));
     page.on('focus', () => tell('focus'));
-    page.on('destroyed', () => this.#byToken.delete(token));
     const order = (id: number, name: string, args: unknown[]) => owner.send(GUEST_PORT, 'command', token, [id, name, ...args]);
     page.element = {
+      attached: () => tell('attached', page.id),
       tell: (name, ...args) => order(0, name, args),
       ask: (name, ...args) => {
         const answer = Promise.withResolvers<unknown>();
@@ -82,10 +112,13 @@ export class Guests {
         return answer.promise;
       },
     };
+  }
+
+  /** From now on the engine's events reach the page, those first that came before it was known. */
+  connect(page: Page, { connection, sessionId, targetId, early }: Arrival): void {
     this.#pages.attach(page, { connection, sessionId, targetId });
-    arrived.resolve(page);
-    tell('attached', page.id);
-    for (const [method, params] of early) page.handle(sessionId, method, params);
+    page.element?.attached();
+    for (const [method, params] of early) this.#pages.event(page, connection, sessionId, method, params);
     connection.listen(sessionId, (method, params) => this.#pages.event(page, connection, sessionId, method, params));
   }
 
@@ -94,7 +127,9 @@ export class Guests {
     const [verb, token] = message;
     if (verb === 'open') {
       const opener = message[2] ? this.#byToken.get(message[2]) ?? null : null;
-      this.#openings.set(token, { owner, opener, arrived: Promise.withResolvers() });
+      const arrived = Promise.withResolvers<Page>();
+      arrived.promise.catch(() => {});
+      this.#openings.set(token, { token, owner, opener, page: null, arrived });
       return;
     }
     const page = this.#byToken.get(token);
@@ -115,6 +150,7 @@ export class Guests {
         this.#questions.get(message[2])?.resolve(message[3]);
         this.#questions.delete(message[2]);
         return;
+      case 'new-window': return this.#popups.asked(owner, page, message[2], message[3]);
       case 'audible': return page.told('audible', message[2]);
       case 'find': return page.send('quib:find', message[2], message[3]);
       case 'stop-find': return page.send('quib:stop-find');

@@ -5,6 +5,7 @@ import type { ChromeBoot } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
 import type { Channels } from '../channels.ts';
 import type { ContentsRegistry } from '../contents.ts';
+import type { Secrets } from '../desktop.ts';
 import { redraw, type RunOnPage } from '../desktop/engine-page.ts';
 import { Emitter, type Source } from '../events.ts';
 import type { Pictures } from '../pictures.ts';
@@ -13,11 +14,13 @@ import type { ShellWindowOptions, Windows } from '../window.ts';
 import { appOrigin } from './app-install.ts';
 import { APP_HOST, startAppServer } from './app-server.ts';
 import { PageChannels } from './channels.ts';
+import { CookieMirror } from './cookie-mirror.ts';
 import type { Fields } from './connection.ts';
 import { type Engine, startEngine } from './engine.ts';
 import { Guests } from './guests.ts';
 import { HOST_WORLD, hostScript } from './host-script.ts';
 import { preparePage } from './page-window.ts';
+import type { Page } from './page.ts';
 import { Pages } from './pages.ts';
 import { ownPage } from './own-page.ts';
 import { EncodedPicture, enginePictures } from './pictures.ts';
@@ -43,6 +46,8 @@ export type ChromiumOptions = {
   switches?: string[];
   program?: string;
   theme?: () => 'light' | 'dark';
+  /** Seals the sign-in cookie on disk. Asked for when it is needed, since the keyring takes a while to open. */
+  secrets?: () => Secrets | null;
 };
 
 /** What the engine brings. The desktop's own services complete it to a `Platform`. */
@@ -68,10 +73,22 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const server = await startAppServer(join(dist, 'chrome'));
   const channels = new PageChannels();
   const pages = new Pages(channels);
-  const sessions = new PartitionSessions();
+  const sessions = new PartitionSessions({
+    mirror: new CookieMirror(join(profile, 'vantle-cookies'), options.secrets ?? (() => null)),
+    watched: { url: settings.serviceOrigin, names: [settings.authCookie, settings.ssoCookie] },
+    async borrow(session, work) {
+      const page = await pages.createHidden({ session });
+      try {
+        const { target } = page as Page;
+        return await work((method, params) => target!.connection.send(method, params, target!.sessionId));
+      } finally {
+        page.close();
+      }
+    },
+  });
   const script = (name: string) => readFileSync(join(dist, name), 'utf8');
-  pages.guestScript = `${hostScript()}\n${script('guest-script.js')}`;
-  const guests = new Guests(pages, channels, pages.guestScript);
+  pages.guestScript = `${hostScript()}\nglobalThis.quibService = ${JSON.stringify(new URL(settings.serviceOrigin).hostname)};\n${script('guest-script.js')}`;
+  const guests = new Guests(pages, channels);
   const life = new Emitter<{ died: [{ reason: string }]; restarted: [] }>();
 
   let engine: Engine;

@@ -12,7 +12,7 @@ import type { PartitionSession } from './session.ts';
 
 export type PageOptions = { id: number; kind: ContentsKind; session: PartitionSession; window: Window | null; opener?: Contents | null };
 export type Target = { connection: Connection; sessionId: string; targetId: string };
-export type GuestElement = { tell(command: string, ...args: unknown[]): void; ask(command: string, ...args: unknown[]): Promise<unknown> };
+export type GuestElement = { attached(): void; tell(command: string, ...args: unknown[]): void; ask(command: string, ...args: unknown[]): Promise<unknown> };
 
 const ERROR_PAGE = 'chrome-error://';
 const FAILED = -2;
@@ -124,10 +124,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
         if (params.reason !== 'swap') this.#focusedFrames.delete(params.frameId);
         return this.#frames?.removed({ frameId: params.frameId });
       case 'Page.domContentEventFired':
-        if (sessionId === this.#target?.sessionId && !this.#onErrorPage) this.#tell(() => this.emit('dom-ready'));
+        if (sessionId === this.#target?.sessionId && !this.#onErrorPage && this.url) this.#tell(() => this.emit('dom-ready'));
         return;
       case 'Page.loadEventFired':
-        if (sessionId === this.#target?.sessionId && !this.#onErrorPage) this.#tell(() => this.emit('finished-load'));
+        if (sessionId === this.#target?.sessionId && !this.#onErrorPage && this.url) this.#tell(() => this.emit('finished-load'));
         return;
       case 'Page.frameStoppedLoading':
         // Without the element's word the engine's own page is all that tells of a failure.
@@ -141,6 +141,18 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       case 'Inspector.targetCrashed':
         return this.crashed();
     }
+  }
+
+  /** A popup may have its first document before the engine reports to us. */
+  async catchUp(): Promise<void> {
+    const target = await this.#attached.promise;
+    const { frameTree } = await this.#send('Page.getFrameTree');
+    if (this.url || !/^(https?|data|blob):/.test(frameTree.frame.url)) return;
+    this.handle(target.sessionId, 'Page.frameNavigated', { frame: frameTree.frame });
+    if (await this.run('document.readyState') !== 'complete') return;
+    this.handle(target.sessionId, 'Page.domContentEventFired', {});
+    this.handle(target.sessionId, 'Page.loadEventFired', {});
+    this.#stopLoading();
   }
 
   /**

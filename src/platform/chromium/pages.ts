@@ -34,10 +34,9 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
   create(options: Omit<PageOptions, 'id'>): Page {
     const page = new Page({ ...options, id: ++this.#lastId }, this.#channels);
     this.#pages.set(page.id, page);
-    page.session.pages.add(page);
+    page.session.add(page);
     page.once('destroyed', () => {
       this.#pages.delete(page.id);
-      page.session.pages.delete(page);
       if (page.target) this.#byTarget.delete(page.target.targetId);
     });
     this.emit('created', page);

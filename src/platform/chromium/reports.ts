@@ -8,11 +8,12 @@ import type { EngineWindow, EngineWindows } from './windows.ts';
 
 export function hearReports(channels: PageChannels, windows: EngineWindows): void {
   const hear = <Name extends keyof GuestReports>(name: Name, listener: (page: Page, frame: FrameRecord, ...details: GuestReports[Name]) => void) =>
-    channels.listen(name, 'any', ({ contents, frame }, ...details) => listener(contents as Page, frame, ...(details as GuestReports[Name])));
+    channels.listen(name, 'any', ({ contents, frame }, ...details) => listener(contents as Page, frame as FrameRecord, ...(details as GuestReports[Name])));
 
   hear('quib:title', (page, frame, title) => frame.top && page.told('title', title));
   hear('quib:favicons', (page, frame, icons) => frame.top && page.told('favicons', icons));
   hear('quib:fullscreen', (page, frame, on) => frame.top && page.told('fullscreen', on));
+  hear('quib:requests-done', (page) => void page.session.cookies.look());
   hear('quib:focus', (page, frame, focused) => {
     page.setFocused(frame.id, focused);
     windows.focusMoved(page);

@@ -1,0 +1,66 @@
+/**
+ * The few cookies that must be readable while no page of their partition lives, above all the sign-in cookie. Kept sealed
+ * with the key from the desktop's keyring; without a keyring they are known only as long as this process runs.
+ */
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import type { Secrets } from '../desktop.ts';
+import type { Cookie } from '../session.ts';
+import type { Fields } from './connection.ts';
+
+/** Commands that wait for the next page of a partition. */
+export type Pending = { method: 'Network.setCookie' | 'Network.deleteCookies'; params: Fields };
+type Entry = { cookies: Cookie[]; pending: Pending[] };
+
+export class CookieMirror {
+  readonly #file: string;
+  readonly #secrets: () => Secrets | null;
+  #entries: Map<string, Entry> | null = null;
+  #saving = false;
+
+  constructor(file: string, secrets: () => Secrets | null) {
+    this.#file = file;
+    this.#secrets = secrets;
+  }
+
+  /** Null when nothing is known of the partition. */
+  read(partition: string): Entry | null {
+    return this.#load().get(partition) ?? null;
+  }
+
+  write(partition: string, entry: Entry): void {
+    this.#load().set(partition, entry);
+    this.#save();
+  }
+
+  forget(partition: string): void {
+    if (this.#load().delete(partition)) this.#save();
+  }
+
+  #load(): Map<string, Entry> {
+    if (this.#entries) return this.#entries;
+    this.#entries = new Map();
+    const secrets = this.#secrets();
+    if (!secrets?.available) return this.#entries;
+    try {
+      const now = Date.now() / 1000;
+      for (const [partition, { cookies, pending }] of Object.entries(JSON.parse(secrets.decrypt(readFileSync(this.#file))) as Record<string, Entry>)) {
+        // The engine forgets cookies without an end when it ends itself.
+        this.#entries.set(partition, { cookies: cookies.filter(({ expirationDate = 0 }) => expirationDate > now), pending });
+      }
+    } catch { /* none yet, or sealed with a key that is gone: the next page fills it again */ }
+    return this.#entries;
+  }
+
+  #save(): void {
+    if (this.#saving) return;
+    this.#saving = true;
+    setImmediate(() => {
+      this.#saving = false;
+      const secrets = this.#secrets();
+      if (!secrets?.available) return;
+      const kept = [...this.#load()].filter(([partition]) => partition === '' || partition.startsWith('persist:'));
+      writeFileSync(`${this.#file}.new`, secrets.encrypt(JSON.stringify(Object.fromEntries(kept))), { mode: 0o600 });
+      renameSync(`${this.#file}.new`, this.#file);
+    });
+  }
+}

@@ -1,0 +1,137 @@
+/**
+ * The cookies of one partition. The engine hands them out only through a live page in it, and tells nobody when one
+ * changes: the service's own are compared whenever a page may have changed them.
+ */
+import { Emitter } from '../events.ts';
+import type { Cookie, Cookies, CookieToSet } from '../session.ts';
+import type { Fields } from './connection.ts';
+import type { CookieMirror, Pending } from './cookie-mirror.ts';
+
+type Change = { cookie: Cookie; removed: boolean; cause: 'explicit' | 'overwrite' | 'expired' };
+export type CookieCommand = (method: string, params?: Fields) => Promise<Fields>;
+
+export type CookieSource = {
+  partition: string;
+  mirror: CookieMirror;
+  /** Address of the service whose cookies are watched, and the names that are mirrored. */
+  watched: { url: string; names: string[] };
+  /** Speaks to a live page of the partition; null while there is none. */
+  live(): CookieCommand | null;
+  /** Opens a page for a moment, for what nothing else knows. */
+  borrow<T>(work: (command: CookieCommand) => Promise<T>): Promise<T>;
+};
+
+export class PartitionCookies extends Emitter<{ changed: [Change] }> implements Cookies {
+  readonly #source: CookieSource;
+  #known: Map<string, Cookie> | null = null;
+  #looking: Promise<void> | null = null;
+  #again = false;
+
+  constructor(source: CookieSource) {
+    super();
+    this.#source = source;
+  }
+
+  async get(filter: { url?: string; name?: string; domain?: string }): Promise<Cookie[]> {
+    const fits = ({ name, domain }: Cookie) => (!filter.name || name === filter.name) && (!filter.domain || belongsTo(domain, filter.domain));
+    const read = async (command: CookieCommand) => {
+      const { cookies } = filter.url ? await command('Network.getCookies', { urls: [filter.url] }) : await command('Network.getAllCookies');
+      return cookies.map(fromEngine).filter(fits);
+    };
+    const live = this.#source.live();
+    if (live) return read(live);
+    const { url, names } = this.#source.watched;
+    const mirrored = filter.name && names.includes(filter.name) && filter.url && new URL(filter.url).host === new URL(url).host;
+    const entry = mirrored ? this.#source.mirror.read(this.#source.partition) : null;
+    return entry ? entry.cookies.filter(fits) : this.#source.borrow(read);
+  }
+
+  async set(cookie: CookieToSet): Promise<void> {
+    const params = toEngine(cookie);
+    await this.#change({ method: 'Network.setCookie', params }, { ...fromEngine({ ...params, domain: cookie.domain ?? new URL(cookie.url).hostname, path: params.path ?? '/' }) });
+  }
+
+  async remove(url: string, name: string): Promise<void> {
+    await this.#change({ method: 'Network.deleteCookies', params: { url, name } }, null, name);
+  }
+
+  async #change(change: Pending, cookie: Cookie | null, name = cookie?.name): Promise<void> {
+    const live = this.#source.live();
+    if (live) {
+      const { success = true } = await live(change.method, change.params);
+      if (!success) throw new Error(`The engine refused the cookie "${name}".`);
+      return this.look();
+    }
+    const { mirror, partition, watched } = this.#source;
+    const entry = mirror.read(partition) ?? { cookies: [], pending: [] };
+    const others = entry.cookies.filter((one) => one.name !== name);
+    mirror.write(partition, {
+      cookies: cookie && watched.names.includes(cookie.name) ? [...others, cookie] : others,
+      pending: [...entry.pending, change],
+    });
+    this.#compare(mirror.read(partition)!.cookies);
+  }
+
+  /** What was changed while no page lived. Sent to a new page before it asks for its address. */
+  takePending(): Pending[] {
+    const { mirror, partition } = this.#source;
+    const entry = mirror.read(partition);
+    if (!entry?.pending.length) return [];
+    mirror.write(partition, { ...entry, pending: [] });
+    return entry.pending;
+  }
+
+  /** Compares the service's cookies with what was last known; calls that come meanwhile are answered by one more look. */
+  look(): Promise<void> {
+    this.#again = true;
+    this.#looking ??= (async () => {
+      while (this.#again) {
+        this.#again = false;
+        const live = this.#source.live();
+        const answer = await live?.('Network.getCookies', { urls: [this.#source.watched.url] }).catch(() => null);
+        if (answer) this.#compare(answer.cookies.map(fromEngine));
+      }
+    })().finally(() => { this.#looking = null; });
+    return this.#looking;
+  }
+
+  #compare(cookies: Cookie[]): void {
+    const before = this.#known ?? new Map((this.#source.mirror.read(this.#source.partition)?.cookies ?? []).map((cookie) => [keyOf(cookie), cookie]));
+    const now = new Map(cookies.map((cookie) => [keyOf(cookie), cookie]));
+    this.#known = now;
+    const changes: Change[] = [];
+    for (const [key, cookie] of before) {
+      const next = now.get(key);
+      if (!next) changes.push({ cookie, removed: true, cause: (cookie.expirationDate ?? Infinity) <= Date.now() / 1000 ? 'expired' : 'explicit' });
+      else if (next.value !== cookie.value) changes.push({ cookie, removed: true, cause: 'overwrite' }, { cookie: next, removed: false, cause: 'explicit' });
+    }
+    for (const [key, cookie] of now) if (!before.has(key)) changes.push({ cookie, removed: false, cause: 'explicit' });
+    const { mirror, partition, watched } = this.#source;
+    const entry = mirror.read(partition);
+    if (!entry || changes.some(({ cookie }) => watched.names.includes(cookie.name))) {
+      mirror.write(partition, { cookies: cookies.filter(({ name }) => watched.names.includes(name)), pending: entry?.pending ?? [] });
+    }
+    for (const change of changes) this.emit('changed', change);
+  }
+}
+
+const keyOf = ({ name, domain, path }: Cookie): string => `${name}\n${domain}\n${path}`;
+
+function belongsTo(cookieDomain: string, domain: string): boolean {
+  const own = cookieDomain.replace(/^\./, '');
+  return own === domain || own.endsWith(`.${domain}`);
+}
+
+const SAME_SITE = { None: 'no_restriction', Lax: 'lax', Strict: 'strict' } as const;
+
+function fromEngine({ name, value, domain, path, secure, httpOnly, sameSite, expires }: Fields): Cookie {
+  return {
+    name, value, domain, path, secure: secure ?? false, httpOnly: httpOnly ?? false, sameSite: SAME_SITE[sameSite as keyof typeof SAME_SITE] ?? 'unspecified',
+    ...(expires > 0 && { expirationDate: expires }),
+  };
+}
+
+function toEngine({ url, name, value, domain, path, secure, httpOnly, sameSite, expirationDate }: CookieToSet): Fields {
+  const rule = Object.entries(SAME_SITE).find(([, own]) => own === sameSite)?.[0];
+  return { url, name, value, domain, path, secure, httpOnly, sameSite: rule, expires: expirationDate };
+}
