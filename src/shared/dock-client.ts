@@ -4,7 +4,7 @@
  * windows did and sends the result. So a tab that was just opened or closed never flickers, and no change gets lost.
  */
 import { dockStructure, renameDock, shareRecords, showDock } from './dock.ts';
-import type { DockPatch, DockStructure, SessionPayload } from './records.ts';
+import type { ChromeTab, DockPatch, DockStructure, SessionPayload } from './records.ts';
 
 export type DockModel = Omit<SessionPayload, 'dockRevision' | 'dockVersion'>;
 
@@ -28,6 +28,8 @@ export class DockClient {
   #published: DockStructure | null = null;
   #started = false;
   #underWay = 0;
+  /** Tabs whose page here is another than the one that a window navigated to last: the address here, and main's record. */
+  readonly #elsewhere = new Map<string, { url: string; tab: ChromeTab }>();
   /** Lists that came while a write was under way. */
   #held: (DockPatch & DockStructure) | null = null;
   #retry: ReturnType<typeof setTimeout> | undefined;
@@ -63,9 +65,9 @@ export class DockClient {
     this.#retry = undefined;
     this.#published = dockStructure(model);
     this.#underWay++;
-    const { tabs, apps, groups, activeTabId, activeAppId, split } = model;
+    const { apps, groups, activeTabId, activeAppId, split } = model;
     this.#options
-      .send({ tabs, apps, groups, activeTabId, activeAppId, split, dockRevision: this.#revision, dockVersion: this.#version })
+      .send({ tabs: this.#withSharedPages(model.tabs), apps, groups, activeTabId, activeAppId, split, dockRevision: this.#revision, dockVersion: this.#version })
       .then((answer) => this.#answered(answer), () => this.#answered(null));
   }
 
@@ -108,7 +110,24 @@ export class DockClient {
     const model = this.#options.model();
     const lists = showDock(patch, renameDock(dockStructure(model), renamed));
     this.#published = lists;
+    this.#elsewhere.clear();
+    lists.tabs.forEach(({ id, url }, position) => {
+      const tab = patch.tabs[position]!;
+      if (tab.url !== url) this.#elsewhere.set(id, { url, tab });
+    });
     this.#options.apply({ ...lists, ...renameShown(model, renamed) });
+  }
+
+  /** Two windows can show one tab. Where it stands is decided by the last navigation, not by the last window that wrote. */
+  #withSharedPages(tabs: ChromeTab[]): ChromeTab[] {
+    if (this.#elsewhere.size === 0) return tabs;
+    return tabs.map((tab) => {
+      const other = this.#elsewhere.get(tab.id);
+      if (!other) return tab;
+      if (other.url === tab.url) return { ...tab, url: other.tab.url, title: other.tab.title, favicon: other.tab.favicon };
+      this.#elsewhere.delete(tab.id);
+      return tab;
+    });
   }
 
   #changed(): boolean {

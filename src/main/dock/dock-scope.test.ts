@@ -52,6 +52,10 @@ describe('several windows edit one dock at once', () => {
       const { current } = simulation.scope;
       expect(names(current)).toEqual(sorted(simulation.expected));
       for (const { model } of simulation.pages) expect(shape(model)).toEqual(shape(current));
+      for (const { title, url } of current.tabs) {
+        const visited = simulation.addresses.get(title);
+        if (visited?.pageId) expect(url).toBe(visited.url);
+      }
 
       // The program ends and starts again from its file.
       flushFileWriters();
@@ -92,6 +96,21 @@ test('of two tabs that got the same id in two windows the later one is renamed, 
   expect(scope.current.tabs.map(({ title }) => title).sort()).toEqual(['from one', 'from two', 't1']);
   expect(sent.findLast(([pageId]) => pageId === 2)?.[1].renamed).toEqual({ t2: renamed });
   expect(sent.findLast(([pageId]) => pageId === 1)?.[1].renamed).toBeUndefined();
+});
+
+test('a tab that two windows show stands where it was navigated last, whichever window writes later', async () => {
+  const simulation = new Simulation(seeded(1), { tabs: [tab('t1'), tab('t2')], apps: [], groups: [] });
+  const [one, two] = [simulation.openWindow(), simulation.openWindow()];
+  await simulation.settle();
+  const visit = async (page: typeof one, id: string, url: string) => {
+    simulation.change(page, { tabs: page.model.tabs.map((known) => (known.id === id ? { ...known, url, hibernated: false } : known)) });
+    await simulation.settle();
+    return [one.model, two.model, simulation.scope.current].map(({ tabs }) => tabs[0]!.url);
+  };
+  await visit(one, 't1', 'https://first.test/');
+  expect(await visit(two, 't1', 'https://second.test/')).toEqual(['https://first.test/', 'https://second.test/', 'https://second.test/']);
+  expect((await visit(one, 't2', 'https://other.test/'))[2]).toBe('https://second.test/');
+  expect((await visit(one, 't1', 'https://third.test/'))[2]).toBe('https://third.test/');
 });
 
 test('5,000 tabs in 200 groups: a write stays short, and a loading flag costs neither a message nor a file', () => {

@@ -21,6 +21,8 @@ type Page = { id: number; client: DockClient; model: DockModel; toMain: (() => v
 
 export class Simulation {
   readonly expected: Expected = { tabs: new Set(), apps: new Set(), groups: new Set() };
+  /** Where tabs are that were visited from one window only. */
+  readonly addresses = new Map<string, { pageId: number; url: string }>();
   readonly pages: Page[] = [];
   scope: DockScope;
   readonly #random: Random;
@@ -55,7 +57,7 @@ export class Simulation {
       client: new DockClient({
         retryMs: 0,
         model: () => page.model,
-        apply: (patch) => this.#patch(page, patch),
+        apply: (patch) => this.change(page, patch),
         send: (payload) => this.#send(page, structuredClone(payload)),
       }),
     };
@@ -95,7 +97,7 @@ export class Simulation {
   async settle(): Promise<void> {
     for (;;) {
       const next = this.pages.flatMap(({ toMain, events, replies }) => [toMain, events, replies]).find(({ length }) => length > 0);
-      next?.shift()!();
+      next?.shift()?.();
       await new Promise((done) => (next ? queueMicrotask(() => done(null)) : setTimeout(done, 2)));
       if (next === undefined && this.pages.every((page) => page.client.settled && page.toMain.length + page.events.length + page.replies.length === 0)) return;
     }
@@ -115,59 +117,65 @@ export class Simulation {
     });
   }
 
-  #patch(page: Page, patch: Partial<DockModel>): void {
+  /** Something happens in a window. */
+  change(page: Page, patch: Partial<DockModel>): void {
     page.model = { ...page.model, ...patch };
     count(page);
     page.client.storeChanged();
   }
 
   #edit(page: Page): void {
+    const change = this.#draw(page);
+    if (change) this.change(page, change);
+  }
+
+  /** What the user does next, or null where it cannot be done. */
+  #draw(page: Page): Partial<DockModel> | null {
     const { tabs, apps, groups } = page.model;
     const { expected } = this;
     const tab = tabs[this.#random(tabs.length)];
-    const patch = (change: Partial<DockModel>) => this.#patch(page, change);
-    const changeTab = (change: Partial<ChromeTab>) => patch({ tabs: tabs.map((other) => (other === tab ? { ...tab!, ...change } : other)) });
+    const changed = (change: Partial<ChromeTab>) => ({ tabs: tabs.map((other) => (other === tab ? { ...other, ...change } : other)) });
     switch (this.#random(11)) {
       case 0: case 1: case 2: {
         const made = this.#tab(page, groups.length > 0 && this.#random(2) ? { group: this.#pick(groups).id } : {});
-        return patch({ tabs: tabs.toSpliced(this.#random(tabs.length + 1), 0, made), activeTabId: made.id });
+        return { tabs: tabs.toSpliced(this.#random(tabs.length + 1), 0, made), activeTabId: made.id };
       }
       case 3:
-        if (tabs.length < 2 || !tab) return;
+        if (tabs.length < 2 || !tab) return null;
         expected.tabs.delete(tab.title);
-        return patch({ tabs: tabs.filter((other) => other !== tab) });
+        return { tabs: tabs.filter((other) => other !== tab) };
       case 4:
-        return patch({ tabs: [...tabs].sort(() => this.#random(3) - 1) });
+        return { tabs: [...tabs].sort(() => this.#random(3) - 1) };
       case 5: {
         const title = this.#name('group');
         expected.groups.add(title);
-        return patch({ groups: [...groups, { id: nextId(page, 'g'), title, order: groups.length }] });
+        return { groups: [...groups, { id: nextId(page, 'g'), title, order: groups.length }] };
       }
       case 6: {
         const gone = groups[this.#random(groups.length)];
-        if (!gone) return;
+        if (!gone) return null;
         expected.groups.delete(gone.title);
-        return patch({ groups: groups.filter((group) => group !== gone), tabs: tabs.map((other) => (other.group === gone.id ? { ...other, group: null } : other)) });
+        return { groups: groups.filter((group) => group !== gone), tabs: tabs.map((other) => (other.group === gone.id ? { ...other, group: null } : other)) };
       }
       case 7: {
         const title = this.#name('app');
         expected.apps.add(title);
         const id = nextId(page, 'a');
         const made = this.#tab(page, { app: id });
-        return patch({ tabs: [...tabs, made], apps: [...apps, { id, type: 'pwa', title, order: apps.length, pinned: false, selectedTabId: made.id }], activeTabId: made.id, activeAppId: id });
+        return { tabs: [...tabs, made], apps: [...apps, { id, type: 'pwa', title, order: apps.length, pinned: false, selectedTabId: made.id }], activeTabId: made.id, activeAppId: id };
       }
       case 8: {
         const gone = apps[this.#random(apps.length)];
         const left = tabs.filter((other) => other.app !== gone?.id);
-        if (!gone || left.length === 0) return;
+        if (!gone || left.length === 0) return null;
         expected.apps.delete(gone.title);
         for (const other of tabs) if (other.app === gone.id) expected.tabs.delete(other.title);
-        return patch({ apps: apps.filter((app) => app !== gone), tabs: left });
+        return { apps: apps.filter((app) => app !== gone), tabs: left };
       }
       case 9:
-        return tab && changeTab({ url: `https://site.test/${this.#name('page')}`, loading: true, hibernated: false });
+        return tab ? changed({ url: this.#visit(page, tab), loading: true, hibernated: false }) : null;
       default:
-        return tab && !tab.app ? changeTab({ group: groups[this.#random(groups.length)]?.id ?? null }) : undefined;
+        return tab?.app ? null : changed({ group: groups[this.#random(groups.length)]?.id ?? null });
     }
   }
 
@@ -178,6 +186,13 @@ export class Simulation {
       id: nextId(page, 't'), app: null, group: null, url: `https://site.test/${title}`, title,
       loading: true, canGoBack: false, canGoForward: false, hibernated: false, crashed: false, ...owner,
     };
+  }
+
+  #visit({ id }: Page, { title }: ChromeTab): string {
+    const url = `https://site.test/${this.#name('page')}`;
+    const before = this.addresses.get(title)?.pageId ?? id;
+    this.addresses.set(title, { pageId: before === id ? id : 0, url });
+    return url;
   }
 
   #name(kind: string): string {
