@@ -11,7 +11,8 @@ export const PAGE_WORLD = 0;
 
 export type LoadFailure = { code: number; description: string; url: string; mainFrame: boolean };
 export type NavigationStart = { url: string; mainFrame: boolean; sameDocument: boolean; byPage: boolean };
-export type Committed = { url: string; sameDocument: boolean; mainFrame: boolean; status: number; statusText: string };
+export type Committed = { url: string; sameDocument: boolean; mainFrame: boolean };
+export type ResponseHead = { url: string; status: number; statusText: string; mimeType: string };
 export type ConsoleLine = { level: 'debug' | 'log' | 'info' | 'warn' | 'error'; text: string; source: string; line: number; mainFrame: boolean };
 
 export type ContextMenu = {
@@ -45,6 +46,8 @@ export type ContentsEvents = {
   'navigation-start': [NavigationStart];
   redirect: [{ url: string; mainFrame: boolean }];
   committed: [Committed];
+  /** What the server answered for the main document. Comes after "committed", and late from a busy page. */
+  response: [ResponseHead];
   'dom-ready': [];
   'finished-load': [];
   'failed-load': [LoadFailure];

@@ -54,7 +54,6 @@ export type DownloadItem = Source<{ updated: [{ state: 'progressing' | 'interrup
 
 export type RequestInfo = { url: string; method: string; type: string; headers: Record<string, string>; contents: Contents | null; frameUrl: string; mainFrame: boolean };
 export type RequestVerdict = { cancel: true } | { redirect: string } | { headers: Record<string, string> } | undefined;
-export type ResponseStart = { contents: Contents; url: string; status: number; headers: Record<string, string> };
 export type OwnAnswer = { status: number; headers: Record<string, string>; body: Uint8Array | string };
 
 export type StorageKind = 'cache' | 'localStorage' | 'indexedDB' | 'serviceWorkers';
@@ -79,8 +78,6 @@ export interface Session {
 
   /** Holds matching requests until judged, so keep the patterns narrow: what matches none costs nothing. */
   onRequest(patterns: string[], judge: (request: RequestInfo) => RequestVerdict): Unlisten;
-  /** The head of each main document's response. */
-  onResponse(listener: (response: ResponseStart) => void): Unlisten;
   /** Answers every address below a prefix by ourselves, for example "quib-ext://name/". */
   serve(prefix: string, answer: (request: { url: string; headers: Record<string, string>; contents: Contents | null }) => OwnAnswer | Promise<OwnAnswer>): Unlisten;
 

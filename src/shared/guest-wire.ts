@@ -21,6 +21,7 @@ export type GuestRequest =
   | ['download', string, string]
   | ['find', string, string, { forward: boolean; findNext: boolean }]
   | ['abort', string, { code: number; description: string; url: string; mainFrame: boolean }]
+  | ['redirect', string, string]
   | ['audible', string, boolean]
   | ['permission', string, number, { permission: string; url: string }]
   /** The page wants a window; the number stands for it until it is answered with "popup" or "refuse". */

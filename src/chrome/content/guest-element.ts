@@ -1,5 +1,6 @@
 /** Guests on the engine's own element. What happens in them is told by the main process, which alone sees it all in order. */
 import { GUEST_NAME, GUEST_PORT, type GuestNews, type GuestRequest, type GuestState } from '../../shared/guest-wire.ts';
+import { toEngineAddress } from '../../shared/own-address.ts';
 import type { ChromeBoot } from '../../shared/records.ts';
 import { floatPopup } from './popup-frame.ts';
 import type { CreateGuestView, GuestView, GuestViewEvents } from './guest-view.ts';
@@ -25,7 +26,7 @@ let port: MessagePort | null = null;
 export const createGuestView: CreateGuestView = ({ url, tabId }) => {
   const guest = new Guest({ tabId });
   request(['open', guest.token, null]);
-  guest.element.src = url;
+  guest.element.src = toEngineAddress(url);
   return guest;
 };
 
@@ -56,6 +57,10 @@ class Guest implements GuestView {
     element.addEventListener('loadabort', (event) => {
       const { url, code, reason, isTopLevel } = event as Event & { url: string; code: number; reason: string; isTopLevel: boolean };
       request(['abort', token, { url, code, description: reason, mainFrame: isTopLevel }]);
+    });
+    element.addEventListener('loadredirect', (event) => {
+      const { newUrl, isTopLevel } = event as Event & { newUrl: string; isTopLevel: boolean };
+      if (isTopLevel) request(['redirect', token, newUrl]);
     });
     element.addEventListener('audiostatechanged', (event) => request(['audible', token, (event as Event & { audible: boolean }).audible]));
     element.addEventListener('newwindow', (event) => {
@@ -153,7 +158,7 @@ class Guest implements GuestView {
     if (joined) return window?.attach(popup.element);
     // Nothing ties it to its opener, so it may as well be a new page.
     window?.discard();
-    popup.element.src = url;
+    popup.element.src = toEngineAddress(url);
   }
 
   #ask(message: GuestRequest): void {

@@ -27,9 +27,11 @@ export function attachGuest(context: ShellWindowContext, guest: Contents): void 
     void reportManifest(context, guest);
   });
   guest.on('failed-load', (failure) => logFailure(failure, isPrivate));
-  guest.on('committed', ({ mainFrame, status, statusText, url }) => {
-    if (!mainFrame) return;
+  guest.on('response', ({ status, statusText, url }) => {
     if (status >= 400 && !isPrivate) ulog('webview', `http error ${status} ${statusText} host=${safeDiagnosticHost(url)}`, {}, 'warn');
+  });
+  guest.on('committed', ({ mainFrame, url }) => {
+    if (!mainFrame) return;
     if (isStoreUrl(url, shell)) keepStoreOnStore(context, guest);
   });
   guest.on('focus', () => {

@@ -3,6 +3,7 @@
  * origin of each document as it commits; our world in it is connected at that moment, so a message can never be taken for
  * one of the document before or after.
  */
+import { fromEngineAddress } from '../../shared/own-address.ts';
 import type { Connection, Fields } from './connection.ts';
 import { BINDING, HOST_WORLD, type HostMessage, type PageMessage } from './host-script.ts';
 
@@ -27,7 +28,7 @@ export class Frames {
   /** A new document is in the frame. Those of the old one, and all frames below a new main document, are gone. */
   async committed(sessionId: string, frame: Fields, top: boolean): Promise<void> {
     for (const [key, world] of this.#worlds) if (top || world.frameId === frame.id) this.#worlds.delete(key);
-    const record = { id: frame.id, url: frame.url + (frame.urlFragment ?? ''), origin: frame.securityOrigin === '://' ? 'null' : frame.securityOrigin, top };
+    const record = { id: frame.id, url: fromEngineAddress(frame.url + (frame.urlFragment ?? '')), origin: originOf(frame.securityOrigin), top };
     const send = (method: string, params: Fields) => this.#connection.send(method, params, sessionId);
     const { executionContextId: contextId } = await send('Page.createIsolatedWorld', { frameId: frame.id, worldName: HOST_WORLD });
     const world = { sessionId, contextId, frameId: frame.id, frame: record };
@@ -39,7 +40,11 @@ export class Frames {
 
   /** The address changed within the same document. */
   moved(frameId: string, url: string): void {
-    for (const world of this.#worlds.values()) if (world.frameId === frameId) world.frame = { ...world.frame, url };
+    for (const world of this.#worlds.values()) if (world.frameId === frameId) world.frame = { ...world.frame, url: fromEngineAddress(url) };
+  }
+
+  urlOf(frameId: string): string {
+    return [...this.#worlds.values()].find((world) => world.frameId === frameId)?.frame.url ?? '';
   }
 
   removed(match: { frameId?: string; sessionId?: string }): void {
@@ -66,4 +71,10 @@ export class Frames {
       executionContextId: contextId, functionDeclaration: '(text) => quibReceive(text)', arguments: [{ value: JSON.stringify(message) }], silent: true,
     }, sessionId);
   }
+}
+
+function originOf(origin: string): string {
+  if (origin === '://') return 'null';
+  const own = fromEngineAddress(`${origin}/`);
+  return own === `${origin}/` ? origin : own.replace(/\/$/, '');
 }

@@ -145,6 +145,7 @@ export class Guests {
       case 'forward': return page.forward();
       case 'reload': return page.reload();
       case 'stop': return page.stop();
+      case 'redirect': return page.redirected(message[2]);
       case 'abort': return page.aborted(message[2]);
       case 'answer':
         this.#questions.get(message[2])?.resolve(message[3]);

@@ -1,5 +1,7 @@
 /** A page on the engine: its mirrored state, its events in their order, and what can be done with it. */
-import type { Committed, ConsoleLine, Contents, ContentsEvents, ContentsKind, LoadFailure, OpenRequest, OpenVerdict } from '../contents.ts';
+import { STATUS_CODES } from 'node:http';
+import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
+import type { ConsoleLine, Contents, ContentsEvents, ContentsKind, LoadFailure, OpenRequest, OpenVerdict } from '../contents.ts';
 import { PageGone } from '../contents.ts';
 import { Emitter, type Unlisten } from '../events.ts';
 import type { Picture } from '../pictures.ts';
@@ -56,6 +58,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   #consoleOn = false;
   #lastStyle = 0;
   readonly #focusedFrames = new Set<string>();
+  readonly #frameSessions = new Set<string>();
+  #guard: ((url: string, redirect: boolean) => boolean) | null = null;
+  /** The address that the page itself has asked for last. */
+  #asked = '';
+  #byPage = false;
 
   constructor(options: PageOptions, channels: PageChannels) {
     super();
@@ -113,9 +120,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     switch (method) {
       case 'Page.frameStartedNavigating':
         if (params.frameId !== main || params.navigationType.includes('ameDocument') || this.#isRetry(params)) return;
-        this.#wanted = params.url;
-        this.#startLoading();
-        return this.#tell(() => this.emit('navigation-start', { url: params.url, mainFrame: true, sameDocument: false, byPage: false }));
+        return this.#started(fromEngineAddress(params.url), params.url === this.#asked);
+      case 'Page.frameRequestedNavigation':
+        if (params.frameId === main && params.disposition === 'currentTab') this.#asked = params.url;
+        return;
       case 'Page.frameNavigated':
         return this.#committed(sessionId, params.frame);
       case 'Page.navigatedWithinDocument':
@@ -194,8 +202,47 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (this.focused) this.emit('focus');
   }
 
-  removeFrames(sessionId: string): void {
+  /** Cross-site frames are sessions of their own. */
+  frameArrived(sessionId: string): void {
+    this.#frameSessions.add(sessionId);
+  }
+
+  frameLeft(sessionId: string): void {
+    this.#frameSessions.delete(sessionId);
     this.#frames?.removed({ sessionId });
+  }
+
+  frameOf(frameId: string): { url: string; main: boolean } {
+    const main = frameId === this.#target?.targetId;
+    return { url: main ? this.url : this.#frames?.urlOf(frameId) ?? '', main };
+  }
+
+  sendToFrames(method: string, params: Fields): void {
+    if (!this.#target) return;
+    for (const sessionId of [this.#target.sessionId, ...this.#frameSessions]) void this.#target.connection.send(method, params, sessionId);
+  }
+
+  #started(url: string, byPage: boolean): void {
+    this.#asked = '';
+    this.#wanted = url;
+    this.#byPage = byPage;
+    if (this.#isRefused(url, false)) return;
+    this.#startLoading();
+    this.#tell(() => this.emit('navigation-start', { url, mainFrame: true, sameDocument: false, byPage }));
+  }
+
+  /** The element saw the server send the main frame on. */
+  redirected(address: string): void {
+    const url = fromEngineAddress(address);
+    if (this.#isRefused(url, true)) return;
+    this.#tell(() => this.emit('redirect', { url, mainFrame: true }));
+  }
+
+  /** Nothing is held for the guard's sake: a refused load is stopped on its way, long before a server can answer. */
+  #isRefused(url: string, redirect: boolean): boolean {
+    if (!this.#byPage || !this.#guard || this.#guard(url, redirect)) return false;
+    this.stop();
+    return true;
   }
 
   /** After a failed load the engine tries again by itself, which is nobody's business until it succeeds. */
@@ -228,20 +275,25 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     }
     this.#failure = null;
     this.#startLoading();
-    this.url = frame.url + (frame.urlFragment ?? '');
-    this.#navigated({ url: this.url, sameDocument: false, mainFrame: true, status: 0, statusText: '' });
+    this.url = fromEngineAddress(frame.url + (frame.urlFragment ?? ''));
+    this.#readHistory();
+    this.#tell(() => this.emit('committed', { url: this.url, sameDocument: false, mainFrame: true }));
+    void this.#readResponse(this.url, frame.mimeType);
   }
 
-  #moved(frameId: string, url: string): void {
+  /** The page has the status of its own response from its start. A busy one answers late, so nothing waits for it. */
+  async #readResponse(url: string, mimeType: string): Promise<void> {
+    const status = Number(await this.run(`performance.getEntriesByType('navigation')[0]?.responseStatus`).catch(() => 0));
+    if (status) this.#tell(() => this.emit('response', { url, status, statusText: STATUS_CODES[status] ?? '', mimeType }));
+  }
+
+  #moved(frameId: string, address: string): void {
+    const url = fromEngineAddress(address);
     this.#frames?.moved(frameId, url);
     const mainFrame = frameId === this.#target?.targetId;
     if (mainFrame) this.url = url;
-    this.#navigated({ url, sameDocument: true, mainFrame, status: 0, statusText: '' });
-  }
-
-  #navigated(commit: Committed): void {
-    if (commit.mainFrame) this.#readHistory();
-    this.#tell(() => this.emit('committed', commit));
+    if (mainFrame) this.#readHistory();
+    this.#tell(() => this.emit('committed', { url, sameDocument: true, mainFrame }));
   }
 
   #readHistory(): void {
@@ -277,7 +329,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   async load(url: string): Promise<void> {
     const target = await this.#attached.promise;
-    await this.#gone(target.connection.send('Page.navigate', { url }, target.sessionId));
+    await this.#gone(target.connection.send('Page.navigate', { url: toEngineAddress(url) }, target.sessionId));
   }
 
   reload({ ignoreCache = false } = {}): void {
@@ -415,7 +467,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.openPolicy = { judge, opened };
   }
 
-  setNavigationGuard(_judge: ((url: string, redirect: boolean) => boolean) | null): void {}
+  setNavigationGuard(judge: ((url: string, redirect: boolean) => boolean) | null): void {
+    this.#guard = judge;
+  }
 
   /** Where the page's corner lies on the screen. */
   async screenOrigin(): Promise<Point> {

@@ -54,7 +54,11 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     if (method === 'Target.attachedToTarget') return this.#frameArrived(page, connection, params);
     if (method === 'Target.detachedFromTarget') {
       connection.forget(params.sessionId);
-      return page.removeFrames(params.sessionId);
+      return page.frameLeft(params.sessionId);
+    }
+    if (method === 'Fetch.requestPaused') {
+      const frame = page.frameOf(params.frameId);
+      return void page.session.requests.paused(page, frame, (command, fields) => connection.send(command, fields, sessionId), params);
     }
     page.handle(sessionId, method, params);
   }
@@ -64,6 +68,8 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     void connection.send('Page.enable', {}, sessionId);
     void connection.send('Page.addScriptToEvaluateOnNewDocument', { worldName: 'quib', runImmediately: true, source: this.guestScript }, sessionId);
     void connection.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }] }, sessionId);
+    for (const { method, params } of page.session.framePreparations()) void connection.send(method, params, sessionId);
+    page.frameArrived(sessionId);
     void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
   }
 

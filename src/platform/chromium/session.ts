@@ -5,6 +5,8 @@ import type { Fields } from './connection.ts';
 import type { CookieMirror } from './cookie-mirror.ts';
 import { type CookieCommand, type CookieSource, PartitionCookies } from './cookies.ts';
 import type { Page } from './page.ts';
+import { SessionRequests } from './requests.ts';
+import { clearPartition } from './storage.ts';
 
 /** The engine's name of the default identity's partition; without one its storage would not be kept. */
 export const DEFAULT_PARTITION = 'persist:default';
@@ -19,6 +21,11 @@ export class PartitionSession implements api.Session {
   readonly partition: string;
   readonly pages = new Set<Page>();
   readonly cookies: PartitionCookies;
+  readonly requests = new SessionRequests(() => {
+    const { method, params } = this.requests.command() ?? { method: 'Fetch.disable', params: {} };
+    for (const page of this.pages) if (isVisited(page)) page.sendToFrames(method, params);
+  });
+  readonly #borrow: <T>(work: (command: CookieCommand) => Promise<T>) => Promise<T>;
   readonly #service: string;
 
   constructor(partition: string, { mirror, watched, borrow }: SessionParts) {
@@ -29,26 +36,33 @@ export class PartitionSession implements api.Session {
       live: () => this.#command(),
       borrow: (work) => borrow(this, work),
     });
+    this.#borrow = (work) => borrow(this, work);
   }
 
   /** What a new page of this session is told before it asks for its first address. */
   preparations(): { method: string; params: Fields }[] {
-    return this.cookies.takePending();
+    return [...this.cookies.takePending(), ...this.framePreparations()];
+  }
+
+  /** The part of it that each cross-site frame of a page needs as well. */
+  framePreparations(): { method: string; params: Fields }[] {
+    return [this.requests.command()].filter((command) => command !== null);
   }
 
   /** A page of this session lives from now on. */
   add(page: Page): void {
     this.pages.add(page);
     page.once('destroyed', () => this.pages.delete(page));
-    if (page.kind === 'chrome' || page.kind === 'small') return;
+    if (!isVisited(page)) return;
     const look = () => void this.cookies.look();
     page.on('committed', ({ url, mainFrame }) => { if (mainFrame && isWithin(url, this.#service)) look(); });
     page.on('finished-load', () => { if (isWithin(page.url, this.#service)) look(); });
   }
 
   #command(): CookieCommand | null {
-    for (const { target, kind } of this.pages) {
-      if (target && kind !== 'chrome' && kind !== 'small') return (method, params) => target.connection.send(method, params, target.sessionId);
+    for (const page of this.pages) {
+      const { target } = page;
+      if (target && isVisited(page)) return (method, params) => target.connection.send(method, params, target.sessionId);
     }
     return null;
   }
@@ -66,17 +80,21 @@ export class PartitionSession implements api.Session {
   }
 
   // In work beside this file (by DESKTOP): permissions.ts, certificates.ts, downloads.ts, page windows and hidden pages.
-  // Not taken: cookies, requests, served addresses, storage, popups, the engine's second start.
   onPermissionRequest(): void {}
   onPermissionCheck(): void {}
   onCertificateError(): void {}
   onDisplayMedia(): void {}
   async captureSources(): Promise<api.CaptureSource[]> { return []; }
   onDownload(): Unlisten { return () => {}; }
-  onRequest(): Unlisten { return () => {}; }
-  onResponse(): Unlisten { return () => {}; }
-  serve(): Unlisten { return () => {}; }
-  async clearStorage(): Promise<void> {}
+  onRequest(...rule: Parameters<api.Session['onRequest']>): Unlisten { return this.requests.judge(...rule); }
+  serve(...rule: Parameters<api.Session['serve']>): Unlisten { return this.requests.serve(...rule); }
+
+  async clearStorage(options: Parameters<api.Session['clearStorage']>[0] = {}): Promise<void> {
+    const live = this.#command();
+    if (live) await clearPartition(live, options);
+    else if (this.persistent) await this.#borrow((command) => clearPartition(command, options)); // any other ended with its last page
+    await this.cookies.look();
+  }
   addWordToDictionary(): boolean { return false; }
 }
 
@@ -98,6 +116,9 @@ export class PartitionSessions implements api.Sessions {
     return this.of('');
   }
 }
+
+/** Pages in the partition itself; those of the chrome belong to the session by name only. */
+const isVisited = ({ kind }: Page): boolean => kind !== 'chrome' && kind !== 'small';
 
 function isWithin(address: string, host: string): boolean {
   const name = URL.parse(address)?.hostname ?? '';

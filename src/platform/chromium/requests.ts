@@ -1,0 +1,95 @@
+/**
+ * The rules of one session about its requests. The engine holds only what a rule's pattern names and asks here; without
+ * rules nothing is held at all, since every held request costs half a millisecond.
+ */
+import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
+import type { Contents } from '../contents.ts';
+import type { Unlisten } from '../events.ts';
+import type { OwnAnswer, RequestInfo, RequestVerdict } from '../session.ts';
+import type { Fields } from './connection.ts';
+
+type Judge = (request: RequestInfo) => RequestVerdict;
+type Answer = (request: { url: string; headers: Record<string, string>; contents: Contents | null }) => OwnAnswer | Promise<OwnAnswer>;
+type Send = (method: string, params?: Fields) => Promise<Fields>;
+
+export class SessionRequests {
+  readonly #judges = new Set<{ patterns: string[]; judge: Judge }>();
+  readonly #served = new Set<{ prefix: string; answer: Answer }>();
+  readonly #changed: () => void;
+
+  /** `changed` tells the session's pages to take the new patterns. */
+  constructor(changed: () => void) {
+    this.#changed = changed;
+  }
+
+  judge(patterns: string[], judge: Judge): Unlisten {
+    return this.#add(this.#judges, { patterns, judge });
+  }
+
+  serve(prefix: string, answer: Answer): Unlisten {
+    return this.#add(this.#served, { prefix: toEngineAddress(prefix), answer });
+  }
+
+  /** The engine's command for a page; null when it need not hold anything. */
+  command(): { method: string; params: Fields } | null {
+    const patterns = [...[...this.#judges].flatMap((rule) => rule.patterns), ...[...this.#served].map(({ prefix }) => `${escape(prefix)}*`)];
+    return patterns.length ? { method: 'Fetch.enable', params: { patterns: patterns.map((urlPattern) => ({ urlPattern })) } } : null;
+  }
+
+  async paused(contents: Contents, frame: { url: string; main: boolean }, send: Send, { requestId, request, resourceType }: Fields): Promise<void> {
+    try {
+      const served = [...this.#served].find(({ prefix }) => request.url.startsWith(prefix));
+      if (served) {
+        const answer = await served.answer({ url: fromEngineAddress(request.url), headers: request.headers, contents });
+        await send('Fetch.fulfillRequest', {
+          requestId, responseCode: answer.status, responseHeaders: headerList(answer.headers), body: Buffer.from(answer.body).toString('base64'),
+        });
+        return;
+      }
+      let headers: Record<string, string> = request.headers;
+      let changed = false;
+      for (const { patterns, judge } of this.#judges) {
+        if (!patterns.some((pattern) => matches(pattern, request.url))) continue;
+        const verdict = judge({
+          url: fromEngineAddress(request.url), method: request.method, type: resourceType, headers, contents, frameUrl: frame.url,
+          mainFrame: frame.main && resourceType === 'Document',
+        });
+        if (!verdict) continue;
+        if ('cancel' in verdict) return void (await send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }));
+        if ('redirect' in verdict) {
+          // Answered as a redirect, since the engine follows a silent change of the address without telling anybody.
+          return void (await send('Fetch.fulfillRequest', { requestId, responseCode: 307, responseHeaders: headerList({ location: toEngineAddress(verdict.redirect) }) }));
+        }
+        headers = { ...headers, ...verdict.headers };
+        changed = true;
+      }
+      await send('Fetch.continueRequest', { requestId, ...(changed && { headers: headerList(headers) }) });
+    } catch (error) {
+      void send('Fetch.failRequest', { requestId, errorReason: 'Failed' });
+      queueMicrotask(() => { throw error; });
+    }
+  }
+
+  #add<Rule>(rules: Set<Rule>, rule: Rule): Unlisten {
+    rules.add(rule);
+    this.#changed();
+    return () => {
+      if (rules.delete(rule)) this.#changed();
+    };
+  }
+}
+
+const headerList = (headers: Record<string, string>) => Object.entries(headers).map(([name, value]) => ({ name, value }));
+
+/** The engine's patterns know "*", "?" and a backslash before either. */
+const escape = (text: string): string => text.replace(/[*?\\]/g, '\\$&');
+
+const compiled = new Map<string, RegExp>();
+function matches(pattern: string, url: string): boolean {
+  let test = compiled.get(pattern);
+  if (!test) {
+    const source = pattern.replace(/\\([*?\\])|[*?]|[.+^${}()|[\]\\]/g, (part, literal) => (literal ? `\\${literal}` : part === '*' ? '.*' : part === '?' ? '.' : `\\${part}`));
+    compiled.set(pattern, test = new RegExp(`^${source}$`, 's'));
+  }
+  return test.test(url);
+}

@@ -1,0 +1,21 @@
+/**
+ * Addresses of our own, "quib-ext://…" and files of this machine, as the engine knows them: it takes no new schemes and
+ * refuses files in tabs, so both go under https names that no server has, and main answers them itself.
+ */
+const EXTENSIONS = '.quib-ext.invalid';
+const FILES = 'local.quib-file.invalid';
+
+export function toEngineAddress(address: string): string {
+  if (/^quib-ext:\/\//i.test(address)) {
+    const [, name = '', rest = ''] = /^quib-ext:\/\/([^/?#]*)(.*)$/is.exec(address) ?? [];
+    return `https://${name}${EXTENSIONS}${rest || '/'}`;
+  }
+  return /^file:\/\/\//i.test(address) ? `https://${FILES}${address.slice('file://'.length)}` : address;
+}
+
+export function fromEngineAddress(address: string): string {
+  if (!address.startsWith('https://') || !address.includes('.invalid')) return address;
+  const { host, pathname, search, hash } = new URL(address);
+  if (host === FILES) return `file://${pathname}${search}${hash}`;
+  return host.endsWith(EXTENSIONS) ? `quib-ext://${host.slice(0, -EXTENSIONS.length)}${pathname}${search}${hash}` : address;
+}
