@@ -11,6 +11,9 @@ export function quibAuthUrl(raw: string | null | undefined, settings: Settings):
   return AUTH_PATHS.includes(url.pathname) ? url.href : null;
 }
 
+/** Where somebody signs in who has no account here yet. */
+export const signInUrl = ({ serviceOrigin }: Settings): string => `${serviceOrigin}/oauth?origin=${encodeURIComponent(serviceOrigin)}`;
+
 /** The bearer token of a session, or "" when nobody is signed in there. */
 export async function readAuthToken(cookies: Cookies, settings: Settings): Promise<string> {
   const found = await cookies.get({ url: settings.serviceOrigin, name: settings.authCookie });

@@ -2,6 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { DEFAULT_LOCAL_ID, isDeletableRoot } from '../accounts/account-names.ts';
+import { signInUrl } from '../accounts/auth-cookies.ts';
 import type { AccountEntry } from '../accounts/account-store.ts';
 import { type ProfileRetirement, stageProfileRetirement } from '../accounts/profile-retirement.ts';
 import { ulog } from '../app/ulog.ts';
@@ -30,7 +31,7 @@ export const accountCommands: CommandBlock = (context, command, args) => {
       const localId = accounts.pendingLocalId();
       mkdirSync(shell.dataRoot(localId), { recursive: true });
       shell.state.pendingAccountWindows.add(localId);
-      shell.openAccountWindow(localId);
+      shell.openUnifiedShell({ forceNew: true, profileId: localId, initialUrl: signInUrl(shell.settings) });
       return { ok: true, localId };
     }
     case 'accounts-sign-out':
@@ -54,7 +55,7 @@ async function signOut(shell: Shell, entry: AccountEntry | null): Promise<unknow
 
   const doomed = windows.ofIdentity(localId);
   if (next) shell.openAccountWindow(next.localId);
-  else if (windows.normal().every((window) => doomed.includes(window))) shell.openUnifiedShell({ forceNew: true });
+  else if (windows.normal().every((window) => doomed.includes(window))) shell.openUnifiedShell({ forceNew: true, initialUrl: signInUrl(settings) });
   // After the reply, and after the window that takes over has begun to open: the last window to close would end the program.
   setImmediate(() => {
     for (const window of doomed) if (!window.destroyed) window.close();

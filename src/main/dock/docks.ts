@@ -38,7 +38,6 @@ export function dockScope(shell: Shell, localId: string = DEFAULT_LOCAL_ID): Doc
   const session = readJson(sessionFile, readSession);
   const store = new DockStore({ file: join(root, 'dock-store.json'), defaultApps: shell.settings.defaultApps });
   store.load();
-  const isNewProfile = localId !== DEFAULT_LOCAL_ID && store.isEmpty && !session;
   if (store.isEmpty && session) adoptSession(store, session);
   store.ensureNeverEmpty();
 
@@ -58,7 +57,6 @@ export function dockScope(shell: Shell, localId: string = DEFAULT_LOCAL_ID): Doc
     if (!scope.mirroring) pushDockSnapshot(scope);
   });
   shell.state.dockScopes.set(localId, scope);
-  if (isNewProfile) withOpenedTab(scope, homeUrl(shell.settings)); // where a new account signs in
   return scope;
 }
 

@@ -4,6 +4,7 @@ import { BRIDGE_HANDSHAKE_CHANNEL, type HostHandshake } from '../../shared/bridg
 import { mouseButtonToCommand } from '../../shared/keys.ts';
 import { accountSitePermissionsPath, DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
 import { refreshAccount } from '../accounts/account-menu.ts';
+import { isAuthCookie } from '../accounts/auth-cookies.ts';
 import { ulog } from '../app/ulog.ts';
 import { dispatchCommand } from '../commands/dispatch.ts';
 import { CommandRateLimiter, confirmDestructive, resolveOwnedGuest } from '../commands/gate.ts';
@@ -54,6 +55,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   followTheme(context);
   followLayout(context);
   followFocus(context);
+  followSignIn(context);
   followNavigationKeys(context);
   followWindowKeys(context, win.contents);
   attachChromeMenu(context);
@@ -182,6 +184,14 @@ function followFocus(context: ShellWindowContext): void {
     if (!isPrivate) void refreshAccount(shell, false, localId);
   });
   win.on('blur', () => shell.eachPart((part) => part.focusChanged?.(context, false)));
+}
+
+/** Signing in or out in a page shows at once in the identity's windows. One of them looks after it. */
+function followSignIn({ shell, win, isPrivate, localId, contentSession, disposables }: ShellWindowContext): void {
+  if (isPrivate) return;
+  disposables.defer(contentSession.cookies.on('changed', ({ cookie }) => {
+    if (isAuthCookie(cookie, shell.settings) && shell.windows.primary(localId) === win) void refreshAccount(shell, true, localId);
+  }));
 }
 
 function followNavigationKeys({ shell: { platform }, win, disposables }: ShellWindowContext): void {
