@@ -11,6 +11,7 @@ import { initBackgroundRuntime, isBackgroundActive, realAutostartDeps } from './
 import { installIntentDeps, resolveInstallIntent } from './install-intent.ts';
 import { Launch } from './launch.ts';
 import { parseOpenTarget } from './launch-targets.ts';
+import { serveLocalFiles } from './local-files.ts';
 import { Menu } from './menu.ts';
 import { startParts } from './parts.ts';
 import { appRoot, launcher } from './paths.ts';
@@ -51,6 +52,7 @@ export async function ready(given: Ready): Promise<void> {
   const shell = createShell({ platform, settings, userData, version, development: !packaged, env, argv });
   const launch = new Launch({ platform, settings, shell, env, argv, packaged, giveUp: () => quit.request() });
   const menu = new Menu(platform, shell, launch);
+  serveLocalFiles(platform);
   const main: Main = { ...given, shell, launch, menu };
 
   quit.onBeforeQuit(() => {
