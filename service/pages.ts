@@ -31,7 +31,7 @@ const pages: Record<string, (call: Call) => boolean | Promise<boolean>> = {
   '/': (call) => redirect(call, '/home'),
   '/home': async (call) => {
     const person = account(call);
-    return html(call, 'home.html', {
+    return html(call, 'Home', 'home', {
       name: person ? `, ${person.name}` : '',
       account: person
         ? `<a href="/settings">${escaped(person.name)}</a>`
@@ -40,7 +40,7 @@ const pages: Record<string, (call: Call) => boolean | Promise<boolean>> = {
       apps: list(catalogue(call.name), ({ url, icon, title }) => `<a href="${url}"><img src="${icon}" alt="" width="56" height="56">${title}</a>`),
     });
   },
-  '/apps': (call) => html(call, 'apps.html', {
+  '/apps': (call) => html(call, 'Apps', 'apps', {
     apps: list(catalogue(call.name), ({ url, icon, title, about }) =>
       `<li><img src="${icon}" alt="" width="44" height="44"><div><b>${title}</b><span>${about}</span></div><a class="button" href="${url}">Open</a></li>`),
   }),
@@ -66,7 +66,7 @@ async function signIn(call: Call): Promise<boolean> {
   const form = new URLSearchParams(call.body);
   const name = form.get('name')?.trim().slice(0, 80);
   if (call.request.method !== 'POST' || !name) {
-    return html(call, 'sign-in.html', { problem: call.request.method === 'POST' ? 'Please tell us your name.' : '' });
+    return html(call, 'Sign in', 'sign-in', { problem: call.request.method === 'POST' ? 'Please tell us your name.' : '' });
   }
   const token = call.store.signIn(name);
   return redirect(call, '/home', `${AUTH_COOKIE}=${token}; Domain=${call.name}; Path=/; Max-Age=${YEAR}; Secure; HttpOnly; SameSite=Lax`);
@@ -80,7 +80,7 @@ async function settings(call: Call): Promise<boolean> {
     person.name = name;
     call.store.save();
   }
-  return html(call, 'settings.html', { name: person.name, userId: person.userId, saved: call.request.method === 'POST' ? 'Saved.' : '' });
+  return html(call, 'Settings', 'settings', { name: person.name, userId: person.userId, saved: call.request.method === 'POST' ? 'Saved.' : '' });
 }
 
 async function billing(call: Call): Promise<boolean> {
@@ -93,7 +93,7 @@ async function billing(call: Call): Promise<boolean> {
     if (form.has('plan')) person.subscribed = form.get('plan') === 'on';
     call.store.save();
   }
-  return html(call, 'billing.html', {
+  return html(call, 'Credit and plan', 'billing', {
     credit: person.creditsUsd.toFixed(2),
     state: { ok: 'Good for a while.', lowBalance: 'Almost used up.', outOfBalance: 'Used up: add some to go on.' }[billingState(person)],
     plan: person.subscribed ? 'Quibnet Plus' : 'Free',
@@ -113,9 +113,8 @@ async function search(call: Call): Promise<boolean> {
     ...help.filter(({ title, text }) => fits(title, text)).map((entry) => ({ ...entry, url: '' })),
   ];
   const elsewhere = { DuckDuckGo: 'https://duckduckgo.com/?q=', Google: 'https://www.google.com/search?q=', Bing: 'https://www.bing.com/search?q=', Brave: 'https://search.brave.com/search?q=' };
-  return html(call, 'search.html', {
+  return html(call, query || 'Search', 'search', {
     query,
-    title: query || 'Search',
     home: `https://${call.name}/home`,
     results: found.length
       ? list(found, ({ url, title, text }) => `<li>${url ? `<a href="${url}">${escaped(title)}</a><small>${url}</small>` : `<b>${escaped(title)}</b>`}<p>${escaped(text)}</p></li>`)
@@ -131,10 +130,7 @@ async function app(call: Call, subdomain: string): Promise<boolean> {
   if (pathname === '/icon.png' || pathname === '/favicon.ico') return send(call, 'image/svg+xml', await tile(one.glyph, one.colour));
   if (pathname === '/manifest.webmanifest') return manifest(call, { name: one.title, start_url: '/', icon: '/icon.png', colour: one.colour });
   if (pathname !== '/' && !(subdomain === 'chat' && pathname === '/new-chat')) return false;
-  const page = await readFile(join(site, 'apps', `${subdomain}.html`), 'utf8');
-  const head = `<!doctype html><html lang="en"><head><meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>${one.title}</title>`
-    + `<link rel="icon" href="/icon.png"><link rel="manifest" href="/manifest.webmanifest"><meta name="theme-color" content="${one.colour}"><link rel="stylesheet" href="/-/quib.css"></head>`;
-  return send(call, 'text/html; charset=utf-8', `${head}${page}`);
+  return html(call, one.title, `apps/${subdomain}`);
 }
 
 async function asset(call: Call, name: string): Promise<boolean> {
@@ -152,10 +148,16 @@ const manifest = (call: Call, { name, start_url, icon, colour }: { name: string;
     icons: [{ src: icon, sizes: '192x192', type: 'image/svg+xml', purpose: 'any' }],
   }));
 
-async function html(call: Call, file: string, values: Record<string, string>): Promise<boolean> {
-  const text = await readFile(join(site, file), 'utf8');
+/** A file of site/ below the head that all pages share. */
+async function html(call: Call, title: string, file: string, values: Record<string, string> = {}): Promise<boolean> {
+  const page = await readFile(join(site, `${file}.html`), 'utf8');
   // {{name}} is text from outside and escaped; {{=name}} is markup made above.
-  return send(call, 'text/html; charset=utf-8', text.replace(/\{\{(=?)(\w+)\}\}/g, (_all, raw: string, name: string) => raw ? (values[name] ?? '') : escaped(values[name] ?? '')));
+  const filled = page.replace(/\{\{(=?)(\w+)\}\}/g, (_all, raw: string, name: string) => raw ? (values[name] ?? '') : escaped(values[name] ?? ''));
+  return send(call, 'text/html; charset=utf-8', `<!doctype html>
+<html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width">
+<title>${escaped(title)}</title>
+<link rel="icon" href="/icon.png"><link rel="manifest" href="/manifest.webmanifest"><link rel="stylesheet" href="/-/quib.css">
+${filled}`);
 }
 
 function send({ response }: Call, type: string, content: string | Uint8Array, maxAge = 0): boolean {
