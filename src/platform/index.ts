@@ -33,8 +33,8 @@ export interface Platform {
   readonly powerSaver: PowerSaver;
   readonly pictures: Pictures;
   readonly system: System;
-  /** The engine ended by itself and is started again; the windows come back with their pages. */
-  readonly engine: Source<{ died: [{ reason: string }]; restarted: [] }>;
+  /** An engine that ends by itself is started again and the windows come back with their pages; a lost one cannot be. */
+  readonly engine: Source<{ died: [{ reason: string }]; restarted: []; lost: [{ reason: string }] }>;
   /** Ends the engine with all its processes. Safe to call more than once. */
   dispose(): Promise<void>;
 }

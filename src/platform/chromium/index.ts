@@ -7,16 +7,15 @@ import type { Channels } from '../channels.ts';
 import type { ContentsRegistry } from '../contents.ts';
 import type { Secrets } from '../desktop.ts';
 import { redraw, type RunOnPage } from '../desktop/engine-page.ts';
-import { Emitter, type Source } from '../events.ts';
+import type { Source } from '../events.ts';
 import type { Pictures } from '../pictures.ts';
 import type { Sessions } from '../session.ts';
 import type { ShellWindowOptions, Windows } from '../window.ts';
-import { appOrigin } from './app-install.ts';
 import { APP_HOST, startAppServer } from './app-server.ts';
 import { PageChannels } from './channels.ts';
 import { CookieMirror } from './cookie-mirror.ts';
 import type { Fields } from './connection.ts';
-import { type Engine, startEngine } from './engine.ts';
+import { EngineHost } from './engine-host.ts';
 import { Guests } from './guests.ts';
 import { HOST_WORLD, hostScript } from './host-script.ts';
 import { preparePage } from './page-window.ts';
@@ -28,7 +27,7 @@ import { hearReports } from './reports.ts';
 import { PartitionSessions } from './session.ts';
 import { shellScript } from './shell-script.ts';
 import { prepareSmall } from './small-window.ts';
-import { EngineWindows, type Launch, type Launcher } from './windows.ts';
+import { EngineWindows, type Launch } from './windows.ts';
 
 export { EngineError } from './engine.ts';
 
@@ -57,7 +56,7 @@ export type ChromiumPlatform = {
   readonly sessions: Sessions;
   readonly channels: Channels;
   readonly pictures: Pictures;
-  readonly engine: Source<{ died: [{ reason: string }]; restarted: [] }>;
+  readonly engine: Source<{ died: [{ reason: string }]; restarted: []; lost: [{ reason: string }] }>;
   /** Runs a script on a hidden page of our own app, which has the clipboard, the displays and a canvas. */
   readonly runOnOwnPage: RunOnPage;
   /** Every process of the engine with its processor time in seconds. */
@@ -89,53 +88,24 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const script = (name: string) => readFileSync(join(dist, name), 'utf8');
   pages.guestScript = `${hostScript()}\nglobalThis.quibService = ${JSON.stringify(new URL(settings.serviceOrigin).hostname)};\n${script('guest-script.js')}`;
   const guests = new Guests(pages, channels);
-  const life = new Emitter<{ died: [{ reason: string }]; restarted: [] }>();
 
-  let engine: Engine;
-  let origin: string;
+  const host = new EngineHost({
+    profile, headless, program: options.program,
+    hostRules: [`MAP ${APP_HOST} 127.0.0.1:${server.port}`, ...hostRules],
+    switches: [...(trustedKeys.length ? [`--ignore-certificate-errors-spki-list=${trustedKeys.join(',')}`] : []), ...switches],
+  });
+  host.on('attached', (connection, params) => {
+    const { type, url } = params.targetInfo;
+    if (type === 'other' && url === '') void guests.arrived(connection, params);
+    else void connection.send('Runtime.runIfWaitingForDebugger', {}, params.sessionId);
+  });
+  host.on('detached', (targetId) => pages.byTarget(targetId)?.destroy());
   try {
-    engine = await startEngine({
-      profile, headless, program: options.program,
-      hostRules: [`MAP ${APP_HOST} 127.0.0.1:${server.port}`, ...hostRules],
-      switches: [...(trustedKeys.length ? [`--ignore-certificate-errors-spki-list=${trustedKeys.join(',')}`] : []), ...switches],
-    });
-    origin = await appOrigin(engine.connection, profile, engine.version);
+    await host.start();
   } catch (error) {
     server.close();
     throw error;
   }
-
-  const { connection } = engine;
-  let claim: ((params: Fields) => void) | null = null;
-  connection.listen('', (method, params) => {
-    if (method === 'Target.detachedFromTarget') {
-      connection.forget(params.sessionId);
-      return pages.byTarget(params.targetId)?.destroy();
-    }
-    if (method !== 'Target.attachedToTarget') return;
-    const { sessionId, targetInfo } = params;
-    if (targetInfo.type === 'page' && targetInfo.url.startsWith(origin) && claim) return claim(params);
-    if (targetInfo.type === 'other' && targetInfo.url === '') return void guests.arrived(connection, params);
-    void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
-  });
-  // Workers are left out, or each would wait for us.
-  void connection.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }, { type: 'other' }, { type: 'webview' }] });
-  void connection.send('Browser.setPermission', { permission: { name: 'window-management' }, setting: 'granted', origin });
-
-  let queue: Promise<unknown> = Promise.resolve();
-  const launch: Launcher = ({ path, prepare }) => {
-    const opened = queue.then(() => new Promise<Fields>((resolve, reject) => {
-      claim = (params) => {
-        claim = null;
-        prepare((method, fields = {}) => void connection.send(method, fields, params.sessionId));
-        void connection.send('Runtime.runIfWaitingForDebugger', {}, params.sessionId);
-        resolve(params);
-      };
-      connection.send('PWA.launch', { manifestId: `${origin}/`, url: `${origin}/${path}` }).catch(reject);
-    }));
-    queue = opened.catch(() => {});
-    return opened.then(({ sessionId, targetInfo }) => ({ connection, sessionId, targetId: targetInfo.targetId }));
-  };
 
   const prepareShell = ({ identity, session, maxLive }: ShellWindowOptions): Launch => ({
     path: 'chrome.html',
@@ -150,27 +120,29 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     },
   });
   const theme = () => options.theme?.() ?? 'light';
-  const windows = new EngineWindows(pages, channels, launch, {
+  const windows = new EngineWindows(pages, channels, host.launch, {
     smallSession: sessions.default, prepareShell, prepareSmall: (small) => prepareSmall(small, theme()),
     preparePage(page, frame) {
       const { launch, token } = preparePage(page, frame.session.enginePartition, theme());
-      return { launch, page: guests.expect(token, frame) };
+      return { launch, page: guests.expect(token, frame), wished: (...wish) => guests.wished(...wish) };
     },
   });
   hearReports(channels, windows);
+  host.on('died', () => windows.engineDied());
+  host.on('restarted', () => windows.reopen());
 
-  const runOnOwnPage = ownPage(() => ({ connection, origin }));
+  const runOnOwnPage = ownPage(() => ({ connection: host.connection, origin: host.origin }));
   EncodedPicture.redraw = (bytes, drawing) => redraw(runOnOwnPage, bytes, drawing);
 
   return {
     runOnOwnPage,
     async processes() {
-      const { processInfo } = await connection.send('SystemInfo.getProcessInfo');
+      const { processInfo } = await host.connection.send('SystemInfo.getProcessInfo');
       return processInfo.map(({ id, type, cpuTime }: Fields) => ({ pid: id, type, cpuTime }));
     },
-    windows, contents: pages, sessions, channels, pictures: enginePictures, engine: life, appOrigin: origin,
+    windows, contents: pages, sessions, channels, pictures: enginePictures, engine: host, appOrigin: host.origin,
     async dispose() {
-      await engine.stop();
+      await host.stop();
       server.close();
     },
   };

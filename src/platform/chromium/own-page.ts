@@ -1,6 +1,5 @@
 /** A hidden page of our own app, on which the main process uses what only pages have: clipboard, displays, canvas. */
-import { setTimeout as delay } from 'node:timers/promises';
-import type { Connection, Fields } from './connection.ts';
+import type { Connection } from './connection.ts';
 import { BLANK_PAGE } from './app-server.ts';
 
 /** Opens the page at the first script, and a new one after the engine came back. */
@@ -40,18 +39,6 @@ async function hiddenPage(connection: Connection): Promise<string> {
     return await create();
   } finally {
     void connection.send('Target.closeTarget', { targetId: opener.targetId });
-  }
-}
-
-/** Right after its start an engine that tests control as well refuses hidden pages, until their port is open. */
-async function hiddenPage(connection: Connection): Promise<Fields> {
-  for (let tries = 1; ; tries++) {
-    try {
-      return await connection.send('Target.createTarget', { url: 'about:blank', hidden: true });
-    } catch (error) {
-      if (tries === 100 || connection.closed) throw error;
-      await delay(20);
-    }
   }
 }
 

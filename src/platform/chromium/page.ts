@@ -47,6 +47,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   #worlds = new Map<number, Promise<number>>();
   /** Ends scripts that wait for the document that is leaving. */
   #document = new AbortController();
+  #hasDocument = false;
   #onErrorPage = false;
   #failure: LoadFailure | null = null;
   /** The address that the main frame is on its way to. */
@@ -87,6 +88,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   detach(): void {
     this.#target = null;
     this.#frames = null;
+    this.#hasDocument = false;
     this.#attached = Promise.withResolvers();
     this.#attached.promise.catch(() => {});
     this.#leaveDocument();
@@ -267,6 +269,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#frames?.committed(sessionId, frame, top).catch(() => {}); // the frame left meanwhile
     if (!top) return;
     this.#leaveDocument();
+    this.#hasDocument = true;
     this.#onErrorPage = frame.url.startsWith(ERROR_PAGE);
     if (this.#onErrorPage) {
       this.#readHistory();
@@ -360,6 +363,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   async run(script: string, { world = 0, gesture = false } = {}): Promise<unknown> {
     await this.#attached.promise;
+    if (!this.#hasDocument && this.kind === 'chrome') await this.#firstDocument();
     const { signal } = this.#document;
     const contextId = world ? await this.#untilGone(signal, this.#world(world)) : undefined;
     const answer = await this.#untilGone(signal, this.#send('Runtime.evaluate', {
@@ -367,6 +371,16 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     }));
     if (answer.exceptionDetails) throw new Error(answer.exceptionDetails.exception?.description ?? answer.exceptionDetails.text);
     return answer.result.value;
+  }
+
+  #firstDocument(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      const ends = [this.once('committed', () => settle(resolve)), this.once('destroyed', () => settle(() => reject(new PageGone('The page is gone.'))))];
+      const settle = (then: () => void) => {
+        for (const end of ends) end();
+        then();
+      };
+    });
   }
 
   /** The same world each time for one number, so that scripts find what they left there in the same document. */
@@ -492,7 +506,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   #gone<T>(work: Promise<T>): Promise<T> {
     const result = work.catch((error: Error) => {
-      throw /is gone|went away|engine ended|navigated or closed|context was destroyed|Cannot find context|not attached|session/i.test(error.message) ? new PageGone(error.message) : error;
+      throw /is gone|went away|engine ended|navigated or closed|context was destroyed|Cannot find (default execution )?context|not attached|session/i.test(error.message) ? new PageGone(error.message) : error;
     });
     result.catch(() => {});
     return result;

@@ -5,6 +5,7 @@ import type { Session } from '../session.ts';
 import type { Point, Rect, ShellWindowOptions, SmallWindow, SmallWindowOptions, Window, WindowEvents, Windows } from '../window.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
+import type { Guests } from './guests.ts';
 import type { Page } from './page.ts';
 import type { PageWindowOptions } from './page-window.ts';
 import type { Pages } from './pages.ts';
@@ -17,7 +18,11 @@ export type Launch = {
   /** Sent to the page while it is paused before its first script. */
   prepare(send: (method: string, params?: Fields) => void): void;
 };
-export type PreparePage = (options: PageWindowOptions & { session: Session }, frame: Page) => { launch: Launch; page: Promise<Page> };
+export type PreparePage = (options: PageWindowOptions & { session: Session }, frame: Page) => {
+  launch: Launch;
+  page: Promise<Page>;
+  wished: Guests['wished'];
+};
 /** Opens a window of the app and answers its page, still loading. */
 export type Launcher = (launch: Launch) => Promise<{ connection: Connection; sessionId: string; targetId: string }>;
 
@@ -56,6 +61,14 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     await this.#set({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
     for (const bounds of this.#wanted.splice(0)) await this.#set(bounds);
     await this.refresh();
+  }
+
+  /** The state to come back to when the engine opens the window again. */
+  remember(): void {
+    this.#place = null;
+    const state = this.fullscreen ? 'fullscreen' : this.maximized ? 'maximized' : this.minimized ? 'minimized' : '';
+    this.fullscreen = this.maximized = this.minimized = false;
+    if (state) this.#wanted.push({ windowState: state });
   }
 
   /** Reads position and state anew, and tells what changed. */
@@ -136,6 +149,8 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
   readonly #prepareSmall: (options: SmallWindowOptions) => Launch;
   readonly #preparePage: PreparePage;
   readonly #windows = new Set<EngineWindow>();
+  /** How each shell window is opened, also after the engine came back. */
+  readonly #shells = new WeakMap<EngineWindow, Launch>();
   #lastId = 0;
 
   constructor(pages: Pages, channels: PageChannels, launch: Launcher, { smallSession, prepareShell, prepareSmall, preparePage }: {
@@ -160,16 +175,41 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
     const window = new EngineWindow(++this.#lastId, 'shell', { x, y, width, height }, (own) =>
       this.#pages.create({ kind: 'chrome', session: options.session as Page['session'], window: own }));
     this.#add(window);
-    void this.#open(window, this.#prepareShell(options), options.bounds);
+    const launch = this.#prepareShell(options);
+    this.#shells.set(window, launch);
+    void this.#open(window, launch, options.bounds);
     return window;
   }
 
+  /** Shell windows stay what they are, without a page for now; everything else went with the engine. */
+  engineDied(): void {
+    for (const page of this.#pages.all()) {
+      if (this.#shells.has(page.window as EngineWindow) && page.kind === 'chrome') page.detach();
+      else page.destroy();
+    }
+  }
+
+  /** The engine is back: so are the windows, where they were. Their pages load as after a reload. */
+  reopen(): void {
+    for (const window of this.#windows) {
+      const launch = this.#shells.get(window);
+      if (!launch) continue;
+      window.remember();
+      void this.#open(window, launch, window.normalBounds);
+    }
+  }
+
   async #open(window: EngineWindow, launch: Launch, bounds: Partial<Rect>): Promise<void> {
-    const target = await this.#launch(launch);
+    const target = await this.#launch(launch).catch((error: Error) => {
+      // With the engine gone the window waits for the next one; anything else ends it, so that nobody waits in vain.
+      if (!this.#shells.has(window) || !/engine/i.test(error.message)) window.frame.destroy();
+      return null;
+    });
+    if (!target) return;
     if (window.destroyed) return void target.connection.send('Target.closeTarget', { targetId: target.targetId });
     this.#pages.attach(window.contents, target);
     target.connection.listen(target.sessionId, (method, params) => this.#pages.event(window.contents, target.connection, target.sessionId, method, params));
-    await window.placed(target.connection, target.targetId, bounds);
+    await window.placed(target.connection, target.targetId, bounds).catch(() => {}); // closed or gone with the engine meanwhile
   }
 
   #add(window: EngineWindow): void {
@@ -220,9 +260,10 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
     const session = options.session as Page['session'];
     const window = new EngineWindow(++this.#lastId, 'small', { x: 0, y: 0, width: options.width, height: options.height }, (own) =>
       this.#pages.create({ kind: 'small', session, window: own }));
-    connectSmall(window, null, this.#channels);
+    const small = connectSmall(window, null, this.#channels);
     this.#add(window);
-    const { launch, page } = this.#preparePage(options, window.frame);
+    const { launch, page, wished } = this.#preparePage(options, window.frame);
+    small.onMessage((channel, ...wish) => { if (channel === 'new-window') wished(...wish as Parameters<typeof wished>); });
     await this.#open(window, launch, { width: options.width, height: options.height });
     window.contents = await page;
     await this.#center(window, options);
