@@ -189,7 +189,7 @@ export class App implements AsyncDisposable {
   }
 
   async #end(signal: NodeJS.Signals): Promise<void> {
-    const main = this.#children.shift();
+    const [main] = this.#children.splice(0); // later launches have handed over and ended
     if (!main) return;
     const ended = main.exitCode !== null || main.signalCode !== null || new Promise((resolve) => main.once('exit', resolve));
     main.kill(signal);

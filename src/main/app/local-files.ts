@@ -24,9 +24,13 @@ const TYPES: Record<string, string> = {
   '.woff': 'font/woff', '.woff2': 'font/woff2', '.ttf': 'font/ttf', '.otf': 'font/otf',
 };
 
+/** How long a file that is about to open is waited for. */
+const PREPARED_MS = 60_000;
+
 /** Holding requests slows every page of a session a little, so it is done only while one of them shows a file. */
-export function serveLocalFiles(platform: Platform): { prepare(session: Session): void } {
+export function serveLocalFiles(platform: Platform): { prepare(): void } {
   const serving = new Map<Session, Unlisten>();
+  let preparedUntil = 0;
   /** The file that the user asked a tab to show, which no page can do. */
   const asked = new WeakMap<Contents, string>();
 
@@ -45,7 +49,7 @@ export function serveLocalFiles(platform: Platform): { prepare(session: Session)
     }));
   };
   const stopWhenUnused = (session: Session) => {
-    if (session.contents().some(({ url, destroyed }) => !destroyed && isFile(url))) return;
+    if (Date.now() < preparedUntil || session.contents().some(({ url, destroyed }) => !destroyed && isFile(url))) return;
     serving.get(session)?.();
     serving.delete(session);
   };
@@ -72,7 +76,13 @@ export function serveLocalFiles(platform: Platform): { prepare(session: Session)
     });
     contents.on('destroyed', () => stopWhenUnused(session));
   });
-  return { prepare: serve };
+  return {
+    /** A file opens next, in one window or another. Without this its first attempt fails and is repeated. */
+    prepare() {
+      preparedUntil = Date.now() + PREPARED_MS;
+      for (const session of new Set([platform.sessions.default, ...platform.windows.all().map(({ contents }) => contents.session)])) serve(session);
+    },
+  };
 }
 
 const isFile = (address: string): boolean => address.startsWith(FILES);

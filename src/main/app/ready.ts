@@ -52,7 +52,12 @@ export async function ready(given: Ready): Promise<void> {
   const shell = createShell({ platform, settings, userData, version, development: !packaged, env, argv });
   const launch = new Launch({ platform, settings, shell, env, argv, packaged, giveUp: () => quit.request() });
   const menu = new Menu(platform, shell, launch);
-  serveLocalFiles(platform);
+  const files = serveLocalFiles(platform);
+  const open = (target: string | null) => {
+    if (target?.startsWith('file:')) files.prepare();
+    if (target) launch.openUrlInVantle(target);
+    else void launch.launchQuibVantle();
+  };
   const main: Main = { ...given, shell, launch, menu };
 
   quit.onBeforeQuit(() => {
@@ -67,7 +72,7 @@ export async function ready(given: Ready): Promise<void> {
   });
   lock.onLaunch(({ args: later, cwd }) => {
     console.log(`[launch] second-instance argv=${scrubAddresses(JSON.stringify(later))}`);
-    open(launch, parseOpenTarget(['quib-vantle', ...later], cwd));
+    open(parseOpenTarget(['quib-vantle', ...later], cwd));
   });
   platform.displays.on('changed', () => {
     if (env.QUIB_BACKGROUND_LAUNCH === '1') return; // such windows are out of sight on purpose
@@ -89,15 +94,10 @@ export async function ready(given: Ready): Promise<void> {
   if (background) console.log('[launch] cold --background start → headless (no window, by design)');
   else {
     console.log('[launch] cold start (not --background) → opening shell');
-    open(launch, target);
+    open(target);
     if (!target) void openInstallIntent(launch, settings);
     log('launching Quib Vantle (login-gated browser)');
   }
-}
-
-function open(launch: Launch, target: string | null): void {
-  if (target) launch.openUrlInVantle(target);
-  else void launch.launchQuibVantle();
 }
 
 async function openInstallIntent(launch: Launch, settings: Settings): Promise<void> {

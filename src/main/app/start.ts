@@ -64,7 +64,7 @@ async function run(): Promise<void> {
   engine = createPlatform({
     userData, headless, settings, program: env.QUIB_CHROMIUM || undefined,
     dist: join(appRoot(), 'dist'),
-    hostRules: resolverRules(hosts),
+    hostRules: [...resolverRules(hosts), 'MAP *.invalid ~NOTFOUND'], // names of our own; no network needs to be asked
     trustedKeys: hosts.map(({ spki }) => spki).filter(Boolean),
     name: appName(),
     icon: join(appRoot(), 'dist/chrome/icon.png'),
