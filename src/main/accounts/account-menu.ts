@@ -5,7 +5,7 @@ import { postJson } from '../app/http.ts';
 import { ulog } from '../app/ulog.ts';
 import type { Shell } from '../shell/context.ts';
 import { DEFAULT_LOCAL_ID } from './account-names.ts';
-import { readAuthToken } from './auth-cookies.ts';
+import { isAuthCookie, readAuthToken } from './auth-cookies.ts';
 
 export const ACCOUNT_REFRESH_GATE_MS = 60_000;
 
@@ -71,21 +71,54 @@ export async function writeSearchEngineToAccount({ settings, platform, searchEng
   }
 }
 
-function rememberSignedInAccount({ accounts, state }: Shell, localId: string, { loggedIn, userId, name }: AccountMenu): void {
+function rememberSignedInAccount(shell: Shell, localId: string, { loggedIn, userId, name }: AccountMenu): void {
   if (!loggedIn || !userId) return;
+  const { accounts, state } = shell;
   try {
     const entry = accounts.bind(userId, name, localId === DEFAULT_LOCAL_ID);
     const profile = state.profileShellSessions.get(localId);
-    if (profile && entry.localId === localId) Object.assign(profile, { name: entry.name, userId });
+    if (entry.localId !== localId) {
+      ulog('accounts', 'signed in where another account’s data is — moving to its own', { from: localId, to: entry.localId });
+      void handOver(shell, localId, entry.localId);
+    } else if (profile) Object.assign(profile, { name: entry.name, userId });
   } catch (error) {
     ulog('accounts', 'could not record the signed-in account', { error: String(error) }, 'warn');
   }
 }
 
+/**
+ * Somebody signed in where another person's tabs, cookies and passwords are. The sign-in moves to the data of whoever it is,
+ * and their window opens. Windows that only stood there for signing in close.
+ */
+async function handOver(shell: Shell, from: string, to: string): Promise<void> {
+  const { accounts, state, windows } = shell;
+  const isPending = state.pendingAccountWindows.has(from);
+  const moved = await moveAuthCookie(shell, from, to).catch((error) => {
+    ulog('accounts', 'could not move a sign-in to its own account', { error: String(error) }, 'warn');
+    return false;
+  });
+  if (!moved && !isPending) return;
+  const left = isPending || accounts.byLocalId(from)?.signedOut ? windows.ofIdentity(from) : [];
+  shell.openAccountWindow(to);
+  setImmediate(() => {
+    for (const window of left) if (!window.destroyed) window.close();
+  });
+}
+
+async function moveAuthCookie(shell: Shell, from: string, to: string): Promise<boolean> {
+  const { authCookie: name, serviceOrigin: url } = shell.settings;
+  const source = shell.sessionForLocalId(from).cookies;
+  const cookie = (await source.get({ url, name })).find((one) => isAuthCookie(one, shell.settings));
+  if (!cookie) return false;
+  await shell.sessionForLocalId(to).cookies.set({ ...cookie, url });
+  await source.remove(url, name);
+  return true;
+}
+
 /** Somebody signed in where a new account was expected. Whoever was here before goes on with the data of that time. */
 function reconcilePendingAccount(shell: Shell, localId: string, { loggedIn, userId, name }: AccountMenu): void {
   if (!loggedIn || !userId) return;
-  const { accounts, state, windows } = shell;
+  const { accounts, state } = shell;
   try {
     const { account, adopted } = accounts.bindTo(userId, name, localId);
     if (adopted) {
@@ -95,11 +128,8 @@ function reconcilePendingAccount(shell: Shell, localId: string, { loggedIn, user
       return;
     }
     ulog('accounts', 'returning account — reusing its existing storage', { keptLocalId: account.localId, discardedLocalId: localId });
-    shell.openAccountWindow(account.localId);
     // Still pending, so that what the sign-in left on disk goes with the last of these windows.
-    setImmediate(() => {
-      for (const window of windows.ofIdentity(localId)) window.close();
-    });
+    void handOver(shell, localId, account.localId);
   } catch (error) {
     ulog('accounts', 'could not reconcile a pending account', { error: String(error) }, 'warn');
   }
