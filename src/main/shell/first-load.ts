@@ -29,9 +29,9 @@ export function firstLoad(context: ShellWindowContext): void {
 }
 
 function show({ shell: { env }, win }: ShellWindowContext): void {
-  if (env.QUIB_BACKGROUND_LAUNCH !== '1') return win.show();
-  if (env.QUIB_BACKGROUND_REVEAL !== '1') win.setBounds({ x: -8000, y: -8000 });
-  win.show({ activate: false });
+  const inBackground = env.QUIB_BACKGROUND_LAUNCH === '1';
+  if (inBackground && env.QUIB_BACKGROUND_REVEAL !== '1') win.setBounds({ x: -8000, y: -8000 });
+  win.show({ activate: !inBackground });
 }
 
 /** The displays known at the start are those of the last time. The page knows the one that it is on or nearest to. */

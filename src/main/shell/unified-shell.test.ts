@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
 import { afterEach, expect, test } from 'vitest';
 import type { Window } from '../../platform/index.ts';
+import type { SessionPayload } from '../../shared/records.ts';
 import { settingsFor } from '../../shared/settings.ts';
 import { type FakeWindow, fakePlatform } from './testing/fake-platform.ts';
 import { createShell } from './unified-shell.ts';
@@ -32,7 +33,7 @@ function setup({ userData = mkdtempSync(join(tmpdir(), 'shell-')), env = {} as R
       contents.emit('committed', { mainFrame: true, sameDocument: false });
       contents.emit('finished-load');
       await command(window, 'ready');
-      return contents.sent.filter(([name, payload]) => name === 'vantle:state' && 'tabs' in (payload as object)).at(-1)?.[1] as Record<string, any>;
+      return contents.sent.filter(([name, payload]) => name === 'vantle:state' && 'tabs' in (payload as object)).at(-1)?.[1] as SessionPayload & { ui: { panel: { size: number } | null } };
     },
     layout: () => JSON.parse(readFileSync(join(userData, 'chrome-window-state.json'), 'utf8')).windows,
   };
@@ -84,7 +85,7 @@ test('quitting and starting again brings the same windows back, each with its vi
   await turn();
   expect(after.platform.opened.map(({ bounds }) => bounds)).toEqual(windows.map(({ bounds }) => bounds));
   const states = await Promise.all(after.platform.opened.map((window) => after.load(window)));
-  expect(states.map(({ ui }) => ui.panel.size)).toEqual([300, 301, 302]);
+  expect(states.map(({ ui }) => ui.panel?.size)).toEqual([300, 301, 302]);
   expect(after.layout()).toHaveLength(3);
   expect(after.shell.closedWindows().list()).toEqual([]);
 });
@@ -130,7 +131,7 @@ test('an address given at the start joins the dock once; a reload does not open 
   const win = shell.openUnifiedShell({ forceNew: true, initialUrl: 'https://new.test/' });
   const opened = await load(win);
   expect(opened.tabs).toHaveLength(first.tabs.length + 1);
-  expect(opened.tabs.find(({ id }: { id: string }) => id === opened.activeTabId).url).toBe('https://new.test/');
+  expect(opened.tabs.find(({ id }) => id === opened.activeTabId)?.url).toBe('https://new.test/');
   expect((await load(win)).tabs).toHaveLength(opened.tabs.length);
 });
 

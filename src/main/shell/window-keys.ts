@@ -11,11 +11,10 @@ export function followWindowKeys(context: ShellWindowContext, page: Contents): v
 }
 
 function run({ shell, win, identity, profileState }: ShellWindowContext, { key, control, shift, alt, meta }: KeyPress): void {
-  const name = key.toLowerCase();
-  if (name === 'f11' && !control && !shift && !alt && !meta) return win.setFullscreen(!win.fullscreen);
-  if (!control || alt || meta) return;
-  if (name === 'n' && !shift) shell.openUnifiedShell({ forceNew: true, ...identity });
-  else if (name === 'n') {
+  const name = `${control ? 'ctrl+' : ''}${alt ? 'alt+' : ''}${meta ? 'meta+' : ''}${shift ? 'shift+' : ''}${key.toLowerCase()}`;
+  if (name === 'f11') win.setFullscreen(!win.fullscreen);
+  else if (name === 'ctrl+n') shell.openUnifiedShell({ forceNew: true, ...identity });
+  else if (name === 'ctrl+shift+n') {
     shell.openUnifiedShell({ forceNew: true, privateSessionId: createPrivateSessionId(), ...(profileState && { privateAccountId: profileState.id }) });
-  } else if (name === 'w' && shift) win.close();
+  } else if (name === 'ctrl+shift+w') win.close();
 }
