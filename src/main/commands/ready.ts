@@ -49,10 +49,10 @@ function initialState(context: ShellWindowContext): Record<string, unknown> {
     ...(recovery && { toasts: [{ id: 'dock-recovery', kind: 'info', title: 'Dock recovered', state: 'completed', meta: recovery, actions: [], lifetime: 'sticky' }] }),
     ...themeStatePatch(loadThemeSource(userData), platform.theme.dark),
     config,
+    // Only what is set: whoever was quick has opened something already, and that stays open.
     ui: {
       ...(!isPrivate && { account: state.lastAccountValue.get(localId) ?? null }),
       searchQueryUrl: searchEngine.prefix,
-      cmdk: false, quibMenu: false, dialog: null, appDialog: null, clearData: null, sitePerms: false, reader: null, permission: null, contextMenu: null,
       panel: view.panel ?? null,
       fullscreen: view.fullscreen === true,
       ...seeds.ui,
