@@ -8,6 +8,7 @@ import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
 import type { Pages } from './pages.ts';
 import { Popups } from './popups.ts';
+import type { EngineWindow } from './windows.ts';
 
 type Opening = { token: string; owner: Page; opener: Page | null; page: Page | null; arrived: PromiseWithResolvers<Page> };
 /** A page of the engine that belongs to no element yet. */
@@ -38,6 +39,13 @@ export class Guests {
     });
     arrived.promise.catch(() => {});
     return arrived.promise;
+  }
+
+  /** The page of an element wants a window of its own. */
+  wished(token: string, ...wish: Parameters<Popups['asked']> extends [Page, Page, ...infer Rest] ? Rest : never): void {
+    const opener = this.#byToken.get(token);
+    const owner = opener?.window && (opener.window as EngineWindow).frame;
+    if (owner) this.#popups.asked(owner, opener, ...wish);
   }
 
   /** The engine has a new embedded page, still paused before its first script. */

@@ -207,8 +207,8 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
     });
     if (!target) return;
     if (window.destroyed) return void target.connection.send('Target.closeTarget', { targetId: target.targetId });
-    this.#pages.attach(window.contents, target);
-    target.connection.listen(target.sessionId, (method, params) => this.#pages.event(window.contents, target.connection, target.sessionId, method, params));
+    this.#pages.attach(window.frame, target);
+    target.connection.listen(target.sessionId, (method, params) => this.#pages.event(window.frame, target.connection, target.sessionId, method, params));
     await window.placed(target.connection, target.targetId, bounds).catch(() => {}); // closed or gone with the engine meanwhile
   }
 
