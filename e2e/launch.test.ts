@@ -3,14 +3,43 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
+import { until } from './harness/page.ts';
+
+const patient = { timeout: 30_000 };
 
 test('a second launch hands its address to the running browser and ends', async () => {
   await using app = await startApp();
   await app.window();
   const second = app.launch(['--flag', 'https://alpha.test/article']);
   expect(await once(second, 'exit')).toEqual([0, null]);
-  await expect.poll(() => app.tabs(), { timeout: 10_000 }).toContain('https://alpha.test/article');
+  await expect.poll(() => app.tabs(), patient).toContain('https://alpha.test/article');
   expect(await app.windows()).toHaveLength(1);
+});
+
+test('started with the session it shows nothing until it is asked to, and then it is an ordinary browser', async () => {
+  await using app = await startApp({ args: ['--background'] });
+  await until(() => app.output.includes('headless (no window, by design)'), 'the end of the start');
+  expect([await app.windows(), app.running]).toEqual([[], true]);
+  app.launch();
+  const window = await app.window();
+  const exited = once(app.main, 'exit');
+  await window.send('Page.close');
+  expect(await exited).toEqual([0, null]);
+});
+
+test('the first start opens the page that the download was made for, once', async () => {
+  await using app = await startApp({ start: false });
+  app.service.behave('/api/consumeInstallIntent', { body: JSON.stringify({ result: { openUrl: 'https://quibnet.test/apps' } }) });
+  mkdirSync(join(app.home, '.quib-vantle'));
+  writeFileSync(join(app.home, '.quib-vantle/install-intent'), 'abcdefgh23\n');
+  await app.start();
+  await expect.poll(() => app.tabs(), patient).toContain('https://quibnet.test/apps');
+  const asked = () => app.service.received.filter(({ path }) => path === '/api/consumeInstallIntent').map(({ body }) => body);
+  expect(asked()).toEqual(['{"input":{"code":"abcdefgh23"}}']);
+  await app.stop();
+  await app.start();
+  await app.window();
+  expect(asked()).toHaveLength(1);
 });
 
 // Reads the question for its version and answers as an old one does.

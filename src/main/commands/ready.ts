@@ -12,9 +12,10 @@ import { openSeeds } from './open-seeds.ts';
 
 export const ready: CommandBlock = (context, command) => {
   if (command !== 'ready') return undefined;
-  context.shell.flushShellSends(context.win);
   // In one go: nothing may change the dock between what the window is told here and what main notes that it was told.
   context.win.contents.send('vantle:state', initialState(context));
+  // After the state, which would take back the tabs that these open.
+  context.shell.flushShellSends(context.win);
   context.shell.prompts.showAgain(context);
   return null;
 };

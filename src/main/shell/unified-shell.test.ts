@@ -66,7 +66,7 @@ test('what is sent while the page loads or reloads waits for it, in order', asyn
   send('3');
   expect(win.contents.sent).toEqual([]);
   await load(win);
-  expect(win.contents.sent.map(([channel]) => channel)).toEqual(['vantle:bridge-handshake', 'vantle:new-tab', 'vantle:state']);
+  expect(win.contents.sent.map(([channel]) => channel)).toEqual(['vantle:bridge-handshake', 'vantle:state', 'vantle:new-tab']);
 });
 
 test('quitting and starting again brings the same windows back, each with its view', async () => {
