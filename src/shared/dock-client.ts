@@ -3,7 +3,7 @@
  * takes the dock over from main only while nothing of its own is under way: main merges each write with what the other
  * windows did and sends the result. So a tab that was just opened or closed never flickers, and no change gets lost.
  */
-import { dockStructure, renameDock, shareRecords, showDock } from './dock.ts';
+import { dockStructure, renameDock, sameTopology, shareRecords, showDock } from './dock.ts';
 import type { ChromeTab, DockPatch, DockStructure, SessionPayload } from './records.ts';
 
 export type DockModel = Omit<SessionPayload, 'dockRevision' | 'dockVersion'>;
@@ -15,8 +15,13 @@ export type DockClientOptions = {
   send(payload: SessionPayload): Promise<unknown>;
   /** Puts lists from main into the store; with `activeTabId` and the like only where these had to change. */
   apply(patch: Partial<DockModel>): void;
-  retryMs?: number;
+  /** Runs something later and answers how to call it off. */
+  after?(ms: number, run: () => void): () => void;
 };
+
+const RETRY_MS = 1000;
+/** A page that loads changes its tab's address, title and icon one after the other; these travel together. */
+const PAGE_DELAY_MS = 150;
 
 export class DockClient {
   readonly #options: DockClientOptions;
@@ -30,9 +35,12 @@ export class DockClient {
   #underWay = 0;
   /** Tabs whose page here is another than the one that a window navigated to last: the address here, and main's record. */
   readonly #elsewhere = new Map<string, { url: string; tab: ChromeTab }>();
+  readonly #renamed: Record<string, string> = {};
   /** Lists that came while a write was under way. */
   #held: (DockPatch & DockStructure) | null = null;
-  #retry: ReturnType<typeof setTimeout> | undefined;
+  /** A write that is due later: new titles and addresses, or another try. */
+  #callOff: (() => void) | null = null;
+  #failed = false;
 
   constructor(options: DockClientOptions) {
     this.#options = options;
@@ -52,17 +60,20 @@ export class DockClient {
     this.#held = null;
   }
 
-  /** Call after each change of the store. Writes at once when the shared part differs. */
+  /** Call after each change of the store. Writes when the shared part differs, at once when tabs, apps or groups came, went or moved. */
   storeChanged(): void {
-    if (this.#started && !this.#retry && this.#changed()) this.write();
+    if (this.#failed || !this.#changed()) return;
+    if (!this.#published || !sameTopology(this.#published, dockStructure(this.#options.model()))) this.write();
+    else if (!this.#callOff) this.#writeAfter(PAGE_DELAY_MS);
   }
 
   /** Writes the model also when only the active tab, active app or split changed. */
   write(): void {
     const model = this.#options.model();
     if (!this.#started || model.tabs.length === 0) return;
-    clearTimeout(this.#retry);
-    this.#retry = undefined;
+    this.#callOff?.();
+    this.#callOff = null;
+    this.#failed = false;
     this.#published = dockStructure(model);
     this.#underWay++;
     const { apps, groups, activeTabId, activeAppId, split } = model;
@@ -83,8 +94,13 @@ export class DockClient {
   }
 
   dispose(): void {
-    clearTimeout(this.#retry);
+    this.#callOff?.();
     this.#started = false;
+  }
+
+  #writeAfter(ms: number): void {
+    this.#callOff?.();
+    this.#callOff = (this.#options.after ?? after)(ms, () => this.write());
   }
 
   #answered(answer: unknown): void {
@@ -96,7 +112,8 @@ export class DockClient {
       if (this.#held && this.#held.dockVersion < this.#written) this.#held = null;
     } else if (this.#started) {
       this.#published = null;
-      this.#retry ??= setTimeout(() => this.write(), this.#options.retryMs ?? 1000);
+      this.#failed = true;
+      this.#writeAfter(RETRY_MS);
     }
     this.#takeOver();
   }
@@ -106,7 +123,9 @@ export class DockClient {
     if (!patch || !this.settled) return;
     this.#held = null;
     this.#version = patch.dockVersion;
-    const { renamed = {} } = patch;
+    // Main repeats new ids until it knows that they arrived, and by then the old one can stand for another thing.
+    const renamed = Object.fromEntries(Object.entries(patch.renamed ?? {}).filter(([id, next]) => this.#renamed[id] !== next));
+    Object.assign(this.#renamed, renamed);
     const model = this.#options.model();
     const lists = showDock(patch, renameDock(dockStructure(model), renamed));
     this.#published = lists;
@@ -138,6 +157,11 @@ export class DockClient {
     if (model.tabs === tabs && model.apps === apps && model.groups === groups) return false;
     return shareRecords(this.#published, dockStructure(model)) !== this.#published;
   }
+}
+
+function after(ms: number, run: () => void): () => void {
+  const timer = setTimeout(run, ms);
+  return () => clearTimeout(timer);
 }
 
 /** What the window shows, where it names something that got a new id. */

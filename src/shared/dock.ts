@@ -13,13 +13,12 @@ export function dockStructure(source: Pick<DockStructure, 'tabs' | 'apps'> & { g
   return { tabs: source.tabs, apps: source.apps, groups: source.groups ?? [] };
 }
 
-/** Equal for two docks of the same shape: the same tabs, apps and groups in the same order and places. */
-export function dockTopologySignature({ tabs, apps, groups }: DockStructure): string {
-  return JSON.stringify({
-    tabs: tabs.map(({ id, app, group }) => ({ id, app, group })),
-    apps: apps.map(({ id }) => id),
-    groups: groups.map(({ id }) => id),
-  });
+/** The same tabs, apps and groups in the same order and places, whatever their titles and addresses. */
+export function sameTopology(a: DockStructure, b: DockStructure): boolean {
+  const alike = <T extends { id: string }>(one: T[], other: T[], same = (x: T, y: T) => x.id === y.id) =>
+    one === other || (one.length === other.length && one.every((record, position) => record === other[position] || same(record, other[position]!)));
+  return alike(a.apps, b.apps) && alike(a.groups, b.groups)
+    && alike(a.tabs, b.tabs, (x, y) => x.id === y.id && x.app === y.app && x.group === y.group);
 }
 
 export const ownerOf = (tab: Pick<ChromeTab, 'app' | 'group'>): string => tab.app ?? tab.group ?? UNGROUPED_APP_ID;
@@ -55,23 +54,19 @@ export function mergeDock(base: DockStructure, mine: DockStructure, theirs: Dock
   return { tabs: keepReachable(tabs, apps, groups, [mine, theirs]), apps, groups };
 }
 
-const DRAWN_ID = /^([tag])(\d+)(-\w+)?$/;
+const DRAWN_ID = /^[tag]\d+(-\w+)*$/;
 
 /**
  * Windows draw ids by counting, so two of them can give one id to two things. Answers new ids for what `mine` adds to `base`
- * under an id that is taken. They end in `mark`, so that no window draws them. Fixed ids, such as that of the favourites,
- * mean the same thing everywhere.
+ * under an id that is taken. Fixed ids, such as that of the favourites, mean the same thing everywhere.
  */
-export function renameClashes(base: DockStructure, mine: DockStructure, taken: (id: string) => boolean, mark: string): Record<string, string> {
+export function renameClashes(base: DockStructure, mine: DockStructure, taken: (id: string) => boolean, newId: (id: string) => string): Record<string, string> {
   const renamed: Record<string, string> = {};
   for (const kind of ['tabs', 'apps', 'groups'] as const) {
     if (mine[kind] === base[kind]) continue;
     const known = new Set(base[kind].map(({ id }) => id));
     for (const { id } of mine[kind]) {
-      const [, letter, number] = known.has(id) ? [] : (DRAWN_ID.exec(id) ?? []);
-      if (!letter || !taken(id)) continue;
-      renamed[id] = `${letter}${number}-${mark}`;
-      while (taken(renamed[id])) renamed[id] += 'x'; // given in an earlier run
+      if (!known.has(id) && taken(id) && DRAWN_ID.test(id)) renamed[id] = newId(id);
     }
   }
   return renamed;

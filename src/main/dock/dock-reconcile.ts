@@ -31,6 +31,14 @@ export function reconcileDockStore(store: DockStore, session: Pick<SessionPayloa
   if (active && active !== store.currentTabId && ids.has(active)) store.selectTab(active);
 }
 
+/** The same for a dock in which only pages changed: titles, addresses and icons of tabs. */
+export function updateDockStore(store: DockStore, tabs: ChromeTab[], known: ChromeTab[]): void {
+  tabs.forEach((tab, position) => {
+    const stored = tab === known[position] ? undefined : store.getTab(tab.id);
+    if (stored) putTab(store, tab, stored.appId, false);
+  });
+}
+
 function fromApp({ id, title, icon, startUrl, scope, order, pinned }: DockApp): Container {
   return { appId: id, type: 'pwa', title, icon, startUrl, scope, order, pinned };
 }

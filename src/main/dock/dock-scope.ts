@@ -4,10 +4,10 @@
  * what it was never given nor undo what another one did meanwhile. docs/dock.md follows a change along its whole road.
  */
 import type { Window } from '../../platform/index.ts';
-import { dockTopologySignature, mergeDock, renameClashes, renameDock, shareRecords } from '../../shared/dock.ts';
+import { mergeDock, renameClashes, renameDock, sameTopology, shareRecords } from '../../shared/dock.ts';
 import type { DockPatch, DockStructure, SessionPayload, SessionReply } from '../../shared/records.ts';
 import { ulog } from '../app/ulog.ts';
-import { reconcileDockStore } from './dock-reconcile.ts';
+import { reconcileDockStore, updateDockStore } from './dock-reconcile.ts';
 import type { DockStore } from './dock-store.ts';
 
 export type DockView = Pick<SessionPayload, 'activeTabId' | 'activeAppId' | 'split'>;
@@ -20,11 +20,14 @@ export type DockScopeOptions = {
   save?(): void;
   /** Private windows have none. */
   store?: DockStore;
+  /** When windows hear of new titles and addresses. A page that loads changes them several times in a row. */
+  later?(run: () => void): void;
 };
 
 /** What main knows about a window: the model it had, as of the last version it took over and its last write. */
 type Seat = { version: number; had: DockStructure; renamed: Record<string, string> };
 
+const TELL_DELAY_MS = 200;
 /** More versions than can ever be on their way to a window. Their unchanged records are the same objects. */
 const REMEMBERED_VERSIONS = 256;
 
@@ -43,7 +46,8 @@ export class DockScope {
   readonly #retired = new Map<string, number | undefined>();
   #current: DockStructure;
   #view: DockView;
-  #topology: string;
+  /** Windows that lack changes of titles and addresses. */
+  readonly #behind = new Set<number>();
   #revision = 1;
   #version = 1;
 
@@ -52,7 +56,6 @@ export class DockScope {
     this.store = options.store ?? null;
     this.#current = options.dock;
     this.#view = options.view;
-    this.#topology = dockTopologySignature(options.dock);
     this.#versions.set(1, options.dock);
     this.#noteIds(options.dock);
   }
@@ -94,7 +97,7 @@ export class DockScope {
   write(pageId: number, payload: SessionPayload): SessionReply {
     const seat = this.#seatFor(pageId, payload);
     let written = shareRecords(seat.had, renameDock(readDock(payload), seat.renamed));
-    const renamed = renameClashes(seat.had, written, (id) => this.#isTaken(id, pageId), `r${this.#version}`);
+    const renamed = renameClashes(seat.had, written, (id) => this.#isTaken(id, pageId), (id) => this.freeId(`${id}-r${this.#version}`));
     Object.assign(seat.renamed, renamed);
     written = renameDock(written, renamed);
     const next = shareRecords(this.#current, mergeDock(seat.had, written, this.#current));
@@ -129,8 +132,10 @@ export class DockScope {
   #mirror(dock: DockStructure): void {
     if (!this.store) return;
     this.mirroring = true;
+    const { tabs, apps, groups } = this.#current;
     try {
-      reconcileDockStore(this.store, { ...dock, activeTabId: this.#view.activeTabId });
+      if (dock.apps === apps && dock.groups === groups && sameTopology(dock, this.#current)) updateDockStore(this.store, dock.tabs, tabs);
+      else reconcileDockStore(this.store, { ...dock, activeTabId: this.#view.activeTabId });
     } catch (error) {
       ulog('dock', '[dock-mirror] reconcile failed', { error: error instanceof Error ? error.message : String(error) }, 'error');
     } finally {
@@ -150,21 +155,31 @@ export class DockScope {
   }
 
   #accept(next: DockStructure, writer?: number, writerIsUpToDate = false): void {
-    const topology = dockTopologySignature(next);
-    if (topology !== this.#topology) {
-      this.#revision++;
-      this.#noteIds(next, writer);
-    }
-    this.#topology = topology;
+    const moved = !sameTopology(next, this.#current);
     this.#current = next;
     this.#versions.set(++this.#version, next);
     this.#versions.delete(this.#version - REMEMBERED_VERSIONS);
-    this.#options.save?.();
-    const numbers = { dockRevision: this.revision, dockVersion: this.#version };
-    for (const [pageId, { renamed }] of this.#seats) {
-      const patch = pageId === writer && writerIsUpToDate ? numbers : { ...next, ...numbers };
-      this.#options.send(pageId, Object.keys(renamed).length > 0 ? { ...patch, renamed } : patch);
+    if (moved) {
+      this.#revision++;
+      this.#noteIds(next, writer);
     }
+    this.#options.save?.();
+
+    const waiting = this.#behind.size > 0;
+    for (const pageId of this.#seats.keys()) {
+      if (pageId === writer && writerIsUpToDate) this.#options.send(pageId, { dockRevision: this.revision, dockVersion: this.#version });
+      else if (moved || pageId === writer) this.#tell(pageId);
+      else this.#behind.add(pageId);
+    }
+    if (!waiting && this.#behind.size > 0) (this.#options.later ?? afterAWhile)(() => this.#behind.forEach((pageId) => this.#tell(pageId)));
+  }
+
+  #tell(pageId: number): void {
+    this.#behind.delete(pageId);
+    const seat = this.#seats.get(pageId);
+    if (!seat) return;
+    const patch: DockPatch = { ...this.#current, dockRevision: this.revision, dockVersion: this.#version };
+    this.#options.send(pageId, Object.keys(seat.renamed).length > 0 ? { ...patch, renamed: seat.renamed } : patch);
   }
 
   #seatFor(pageId: number, payload: SessionPayload): Seat {
@@ -177,6 +192,8 @@ export class DockScope {
     return next;
   }
 }
+
+const afterAWhile = (run: () => void): void => void setTimeout(run, TELL_DELAY_MS).unref();
 
 /** For a window of which nobody knows what it was given: it can add and change, but what it lacks it did not remove. */
 function commonTo(dock: DockStructure, other: DockStructure): DockStructure {

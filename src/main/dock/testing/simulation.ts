@@ -25,6 +25,8 @@ export class Simulation {
   readonly addresses = new Map<string, { pageId: number; url: string }>();
   readonly pages: Page[] = [];
   scope: DockScope;
+  /** What main or a window does a little later. */
+  #timers: (() => void)[] = [];
   readonly #random: Random;
   #names = 0;
   #pageIds = 0;
@@ -40,8 +42,10 @@ export class Simulation {
   /** Main starts (again) with this dock; there are no windows yet. */
   open(dock: DockStructure, store?: DockStore): DockScope {
     this.pages.length = 0;
+    this.#timers = [];
     return (this.scope = new DockScope({
       dock, store, view: { activeTabId: null, activeAppId: null, split: null },
+      later: (run) => void this.#later(run),
       send: (pageId, patch) => {
         const page = this.pages.find(({ id }) => id === pageId);
         page?.events.push(() => this.#receive(page, structuredClone(patch)));
@@ -55,7 +59,7 @@ export class Simulation {
       toMain: [], events: [], replies: [], ready: false,
       last: Math.max(0, ...this.pages.map(({ last }) => last)),
       client: new DockClient({
-        retryMs: 0,
+        after: (_ms, run) => this.#later(run),
         model: () => page.model,
         apply: (patch) => this.change(page, patch),
         send: (payload) => this.#send(page, structuredClone(payload)),
@@ -86,7 +90,7 @@ export class Simulation {
 
   /** One random thing happens: a user does something, or a message arrives somewhere. */
   async step(): Promise<void> {
-    const waiting = this.pages.flatMap(({ toMain, events, replies }) => [toMain, events, replies]).filter(({ length }) => length > 0);
+    const waiting = this.#queues().filter(({ length }) => length > 0);
     const ready = this.pages.filter((page) => page.ready);
     if (waiting.length > 0 && (ready.length === 0 || this.#random(3) > 0)) this.#pick(waiting).shift()!();
     else if (ready.length > 0) this.#edit(this.#pick(ready));
@@ -96,11 +100,20 @@ export class Simulation {
   /** Everybody stops typing and every message arrives. */
   async settle(): Promise<void> {
     for (;;) {
-      const next = this.pages.flatMap(({ toMain, events, replies }) => [toMain, events, replies]).find(({ length }) => length > 0);
-      next?.shift()?.();
-      await new Promise((done) => (next ? queueMicrotask(() => done(null)) : setTimeout(done, 2)));
-      if (next === undefined && this.pages.every((page) => page.client.settled && page.toMain.length + page.events.length + page.replies.length === 0)) return;
+      const next = this.#queues().find(({ length }) => length > 0);
+      if (!next) break;
+      next.shift()?.();
+      for (let turn = 0; turn < 4; turn++) await Promise.resolve();
     }
+  }
+
+  #later(run: () => void): () => void {
+    this.#timers.push(run);
+    return () => void (this.#timers = this.#timers.filter((other) => other !== run));
+  }
+
+  #queues(): (() => void)[][] {
+    return [this.#timers, ...this.pages.flatMap(({ toMain, events, replies }) => [toMain, events, replies])];
   }
 
   #receive(page: Page, patch: DockPatch): void {
