@@ -119,6 +119,7 @@ class Guest implements GuestView {
   find(text: string, options: { forward: boolean; findNext: boolean }): void { this.#ask(['find', this.token, text, options]); }
   stopFind(): void { this.#ask(['stop-find', this.token]); }
   leaveFullscreen(): void { this.#ask(['leave-fullscreen', this.token]); }
+  interrupt(): void { this.#ask(['interrupt', this.token]); }
 
   dispose(): void {
     if (!guests.has(this.token)) return;

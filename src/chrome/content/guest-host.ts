@@ -15,13 +15,14 @@ import { pruneDockStatuses } from './dock-status.ts';
 import type { CreateGuestView } from './guest-view.ts';
 import { liveTabs, tabsToEvict, touchMru } from './live-tabs.ts';
 import { followPage } from './page-events.ts';
-import { clearTrouble } from './page-trouble.ts';
+import { clearTrouble, setTrouble, troubleOf } from './page-trouble.ts';
 import { isClosedTabNavigationReplay } from './recently-closed-navigation.ts';
 import { TabPage } from './tab-page.ts';
 import { ThumbKeeper } from './thumb-keeper.ts';
 
 const PICTURE_DELAY_MS = 1200;
 const PICTURE_PERIOD_MS = 30_000;
+const PULSE_PERIOD_MS = 5000;
 
 type Options = { card: HTMLElement; store: ChromeStore; history: BrowsingHistoryStore; create: CreateGuestView; maxLive: number };
 type Held = { page: TabPage; stop: () => void };
@@ -47,10 +48,12 @@ export class GuestHost {
     navRef.current = this.#nav();
     contentIdsRef.current = () => this.#contentIds();
     const pictures = setInterval(() => this.#thumbs.capture(store.getState().activeTabId ?? ''), PICTURE_PERIOD_MS);
+    const pulse = setInterval(() => this.#checkPulse(), PULSE_PERIOD_MS);
     this.#stops.push(
       store.subscribe(() => this.#follow()),
       vantle.onGuestFocus(({ webContentsId }) => this.#focused(webContentsId)),
       () => clearInterval(pictures),
+      () => clearInterval(pulse),
     );
     this.#follow();
   }
@@ -97,9 +100,7 @@ export class GuestHost {
     this.#firstLoads.delete(tabId);
     const page = new TabPage({ tabId, url, create, past: isReturning ? () => history.tabNavigation(tabId) : undefined });
     if (isReturning) page.pendingRestore = { url, scroll: past.scroll?.[past.index], form: past.form && { ...past.form, url } };
-    const stopEvents = followPage(page, {
-      store, history, renew: (id) => this.#renew(id), stoppedLoading: (id) => this.#settled(id),
-    });
+    const stopEvents = followPage(page, { store, history, stoppedLoading: (id) => this.#settled(id) });
     const stopAttached = page.view.on('attached', notifyInspectContentChanged);
     this.#held.set(tabId, { page, stop: () => (stopEvents(), stopAttached()) });
     page.place(paneRect(store.getState(), tabId), store.getState().split !== null);
@@ -116,12 +117,17 @@ export class GuestHost {
     notifyInspectContentChanged();
   }
 
-  /** The page does not answer, so it gets no say in going. */
-  #renew(tabId: string): void {
-    clearTrouble(tabId);
-    const tab = tabById(this.#options.store.getState().tabs, tabId);
-    this.#drop(tabId);
-    if (tab) this.#open(tabId, tab.url);
+  #checkPulse(): void {
+    const page = this.#held.get(this.#options.store.getState().activeTabId ?? '')?.page;
+    if (!page || document.visibilityState === 'hidden') return;
+    const { tabId } = page;
+    page.checkPulse(
+      () => troubleOf(tabId) ?? setTrouble(tabId, { kind: 'unresponsive' }, () => {
+        clearTrouble(tabId);
+        page.view.interrupt();
+      }),
+      () => troubleOf(tabId)?.kind === 'unresponsive' && clearTrouble(tabId),
+    );
   }
 
   #activated(tabId: string | null, before: string | null): void {

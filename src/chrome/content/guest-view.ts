@@ -50,6 +50,8 @@ export interface GuestView {
   find(text: string, options: { forward: boolean; findNext: boolean }): void;
   stopFind(): void;
   leaveFullscreen(): void;
+  /** Ends the script that keeps the page from answering, and loads the page anew. */
+  interrupt(): void;
   dispose(): void;
 }
 

@@ -17,13 +17,11 @@ const ABORTED = -3;
 type Host = {
   store: ChromeStore;
   history: BrowsingHistoryStore;
-  /** Gives the tab a new page, for one that no longer answers. */
-  renew(tabId: string): void;
   stoppedLoading(tabId: string): void;
 };
 
 /** Returns the way to stop following the page. */
-export function followPage(page: TabPage, { store, history, renew, stoppedLoading }: Host): () => void {
+export function followPage(page: TabPage, { store, history, stoppedLoading }: Host): () => void {
   const { tabId, view } = page;
   const patch = (fields: Partial<ChromeTab>) => store.dispatch({ tabPatch: { id: tabId, patch: fields } });
   const tab = () => tabById(store.getState().tabs, tabId);
@@ -108,10 +106,6 @@ export function followPage(page: TabPage, { store, history, renew, stoppedLoadin
       if (on || fullscreenTabId === tabId) store.dispatch({ fullscreenTabId: on ? tabId : null });
     }),
   ];
-  // The engine's element tells these itself.
-  view.element.addEventListener('unresponsive', () => setTrouble(tabId, { kind: 'unresponsive' }, () => renew(tabId)));
-  view.element.addEventListener('responsive', () => clearTrouble(tabId));
-
   return () => {
     for (const stop of stops) stop();
     watch.stop();

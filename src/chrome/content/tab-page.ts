@@ -25,6 +25,7 @@ export class TabPage {
   /** The address of the last failed load, until the page stops loading. */
   failedUrl: string | null = null;
   readonly #past: Options['past'];
+  #unanswered = false;
   /** Back or Forward went beyond what the engine knows; from then on only we know the way. */
   #ownWay = false;
   #placed = '';
@@ -83,6 +84,21 @@ export class TabPage {
   async restore({ scroll, form }: PendingRestore): Promise<void> {
     if (form) await this.view.run(buildClosedFormRestoreScript(form)).catch(() => {});
     if (scroll) await this.view.run(scrollScript(scroll)).catch(() => {});
+  }
+
+  /**
+   * Asks the page for a sign of life. `silent` is called when it still owes the last one, `back` when it answers after all.
+   * The engine does not tell of pages that hang while it is driven from outside.
+   */
+  checkPulse(silent: () => void, back: () => void): void {
+    if (this.view.id < 0) return;
+    if (this.#unanswered) return silent();
+    this.#unanswered = true;
+    const answered = () => {
+      this.#unanswered = false;
+      back();
+    };
+    this.view.run('0').then(answered, answered);
   }
 
   dispose(): void {
