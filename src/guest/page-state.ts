@@ -25,7 +25,7 @@ export function reportPageState(): void {
   const early = new MutationObserver(() => {
     if (!document.title) return;
     early.disconnect();
-    report('quib:title', title = document.title);
+    if (document.title !== title) report('quib:title', title = document.title);
   });
   early.observe(document, { childList: true, subtree: true });
   document.addEventListener('DOMContentLoaded', () => early.disconnect(), { once: true });

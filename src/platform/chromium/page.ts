@@ -9,6 +9,8 @@ import type { Point, Rect, Window } from '../window.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import { Frames } from './frames.ts';
+import { HOST_WORLD } from './host-script.ts';
+import { Loads } from './loads.ts';
 import { EncodedPicture } from './pictures.ts';
 import type { PartitionSession } from './session.ts';
 
@@ -16,9 +18,6 @@ export type PageOptions = { id: number; kind: ContentsKind; session: PartitionSe
 export type Target = { connection: Connection; sessionId: string; targetId: string };
 export type GuestElement = { attached(): void; tell(command: string, ...args: unknown[]): void; ask(command: string, ...args: unknown[]): Promise<unknown> };
 
-const ERROR_PAGE = 'chrome-error://';
-const FAILED = -2;
-const ABORTED = -3;
 
 export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly id: number;
@@ -27,14 +26,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly window: Window | null;
   readonly opener: Contents | null;
 
-  url = '';
   title = '';
-  loading = false;
   audible = false;
   focused = false;
   destroyed = false;
-  canGoBack = false;
-  canGoForward = false;
 
   /** The element in the chrome page that shows a guest; some things only it can do. */
   element: GuestElement | null = null;
@@ -48,22 +43,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   /** Ends scripts that wait for the document that is leaving. */
   #document = new AbortController();
   #hasDocument = false;
-  #onErrorPage = false;
-  #failure: LoadFailure | null = null;
-  /** The address that the main frame is on its way to. */
-  #wanted = '';
-  #history: { id: number; url: string }[] = [];
-  #position = 0;
-  /** Events wait here while the history is read, so that back and forward are right inside them. */
-  #held: (() => void)[] | null = null;
+  readonly #loads = new Loads({ send: (method, params) => this.#send(method, params), emit: (...event) => this.emit(...event) });
   #consoleOn = false;
   #lastStyle = 0;
   readonly #focusedFrames = new Set<string>();
   readonly #frameSessions = new Set<string>();
-  #guard: ((url: string, redirect: boolean) => boolean) | null = null;
-  /** The address that the page itself has asked for last. */
-  #asked = '';
-  #byPage = false;
 
   constructor(options: PageOptions, channels: PageChannels) {
     super();
@@ -89,6 +73,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#target = null;
     this.#frames = null;
     this.#hasDocument = false;
+    this.#loads.reset();
     this.#attached = Promise.withResolvers();
     this.#attached.promise.catch(() => {});
     this.#leaveDocument();
@@ -101,6 +86,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#leaveDocument();
     this.emit('destroyed');
   }
+
+  get url(): string { return this.#loads.url; }
+  get loading(): boolean { return this.#loads.loading; }
+  get canGoBack(): boolean { return this.#loads.canGoBack; }
+  get canGoForward(): boolean { return this.#loads.canGoForward; }
 
   get target(): Target | null {
     return this.#target;
@@ -118,31 +108,31 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   // What the engine tells
 
   handle(sessionId: string, method: string, params: Fields): void {
-    const main = this.#target?.targetId;
+    const { targetId: main, sessionId: mainSession } = this.#target ?? {};
     switch (method) {
       case 'Page.frameStartedNavigating':
-        if (params.frameId !== main || params.navigationType.includes('ameDocument') || this.#isRetry(params)) return;
-        return this.#started(fromEngineAddress(params.url), params.url === this.#asked);
+        if (params.frameId === main && !params.navigationType.includes('ameDocument')) this.#loads.started(params);
+        return;
       case 'Page.frameRequestedNavigation':
-        if (params.frameId === main && params.disposition === 'currentTab') this.#asked = params.url;
+        if (params.frameId === main && params.disposition === 'currentTab') this.#loads.asked(params.url);
         return;
       case 'Page.frameNavigated':
         return this.#committed(sessionId, params.frame);
       case 'Page.navigatedWithinDocument':
-        return this.#moved(params.frameId, params.url);
+        this.#frames?.moved(params.frameId, params.url);
+        if (params.frameId === main) return this.#loads.moved(params.url);
+        return this.#loads.tell(() => this.emit('committed', { url: fromEngineAddress(params.url), sameDocument: true, mainFrame: false }));
       case 'Page.frameDetached':
         if (params.reason !== 'swap') this.#focusedFrames.delete(params.frameId);
         return this.#frames?.removed({ frameId: params.frameId });
       case 'Page.domContentEventFired':
-        if (sessionId === this.#target?.sessionId && !this.#onErrorPage && this.url) this.#tell(() => this.emit('dom-ready'));
+      case 'Page.loadEventFired': {
+        const event = method === 'Page.loadEventFired' ? 'finished-load' : 'dom-ready';
+        if (sessionId === mainSession && this.#hasDocument && !this.#loads.onErrorPage) this.#loads.tell(() => this.emit(event));
         return;
-      case 'Page.loadEventFired':
-        if (sessionId === this.#target?.sessionId && !this.#onErrorPage && this.url) this.#tell(() => this.emit('finished-load'));
-        return;
+      }
       case 'Page.frameStoppedLoading':
-        // Without the element's word the engine's own page is all that tells of a failure.
-        if (params.frameId === main && this.#onErrorPage && this.loading) this.#failed({ code: FAILED, description: 'ERR_FAILED', url: this.#wanted, mainFrame: true });
-        if (params.frameId === main && !this.#failure) this.#stopLoading();
+        if (params.frameId === main) this.#loads.stopped();
         return;
       case 'Runtime.bindingCalled':
         return this.#frames?.called(sessionId, params);
@@ -162,37 +152,24 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (await this.run('document.readyState') !== 'complete') return;
     this.handle(target.sessionId, 'Page.domContentEventFired', {});
     this.handle(target.sessionId, 'Page.loadEventFired', {});
-    this.#stopLoading();
+    this.#loads.stopped();
   }
 
-  /**
-   * The element saw a load end early: refused, cancelled, or turned into a download. For a refused one the engine then
-   * commits a page of its own, which brings the history up to date, so the failure is told with that.
-   */
-  aborted(failure: LoadFailure): void {
-    if (!failure.mainFrame) return this.#tell(() => this.emit('failed-load', failure));
-    if (!this.loading) return; // the engine's own retry
-    if (failure.code === ABORTED || this.#onErrorPage) this.#failed(failure);
-    else this.#failure = failure;
-  }
-
-  #failed(failure: LoadFailure): void {
-    this.#failure = null;
-    this.#tell(() => this.emit('failed-load', failure));
-    this.#stopLoading();
-  }
+  aborted(failure: LoadFailure): void { this.#loads.aborted(failure); }
+  redirected(address: string): void { this.#loads.redirected(address); }
 
   crashed(): void {
     this.#leaveDocument();
-    this.loading = false;
+    this.#loads.reset();
     this.emit('gone', { reason: 'crashed' });
   }
 
   /** The page's own script tells what only it can see. */
   told<Name extends 'title' | 'favicons' | 'fullscreen' | 'audible' | 'input' | 'context-menu'>(name: Name, ...details: ContentsEvents[Name]): void {
+    if (this.#loads.onErrorPage && (name === 'title' || name === 'favicons')) return;
     if (name === 'title') this.title = details[0] as string;
     if (name === 'audible') this.audible = details[0] as boolean;
-    this.#tell(() => this.emit(name, ...details));
+    this.#loads.tell(() => this.emit(name, ...details));
   }
 
   /** The focus reaches one frame of a page before it leaves another, so each is counted. */
@@ -224,98 +201,20 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     for (const sessionId of [this.#target.sessionId, ...this.#frameSessions]) void this.#target.connection.send(method, params, sessionId);
   }
 
-  #started(url: string, byPage: boolean): void {
-    this.#asked = '';
-    this.#wanted = url;
-    this.#byPage = byPage;
-    if (this.#isRefused(url, false)) return;
-    this.#startLoading();
-    this.#tell(() => this.emit('navigation-start', { url, mainFrame: true, sameDocument: false, byPage }));
-  }
-
-  /** The element saw the server send the main frame on. */
-  redirected(address: string): void {
-    const url = fromEngineAddress(address);
-    if (this.#isRefused(url, true)) return;
-    this.#tell(() => this.emit('redirect', { url, mainFrame: true }));
-  }
-
-  /** Nothing is held for the guard's sake: a refused load is stopped on its way, long before a server can answer. */
-  #isRefused(url: string, redirect: boolean): boolean {
-    if (!this.#byPage || !this.#guard || this.#guard(url, redirect)) return false;
-    this.stop();
-    return true;
-  }
-
-  /** After a failed load the engine tries again by itself, which is nobody's business until it succeeds. */
-  #isRetry(params: Fields): boolean {
-    return this.#onErrorPage && params.navigationType === 'reload';
-  }
-
-  #startLoading(): void {
-    if (this.loading) return;
-    this.loading = true;
-    this.#tell(() => this.emit('start-loading'));
-  }
-
-  #stopLoading(): void {
-    if (!this.loading) return;
-    this.loading = false;
-    this.#tell(() => this.emit('stop-loading'));
-  }
-
   #committed(sessionId: string, frame: Fields): void {
     const top = frame.id === this.#target?.targetId;
     this.#frames?.committed(sessionId, frame, top).catch(() => {}); // the frame left meanwhile
     if (!top) return;
     this.#leaveDocument();
     this.#hasDocument = true;
-    this.#onErrorPage = frame.url.startsWith(ERROR_PAGE);
-    if (this.#onErrorPage) {
-      this.#readHistory();
-      if (this.#failure) this.#failed(this.#failure);
-      return;
-    }
-    this.#failure = null;
-    this.#startLoading();
-    this.url = fromEngineAddress(frame.url + (frame.urlFragment ?? ''));
-    this.#readHistory();
-    this.#tell(() => this.emit('committed', { url: this.url, sameDocument: false, mainFrame: true }));
-    void this.#readResponse(this.url, frame.mimeType);
+    this.#loads.committed(frame);
+    if (!this.#loads.onErrorPage) void this.#readResponse(frame);
   }
 
   /** The page has the status of its own response from its start. A busy one answers late, so nothing waits for it. */
-  async #readResponse(url: string, mimeType: string): Promise<void> {
+  async #readResponse({ url, mimeType }: Fields): Promise<void> {
     const status = Number(await this.run(`performance.getEntriesByType('navigation')[0]?.responseStatus`).catch(() => 0));
-    if (status) this.#tell(() => this.emit('response', { url, status, statusText: STATUS_CODES[status] ?? '', mimeType }));
-  }
-
-  #moved(frameId: string, address: string): void {
-    const url = fromEngineAddress(address);
-    this.#frames?.moved(frameId, url);
-    const mainFrame = frameId === this.#target?.targetId;
-    if (mainFrame) this.url = url;
-    if (mainFrame) this.#readHistory();
-    this.#tell(() => this.emit('committed', { url, sameDocument: true, mainFrame }));
-  }
-
-  #readHistory(): void {
-    const held = (this.#held ??= []);
-    void this.#send('Page.getNavigationHistory').then(({ entries, currentIndex }) => {
-      this.#history = entries;
-      this.#position = currentIndex;
-      this.canGoBack = currentIndex > 0;
-      this.canGoForward = currentIndex < entries.length - 1;
-    }, () => {}).finally(() => {
-      if (this.#held !== held) return;
-      this.#held = null;
-      for (const tell of held) tell();
-    });
-  }
-
-  #tell(event: () => void): void {
-    if (this.#held) this.#held.push(event);
-    else event();
+    if (status) this.#loads.tell(() => this.emit('response', { url: fromEngineAddress(url), status, statusText: STATUS_CODES[status] ?? '', mimeType }));
   }
 
   #leaveDocument(): void {
@@ -336,12 +235,17 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   reload({ ignoreCache = false } = {}): void {
-    this.#onErrorPage = false;
+    this.#loads.reloads();
     void this.#send('Page.reload', { ignoreCache });
   }
 
   stop(): void {
     void this.#send('Page.stopLoading');
+  }
+
+  /** For a page whose script never ends. A killed process would take the site's other pages along. */
+  interrupt(): void {
+    void this.#send('Runtime.terminateExecution').finally(() => this.reload());
   }
 
   back(): void {
@@ -353,7 +257,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   #step(by: number): void {
-    const entry = this.#history[this.#position + by];
+    const entry = this.#loads.step(by);
     if (entry) void this.#send('Page.navigateToHistoryEntry', { entryId: entry.id });
   }
 
@@ -482,7 +386,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   setNavigationGuard(judge: ((url: string, redirect: boolean) => boolean) | null): void {
-    this.#guard = judge;
+    this.#loads.guard = judge;
   }
 
   /** Where the page's corner lies on the screen. */
@@ -514,7 +418,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 }
 
 const STYLE_WORLD = 1;
-const worldName = (number: number): string => `quib-${number}`;
+/** -1 is the world of our own scripts, where `quibHost` is. */
+const worldName = (number: number): string => (number === -1 ? HOST_WORLD : `quib-${number}`);
 
 const LEVELS: Record<string, ConsoleLine['level']> = { warning: 'warn', error: 'error', info: 'info', debug: 'debug', assert: 'error' };
 

@@ -1,0 +1,218 @@
+/**
+ * Turns the engine's events about a page's main frame into loads as everybody relies on them: each event in its place, with
+ * address, history and loading already right inside it, and none for the engine's own error page and its retries.
+ */
+import { setTimeout as delay } from 'node:timers/promises';
+import { fromEngineAddress } from '../../shared/own-address.ts';
+import type { ContentsEvents, LoadFailure } from '../contents.ts';
+import type { Fields } from './connection.ts';
+
+const ERROR_PAGE = 'chrome-error://';
+const FAILED = -2;
+const ABORTED = -3;
+/** For the element's word on why a load ended, which takes another road than the engine's events. */
+const PATIENCE_MS = 400;
+/** For the engine to note a new document in its history: usually nothing, more when all processors are busy. */
+const HISTORY_MS = 300;
+
+export type LoadsHost = {
+  send(method: string, params?: Fields): Promise<Fields>;
+  emit<Name extends keyof ContentsEvents>(name: Name, ...details: ContentsEvents[Name]): void;
+};
+
+export class Loads {
+  url = '';
+  loading = false;
+  canGoBack = false;
+  canGoForward = false;
+  /** Judges each load that the page itself starts. */
+  guard: ((url: string, redirect: boolean) => boolean) | null = null;
+
+  readonly #host: LoadsHost;
+  /** What the engine does, which may be ahead of what has been told. */
+  #busy = false;
+  #onErrorPage = false;
+  /** The address that the main frame is on its way to. */
+  #target: string | null = null;
+  #failure: LoadFailure | null = null;
+  #ending: NodeJS.Timeout | undefined;
+  /** The address that the page itself has asked for last. */
+  #asked = '';
+  #byPage = false;
+  #history: { id: number; url: string }[] = [];
+  #position = 0;
+  /** Events wait here while the history is read. */
+  #queue: Promise<void> | null = null;
+
+  constructor(host: LoadsHost) {
+    this.#host = host;
+  }
+
+  get onErrorPage(): boolean {
+    return this.#onErrorPage;
+  }
+
+  /** Runs when everything before has been told. */
+  tell(event: () => void): void {
+    if (!this.#queue) return event();
+    this.#then(async () => event());
+  }
+
+  asked(url: string): void {
+    this.#asked = url;
+  }
+
+  started({ url: address, navigationType }: Fields): void {
+    if (this.#onErrorPage && navigationType === 'reload') return; // the engine tries again by itself
+    clearTimeout(this.#ending);
+    this.#byPage = address === this.#asked;
+    this.#asked = '';
+    this.#target = address;
+    const url = fromEngineAddress(address);
+    if (this.#isRefused(url, false)) return;
+    this.#begin();
+    const byPage = this.#byPage;
+    this.tell(() => this.#host.emit('navigation-start', { url, mainFrame: true, sameDocument: false, byPage }));
+  }
+
+  redirected(address: string): void {
+    const url = fromEngineAddress(address);
+    if (this.#isRefused(url, true)) return;
+    this.#target = address;
+    this.tell(() => this.#host.emit('redirect', { url, mainFrame: true }));
+  }
+
+  committed(frame: Fields): void {
+    clearTimeout(this.#ending);
+    const address = frame.url + (frame.urlFragment ?? '');
+    this.#onErrorPage = address.startsWith(ERROR_PAGE);
+    if (this.#onErrorPage) {
+      this.#readHistory(frame.unreachableUrl);
+      if (this.#failure) this.#fail(this.#failure);
+      return;
+    }
+    this.#failure = null;
+    this.#target = null;
+    this.#begin();
+    this.#arrive(address, false);
+  }
+
+  moved(address: string): void {
+    this.#arrive(address, true);
+  }
+
+  /** The engine is done with the frame, whatever came of it. */
+  stopped(): void {
+    if (!this.#busy) return;
+    if (this.#failure) return this.#fail(this.#failure);
+    if (this.#target === null) return this.#end();
+    const url = this.#target;
+    this.#ending = setTimeout(() => {
+      if (this.#onErrorPage) this.#fail({ code: FAILED, description: 'ERR_FAILED', url: fromEngineAddress(url), mainFrame: true });
+      else this.#end();
+    }, PATIENCE_MS);
+  }
+
+  /** The element says why a load ended early. After a refusal the engine commits its error page, which completes the history. */
+  aborted(failure: LoadFailure): void {
+    const told = { ...failure, url: fromEngineAddress(failure.url) };
+    const another = this.#target !== null && failure.url !== this.#target; // a newer load took its place
+    if (!failure.mainFrame || (another && this.#busy)) return this.tell(() => this.#host.emit('failed-load', told));
+    if (!this.#busy) return;
+    if (failure.code === ABORTED || this.#onErrorPage) this.#fail(told);
+    else this.#failure = told;
+  }
+
+  /** A wished reload of a failed page is told, other than the engine's own. */
+  reloads(): void {
+    this.#onErrorPage = false;
+  }
+
+  /** The entry that many steps away. Steps may be asked for faster than pages come. */
+  step(by: number): { id: number } | null {
+    const entry = this.#history[this.#position + by];
+    if (entry) this.#position += by;
+    return entry ?? null;
+  }
+
+  /** The page crashed or its engine ended. */
+  reset(): void {
+    clearTimeout(this.#ending);
+    this.#busy = this.loading = false;
+    this.#target = this.#failure = null;
+  }
+
+  /** Nothing is held for the guard's sake: a refused load is stopped on its way, long before a server can answer. */
+  #isRefused(url: string, redirect: boolean): boolean {
+    if (!this.#byPage || !this.guard || this.guard(url, redirect)) return false;
+    void this.#host.send('Page.stopLoading');
+    return true;
+  }
+
+  #begin(): void {
+    if (this.#busy) return;
+    this.#busy = true;
+    this.tell(() => {
+      this.loading = true;
+      this.#host.emit('start-loading');
+    });
+  }
+
+  #end(): void {
+    this.#busy = false;
+    this.#target = null;
+    this.tell(() => {
+      this.loading = false;
+      this.#host.emit('stop-loading');
+    });
+  }
+
+  #fail(failure: LoadFailure): void {
+    clearTimeout(this.#ending);
+    this.#failure = null;
+    this.tell(() => this.#host.emit('failed-load', failure));
+    this.#end();
+  }
+
+  #arrive(address: string, sameDocument: boolean): void {
+    this.#readHistory(address);
+    const url = fromEngineAddress(address);
+    this.tell(() => {
+      this.url = url;
+      this.#host.emit('committed', { url, sameDocument, mainFrame: true });
+    });
+  }
+
+  /** The page's process tells of a new document a moment before the engine has it in the history. */
+  #readHistory(address: string): void {
+    const before = this.#history[this.#position]?.id;
+    this.#then(async () => {
+      const asked = Date.now();
+      for (let tries = 1; ; tries++) {
+        // It refuses to answer while one process takes the page over from another.
+        const answer = await this.#host.send('Page.getNavigationHistory').catch(() => null);
+        const current = answer?.entries[answer.currentIndex];
+        const isNew = current?.url === address && (current.id !== before || tries > 2);
+        if (!isNew && (!answer || /^https?:/.test(address)) && Date.now() - asked < HISTORY_MS) {
+          await delay(2);
+          continue;
+        }
+        if (!answer) return;
+        const { entries, currentIndex } = answer;
+        this.#history = entries;
+        this.#position = currentIndex;
+        this.canGoBack = currentIndex > 0;
+        this.canGoForward = currentIndex < entries.length - 1;
+        return;
+      }
+    });
+  }
+
+  #then(step: () => Promise<void>): void {
+    const queue = (this.#queue ?? Promise.resolve()).then(step).catch(() => {}); // the page is gone
+    this.#queue = queue;
+    void queue.then(() => {
+      if (this.#queue === queue) this.#queue = null;
+    });
+  }
+}
