@@ -97,7 +97,7 @@ export class DockScope {
   write(pageId: number, payload: SessionPayload): SessionReply {
     const seat = this.#seatFor(pageId, payload);
     let written = shareRecords(seat.had, renameDock(readDock(payload), seat.renamed));
-    const renamed = renameClashes(seat.had, written, (id) => this.#isTaken(id, pageId), (id) => this.freeId(`${id}-r${this.#version}`));
+    const renamed = sameTopology(seat.had, written) ? {} : renameClashes(seat.had, written, (id) => this.#isTaken(id, pageId), (id) => this.freeId(`${id}-r${this.#version}`));
     Object.assign(seat.renamed, renamed);
     written = renameDock(written, renamed);
     const next = shareRecords(this.#current, mergeDock(seat.had, written, this.#current));
@@ -171,7 +171,10 @@ export class DockScope {
       else if (moved || pageId === writer) this.#tell(pageId);
       else this.#behind.add(pageId);
     }
-    if (!waiting && this.#behind.size > 0) (this.#options.later ?? afterAWhile)(() => this.#behind.forEach((pageId) => this.#tell(pageId)));
+    if (waiting || this.#behind.size === 0) return;
+    (this.#options.later ?? afterAWhile)(() => {
+      for (const pageId of this.#behind) this.#tell(pageId);
+    });
   }
 
   #tell(pageId: number): void {

@@ -12,7 +12,8 @@ import { DockScope } from './dock-scope.ts';
 import { type DockSnapshot, dockSnapshotPatch } from './dock-snapshot.ts';
 import { DockStore } from './dock-store.ts';
 
-const SAVE_DELAY_MS = 500;
+/** The store's own file is the one that counts and is saved sooner; this one has the split, and stands in when that is lost. */
+const SAVE_SESSION_DELAY_MS = 2000;
 
 /** The dock that a window shows. Windows of one private session share one too, in memory only. */
 export function dockScopeFor({ shell, localId, privateState, opts }: ShellWindowContext): DockScope {
@@ -49,7 +50,7 @@ export function dockScope(shell: Shell, localId: string = DEFAULT_LOCAL_ID): Doc
     save: () => writer.schedule(),
   });
   const writer: FileWriter = createFileWriter(sessionFile, () => ({ ...scope.current, ...scope.view, dockRevision: scope.revision }), {
-    delayMs: SAVE_DELAY_MS,
+    delayMs: SAVE_SESSION_DELAY_MS,
     failed: (error) => ulog('dock', 'the session could not be saved', { error: String(error) }, 'error'),
   });
   sessionWriters.set(scope, writer);
