@@ -45,7 +45,7 @@ test('the first start opens the page that the download was made for, once', asyn
 // Reads the question for its version and answers as an old one does.
 const oldEngine = `#!/bin/sh
 printf '{"id":1,"result":{"product":"Chrome/101.0.1"}}\\0' >&4
-exec sleep 5`;
+exec sleep 1`;
 
 test.each<[string, Record<string, string>, RegExp]>([
   ['a service address that is none', { QUIB_SERVICE_ORIGIN: 'quibnet.test' }, /^QUIB_SERVICE_ORIGIN must be .*\n$/],

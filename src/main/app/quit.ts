@@ -44,13 +44,13 @@ export class Quit {
     this.#beforeQuit.forEach(quietly);
     const { reaper } = this.#steps;
     if (reaper.isDone()) void this.exitNow();
-    else void reaper.killAll('SIGTERM').then(() => this.request());
+    else void reaper.killAll('SIGTERM', undefined, { early: true }).then(() => this.request());
   }
 
   /** For the signals that end a process: the children get their grace, the windows are not asked. */
   async onSignal(): Promise<void> {
     this.#asked = true;
-    await this.#steps.reaper.killAll('SIGTERM');
+    await this.#steps.reaper.killAll('SIGTERM', undefined, { early: true });
     await this.exitNow();
   }
 

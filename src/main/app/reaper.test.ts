@@ -43,6 +43,16 @@ test('children get a grace, then the whole group of a stubborn one is killed', a
   expect(reaper.isDone()).toBe(true);
 });
 
+test('a quit waits for the last child and teardown, and no longer', async () => {
+  const reaper = new ProcessReaper();
+  const ended = reaper.register({ label: 'child', detached: false, kill: () => setTimeout(ended, 60) });
+  reaper.onSweep(() => new Promise((resolve) => setTimeout(resolve, 90)));
+  const before = performance.now();
+  await reaper.killAll('SIGTERM', 5000, { early: true });
+  expect(performance.now() - before).toBeGreaterThan(85);
+  expect(performance.now() - before).toBeLessThan(3000);
+});
+
 test('the watchdog kills a child’s group when its parent is killed', async () => {
   const { leader, inner } = await stubborn();
   const parent = spawn('sleep', ['60']);

@@ -54,13 +54,25 @@ export class ProcessReaper {
     return this.#entries.size;
   }
 
-  /** Asks every child to end, then ends what is left after the grace. A second call joins the first. */
-  killAll(first: NodeJS.Signals = 'SIGTERM', graceMs: number = GRACE_MS): Promise<void> {
+  /**
+   * Asks every child to end, then ends what is left after the grace. A second call joins the first. With `early` the grace
+   * ends with the last child and teardown, so that nobody waits for nothing.
+   */
+  killAll(first: NodeJS.Signals = 'SIGTERM', graceMs: number = GRACE_MS, { early = false } = {}): Promise<void> {
     if (this.#killing) return this.#killing;
     if (this.#done) return Promise.resolve();
-    this.#killing = new Promise((resolve) => setTimeout(resolve, graceMs)).then(() => this.killAllSync());
+    const until = Date.now() + graceMs;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    this.#killing = promise.then(() => this.killAllSync());
     for (const entry of [...this.#entries.values()]) quietly(() => entry.kill(first));
-    for (const teardown of this.#sweeps) void (async () => teardown())().catch(() => {});
+    let running = this.#sweeps.length;
+    for (const teardown of this.#sweeps) void (async () => teardown())().catch(() => {}).then(() => running--);
+    const look = () => {
+      const left = until - Date.now();
+      if (left <= 0 || (early && running === 0 && this.#entries.size === 0)) resolve();
+      else setTimeout(look, early ? Math.min(left, 20) : left);
+    };
+    look();
     return this.#killing;
   }
 
