@@ -1,7 +1,7 @@
 /** A page as a person meets it: looked at, clicked, typed into. The chrome page of a window and the visited pages are alike. */
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import type { Fields, Protocol } from './protocol.ts';
+import { type Fields, PageGone, type Protocol } from './protocol.ts';
 
 export type Point = { x: number; y: number };
 /** What to point at: a CSS selector, text that an element shows ("text=New tab"), or a place in the page. */
@@ -120,8 +120,8 @@ export class Page {
     const key = names.pop() ?? '';
     const modifiers = names.reduce((sum, name) => sum | (MODIFIERS[name] ?? 0), 0);
     const event: Fields = { modifiers, ...keyFields(key, modifiers) };
-    await this.send('Input.dispatchKeyEvent', { type: event.text ? 'keyDown' : 'rawKeyDown', ...event });
-    await this.send('Input.dispatchKeyEvent', { type: 'keyUp', ...event, text: undefined });
+    await this.#input('Input.dispatchKeyEvent', { type: event.text ? 'keyDown' : 'rawKeyDown', ...event });
+    await this.#input('Input.dispatchKeyEvent', { type: 'keyUp', ...event, text: undefined });
   }
 
   /** Writes a PNG file, for a person to look at. */
@@ -136,8 +136,13 @@ export class Page {
     this.send('Page.crash').catch(() => {}); // never answered
   }
 
-  #mouse(type: string, point: Point, more: Fields = {}): Promise<Fields> {
-    return this.send('Input.dispatchMouseEvent', { type, ...point, pointerType: 'mouse', ...more });
+  #mouse(type: string, point: Point, more: Fields = {}): Promise<void> {
+    return this.#input('Input.dispatchMouseEvent', { type, ...point, pointerType: 'mouse', ...more });
+  }
+
+  /** A key or a click may close the page it was meant for. */
+  async #input(method: string, event: Fields): Promise<void> {
+    await this.send(method, event).catch((error) => { if (!(error instanceof PageGone)) throw error; });
   }
 }
 

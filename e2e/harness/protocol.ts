@@ -2,9 +2,17 @@
 // biome-ignore lint/suspicious/noExplicitAny: hundreds of records, of which a test reads a few fields
 export type Fields = Record<string, any>;
 
+/** The page went away before it answered. */
+export class PageGone extends Error {}
+
+/** Nothing that an engine is asked for here takes so long, even on a busy machine. */
+const TIMEOUT = 60_000;
+
+type Waiting = { method: string; sessionId?: string; resolve: (result: Fields) => void; reject: (error: Error) => void; timer: NodeJS.Timeout };
+
 export class Protocol {
   readonly #socket: WebSocket;
-  readonly #waiting = new Map<number, { method: string; resolve: (result: Fields) => void; reject: (error: Error) => void }>();
+  readonly #waiting = new Map<number, Waiting>();
   readonly #listeners = new Set<(method: string, params: Fields, sessionId?: string) => void>();
   #lastId = 0;
 
@@ -21,8 +29,7 @@ export class Protocol {
     this.#socket = socket;
     socket.onmessage = ({ data }) => this.#receive(JSON.parse(String(data)) as Fields);
     socket.onclose = () => {
-      for (const { method, reject } of this.#waiting.values()) reject(new Error(`${method}: the engine is gone`));
-      this.#waiting.clear();
+      for (const [id, { method }] of this.#waiting) this.#settle(id, new Error(`${method}: the engine is gone`));
     };
   }
 
@@ -30,7 +37,10 @@ export class Protocol {
     if (this.#socket.readyState !== WebSocket.OPEN) return Promise.reject(new Error(`${method}: the engine is gone`));
     const id = ++this.#lastId;
     this.#socket.send(JSON.stringify({ id, method, params, sessionId }));
-    return new Promise((resolve, reject) => this.#waiting.set(id, { method, resolve, reject }));
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => this.#settle(id, new Error(`${method}: no answer`)), TIMEOUT);
+      this.#waiting.set(id, { method, sessionId, resolve, reject, timer });
+    });
   }
 
   listen(listener: (method: string, params: Fields, sessionId?: string) => void): () => void {
@@ -43,13 +53,22 @@ export class Protocol {
   }
 
   #receive({ id, method, params, sessionId, result, error }: Fields): void {
-    if (id === undefined) {
-      for (const listener of this.#listeners) listener(method, params, sessionId);
+    if (id !== undefined) {
+      this.#settle(id, error ? new Error(`${this.#waiting.get(id)?.method}: ${error.message}`) : result);
       return;
     }
+    if (method === 'Target.detachedFromTarget') {
+      for (const [asked, waiting] of this.#waiting) if (waiting.sessionId === params.sessionId) this.#settle(asked, new PageGone(`${waiting.method}: the page is gone`));
+    }
+    for (const listener of this.#listeners) listener(method, params, sessionId);
+  }
+
+  #settle(id: number, outcome: Fields | Error): void {
     const waiting = this.#waiting.get(id);
+    if (!waiting) return;
     this.#waiting.delete(id);
-    if (error) waiting?.reject(new Error(`${waiting.method}: ${error.message}`));
-    else waiting?.resolve(result);
+    clearTimeout(waiting.timer);
+    if (outcome instanceof Error) waiting.reject(outcome);
+    else waiting.resolve(outcome);
   }
 }
