@@ -2,6 +2,7 @@
 import { GUEST_NAME, GUEST_PORT, type GuestNews, type GuestRequest, type GuestState } from '../../shared/guest-wire.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import type { ChromeBoot } from '../../shared/records.ts';
+import { askOverPage } from './page-dialog.ts';
 import { floatPopup } from './popup-frame.ts';
 import type { CreateGuestView, GuestView, GuestViewEvents } from './guest-view.ts';
 
@@ -17,6 +18,10 @@ type NewWindowEvent = Event & {
   window: { attach(element: HTMLElement): void; discard(): void };
   targetUrl: string; windowOpenDisposition: string; initialWidth: number; initialHeight: number;
 };
+type DialogEvent = Event & {
+  messageType: string; messageText: string; url: string; defaultPromptText?: string; dialog: { ok(response?: string): void; cancel(): void };
+};
+type PermissionEvent = Event & { permission: string; url?: string; origin?: string; request: { allow(): void; deny(): void } };
 type PopupOrder = { wish: number; token: string; url: string; joined: boolean };
 type Listener = (...args: unknown[]) => void;
 
@@ -40,6 +45,8 @@ class Guest implements GuestView {
   readonly token: string;
   /** Windows that the page wants to open, until the main process has judged them. */
   readonly #wishes = new Map<number, NewWindowEvent['window']>();
+  /** What the page asks the user for, until somebody has answered. */
+  readonly #permissions = new Map<number, PermissionEvent['request']>();
   #lastWish = 0;
   readonly #listeners = new Map<string, Set<Listener>>();
   readonly #answers = new Map<number, PromiseWithResolvers<unknown>>();
@@ -63,6 +70,19 @@ class Guest implements GuestView {
       if (isTopLevel) request(['redirect', token, newUrl]);
     });
     element.addEventListener('audiostatechanged', (event) => request(['audible', token, (event as Event & { audible: boolean }).audible]));
+    element.addEventListener('permissionrequest', (event) => {
+      event.preventDefault();
+      const { permission, url, origin, request: wish } = event as PermissionEvent;
+      this.#permissions.set(++this.#lastWish, wish);
+      request(['permission', token, this.#lastWish, { permission, url: url ?? origin ?? '' }]);
+    });
+    element.addEventListener('dialog', async (event) => {
+      event.preventDefault();
+      const { messageType: kind, messageText: text, url, defaultPromptText: initial = '', dialog } = event as DialogEvent;
+      const answer = await askOverPage(element, { kind, text, url, initial });
+      if (answer === null) dialog.cancel();
+      else dialog.ok(answer);
+    });
     element.addEventListener('newwindow', (event) => {
       event.preventDefault();
       const { window, targetUrl: url, windowOpenDisposition: disposition, initialWidth: width, initialHeight: height } = event as NewWindowEvent;
@@ -135,6 +155,12 @@ class Guest implements GuestView {
   #obey(command: string, value: unknown): unknown {
     switch (command) {
       case 'zoom': return void this.element.setZoom(value as number);
+      case 'permission': {
+        const { id, allow } = value as { id: number; allow: boolean };
+        const wish = this.#permissions.get(id);
+        this.#permissions.delete(id);
+        return allow ? wish?.allow() : wish?.deny();
+      }
       case 'refuse': return void this.#wish(value as number)?.discard();
       case 'popup': return this.#openPopup(value as PopupOrder);
       case 'mute': return void this.setMuted(value as boolean);

@@ -8,6 +8,7 @@ import type { Picture } from '../pictures.ts';
 import type { Point, Rect, Window } from '../window.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
+import { startDownload } from './forced-download.ts';
 import { Frames } from './frames.ts';
 import { HOST_WORLD } from './host-script.ts';
 import { Loads } from './loads.ts';
@@ -361,7 +362,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   download(url: string): void {
-    this.element?.tell('download', url);
+    void startDownload(this, toEngineAddress(url)).catch(() => {}); // a refusal is told by the download's own events
   }
 
   async openDevTools(): Promise<void> {

@@ -1,0 +1,54 @@
+/** A page's own "alert", "confirm" and "prompt", drawn over that page alone: other tabs stay usable. */
+import './page-dialog.css';
+
+export type PageDialog = { kind: string; text: string; url: string; initial: string };
+
+/** Answers with the text of a prompt, "" for a plain OK, and null for Cancel or a page that went away. */
+export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: PageDialog): Promise<string | null> {
+  const { promise, resolve } = Promise.withResolvers<string | null>();
+  const box = document.createElement('dialog');
+  box.className = 'page-dialog';
+  const form = document.createElement('form');
+  form.method = 'dialog';
+  const title = document.createElement('h2');
+  title.textContent = `${URL.parse(url)?.host || 'This page'} says`;
+  const words = document.createElement('p');
+  words.textContent = text;
+  const field = kind === 'prompt' ? document.createElement('input') : null;
+  if (field) Object.assign(field, { className: 'field', value: initial });
+  const buttons = document.createElement('footer');
+  if (kind !== 'alert') buttons.append(button('Cancel', 'no'));
+  buttons.append(button('OK', 'yes'));
+  form.append(title, words, ...(field ? [field] : []), buttons);
+  box.append(form);
+
+  const place = () => {
+    const { left, top, width, height } = guest.getBoundingClientRect();
+    Object.assign(box.style, { left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` });
+    box.hidden = width === 0;
+  };
+  const watch = new ResizeObserver(place);
+  watch.observe(guest);
+  const end = (answer: string | null) => {
+    watch.disconnect();
+    for (const name of ['guest-closed', 'loadcommit']) guest.removeEventListener(name, gone);
+    box.remove();
+    guest.focus();
+    resolve(answer);
+  };
+  const gone = () => end(null);
+  for (const name of ['guest-closed', 'loadcommit']) guest.addEventListener(name, gone);
+  box.addEventListener('close', () => end(box.returnValue === 'yes' ? (field?.value ?? '') : null));
+  box.addEventListener('keydown', (event) => { if (event.key === 'Escape') box.close('no'); });
+  (guest.closest('main') ?? document.body).append(box);
+  place();
+  box.show();
+  const first = field ?? buttons.querySelector<HTMLButtonElement>('button:last-child');
+  first?.focus();
+  field?.select();
+  return promise;
+}
+
+function button(label: string, value: string): HTMLButtonElement {
+  return Object.assign(document.createElement('button'), { className: value === 'yes' ? 'button primary' : 'button', textContent: label, value });
+}

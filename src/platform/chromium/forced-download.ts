@@ -1,0 +1,38 @@
+/**
+ * Saves an address from within a page, with its cookies and as coming from it. The engine has no such call: the page is
+ * sent there, and the answer is made to say that it is a file, so that the page stays where it is.
+ */
+import type { Fields } from './connection.ts';
+import type { Page } from './page.ts';
+
+type Send = (method: string, params?: Fields) => Promise<Fields>;
+
+export async function startDownload(page: Page, url: string): Promise<void> {
+  const { target } = page;
+  if (!target) return;
+  if (/^(data|blob):/i.test(url)) {
+    await page.run(`{ const link = document.createElement('a'); link.href = ${JSON.stringify(url)}; link.download = ''; link.click(); }`, { gesture: true });
+    return;
+  }
+  const send: Send = (method, params) => target.connection.send(method, params, target.sessionId);
+  const rules = page.session.requests.command();
+  const answers = { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' };
+  await send('Fetch.enable', { patterns: [...(rules?.params.patterns ?? []), answers] });
+  try {
+    await send('Page.navigate', { url, referrer: page.url }); // answered when the download has begun
+  } finally {
+    void send(rules?.method ?? 'Fetch.disable', rules?.params);
+  }
+}
+
+export async function turnIntoDownload(send: Send, { requestId, responseStatusCode, responseHeaders, request }: Fields): Promise<void> {
+  const isFile = responseStatusCode >= 200 && responseStatusCode < 300;
+  if (!isFile) return void (await send('Fetch.continueResponse', { requestId }));
+  const given = responseHeaders.find(({ name }: Fields) => name.toLowerCase() === 'content-disposition')?.value ?? '';
+  const name = decodeURIComponent(new URL(request.url).pathname.split('/').at(-1) ?? '').replace(/["\\\r\n]/g, '');
+  const disposition = /filename/i.test(given) ? given.replace(/^\s*inline/i, 'attachment') : `attachment; filename="${name}"`;
+  await send('Fetch.continueResponse', {
+    requestId, responseCode: responseStatusCode,
+    responseHeaders: [...responseHeaders.filter(({ name }: Fields) => name.toLowerCase() !== 'content-disposition'), { name: 'content-disposition', value: disposition }],
+  });
+}
