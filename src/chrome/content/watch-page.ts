@@ -14,9 +14,10 @@ export function watchPage(tabId: string, view: GuestView, history: BrowsingHisto
   const follow = async () => {
     const turn = ++current;
     try {
-      for (let wait = false; turn === current; wait = true) {
-        const sample = (await view.run(sampleScript(wait))) as Sample | null;
+      for (let last = ''; turn === current; ) {
+        const sample = (await view.run(sampleScript(last))) as Sample | null;
         if (turn !== current || !sample) return;
+        last = JSON.stringify(sample);
         history.recordTabScroll(tabId, sample.url, sample.scroll);
         history.recordTabFormState(tabId, sample.url, sample.form);
       }
@@ -30,19 +31,24 @@ export function watchPage(tabId: string, view: GuestView, history: BrowsingHisto
 
 export const scrollScript = ({ x, y }: { x: number; y: number }): string => `window.scrollTo(${Number(x)}, ${Number(y)})`;
 
-const sampleScript = (wait: boolean) => `(${changed})(${wait}, ${QUIET_MS}).then(() => ({
+/** Both are one function's text in the page: what it looks at, and how long it waits for that to differ from `last`. */
+const sampleScript = (last: string) => `(${whenDifferent})(() => ({
   url: location.href, scroll: { x: window.scrollX, y: window.scrollY }, form: ${buildClosedFormCaptureScript()},
-}))`;
+}), ${JSON.stringify(last)}, ${QUIET_MS})`;
 
 /** Runs in the page. */
-function changed(wait: boolean, quietMs: number): Promise<void> {
-  if (!wait) return Promise.resolve();
+function whenDifferent(look: () => Sample, last: string, quietMs: number): Promise<Sample> {
   return new Promise((resolve) => {
     const names = ['scroll', 'input', 'change'];
+    const check = () => {
+      const sample = look();
+      if (JSON.stringify(sample) !== last) return resolve(sample);
+      for (const name of names) addEventListener(name, hear, { passive: true });
+    };
     const hear = () => {
       for (const name of names) removeEventListener(name, hear);
-      setTimeout(resolve, quietMs);
+      setTimeout(check, quietMs);
     };
-    for (const name of names) addEventListener(name, hear, { passive: true });
+    check();
   });
 }
