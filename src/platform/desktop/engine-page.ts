@@ -45,7 +45,7 @@ export async function pixelsOf(run: RunOnPage, bytes: Uint8Array): Promise<Pixel
 
 type Screen = { bounds: Rect; workArea: Rect; scale: number; primary: boolean; label: string };
 
-const SCREENS = `globalThis.screenDetails ??= getScreenDetails()`;
+const SCREENS = `(globalThis.screenDetails ??= getScreenDetails())`;
 const READ = `${SCREENS}.then(({ screens }) => screens.map((screen) => ({
   bounds: { x: screen.left, y: screen.top, width: screen.width, height: screen.height },
   workArea: { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
