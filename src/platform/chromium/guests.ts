@@ -10,6 +10,8 @@ import type { Pages } from './pages.ts';
 import { Popups } from './popups.ts';
 import type { EngineWindow } from './windows.ts';
 
+const ANNOUNCE_MS = 10_000;
+
 type Opening = { token: string; owner: Page; opener: Page | null; page: Page | null; arrived: PromiseWithResolvers<Page> };
 /** A page of the engine that belongs to no element yet. */
 export type Arrival = { connection: Connection; sessionId: string; targetId: string; early: [string, Fields][] };
@@ -18,12 +20,17 @@ export class Guests {
   readonly #pages: Pages;
   /** Elements whose page the engine has not shown yet. */
   readonly #openings = new Map<string, Opening>();
+  /** Pages of elements that we were not told of yet. */
+  readonly #early = new Map<string, (opening?: Opening) => void>();
   readonly #byToken = new Map<string, Page>();
   readonly #questions = new Map<number, PromiseWithResolvers<unknown>>();
   #lastQuestion = 0;
   readonly #popups: Popups;
 
-  constructor(pages: Pages, channels: PageChannels) {
+  readonly #copyImage: (page: Page, x: number, y: number) => Promise<void>;
+
+  constructor(pages: Pages, channels: PageChannels, copyImage: (page: Page, x: number, y: number) => Promise<void>) {
+    this.#copyImage = copyImage;
     this.#pages = pages;
     this.#popups = new Popups(pages, this);
     channels.listen(GUEST_PORT, 'chrome', (sender, ...message) => this.#request(sender, message as GuestRequest));
@@ -69,10 +76,14 @@ export class Guests {
     }
     // The page must not find the name that pairs it with its element.
     const named = send('Runtime.evaluate', { expression: '((name) => { globalThis.name = ""; return name; })(name)', returnByValue: true })
-      .then(({ result }) => this.#openings.get(result.value), () => undefined);
-    // Usually all elements that wait are of one session, and the page need not stand still until its name is known.
-    const sessions = new Set([...this.#openings.values()].map(({ owner }) => owner.session));
-    const session = sessions.size === 1 ? [...sessions][0] : (await named)?.owner.session;
+      .then(({ result }) => this.#openings.get(result.value) ?? this.#announced(result.value), () => undefined);
+    // Usually all windows are of one session, and the page need not stand still until its name is known: two pages that
+    // stand still in one process never answer again (seen in 156).
+    const sessions = new Set([
+      ...this.#pages.all().filter(({ kind }) => kind === 'chrome').map(({ session }) => session),
+      ...[...this.#openings.values()].map(({ owner, page }) => (page ?? owner).session),
+    ]);
+    const session = sessions.size === 1 ? [...sessions][0] : await named.then((opening) => opening && (opening.page ?? opening.owner).session);
     for (const { method, params } of session?.preparations() ?? []) void send(method, params);
     void send('Runtime.runIfWaitingForDebugger');
     const opening = await named;
@@ -86,6 +97,18 @@ export class Guests {
     }
     this.connect(page, arrival);
     opening.arrived.resolve(page);
+  }
+
+  /** A busy chrome page tells of its element later than the engine shows the page. */
+  #announced(token: string): Promise<Opening | undefined> | undefined {
+    if (!token.startsWith(GUEST_NAME)) return undefined;
+    const { promise, resolve } = Promise.withResolvers<Opening | undefined>();
+    const timer = setTimeout(() => resolve(undefined), ANNOUNCE_MS);
+    this.#early.set(token, resolve);
+    return promise.finally(() => {
+      clearTimeout(timer);
+      this.#early.delete(token);
+    });
   }
 
   /** Ties a page to its element: what happens goes there, and what only the element can do is asked of it. */
@@ -137,12 +160,15 @@ export class Guests {
       const opener = message[2] ? this.#byToken.get(message[2]) ?? null : null;
       const arrived = Promise.withResolvers<Page>();
       arrived.promise.catch(() => {});
-      this.#openings.set(token, { token, owner, opener, page: null, arrived });
+      const opening = { token, owner, opener, page: null, arrived };
+      this.#openings.set(token, opening);
+      this.#early.get(token)?.(opening);
       return;
     }
     const page = this.#byToken.get(token);
     if (verb === 'closed') {
       this.#openings.delete(token);
+      this.#early.get(token)?.();
       page?.destroy();
       return;
     }
@@ -160,11 +186,18 @@ export class Guests {
         this.#questions.delete(message[2]);
         return;
       case 'new-window': return this.#popups.asked(owner, page, message[2], message[3]);
+      case 'permission': {
+        const [, , id, wish] = message;
+        return void page.session.permissions.asked(page, wish).then((allow) => page.element?.tell('permission', { id, allow }));
+      }
       case 'audible': return page.told('audible', message[2]);
       case 'find': return page.send('quib:find', message[2], message[3]);
       case 'stop-find': return page.send('quib:stop-find');
       case 'leave-fullscreen': return void page.run('document.exitFullscreen()').catch(() => {});
       case 'edit': return void page.edit(message[2]).catch(() => {});
+      case 'download': return page.download(message[2]);
+      case 'copy-image': return void this.#copyImage(page, message[2], message[3]).catch(() => {}); // nothing there, or gone meanwhile
+      case 'replace-misspelling': return void page.insertText(message[2]).catch(() => {});
       case 'run': {
         const [, , id, script, inPage] = message;
         const answer = (ok: boolean, value: unknown) => owner.send(GUEST_PORT, 'answer', token, [id, ok, value]);
