@@ -27,7 +27,7 @@ export function TileIcon({ icon, tile, letterSize = 18, className = '', children
     <span className={`tile-icon ${className}`} style={shown ? undefined : { background: tile.color }}>
       {shown
         ? <span className="tile-art"><img src={shown} alt="" draggable={false} decoding="async" onError={() => setBroken(shown)} /></span>
-        : <span className="tile-letter" style={{ fontSize: letterSize }} aria-hidden>{tile.letter}</span>}
+        : <span className="tile-letter" style={{ fontSize: letterSize }} data-letter={tile.letter} />}
       {children}
     </span>
   );

@@ -163,9 +163,11 @@ function activeAddress({ tabs, activeTabId }: Parameters<Parameters<typeof useSt
 /** A visited page that has the focus gives it up a moment after it is taken. */
 function useTakeFocus(input: RefObject<HTMLInputElement | null>): void {
   useLayoutEffect(() => {
+    const seed = input.current?.value;
     const take = () => {
       input.current?.focus();
-      input.current?.select();
+      // Who already types must not have it taken away.
+      if (input.current?.value === seed) input.current?.select();
     };
     take();
     let frame = requestAnimationFrame(() => {
