@@ -133,5 +133,5 @@ function menuRequest(page: ContextMenuParams) {
   const tabId = page.webContentsId && tabOfGuest(page.webContentsId);
   const box = tabId ? document.querySelector(`[data-tab-id="${CSS.escape(tabId)}"]`)?.getBoundingClientRect() : undefined;
   const kind = page.chromeOwned ? ('chrome' as const) : ('page' as const);
-  return { kind, x: page.x + (box?.x ?? 0), y: page.y + (box?.y ?? 0), items: [], page };
+  return { kind, x: page.x * (page.zoom ?? 1) + (box?.x ?? 0), y: page.y * (page.zoom ?? 1) + (box?.y ?? 0), items: [], page };
 }

@@ -95,6 +95,8 @@ export type ContextMenuParams = {
   selectionText: string;
   /** The guest whose page was clicked; its x and y count from that page's corner. */
   webContentsId?: number;
+  /** How large the page is drawn; its x and y count in its own pixels. */
+  zoom?: number;
   passwordGenerationSuggestion?: { webContentsId: number; requestId: string };
   chromeOwned?: boolean;
 };

@@ -79,6 +79,7 @@ function reportContextMenus({ shell, win }: ShellWindowContext, guest: Contents)
     const { x, y, linkURL, srcURL, mediaType, editFlags, misspelledWord, dictionarySuggestions, selectionText } = menu;
     win.contents.send('vantle:context-menu', {
       x, y, linkURL, srcURL, mediaType, editFlags, misspelledWord, dictionarySuggestions, selectionText,
+      webContentsId: guest.id, zoom: zoomFactor(shell),
       ...(suggestion ? { passwordGenerationSuggestion: suggestion } : {}),
     });
   };
