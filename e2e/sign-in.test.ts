@@ -28,7 +28,7 @@ test('signed out, the sign-in page comes first, and the address that was asked f
 
   await app.stop();
   await app.start();
-  await app.window(); // the cookie was kept
+  await app.window(); // without a second sign-in
 });
 
 test('a one-time sign-in link opens in the sign-in window and stands in no log', async () => {

@@ -1,4 +1,7 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type Cookie, Emitter, type Platform, type Window } from '../../platform/index.ts';
 import { settingsFor } from '../../shared/settings.ts';
 import type { Shell, ShellOpenOptions } from '../shell/context.ts';
@@ -19,12 +22,12 @@ function desktop({ argv = ['quib-vantle'] }: { argv?: string[] } = {}) {
     gates.push(gate);
     const events = new Emitter<{ closed: [] }>();
     return Object.assign(events, {
-      destroyed: false, show() {}, focus() {}, contents: { load: async (page: string) => void gate.pages.push(page) },
+      destroyed: false, show() {}, focus() {}, contents: { once() {}, load: async (page: string) => void gate.pages.push(page) },
       close: () => { gate.closed = true; events.emit('closed'); },
     });
   };
-  const platform = { sessions: { default: { cookies } }, windows: Object.assign(windows, { openPage, all: () => [] }) } as unknown as Platform;
-  const shell = { windows: { all: () => [], externalOpenTarget: () => null }, openUnifiedShell: (options: ShellOpenOptions) => void opened.push(options) } as unknown as Shell;
+  const platform = { sessions: { default: { cookies, contents: () => [] } }, windows: Object.assign(windows, { openPage, all: () => [] }) } as unknown as Platform;
+  const shell = { userData, windows: { all: () => [], externalOpenTarget: () => null }, openUnifiedShell: (options: ShellOpenOptions) => void opened.push(options) } as unknown as Shell;
   const launch = new Launch({ platform, settings: settingsFor(origin), shell, env: {}, argv, packaged: true, giveUp: () => {} });
   const change = (cookie: Partial<Cookie>, removed = false) => {
     const full = { name: 'auth_token', value: 'token', domain: '.quibnet.test', path: '/', secure: true, httpOnly: true, sameSite: 'lax', ...cookie } as Cookie;
@@ -34,7 +37,12 @@ function desktop({ argv = ['quib-vantle'] }: { argv?: string[] } = {}) {
   return { launch, opened, gates, change };
 }
 
-beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}));
+let userData: string;
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), 'vantle-launch-'));
+  vi.spyOn(console, 'log').mockImplementation(() => {});
+});
+afterEach(() => rmSync(userData, { recursive: true, force: true }));
 
 test('signed out, the address waits behind the gate for the sign-in cookie and no other', async () => {
   const { launch, opened, gates, change } = desktop();
@@ -68,4 +76,18 @@ test('the address on the command line takes the place of every other', async () 
   change({});
   await launch.launchQuibVantle('https://a.test/', 'external');
   expect(opened).toEqual([{ initialUrl: 'https://c.test/' }]);
+});
+
+test('the next start knows without a page whether somebody is signed in', async () => {
+  const inAnHour = Date.now() / 1000 + 3600;
+  const starts = async (before: (change: ReturnType<typeof desktop>['change']) => void) => {
+    before(desktop().change);
+    return desktop().launch.hasQuibAuth();
+  };
+  expect(await starts(() => {})).toBe(false);
+  expect(await starts((change) => change({ expirationDate: inAnHour }))).toBe(true);
+  expect(await starts(() => {})).toBe(true);
+  expect(await starts((change) => change({ expirationDate: inAnHour }, true))).toBe(false);
+  expect(await starts((change) => change({ expirationDate: inAnHour - 7200 }))).toBe(false);
+  expect(await starts((change) => change({}))).toBe(false); // ended with the last run
 });

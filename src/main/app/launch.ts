@@ -6,9 +6,10 @@ import { randomUUID } from 'node:crypto';
 import type { Platform, Window } from '../../platform/index.ts';
 import type { WindowIdentity } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
-import { isAuthCookie, quibAuthUrl, readAuthToken } from '../accounts/auth-cookies.ts';
+import { isAuthCookie, quibAuthUrl } from '../accounts/auth-cookies.ts';
 import type { Shell, ShellOpenOptions } from '../shell/context.ts';
 import { switchValue } from './launch-targets.ts';
+import { followSignIn, type SignedIn } from './signed-in.ts';
 import { ulog } from './ulog.ts';
 
 /** "external" is an address that another application handed over; it never replaces what was open. */
@@ -27,12 +28,14 @@ export type LaunchDeps = {
 
 export class Launch {
   readonly #deps: LaunchDeps;
+  readonly #signedIn: SignedIn;
   #pendingOpen: { url: string; kind: OpenKind } | null = null;
   #gate: Promise<Window> | null = null;
   #onShellFocusChange: ((focused: boolean) => void) | null = null;
 
   constructor(deps: LaunchDeps) {
     this.#deps = deps;
+    this.#signedIn = followSignIn(deps.platform.sessions.default, deps.settings, deps.shell.userData);
     let shellHadFocus = false;
     deps.platform.windows.on('focus-changed', (win) => {
       if (shellHadFocus) this.#onShellFocusChange?.(false);
@@ -68,7 +71,7 @@ export class Launch {
       }
       return true;
     }
-    return (await readAuthToken(cookies, settings).catch(() => '')) !== '';
+    return this.#signedIn.check();
   }
 
   async openLoginGate(signInUrl?: string | null): Promise<void> {
@@ -139,16 +142,23 @@ export class Launch {
       height: 680,
       session,
     });
-    const stop = session.cookies.on('changed', ({ cookie, removed }) => {
-      if (removed || !cookie.value || !isAuthCookie(cookie, settings)) return;
+    let entered = false;
+    const enter = () => {
+      if (entered || gate.destroyed) return;
+      entered = true;
       stop();
       const pending = this.#pendingOpen;
       this.#pendingOpen = null;
       // The shell window is there before the gate goes, so there is never a moment without a window, which would quit.
       this.openBrowserShell(pending?.url, pending?.kind);
       gate.close();
+    };
+    const stop = session.cookies.on('changed', ({ cookie, removed }) => {
+      if (!removed && cookie.value && isAuthCookie(cookie, settings)) enter();
     });
     gate.once('closed', stop);
+    // Our note of the sign-in may have been lost while the engine still has the cookie; its first page tells.
+    gate.contents.once('finished-load', () => void this.#signedIn.check().then((signedIn) => { if (signedIn) enter(); }));
     return gate;
   }
 
