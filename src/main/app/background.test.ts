@@ -20,7 +20,7 @@ async function background({ trayWorks = true } = {}) {
   const module = await import('./background.ts');
   const shown: { tooltip: string; menu: TrayItem[] }[] = [];
   const calls: string[] = [];
-  const picture = { resize: async (width: number) => (calls.push(`icon ${width}`), picture), toPng: async () => Uint8Array.of(1) };
+  const picture = { resize: async (width: number) => { calls.push(`icon ${width}`); return picture; }, toPng: async () => Uint8Array.of(1) };
   const platform = {
     pictures: { fromFile: async () => picture },
     tray: { show: async (options: { tooltip: string; menu: TrayItem[] }) => { if (!trayWorks) throw new Error('no panel'); shown.push(options); } },

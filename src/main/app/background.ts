@@ -54,8 +54,8 @@ export function setBackgroundEnabled(enabled: boolean): void {
 }
 
 export function setAutostart(enabled: boolean, deps: AutostartDeps): void {
-  if (deps.platform !== 'linux') return deps.setLoginItemSettings({ openAtLogin: enabled, openAsHidden: true, args: [BACKGROUND_FLAG] });
-  if (enabled) deps.writeFile(deps.linuxAutostartPath, autostartEntry(deps));
+  if (deps.platform !== 'linux') deps.setLoginItemSettings({ openAtLogin: enabled, openAsHidden: true, args: [BACKGROUND_FLAG] });
+  else if (enabled) deps.writeFile(deps.linuxAutostartPath, autostartEntry(deps));
   else if (deps.exists(deps.linuxAutostartPath)) deps.remove(deps.linuxAutostartPath);
 }
 

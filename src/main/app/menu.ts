@@ -1,5 +1,5 @@
 /** Runs menu actions and roles by their names, for the macOS menu bar and for pages that may ask for them. */
-import type { Contents, Platform, Window } from '../../platform/index.ts';
+import { type Contents, isPageGone, type Platform, type Window } from '../../platform/index.ts';
 import type { Shell } from '../shell/context.ts';
 import type { Launch } from './launch.ts';
 import { percentToLevel, stepLevelDown, stepLevelUp, levelToPercent } from './zoom-steps.ts';
@@ -37,46 +37,45 @@ export class Menu {
 
   /** No window given: the focused one. Null: none, as for a click that belongs to no window. */
   runMenuAction(id: string, source: Window | null = this.#focused()): void {
-    const focused = this.#focused();
-    const action = PAGE_ACTIONS[id];
-    if (action) return this.sendToFocused('menu-action', action);
-    switch (id) {
-      case 'file.newWindow': return this.#launch.openNewBrowserShell(this.#shell.windows.identityOf(source) ?? {});
-      case 'file.newPrivateWindow': return this.#launch.openPrivateBrowserShell(this.#shell.windows.identityOf(source)?.profileId);
-      case 'file.openProfile': return this.sendToFocused('vantle:state', { ui: { quibMenu: true } });
-      case 'file.reopenClosedWindow': return this.sendToFocused('vantle:run-command', 'reopen-closed-window');
-      case 'file.closeWindow': return focused?.close();
-      case 'file.openProject': return void this.#openProject();
-      case 'view.httpCacheSize': return this.handlers.openHttpCacheSettings?.();
-      case 'view.toggleFullScreen': return focused?.setFullscreen(!focused.fullscreen);
-      case 'view.zoomIn': return this.applyZoomStep('up');
-      case 'view.zoomOut': return this.applyZoomStep('down');
-      case 'view.resetZoom': return this.applyZoomReset();
-      case 'help.sendFeedback': return void this.#shell.windows.activeBrowser()?.showFeedback().catch((error) => console.error('[menu] feedback:', error));
-      case 'help.checkForUpdates': return this.triggerCheckForUpdates();
-      case 'security.setPassphrase': return this.handlers.setPassphrase?.();
-      case 'security.recoverPassphrase': return this.handlers.recoverPassphrase?.();
-      case 'security.destroyKey': return this.handlers.destroyKey?.();
-      default: console.warn('[menu] unknown menu action id:', id);
-    }
+    const identity = () => this.#shell.windows.identityOf(source) ?? {};
+    const window = this.#focused();
+    const actions: Record<string, () => unknown> = {
+      'file.newWindow': () => this.#launch.openNewBrowserShell(identity()),
+      'file.newPrivateWindow': () => this.#launch.openPrivateBrowserShell(identity().profileId),
+      'file.openProfile': () => this.sendToFocused('vantle:state', { ui: { quibMenu: true } }),
+      'file.reopenClosedWindow': () => this.sendToFocused('vantle:run-command', 'reopen-closed-window'),
+      'file.closeWindow': () => window?.close(),
+      'file.openProject': () => this.#openProject(),
+      'view.httpCacheSize': () => this.handlers.openHttpCacheSettings?.(),
+      'view.toggleFullScreen': () => window?.setFullscreen(!window.fullscreen),
+      'view.zoomIn': () => this.applyZoomStep('up'),
+      'view.zoomOut': () => this.applyZoomStep('down'),
+      'view.resetZoom': () => this.applyZoomReset(),
+      'help.sendFeedback': () => this.#shell.windows.activeBrowser()?.showFeedback(),
+      'help.checkForUpdates': () => this.triggerCheckForUpdates(),
+      'security.setPassphrase': () => this.handlers.setPassphrase?.(),
+      'security.recoverPassphrase': () => this.handlers.recoverPassphrase?.(),
+      'security.destroyKey': () => this.handlers.destroyKey?.(),
+      ...Object.fromEntries(Object.entries(PAGE_ACTIONS).map(([action, name]) => [action, () => this.sendToFocused('menu-action', name)])),
+    };
+    run(actions, id, 'action id');
   }
 
   runMenuRole(role: string): void {
-    const win = this.#focused();
-    if (!win) return;
-    const edit = EDIT_ROLES.find((name) => name === role);
-    if (edit) return void win.contents.edit(edit).catch(() => {}); // the page went away
-    switch (role) {
-      case 'reload': return win.contents.reload();
-      case 'toggleDevTools': return void win.contents.openDevTools().catch((error) => console.warn('[menu] developer tools:', error));
-      case 'resetZoom': return this.applyZoomReset();
-      case 'zoomIn': return this.applyZoomStep('up');
-      case 'zoomOut': return this.applyZoomStep('down');
-      case 'togglefullscreen': return win.setFullscreen(!win.fullscreen);
-      case 'minimize': return win.minimize();
-      case 'zoom': return win.maximized ? win.unmaximize() : win.maximize();
-      default: console.warn('[menu] unknown menu role:', role);
-    }
+    const window = this.#focused();
+    if (!window) return;
+    const roles: Record<string, () => unknown> = {
+      reload: () => window.contents.reload(),
+      toggleDevTools: () => window.contents.openDevTools(),
+      resetZoom: () => this.applyZoomReset(),
+      zoomIn: () => this.applyZoomStep('up'),
+      zoomOut: () => this.applyZoomStep('down'),
+      togglefullscreen: () => window.setFullscreen(!window.fullscreen),
+      minimize: () => window.minimize(),
+      zoom: () => (window.maximized ? window.unmaximize() : window.maximize()),
+      ...Object.fromEntries(EDIT_ROLES.map((edit) => [edit, () => window.contents.edit(edit)])),
+    };
+    run(roles, role, 'role');
   }
 
   sendToFocused(channel: string, ...args: unknown[]): void {
@@ -119,4 +118,12 @@ export class Menu {
     const path = await this.#platform.dialogs.openFile({ title: 'Open Project', folder: true, parent: win });
     if (path && !win.destroyed) win.contents.send('project-opened', { path });
   }
+}
+
+function run(table: Record<string, () => unknown>, name: string, kind: string): void {
+  const action = Object.hasOwn(table, name) ? table[name] : undefined;
+  if (!action) console.warn(`[menu] unknown menu ${kind}:`, name);
+  void (async () => action?.())().catch((error) => {
+    if (!isPageGone(error)) console.error(`[menu] ${name}:`, error);
+  });
 }

@@ -29,7 +29,7 @@ test('children get a grace, then the whole group of a stubborn one is killed', a
   const { leader, inner } = await stubborn();
   const reaper = new ProcessReaper();
   const signals: string[] = [];
-  reaper.register({ label: 'stubborn', pid: leader.pid!, detached: true, kill: (signal) => void (signals.push(signal), process.kill(leader.pid!, signal)) });
+  reaper.register({ label: 'stubborn', pid: leader.pid!, detached: true, kill: (signal) => { signals.push(signal); process.kill(leader.pid!, signal); } });
   reaper.register({ label: 'broken', detached: false, kill: () => { throw new Error('no'); } });
   const gone = reaper.register({ label: 'ended', pid: process.pid, detached: false, kill: () => gone() }); // would kill this test
   reaper.onSweep(() => Promise.reject(new Error('no')));

@@ -33,7 +33,7 @@ const install = (more: Partial<InstallIntentDeps>) => {
   const deps: InstallIntentDeps = {
     readIntentFile: () => ' \n', deleteIntentFile: () => void done.push('deleted'), appImagePath: () => null,
     firstRunDone: () => false, markFirstRunDone: () => void done.push('marked'),
-    consume: async (code) => (done.push(code), `https://quibnet.test/${code}`), isAllowed: (url) => isAllowedOpenUrl(url, settingsFor('https://quibnet.test')),
+    consume: async (code) => { done.push(code); return `https://quibnet.test/${code}`; }, isAllowed: (url) => isAllowedOpenUrl(url, settingsFor('https://quibnet.test')),
     ...more,
   };
   return { done, result: resolveInstallIntent(deps) };
