@@ -44,7 +44,6 @@ test('a busy file is written once with the newest state, and a flush wins over a
   writer.schedule();
   flushFileWriters();
   expect(readJson(file, list)).toEqual([9]);
-  await new Promise((resolve) => setTimeout(resolve, 30));
+  await expect.poll(() => readdirSync(folder)).toEqual(['busy.json']); // the overtaken write has given up
   expect(readJson(file, list)).toEqual([9]);
-  expect(readdirSync(folder)).toEqual(['busy.json']);
 });
