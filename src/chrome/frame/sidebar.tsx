@@ -1,4 +1,4 @@
-import { type PointerEvent, type ReactNode, useEffect, useState } from 'react';
+import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useState } from 'react';
 import { effectiveSide } from '../../shared/chrome-config.ts';
 import { tell } from '../bridge/vantle.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
@@ -24,7 +24,7 @@ export function Sidebar() {
   return (
     <ChromeTransitionProvider value={sliding}>
       {floating ? <EdgeStrips onPointerEnter={enter} onPointerLeave={leave} /> : null}
-      <aside className={classes.filter(Boolean).join(' ')} aria-label="Sidebar" inert={hidden} onPointerEnter={enter} onPointerLeave={leave}>
+      <aside className={classes.filter(Boolean).join(' ')} aria-label="Sidebar" inert={hidden} onPointerEnter={enter} onPointerLeave={leave} onKeyDown={openMenuByKey}>
         <header className="sb-head">
           <TitleBar />
           <UrlButton />
@@ -43,6 +43,14 @@ export function Sidebar() {
 
 function Scroller({ children }: { children: ReactNode }) {
   return <div className="sb-scroll scrolls">{children}</div>;
+}
+
+/** The keyboard's way to a right click, at the place of what has the focus. */
+function openMenuByKey(event: KeyboardEvent<HTMLElement>): void {
+  if (event.key !== 'ContextMenu' && !(event.key === 'F10' && event.shiftKey)) return;
+  event.preventDefault();
+  const box = (event.target as Element).getBoundingClientRect();
+  event.target.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: box.x + 24, clientY: box.bottom - 4 }));
 }
 
 type Hover = (event: PointerEvent<HTMLElement>) => void;
