@@ -28,21 +28,20 @@ export const needsProxy = (url: string): boolean => /^https?:\/\//i.test(url);
 export const blockedByChromeCsp = (url: string): boolean => /^http:\/\//i.test(url);
 
 const fetched = new Map<string, string | null>();
-const pending = new Map<string, Promise<string | null>>();
+const loads = new Map<string, Promise<string | null>>();
 
 export const cachedIcon = (url: string): string | null | undefined => fetched.get(url);
 
 /** Fetched once by the main process; an address that failed is not asked for again. */
 export function fetchIcon(url: string): Promise<string | null> {
-  let load = pending.get(url);
+  let load = loads.get(url);
   if (!load) {
     load = ask<unknown>('fetch-icon', { url }).then((answer) => {
       const icon = typeof answer === 'string' && answer ? answer : null;
       fetched.set(url, icon);
-      pending.delete(url);
       return icon;
     });
-    pending.set(url, load);
+    loads.set(url, load);
   }
   return load;
 }

@@ -1,0 +1,17 @@
+import { expect, test, vi } from 'vitest';
+import { appTile, fetchIcon } from './app-tile.ts';
+
+test('a site has one tile, with or without "www."; only the service\'s own hosts carry the mark', () => {
+  expect(appTile('https://www.news.test/a')).toEqual(appTile('https://news.test/b'));
+  expect(appTile('https://news.test/')).toEqual({ color: expect.stringMatching(/^hsl\(\d+ 48% 42%\)$/), letter: 'N', brand: false });
+  expect(['https://quibnet.test/', 'https://chat.quibnet.test/', 'https://notquibnet.test/', ''].map((url) => appTile(url).brand)).toEqual([true, true, false, false]);
+  expect(appTile('').letter).toBe('?');
+});
+
+test('many tiles with one icon ask for it once, and a failure is not asked for again', async () => {
+  const invoke = vi.fn(async () => ({ ok: false, reason: 'rate-limited' }));
+  vi.stubGlobal('vantle', { invoke });
+  expect(await Promise.all([1, 2, 3].map(() => fetchIcon('https://a.test/icon.png')))).toEqual([null, null, null]);
+  expect(await fetchIcon('https://a.test/icon.png')).toBeNull();
+  expect(invoke).toHaveBeenCalledTimes(1);
+});
