@@ -5,6 +5,7 @@
 import { Emitter } from '../events.ts';
 import type { Cookie, Cookies, CookieToSet } from '../session.ts';
 import type { Fields } from './connection.ts';
+import { isMark } from './partition-mark.ts';
 import type { CookieMirror, Pending } from './cookie-mirror.ts';
 
 type Change = { cookie: Cookie; removed: boolean; cause: 'explicit' | 'overwrite' | 'expired' };
@@ -17,6 +18,8 @@ export type CookieSource = {
   watched: { url: string; names: string[] };
   /** Speaks to a live page of the partition; null while there is none. */
   live(): CookieCommand | null;
+  /** Whether a page can be had at once, since a window is open. */
+  readonly canBorrow: boolean;
   /** Opens a page for a moment, for what nothing else knows. */
   borrow<T>(work: (command: CookieCommand) => Promise<T>): Promise<T>;
 };
@@ -36,7 +39,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     const fits = ({ name, domain }: Cookie) => (!filter.name || name === filter.name) && (!filter.domain || belongsTo(domain, filter.domain));
     const read = async (command: CookieCommand) => {
       const { cookies } = filter.url ? await command('Network.getCookies', { urls: [filter.url] }) : await command('Network.getAllCookies');
-      return cookies.map(fromEngine).filter(fits);
+      return cookies.filter((cookie: Cookie) => !isMark(cookie)).map(fromEngine).filter(fits);
     };
     const live = this.#source.live();
     if (live) return read(live);
@@ -56,12 +59,14 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
   }
 
   async #change(change: Pending, cookie: Cookie | null, name = cookie?.name): Promise<void> {
-    const live = this.#source.live();
-    if (live) {
-      const { success = true } = await live(change.method, change.params);
+    const apply = async (command: CookieCommand) => {
+      const { success = true } = await command(change.method, change.params);
       if (!success) throw new Error(`The engine refused the cookie "${name}".`);
-      return this.look();
-    }
+      await this.#read(command);
+    };
+    const live = this.#source.live();
+    if (live) return apply(live);
+    if (this.#source.canBorrow) return this.#source.borrow(apply);
     const { mirror, partition, watched } = this.#source;
     const entry = mirror.read(partition) ?? { cookies: [], pending: [] };
     const others = entry.cookies.filter((one) => one.name !== name);
@@ -88,11 +93,15 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
       while (this.#again) {
         this.#again = false;
         const live = this.#source.live();
-        const answer = await live?.('Network.getCookies', { urls: [this.#source.watched.url] }).catch(() => null);
-        if (answer) this.#compare(answer.cookies.map(fromEngine));
+        if (live) await this.#read(live).catch(() => {}); // the page went away; the next one is looked at again
       }
     })().finally(() => { this.#looking = null; });
     return this.#looking;
+  }
+
+  async #read(command: CookieCommand): Promise<void> {
+    const { cookies } = await command('Network.getCookies', { urls: [this.#source.watched.url] });
+    this.#compare(cookies.map(fromEngine));
   }
 
   #compare(cookies: Cookie[]): void {

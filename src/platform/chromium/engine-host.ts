@@ -6,6 +6,7 @@ import { Emitter } from '../events.ts';
 import { appOrigin } from './app-install.ts';
 import type { Connection, Fields } from './connection.ts';
 import { type Engine, EngineError, type EngineOptions, startEngine } from './engine.ts';
+import { APP_PERMISSIONS } from './permissions.ts';
 import type { Launch, Launcher } from './windows.ts';
 
 const CALM_MS = 60_000;
@@ -19,6 +20,7 @@ export type EngineEvents = {
   /** A page that is no window of ours, paused before its first script. */
   attached: [connection: Connection, params: Fields];
   detached: [targetId: string];
+  download: [method: string, params: Fields];
 };
 
 export class EngineHost extends Emitter<EngineEvents> {
@@ -55,7 +57,7 @@ export class EngineHost extends Emitter<EngineEvents> {
     connection.listen('', (method, params) => this.#heard(connection, method, params));
     // Workers are left out, or each would wait for us.
     void connection.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }, { type: 'other' }, { type: 'webview' }] });
-    void connection.send('Browser.setPermission', { permission: { name: 'window-management' }, setting: 'granted', origin: this.origin });
+    for (const name of APP_PERMISSIONS) void connection.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin: this.origin });
     void engine.ended.then((reason) => this.#ended(engine, reason));
   }
 
@@ -90,6 +92,7 @@ export class EngineHost extends Emitter<EngineEvents> {
   }
 
   #heard(connection: Connection, method: string, params: Fields): void {
+    if (method.startsWith('Browser.download')) this.emit('download', method, params);
     if (method === 'Target.detachedFromTarget') {
       connection.forget(params.sessionId);
       this.emit('detached', params.targetId);

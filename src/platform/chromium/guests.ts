@@ -1,4 +1,5 @@
 /** Pairs the guest elements of chrome pages with the engine's pages, and carries requests and events between them. */
+import { setTimeout as delay } from 'node:timers/promises';
 import type { GuestRequest, GuestState } from '../../shared/guest-wire.ts';
 import { GUEST_NAME, GUEST_PORT } from '../../shared/guest-wire.ts';
 import type { Sender } from '../channels.ts';
@@ -8,6 +9,7 @@ import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
 import type { Pages } from './pages.ts';
 import { Popups } from './popups.ts';
+import type { PartitionSession } from './session.ts';
 import type { EngineWindow } from './windows.ts';
 
 const ANNOUNCE_MS = 10_000;
@@ -75,16 +77,11 @@ export class Guests {
       return;
     }
     // The page must not find the name that pairs it with its element.
-    const named = send('Runtime.evaluate', { expression: '((name) => { globalThis.name = ""; return name; })(name)', returnByValue: true })
-      .then(({ result }) => this.#openings.get(result.value) ?? this.#announced(result.value), () => undefined);
-    // Usually all windows are of one session, and the page need not stand still until its name is known: two pages that
-    // stand still in one process never answer again (seen in 156).
-    const sessions = new Set([
-      ...this.#pages.all().filter(({ kind }) => kind === 'chrome').map(({ session }) => session),
-      ...[...this.#openings.values()].map(({ owner, page }) => (page ?? owner).session),
-    ]);
-    const session = sessions.size === 1 ? [...sessions][0] : await named.then((opening) => opening && (opening.page ?? opening.owner).session);
-    for (const { method, params } of session?.preparations() ?? []) void send(method, params);
+    const named = takeName(send).then((name) => this.#openings.get(name) ?? this.#announced(name), () => undefined);
+    // The name comes too late for what must be said first: a page that stands still in a process with others never answers
+    // (seen in 156). Nearly always all windows are of one session; else the oldest element that waits is the likely one.
+    const [sure, likely] = this.#sessionOfNext();
+    for (const { method, params } of sure?.preparations() ?? likely?.framePreparations() ?? []) void send(method, params);
     void send('Runtime.runIfWaitingForDebugger');
     const opening = await named;
     if (!opening) return; // its element is gone already
@@ -95,8 +92,15 @@ export class Guests {
       page = this.#pages.create({ kind: from ? 'popup' : 'guest', session: owner.session, window: owner.window, opener: from });
       this.pair(page, owner, token);
     }
+    if (!sure) for (const { method, params } of page.session.preparations()) void send(method, params);
     this.connect(page, arrival);
     opening.arrived.resolve(page);
+  }
+
+  #sessionOfNext(): [sure: PartitionSession | null, likely: PartitionSession | null] {
+    const waiting = [...this.#openings.values()].map(({ owner, page }) => (page ?? owner).session);
+    const all = new Set([...this.#pages.all().filter(({ kind }) => kind === 'chrome').map(({ session }) => session), ...waiting]);
+    return [all.size === 1 ? [...all][0]! : null, waiting[0] ?? null];
   }
 
   /** A busy chrome page tells of its element later than the engine shows the page. */
@@ -172,6 +176,7 @@ export class Guests {
       page?.destroy();
       return;
     }
+    if (!page && verb === 'abort') return void this.#openings.get(token)?.arrived.promise.then((late) => late.aborted(message[2]), () => {});
     if (!page || page.window !== owner.window) return;
     switch (verb) {
       case 'load': return void page.load(message[2]).catch(() => {});
@@ -179,6 +184,7 @@ export class Guests {
       case 'forward': return page.forward();
       case 'reload': return page.reload();
       case 'stop': return page.stop();
+      case 'interrupt': return page.interrupt();
       case 'redirect': return page.redirected(message[2]);
       case 'abort': return page.aborted(message[2]);
       case 'answer':
@@ -203,6 +209,19 @@ export class Guests {
         const answer = (ok: boolean, value: unknown) => owner.send(GUEST_PORT, 'answer', token, [id, ok, value]);
         return void page.run(script, { world: inPage ? 0 : 2 }).then((value) => answer(true, value), (error: Error) => answer(false, error.message));
       }
+    }
+  }
+}
+
+/** A page whose first address fails at once has no document for a moment. */
+async function takeName(send: (method: string, params?: Fields) => Promise<Fields>): Promise<string> {
+  for (let tries = 1; ; tries++) {
+    try {
+      const { result } = await send('Runtime.evaluate', { expression: '((name) => { globalThis.name = ""; return name; })(name)', returnByValue: true });
+      return result.value;
+    } catch (error) {
+      if (tries === 40) throw error;
+      await delay(25);
     }
   }
 }

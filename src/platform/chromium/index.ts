@@ -13,10 +13,14 @@ import type { Sessions } from '../session.ts';
 import type { ShellWindowOptions, Windows } from '../window.ts';
 import { APP_HOST, startAppServer } from './app-server.ts';
 import { PageChannels } from './channels.ts';
+import { copyImage } from './copy-image.ts';
+import { reachBy } from './certificates.ts';
 import { CookieMirror } from './cookie-mirror.ts';
 import type { Fields } from './connection.ts';
+import { Downloads } from './downloads.ts';
 import { EngineHost } from './engine-host.ts';
 import { Guests } from './guests.ts';
+import { HiddenPages } from './hidden-pages.ts';
 import { HOST_WORLD, hostScript } from './host-script.ts';
 import { preparePage } from './page-window.ts';
 import type { Page } from './page.ts';
@@ -24,7 +28,7 @@ import { Pages } from './pages.ts';
 import { ownPage } from './own-page.ts';
 import { EncodedPicture, enginePictures } from './pictures.ts';
 import { hearReports } from './reports.ts';
-import { PartitionSessions } from './session.ts';
+import { type PartitionSession, PartitionSessions } from './session.ts';
 import { shellScript } from './shell-script.ts';
 import { prepareSmall } from './small-window.ts';
 import { EngineWindows, type Launch } from './windows.ts';
@@ -74,7 +78,9 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const pages = new Pages(channels);
   const sessions = new PartitionSessions({
     mirror: new CookieMirror(join(profile, 'vantle-cookies'), options.secrets ?? (() => null)),
+    reach: reachBy(hostRules),
     watched: { url: settings.serviceOrigin, names: [settings.authCookie, settings.ssoCookie] },
+    canBorrow: () => pages.all().some(({ kind, target, url, loading }) => kind === 'chrome' && target && url && !loading),
     async borrow(session, work) {
       const page = await pages.createHidden({ session });
       try {
@@ -87,7 +93,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   });
   const script = (name: string) => readFileSync(join(dist, name), 'utf8');
   pages.guestScript = `${hostScript()}\nglobalThis.quibService = ${JSON.stringify(new URL(settings.serviceOrigin).hostname)};\n${script('guest-script.js')}`;
-  const guests = new Guests(pages, channels);
+  const guests = new Guests(pages, channels, (page, x, y) => copyImage(page, runOnOwnPage, x, y));
 
   const host = new EngineHost({
     profile, headless, program: options.program,
@@ -99,9 +105,20 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     if (type === 'other' && url === '') void guests.arrived(connection, params);
     else void connection.send('Runtime.runIfWaitingForDebugger', {}, params.sessionId);
   });
+  const downloads = new Downloads({
+    folder: join(profile, 'vantle-downloads'),
+    send: (method, params) => host.connection.send(method, params),
+    source(frameId) {
+      const contents = pages.ofFrame(frameId);
+      return { contents, session: (contents?.session ?? sessions.default).downloads };
+    },
+  });
+  host.on('download', (method, params) => downloads.heard(method, params));
+  host.on('restarted', () => downloads.start());
   host.on('detached', (targetId) => pages.byTarget(targetId)?.destroy());
   try {
     await host.start();
+    downloads.start();
   } catch (error) {
     server.close();
     throw error;
@@ -127,6 +144,8 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       return { launch, page: guests.expect(token, frame), wished: (...wish) => guests.wished(...wish) };
     },
   });
+  const hidden = new HiddenPages({ pages, guests, windows });
+  pages.openHidden = ({ session, url }) => hidden.open({ session: session as PartitionSession, ...(url && { url }) });
   hearReports(channels, windows);
   host.on('died', () => windows.engineDied());
   host.on('restarted', () => windows.reopen());

@@ -4,12 +4,16 @@ import { Emitter } from '../events.ts';
 import type { Session } from '../session.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
+import { turnIntoDownload } from './forced-download.ts';
+import { isOfPartition } from './partition-mark.ts';
 import { Page, type PageOptions, type Target } from './page.ts';
 
 export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }> implements ContentsRegistry {
   readonly #channels: PageChannels;
   readonly #pages = new Map<number, Page>();
   readonly #byTarget = new Map<string, Page>();
+  /** Set once windows can be opened. */
+  openHidden: (options: { session: Session; url?: string }) => Promise<Contents> = () => Promise.reject(new Error('The engine is not running.'));
   /** Goes into every document and frame of a guest. */
   guestScript = '';
   #lastId = 0;
@@ -21,6 +25,11 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
 
   byId(id: number): Page | null {
     return this.#pages.get(id) ?? null;
+  }
+
+  /** The page that a frame belongs to, whether as its main one or deeper. */
+  ofFrame(frameId: string): Page | null {
+    return this.byTarget(frameId) ?? this.all().find((page) => page.frameOf(frameId).url !== '') ?? null;
   }
 
   byTarget(targetId: string): Page | null {
@@ -46,7 +55,17 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
   attach(page: Page, target: Target): void {
     this.#byTarget.set(target.targetId, page);
     page.attach(target);
+    if (page.kind === 'guest' || page.kind === 'popup') void this.#check(page, target);
     this.emit('attached', page);
+  }
+
+  /** A chrome page may only open pages of its own identity. */
+  async #check(page: Page, { connection, sessionId }: Target): Promise<void> {
+    const command = (method: string, params?: Fields) => connection.send(method, params, sessionId);
+    if (await isOfPartition(command, page.session.enginePartition).catch(() => true)) return; // gone already
+    console.error(`[engine] closed a page that was opened in the storage of another identity`);
+    page.close();
+    page.destroy();
   }
 
   /** An event of a page or of one of its cross-site frames, which come as sessions of their own. */
@@ -57,8 +76,12 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
       return page.frameLeft(params.sessionId);
     }
     if (method === 'Fetch.requestPaused') {
+      if (params.responseStatusCode !== undefined) return void turnIntoDownload((command, fields) => connection.send(command, fields, sessionId), params);
       const frame = page.frameOf(params.frameId);
       return void page.session.requests.paused(page, frame, (command, fields) => connection.send(command, fields, sessionId), params);
+    }
+    if (method === 'Security.certificateError') {
+      return void page.session.certificates.failed(page, (command, fields) => connection.send(command, fields, sessionId), params);
     }
     page.handle(sessionId, method, params);
   }
@@ -73,7 +96,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
   }
 
-  createHidden(_options: { session: Session; url?: string }): Promise<Contents> {
-    return Promise.reject(new Error('Hidden pages are not there yet.'));
+  createHidden(options: { session: Session; url?: string }): Promise<Contents> {
+    return this.openHidden(options);
   }
 }

@@ -1,10 +1,13 @@
 import type { Contents } from '../contents.ts';
 import type { Unlisten } from '../events.ts';
 import type * as api from '../session.ts';
+import { HOLD_CERTIFICATES, type Reach, SessionCertificates } from './certificates.ts';
 import type { Fields } from './connection.ts';
 import type { CookieMirror } from './cookie-mirror.ts';
 import { type CookieCommand, type CookieSource, PartitionCookies } from './cookies.ts';
+import { SessionDownloads } from './downloads.ts';
 import type { Page } from './page.ts';
+import { SessionPermissions } from './permissions.ts';
 import { SessionRequests } from './requests.ts';
 import { clearPartition } from './storage.ts';
 
@@ -14,6 +17,8 @@ export const DEFAULT_PARTITION = 'persist:default';
 export type SessionParts = {
   mirror: CookieMirror;
   watched: CookieSource['watched'];
+  reach: Reach;
+  canBorrow(): boolean;
   borrow<T>(session: PartitionSession, work: (command: CookieCommand) => Promise<T>): Promise<T>;
 };
 
@@ -25,15 +30,20 @@ export class PartitionSession implements api.Session {
     const { method, params } = this.requests.command() ?? { method: 'Fetch.disable', params: {} };
     for (const page of this.pages) if (isVisited(page)) page.sendToFrames(method, params);
   });
+  readonly permissions = new SessionPermissions();
+  readonly downloads = new SessionDownloads();
+  readonly certificates: SessionCertificates;
   readonly #borrow: <T>(work: (command: CookieCommand) => Promise<T>) => Promise<T>;
   readonly #service: string;
 
-  constructor(partition: string, { mirror, watched, borrow }: SessionParts) {
+  constructor(partition: string, { mirror, watched, reach, canBorrow, borrow }: SessionParts) {
+    this.certificates = new SessionCertificates(reach);
     this.partition = partition;
     this.#service = new URL(watched.url).hostname;
     this.cookies = new PartitionCookies({
       partition, mirror, watched,
       live: () => this.#command(),
+      get canBorrow() { return canBorrow(); },
       borrow: (work) => borrow(this, work),
     });
     this.#borrow = (work) => borrow(this, work);
@@ -46,7 +56,7 @@ export class PartitionSession implements api.Session {
 
   /** The part of it that each cross-site frame of a page needs as well. */
   framePreparations(): { method: string; params: Fields }[] {
-    return [this.requests.command()].filter((command) => command !== null);
+    return [...(this.certificates.judge ? HOLD_CERTIFICATES : []), ...[this.requests.command()].filter((command) => command !== null)];
   }
 
   /** A page of this session lives from now on. */
@@ -79,13 +89,19 @@ export class PartitionSession implements api.Session {
     return [...this.pages];
   }
 
-  // In work beside this file (by DESKTOP): permissions.ts, certificates.ts, downloads.ts, page windows and hidden pages.
-  onPermissionRequest(): void {}
-  onPermissionCheck(): void {}
-  onCertificateError(): void {}
+  onPermissionRequest(answer: Parameters<api.Session['onPermissionRequest']>[0]): void { this.permissions.answer = answer; }
+  onPermissionCheck(check: Parameters<api.Session['onPermissionCheck']>[0]): void { this.permissions.check = check; }
+
+  onCertificateError(judge: Parameters<api.Session['onCertificateError']>[0]): void {
+    const held = this.certificates.judge !== null;
+    this.certificates.judge = judge;
+    if (!judge || held) return;
+    for (const page of this.pages) if (isVisited(page)) for (const { method, params } of HOLD_CERTIFICATES) page.sendToFrames(method, params);
+  }
+
   onDisplayMedia(): void {}
   async captureSources(): Promise<api.CaptureSource[]> { return []; }
-  onDownload(): Unlisten { return () => {}; }
+  onDownload(...rule: Parameters<api.Session['onDownload']>): Unlisten { return this.downloads.listen(...rule); }
   onRequest(...rule: Parameters<api.Session['onRequest']>): Unlisten { return this.requests.judge(...rule); }
   serve(...rule: Parameters<api.Session['serve']>): Unlisten { return this.requests.serve(...rule); }
 

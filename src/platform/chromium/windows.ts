@@ -270,6 +270,19 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
     return window;
   }
 
+  /** A window out of sight, for pages that nobody sees while no other window is open. It counts as none. */
+  async openKeeper(): Promise<EngineWindow> {
+    const options = { title: '', body: '', width: 200, height: 100 };
+    const window = new EngineWindow(++this.#lastId, 'small', { x: 0, y: 0, ...options }, (own) =>
+      this.#pages.create({ kind: 'small', session: this.#smallSession, window: own }));
+    window.frame.once('destroyed', () => window.gone());
+    window.hide();
+    const ready = new Promise((resolve) => { window.frame.once('dom-ready', () => resolve(null)); window.once('closed', () => resolve(null)); });
+    await this.#open(window, this.#prepareSmall(options), options);
+    await ready;
+    return window;
+  }
+
   async #center(window: EngineWindow, size: { width: number; height: number }): Promise<void> {
     const [x, y, width, height] = await window.frame.run('[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]') as [number, number, number, number];
     window.setBounds(placeOver({ x, y, width, height }, size));

@@ -1,0 +1,155 @@
+/**
+ * Downloads. The engine writes each into a folder of ours under a random name; only a complete file that nobody refused
+ * moves to its place, and it never replaces another one.
+ */
+import { constants, mkdirSync, rmSync } from 'node:fs';
+import { copyFile, link, mkdir, rm } from 'node:fs/promises';
+import { homedir } from 'node:os';
+import { dirname, join, parse } from 'node:path';
+import type { Contents } from '../contents.ts';
+import { Emitter, type Unlisten } from '../events.ts';
+import type { DownloadItem } from '../session.ts';
+import type { Fields } from './connection.ts';
+
+type Listener = (item: DownloadItem) => void;
+type Events = { updated: [{ state: 'progressing' | 'interrupted' }]; done: [{ state: 'completed' | 'cancelled' | 'interrupted' }] };
+
+/** Those who judge and follow the downloads of one session, in their order. */
+export class SessionDownloads {
+  #listeners: Listener[] = [];
+
+  listen(listener: Listener, { first = false } = {}): Unlisten {
+    this.#listeners = first ? [listener, ...this.#listeners] : [...this.#listeners, listener];
+    return () => { this.#listeners = this.#listeners.filter((one) => one !== listener); };
+  }
+
+  begin(item: DownloadItem): void {
+    for (const listener of this.#listeners) {
+      try {
+        listener(item);
+      } catch (error) {
+        item.cancel(); // a guard that failed has let nothing pass
+        queueMicrotask(() => { throw error; });
+      }
+    }
+  }
+}
+
+export class Download extends Emitter<Events> implements DownloadItem {
+  readonly url: string;
+  readonly suggestedName: string;
+  readonly mimeType: string;
+  readonly contents: Contents | null;
+  readonly startedAt = Date.now();
+  received = 0;
+  total = 0;
+  savePath = '';
+  cancelled = false;
+  readonly #stop: () => void;
+
+  constructor({ url, suggestedName, contents }: Pick<DownloadItem, 'url' | 'suggestedName' | 'contents'>, stop: () => void) {
+    super();
+    this.url = url;
+    this.suggestedName = suggestedName;
+    this.contents = contents;
+    // The engine names a file after the type that the server gave, and tells the type itself to nobody.
+    this.mimeType = TYPES[parse(suggestedName).ext.toLowerCase()] ?? '';
+    this.#stop = stop;
+  }
+
+  cancel(): void {
+    if (this.cancelled) return;
+    this.cancelled = true;
+    this.#stop();
+  }
+}
+
+const TYPES: Record<string, string> = {
+  '.pdf': 'application/pdf', '.txt': 'text/plain', '.html': 'text/html', '.csv': 'text/csv', '.json': 'application/json', '.xml': 'text/xml',
+  '.png': 'image/png', '.jpg': 'image/jpeg', '.jpeg': 'image/jpeg', '.gif': 'image/gif', '.webp': 'image/webp', '.svg': 'image/svg+xml',
+  '.mp3': 'audio/mpeg', '.mp4': 'video/mp4', '.webm': 'video/webm', '.zip': 'application/zip', '.gz': 'application/gzip', '.tar': 'application/x-tar',
+};
+
+export type DownloadHost = {
+  /** The folder where unfinished files lie. */
+  folder: string;
+  send(method: string, params: Fields): Promise<Fields>;
+  /** The page that the frame belongs to, with the downloads of its session. */
+  source(frameId: string): { contents: Contents | null; session: SessionDownloads };
+};
+
+export class Downloads {
+  readonly #host: DownloadHost;
+  readonly #running = new Map<string, Download>();
+
+  constructor(host: DownloadHost) {
+    this.#host = host;
+  }
+
+  /** Each time the engine starts. What an earlier run left unfinished goes. */
+  start(): void {
+    const { folder, send } = this.#host;
+    for (const item of this.#running.values()) item.emit('done', { state: 'interrupted' });
+    this.#running.clear();
+    rmSync(folder, { recursive: true, force: true });
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    void send('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath: folder, eventsEnabled: true });
+  }
+
+  heard(method: string, params: Fields): void {
+    if (method === 'Browser.downloadWillBegin') this.#begin(params);
+    if (method === 'Browser.downloadProgress') void this.#progress(params);
+  }
+
+  #begin({ guid, frameId, url, suggestedFilename }: Fields): void {
+    const { contents, session } = this.#host.source(frameId);
+    const item = new Download({ url, suggestedName: suggestedFilename, contents }, () => void this.#host.send('Browser.cancelDownload', { guid }));
+    this.#running.set(guid, item);
+    session.begin(item);
+  }
+
+  async #progress({ guid, totalBytes, receivedBytes, state }: Fields): Promise<void> {
+    const item = this.#running.get(guid);
+    if (!item) return;
+    item.received = receivedBytes;
+    item.total = totalBytes;
+    if (state === 'inProgress') {
+      if (!item.cancelled) item.emit('updated', { state: 'progressing' });
+      return;
+    }
+    this.#running.delete(guid);
+    const file = join(this.#host.folder, guid);
+    if (state === 'completed' && !item.cancelled) {
+      try {
+        item.savePath = await moveToFreeName(file, item.savePath || join(homedir(), 'Downloads', safeName(item.suggestedName)));
+        return item.emit('done', { state: 'completed' });
+      } catch (error) {
+        console.warn('[downloads] a finished file could not be saved:', error);
+      }
+    }
+    await rm(file, { force: true });
+    item.emit('done', { state: item.cancelled ? 'cancelled' : 'interrupted' });
+  }
+}
+
+const safeName = (name: string): string => name.replace(/[/\\\0]/g, '_').replace(/^\.+/, '') || 'download';
+
+/** "name (1).txt" and so on when the place is taken. Another program may take it at any moment, so the system decides. */
+async function moveToFreeName(from: string, wanted: string): Promise<string> {
+  await mkdir(dirname(wanted), { recursive: true });
+  const { dir, name, ext } = parse(wanted);
+  for (let number = 0; ; number++) {
+    const path = number ? join(dir, `${name} (${number})${ext}`) : wanted;
+    try {
+      // A link to the same file is the one move that fails when there is something already; other disks get a copy.
+      await link(from, path).catch((error) => {
+        if (error.code === 'EEXIST') throw error;
+        return copyFile(from, path, constants.COPYFILE_EXCL);
+      });
+      await rm(from);
+      return path;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
+    }
+  }
+}

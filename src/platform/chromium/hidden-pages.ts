@@ -1,0 +1,58 @@
+/** Pages that nobody sees. The engine embeds pages of a session only in windows, so they live unseen in one that is there. */
+import { GUEST_NAME } from '../../shared/guest-wire.ts';
+import { toEngineAddress } from '../../shared/own-address.ts';
+import type { Guests } from './guests.ts';
+import type { Page } from './page.ts';
+import type { Pages } from './pages.ts';
+import type { PartitionSession } from './session.ts';
+import type { EngineWindow, EngineWindows } from './windows.ts';
+
+type Parts = { pages: Pages; guests: Guests; windows: EngineWindows };
+
+export class HiddenPages {
+  readonly #parts: Parts;
+  /** Open while hidden pages live in it. */
+  #keeper: { window: Promise<EngineWindow>; pages: number } | null = null;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+  }
+
+  async open({ session, url = 'about:blank' }: { session: PartitionSession; url?: string }): Promise<Page> {
+    const { pages, guests, windows } = this.#parts;
+    const page = pages.create({ kind: 'hidden', session, window: null });
+    const shell = (windows.all() as EngineWindow[]).find(({ kind, frame }) => kind === 'shell' && frame.target && frame.url && !frame.loading);
+    const host = shell?.frame ?? (await this.#keep(page)).frame;
+    const token = GUEST_NAME + crypto.randomUUID();
+    const arrived = guests.expect(token, host, page);
+    page.once('destroyed', () => void host.run(`document.querySelector('[data-hidden="${token}"]')?.remove()`).catch(() => {}));
+    host.once('destroyed', () => page.destroy());
+    await host.run(`(${embed})(${JSON.stringify({ token, partition: session.enginePartition, url: toEngineAddress(url) })})`);
+    return arrived;
+  }
+
+  #keep(page: Page): Promise<EngineWindow> {
+    const keeper = this.#keeper ??= { window: this.#parts.windows.openKeeper(), pages: 0 };
+    keeper.pages++;
+    page.once('destroyed', () => {
+      if (--keeper.pages > 0) return;
+      if (this.#keeper === keeper) this.#keeper = null;
+      void keeper.window.then((window) => window.close(), () => {});
+    });
+    return keeper.window;
+  }
+}
+
+// biome-ignore-start lint/suspicious/noExplicitAny: page globals are unknown here
+function embed({ token, partition, url }: { token: string; partition: string; url: string }): void {
+  const { document } = globalThis as any;
+  const element = document.createElement('controlledframe');
+  element.setAttribute('partition', partition);
+  element.setAttribute('name', token);
+  element.dataset.hidden = token;
+  element.inert = true;
+  element.style.cssText = 'position: fixed; left: 0; top: 0; width: 800px; height: 600px; visibility: hidden; z-index: -1';
+  document.documentElement.append(element);
+  element.src = url;
+}
+// biome-ignore-end lint/suspicious/noExplicitAny: see above

@@ -1,0 +1,23 @@
+/**
+ * A chrome page names the partition of its guests itself, and the engine does not say which one a page got. So each
+ * partition carries a cookie with its name, for an address that no page can have: a guest that finds another name, or that
+ * has none while its partition is known to be marked, came from a page that is out of control.
+ */
+import type { Fields } from './connection.ts';
+
+const HOST = 'partition.quib.invalid';
+const ADDRESS = `https://${HOST}/`;
+const YEARS = 10 * 365 * 86_400;
+
+type Command = (method: string, params?: Fields) => Promise<Fields>;
+
+export async function isOfPartition(command: Command, partition: string): Promise<boolean> {
+  const { cookies } = await command('Network.getCookies', { urls: [ADDRESS] });
+  if (cookies.length) return cookies[0].value === encodeURIComponent(partition);
+  await command('Network.setCookie', {
+    name: 'partition', value: encodeURIComponent(partition), url: ADDRESS, secure: true, httpOnly: true, expires: Date.now() / 1000 + YEARS,
+  });
+  return true;
+}
+
+export const isMark = ({ domain }: { domain: string }): boolean => domain === HOST;

@@ -1,0 +1,36 @@
+/** Who answers when the pages of a session ask for what only the user may grant. Without an answer everything is refused. */
+import type { PermissionName, PermissionRequest } from '../session.ts';
+import type { Page } from './page.ts';
+
+type Answer = (request: PermissionRequest) => Promise<boolean> | boolean;
+
+/** The engine's names for what it asks its elements. */
+const NAMES: Record<string, PermissionName> = {
+  media: 'media', geolocation: 'geolocation', fullscreen: 'fullscreen', pointerLock: 'pointerLock',
+  clipboardReadWrite: 'clipboard-read', clipboardSanitizedWrite: 'clipboard-sanitized-write',
+};
+
+/** What the app itself must hold before a page in it can be given it. */
+export const APP_PERMISSIONS = ['geolocation', 'camera', 'microphone', 'clipboard-read', 'clipboard-write', 'window-management'];
+
+export class SessionPermissions {
+  answer: Answer | null = null;
+  check: ((permission: PermissionName, origin: string) => boolean) | null = null;
+
+  async asked(page: Page, { permission: name, url }: { permission: string; url: string }): Promise<boolean> {
+    if (name === 'download') return true; // judged when it begins, with all that is known of it then
+    const permission = NAMES[name];
+    if (!permission || !this.answer) return false;
+    const origin = URL.parse(url)?.origin ?? '';
+    try {
+      return await this.answer({
+        contents: page, permission, requestingUrl: url, mainFrame: origin === URL.parse(page.url)?.origin,
+        // The engine does not say which of the two the page wants, and gives both.
+        mediaTypes: permission === 'media' ? ['audio', 'video'] : [],
+      });
+    } catch (error) {
+      console.warn('[permissions] refused after a failure:', error);
+      return false;
+    }
+  }
+}
