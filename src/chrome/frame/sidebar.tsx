@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type PointerEvent, type ReactNode, useEffect, useState } from 'react';
+import { type KeyboardEvent, type PointerEvent, useEffect, useState } from 'react';
 import { effectiveSide } from '../../shared/chrome-config.ts';
 import { tell } from '../bridge/vantle.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
@@ -7,42 +7,54 @@ import { ChromeTransitionProvider } from '../ui/transitions.tsx';
 import '../ui/ui.css';
 import { AccountRow } from './account-row.tsx';
 import { AppGrid } from './dock-grid.tsx';
+import { Rail } from './rail.tsx';
 import './sidebar.css';
 import { TabList } from './tab-list.tsx';
 import { TitleBar } from './title-bar.tsx';
 import { ToolRow, UrlButton } from './tool-row.tsx';
+import { TopBar } from './top-bar.tsx';
 import { useReveal } from './use-reveal.ts';
 
 const MIN_WIDTH = 220;
 const MAX_WIDTH = 560;
 
 export function Sidebar() {
-  const side = useStore(effectiveSide);
+  const mode = useStore((state) => state.config.mode);
+  const configured = useStore(effectiveSide);
+  const side = mode === 'top' ? 'left' : configured;
   const { floating, hidden, sliding, enter, leave } = useReveal();
   const booting = useBooting();
-  const classes = ['sb', side, floating && 'floating', hidden && 'hidden', sliding && 'sliding', booting && 'booting'];
+  const hover = { onPointerEnter: enter, onPointerLeave: leave };
+  const state = [floating && 'floating', hidden && 'hidden', sliding && 'sliding', booting && 'booting'].filter(Boolean).join(' ');
   return (
     <ChromeTransitionProvider value={sliding}>
-      {floating ? <EdgeStrips onPointerEnter={enter} onPointerLeave={leave} /> : null}
-      <aside className={classes.filter(Boolean).join(' ')} aria-label="Sidebar" inert={hidden} onPointerEnter={enter} onPointerLeave={leave} onKeyDown={openMenuByKey}>
-        <header className="sb-head">
-          <TitleBar />
-          <UrlButton />
-          <ToolRow />
-        </header>
-        <Scroller>
-          <AppGrid />
-          <TabList />
-        </Scroller>
-        <footer className="sb-foot"><AccountRow /></footer>
-        <ResizeHandle side={side} />
+      {floating ? <EdgeStrips top={mode === 'top'} {...hover} /> : null}
+      {mode === 'top' ? <TopBar className={state} inert={hidden} {...hover} /> : null}
+      <aside className={`sb ${side} ${SHAPES[mode]} ${state}`} aria-label="Sidebar" inert={hidden} {...hover} onKeyDown={openMenuByKey}>
+        {mode === 'full' ? <FullSidebar side={side} /> : <Rail topMode={mode === 'top'} />}
       </aside>
     </ChromeTransitionProvider>
   );
 }
 
-function Scroller({ children }: { children: ReactNode }) {
-  return <div className="sb-scroll scrolls">{children}</div>;
+const SHAPES = { full: '', min: 'rail', top: 'rail topmode' };
+
+function FullSidebar({ side }: { side: 'left' | 'right' }) {
+  return (
+    <>
+      <header className="sb-head">
+        <TitleBar />
+        <UrlButton />
+        <ToolRow />
+      </header>
+      <div className="sb-scroll scrolls">
+        <AppGrid />
+        <TabList />
+      </div>
+      <footer className="sb-foot"><AccountRow /></footer>
+      <ResizeHandle side={side} />
+    </>
+  );
 }
 
 /** The keyboard's way to a right click, at the place of what has the focus. */
@@ -55,11 +67,11 @@ function openMenuByKey(event: KeyboardEvent<HTMLElement>): void {
 
 type Hover = (event: PointerEvent<HTMLElement>) => void;
 
-function EdgeStrips(hover: { onPointerEnter: Hover; onPointerLeave: Hover }) {
+function EdgeStrips({ top, ...hover }: { top: boolean; onPointerEnter: Hover; onPointerLeave: Hover }) {
   return (
     <>
       <div className="edge left" {...hover} />
-      <div className="edge right" {...hover} />
+      <div className={`edge ${top ? 'top' : 'right'}`} {...hover} />
     </>
   );
 }

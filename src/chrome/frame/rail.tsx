@@ -1,0 +1,69 @@
+import { MessageCircle, MessageSquare, Plus, Search } from 'lucide-react';
+import type { DockApp } from '../../shared/records.ts';
+import { appTabId, selectApp } from '../state/app-model.ts';
+import { useCommand } from '../state/commands.ts';
+import { tabById, useDispatch, useStore } from '../state/store-context.ts';
+import { appTile } from '../ui/app-tile.ts';
+import { IconButton } from '../ui/icon-button.tsx';
+import { roveFocus } from '../ui/rove.ts';
+import { badgeText } from '../ui/status-pips.tsx';
+import { TileIcon } from '../ui/tile-icon.tsx';
+import { useDock } from '../ui/use-dock.ts';
+import { appName } from './app-name.ts';
+import './rail.css';
+import { BrandButton, WindowControls } from './title-bar.tsx';
+
+/** The sidebar as a column of icons. Under a top bar it leaves out what stands there. */
+export function Rail({ topMode = false }: { topMode?: boolean }) {
+  const apps = useStore((state) => state.apps);
+  const side = useStore((state) => state.config.side);
+  const dispatch = useDispatch();
+  const run = useCommand();
+  return (
+    <>
+      {topMode ? null : (
+        <header className="rail-head">
+          <WindowControls vertical />
+          <BrandButton side={side} />
+        </header>
+      )}
+      <div className="rail-tools">
+        <IconButton label="Search" tip="Search  (⌘K)" onClick={() => dispatch({ ui: { cmdk: true } })}><Search /></IconButton>
+        {topMode ? null : <IconButton label="Send feedback" tip="Send feedback  (⌘J)" onClick={() => run('open-feedback')}><MessageSquare /></IconButton>}
+        <IconButton label="Quib Chat" onClick={() => run('toggle-chat')}><MessageCircle /></IconButton>
+      </div>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons inside */}
+      <div className="rail-apps" onKeyDown={(event) => roveFocus(event, '.hit')}>
+        {apps.toSorted((a, b) => a.order - b.order).map((app) => <RailTile key={app.id} app={app} />)}
+        <div className="rail-tile add">
+          <button type="button" className="hit" aria-label="Add a dock app" data-tip="Add a dock app" onClick={() => dispatch({ ui: { appStore: true } })} />
+          <span className="tile-icon"><Plus size={18} /></span>
+        </div>
+      </div>
+    </>
+  );
+}
+
+function RailTile({ app }: { app: DockApp }) {
+  const selected = useStore((state) => state.activeAppId === app.id);
+  const tab = useStore((state) => tabById(state.tabs, appTabId(state, app)));
+  const live = useStore((state) => state.tabs.some((other) => other.app === app.id && !other.hibernated));
+  const loading = useStore((state) => state.tabs.some((other) => other.app === app.id && other.loading));
+  const change = useDock();
+  const name = appName(app, tab ?? undefined);
+  const badge = app.badge ?? 0;
+  const select = () => change((dock) => selectApp(dock, app.id));
+  const state = [badge > 0 && `${badge} unread`, !live && !loading && 'not running'];
+  return (
+    <div className={`rail-tile ${selected ? 'selected' : ''} ${loading ? 'busy' : ''}`}>
+      <button
+        type="button" className="hit" aria-label={[name, ...state].filter(Boolean).join(', ')} data-tip={name} aria-current={selected ? 'page' : undefined}
+        onPointerDown={(event) => { if (event.button === 0) select(); }} onClick={(event) => { if (event.detail === 0) select(); }}
+      />
+      <TileIcon icon={app.icon} tile={appTile(app.startUrl || tab?.url || '')} letterSize={16}>
+        {badge > 0 ? <span className="badge" aria-hidden>{badgeText(badge)}</span> : null}
+        {!live && !loading ? <span className="asleep" aria-hidden>z</span> : null}
+      </TileIcon>
+    </div>
+  );
+}

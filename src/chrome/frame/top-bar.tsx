@@ -1,0 +1,131 @@
+import { ChevronDown, ChevronLeft, ChevronRight, Globe, Layers, Plus, X } from 'lucide-react';
+import { type PointerEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react';
+import type { ChromeTab } from '../../shared/records.ts';
+import { tell } from '../bridge/vantle.ts';
+import { addTab, closeTab, selectTab } from '../state/app-model.ts';
+import { homePage } from '../state/boot-record.ts';
+import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
+import { GroupIcon } from '../ui/group-icon.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
+import { prettyUrl } from '../ui/omni.ts';
+import { Menu, type MenuItem } from '../ui/overlay/index.ts';
+import { useAppIcon } from '../ui/tile-icon.tsx';
+import { ALL_ROW, effectiveTopGroup, newTabGroupFor, tabToActivateForGroup, TOP_GROUP_UNGROUPED, topGroupLabel, topStripTabs } from '../ui/top-tabs.ts';
+import { useDock } from '../ui/use-dock.ts';
+import { BrandButton, WindowControls } from './title-bar.tsx';
+import { ToolRow, UrlButton } from './tool-row.tsx';
+import './top-bar.css';
+
+type TopBarProps = { className: string; inert: boolean; onPointerEnter(event: PointerEvent): void; onPointerLeave(event: PointerEvent<HTMLElement>): void };
+
+export function TopBar(props: TopBarProps) {
+  const group = useStore((state) => effectiveTopGroup(state.config.topGroup, state.groups, state.tabs, state.activeTabId));
+  const tabs = useStore((state) => topStripTabs(state.tabs, group));
+  const change = useDock();
+  const strip = useRef<HTMLDivElement>(null);
+  const overflow = useStripOverflow(strip, tabs.length);
+  const scroll = (direction: 1 | -1) => {
+    const box = strip.current;
+    box?.scrollBy({ left: direction * Math.max(120, box.clientWidth - 140), behavior: 'smooth' });
+  };
+  return (
+    <header {...props} className={`topbar ${props.className}`}>
+      <div className="topbar-row">
+        <WindowControls />
+        <BrandButton wordmark side="left" />
+        <UrlButton />
+        <ToolRow />
+      </div>
+      <div className="topbar-row">
+        <TabGroupPicker group={group} />
+        {overflow.over ? <IconButton label="Scroll tabs left" data-id="tb-scroll-left" disabled={overflow.atStart} onClick={() => scroll(-1)}><ChevronLeft /></IconButton> : null}
+        <div ref={strip} className="strip">{tabs.map((tab) => <StripTab key={tab.id} tab={tab} />)}</div>
+        {overflow.over ? <IconButton label="Scroll tabs right" data-id="tb-scroll-right" disabled={overflow.atEnd} onClick={() => scroll(1)}><ChevronRight /></IconButton> : null}
+        <IconButton label="New website" tip="New website  (⌘T)" onClick={() => change((dock) => addTab(dock, homePage(), { group: newTabGroupFor(group) }))}><Plus /></IconButton>
+      </div>
+    </header>
+  );
+}
+
+function StripTab({ tab }: { tab: ChromeTab }) {
+  const active = useStore((state) => state.activeTabId === tab.id);
+  const icon = useAppIcon(tab.favicon);
+  const change = useDock();
+  const element = useRef<HTMLDivElement>(null);
+  const title = tab.title || prettyUrl(tab.url) || 'New tab';
+  const select = () => change((dock) => selectTab(dock, tab.id));
+  useEffect(() => { if (active) element.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' }); }, [active]);
+  return (
+    <div ref={element} className={`strip-tab ${active ? 'active' : ''}`} data-tip={title}>
+      <button
+        type="button" className="hit" aria-label={title} aria-current={active ? 'page' : undefined}
+        onPointerDown={(event) => { if (event.button === 0) select(); }} onClick={(event) => { if (event.detail === 0) select(); }}
+      />
+      {icon ? <img src={icon} alt="" draggable={false} /> : <Globe size={12} aria-hidden />}
+      <span className="cut" dir="auto" aria-hidden>{title}</span>
+      <IconButton label={`Close ${title}`} tip="Close tab" tabIndex={-1} onPointerDown={(event) => { event.preventDefault(); change((dock) => closeTab(dock, tab.id)); }}><X /></IconButton>
+    </div>
+  );
+}
+
+function TabGroupPicker({ group }: { group: string | null }) {
+  const groups = useStore((state) => state.groups);
+  const [open, setOpen] = useState(false);
+  const button = useRef<HTMLButtonElement>(null);
+  const dispatch = useDispatch();
+  const getState = useGetState();
+  const current = groups.find(({ id }) => id === group);
+  const iconOf = (id: string | null, size: number) => {
+    const found = groups.find((entry) => entry.id === id);
+    if (found) return <GroupIcon icon={found.icon} color={found.color} size={size} />;
+    return id === TOP_GROUP_UNGROUPED ? <Globe size={size} aria-hidden /> : <Layers size={size} aria-hidden />;
+  };
+  const row = (id: string | null): MenuItem => ({
+    id: id ?? ALL_ROW, label: topGroupLabel(id, groups), icon: iconOf(id, 14), value: String(topStripTabs(getState().tabs, id).length), checked: id === group,
+  });
+  const pick = (id: string) => {
+    const topGroup = id === ALL_ROW ? null : id;
+    tell('set-chrome-config', { topGroup });
+    const { config, tabs, apps, groups: all, activeTabId, activeAppId } = getState();
+    const next = tabToActivateForGroup(tabs, topGroup, activeTabId);
+    dispatch({ ...(next && selectTab({ tabs, apps, groups: all, activeTabId, activeAppId }, next)), config: { ...config, topGroup } });
+  };
+  return (
+    <>
+      <button
+        ref={button} type="button" className="group-picker" data-id="top-group-picker" data-tip="Show a tab group" aria-haspopup="menu" aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      >
+        {iconOf(current?.id ?? group, 13)}<span className="cut">{topGroupLabel(group, groups)}</span><ChevronDown size={11} aria-hidden />
+      </button>
+      <Menu
+        open={open} anchor={{ kind: 'element', ref: button }} label="Tab groups" data-id="top-group-menu" onPick={pick} onDismiss={() => setOpen(false)}
+        items={open ? [row(null), row(TOP_GROUP_UNGROUPED), ...groups.toSorted((a, b) => a.order - b.order).map(({ id }) => row(id))] : []}
+      />
+    </>
+  );
+}
+
+export function useStripOverflow(strip: RefObject<HTMLElement | null>, dependency: unknown) {
+  const [state, setState] = useState({ over: false, atStart: true, atEnd: false });
+  const measure = useCallback(() => {
+    const box = strip.current;
+    if (!box) return;
+    const room = box.scrollWidth - box.clientWidth;
+    setState({ over: room > 1, atStart: box.scrollLeft <= 1, atEnd: box.scrollLeft >= room - 1 });
+  }, [strip]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: other contents have another width
+  useEffect(() => {
+    const box = strip.current;
+    if (!box) return;
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(box);
+    box.addEventListener('scroll', measure, { passive: true });
+    return () => {
+      observer.disconnect();
+      box.removeEventListener('scroll', measure);
+    };
+  }, [strip, measure, dependency]);
+  return { ...state, measure };
+}
