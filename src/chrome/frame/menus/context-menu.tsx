@@ -5,6 +5,7 @@ import { useDispatch, useStore } from '../../state/store-context.ts';
 import type { ContextMenuRequest } from '../../state/types.ts';
 import { Menu, type MenuItem, pointAnchor } from '../../ui/overlay/index.ts';
 import { withIcons } from './menu-icons.tsx';
+import { sayMissing } from './missing.ts';
 import { useContextPick } from './use-context-pick.ts';
 
 const IGNORE_SCROLL_MS = 150;
@@ -20,7 +21,7 @@ export function ContextMenuHost() {
   return (
     <Menu
       key={`${request.x},${request.y},${request.targetId}`} open anchor={pointAnchor(request.x, request.y)} side="right" label="Context menu" touchArming={request.touch}
-      items={withIcons(itemsOf(request))} onPick={(id) => pick(request, id)} onDismiss={close} data-id="context-menu"
+      items={sayMissing(withIcons(itemsOf(request)))} onPick={(id) => pick(request, id)} onDismiss={close} data-id="context-menu"
     />
   );
 }

@@ -9,6 +9,7 @@ import { Menu } from '../../ui/overlay/index.ts';
 import { ask } from '../../ui/shell.ts';
 import { searchProviders } from '../palette/search-providers.ts';
 import { mainMenuItems } from './main-menu-items.tsx';
+import { sayMissing } from './missing.ts';
 
 export type MenuInfo = {
   version: string; searchQueryUrl: string; zoomPct: number; isDefaultBrowser: boolean; platform?: string; account: AccountMenu | null;
@@ -40,7 +41,7 @@ function DesktopQuibMenu() {
   const stepZoom = (dir: 1 | -1) => void ask<{ zoomPct: number }>('zoom-step', { dir }).then((answer) => {
     if (answer) setInfo((now) => now && { ...now, zoomPct: answer.zoomPct });
   });
-  const items = open ? mainMenuItems({ ...state, info, adblock, stepZoom, setTheme: (theme) => tell('set-theme', theme) }) : [];
+  const items = open ? sayMissing(mainMenuItems({ ...state, info, adblock, stepZoom, setTheme: (theme) => tell('set-theme', theme) })) : [];
   return (
     <Menu
       open={open} anchor={{ kind: 'element', ref: brandmarkRef }} width={272} side="bottom" align="start" label="Main menu" items={items} data-id="quib-menu"

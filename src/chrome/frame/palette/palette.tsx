@@ -16,7 +16,7 @@ import { LIST_ID, OpenHint, PaletteRows, rowId } from './rows.tsx';
 import { useSearchQueryUrl } from './search-providers.ts';
 import { SearchWith } from './search-with.tsx';
 import { remoteSuggestionConsent, setRemoteSuggestionConsent, useRemoteSuggestions } from './suggestions.ts';
-import { type PaletteRow, rowTarget, useRows } from './use-rows.ts';
+import { isDead, type PaletteRow, rowTarget, useRows } from './use-rows.ts';
 
 const OMNI_GLYPHS = { globe: Globe, search: Search, lock: ArrowRight };
 
@@ -45,8 +45,9 @@ function Palette() {
     setChosen(-1);
   };
   const submit = (disposition: Disposition) => {
-    close(disposition === 'background');
     const row = rows[highlighted];
+    if (isDead(row)) return;
+    close(disposition === 'background');
     if (row) activate(row, disposition);
     else if (text.trim()) openTyped(text, { kind: 'fallback' }, disposition);
   };
@@ -69,6 +70,7 @@ function Palette() {
   };
   const pick = (row: PaletteRow, event: MouseEvent) => {
     event.preventDefault();
+    if (isDead(row)) return;
     const disposition = cmdKOpenDisposition(event);
     close(disposition === 'background' && !(row.kind === 'local' && row.result.action === 'switch'));
     activate(row, disposition);

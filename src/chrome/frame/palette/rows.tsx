@@ -4,7 +4,7 @@ import { appTile } from '../../ui/app-tile.ts';
 import { elideMiddle, prettyUrl } from '../../ui/omni.ts';
 import { TileIcon } from '../../ui/tile-icon.tsx';
 import { cmdKActionLabel } from './results.ts';
-import { type PaletteRow, rowTarget } from './use-rows.ts';
+import { isDead, type PaletteRow, rowTarget } from './use-rows.ts';
 
 export const LIST_ID = 'cmdk-results';
 export const rowId = (index: number) => `cmdk-result-${index}`;
@@ -29,7 +29,7 @@ const Row = memo(function Row({ row, index, selected, onPick }: { row: PaletteRo
   return (
     // biome-ignore lint/a11y/useFocusableInteractive: the input keeps the focus and names the chosen row
     <div
-      className="cmdk-row" role="option" id={rowId(index)} aria-selected={selected}
+      className="cmdk-row" role="option" id={rowId(index)} aria-selected={selected} aria-disabled={isDead(row)}
       aria-label={`${row.title}. ${row.group}. ${cmdKActionLabel(rowTarget(row))}`}
       onMouseDown={(event) => { if (event.button !== 2) onPick(row, event); }}
     >
@@ -44,7 +44,7 @@ const Row = memo(function Row({ row, index, selected, onPick }: { row: PaletteRo
 
 function RowIcon({ row }: { row: PaletteRow }) {
   if (row.kind === 'local') return <TileIcon icon={row.result.icon} tile={appTile(row.result.url)} letterSize={10} className="tiny" />;
-  const Glyph = row.kind === 'remote' ? Search : (GROUP_GLYPHS[row.group] ?? Wrench);
+  const Glyph = row.kind === 'remote' ? Search : (GROUP_GLYPHS[row.action.group] ?? Wrench);
   return <Glyph className="cmdk-glyph" size={15} aria-hidden />;
 }
 

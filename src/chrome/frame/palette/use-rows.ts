@@ -2,6 +2,7 @@ import { useDeferredValue, useMemo } from 'react';
 import { browsingHistory } from '../../state/browsing-history.ts';
 import type { CommandCtx } from '../../state/commands.ts';
 import { useStore } from '../../state/store-context.ts';
+import { isMissing, NOT_AVAILABLE } from '../menus/missing.ts';
 import { commandCatalog, filterCommands, type PaletteCommand } from './command-registry.ts';
 import { type ActivationTarget, localOmniResults, type OmniResult } from './results.ts';
 
@@ -11,6 +12,9 @@ export type PaletteRow = Shown & (
   | { kind: 'command'; action: PaletteCommand }
   | { kind: 'remote' }
 );
+
+/** A command without a service; choosing it does nothing. */
+export const isDead = (row: PaletteRow | undefined): boolean => row?.kind === 'command' && isMissing(row.action.id);
 
 const PAST_LIMIT = 12;
 
@@ -29,7 +33,7 @@ export function useRows(text: string, context: CommandCtx, suggestions: string[]
     const commands = filterCommands(commandCatalog, text).filter((action) => action.available?.(context) !== false);
     return [
       ...local.map((result) => ({ kind: 'local' as const, id: result.id, title: result.title, group: result.source, result })),
-      ...commands.map((action) => ({ kind: 'command' as const, id: `command:${action.id}`, title: action.title, group: action.group, action })),
+      ...commands.map((action) => ({ kind: 'command' as const, id: `command:${action.id}`, title: action.title, group: isMissing(action.id) ? NOT_AVAILABLE : action.group, action })),
     ];
   }, [text, settledTabs, apps, context]);
   return useMemo(() => [
