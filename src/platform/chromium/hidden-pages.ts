@@ -24,6 +24,7 @@ export class HiddenPages {
     const shell = (windows.all() as EngineWindow[]).find(({ kind, frame }) => kind === 'shell' && frame.target && frame.url && !frame.loading);
     const host = shell?.frame ?? (await this.#keep(page)).frame;
     const token = GUEST_NAME + crypto.randomUUID();
+    page.close = () => page.destroy(); // an embedded page goes only with its element
     const arrived = guests.expect(token, host, page);
     page.once('destroyed', () => void host.run(`document.querySelector('[data-hidden="${token}"]')?.remove()`).catch(() => {}));
     host.once('destroyed', () => page.destroy());

@@ -124,7 +124,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     throw error;
   }
 
-  const prepareShell = ({ identity, session, maxLive }: ShellWindowOptions): Launch => ({
+  const prepareShell = ({ identity, session, maxLive, background }: ShellWindowOptions): Launch => ({
     path: 'chrome.html',
     prepare(send) {
       const boot: ChromeBoot = {
@@ -132,6 +132,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
         partition: sessions.of(session.partition).enginePartition,
       };
       send('Page.enable');
+      send('Emulation.setDefaultBackgroundColorOverride', { color: toColor(background) }); // instead of a white flash
       send('Page.addScriptToEvaluateOnNewDocument', { source: `Object.defineProperty(globalThis, 'vantleBoot', { value: ${JSON.stringify(boot)} });` });
       send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source: [pages.guestScript, shellScript(), script('bridge-script.js')].join('\n') });
     },
@@ -165,4 +166,10 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       server.close();
     },
   };
+}
+
+/** "#rrggbb" as the engine wants it. */
+function toColor(text: string): { r: number; g: number; b: number } {
+  const value = Number.parseInt(text.slice(1), 16);
+  return { r: value >> 16, g: (value >> 8) & 255, b: value & 255 };
 }

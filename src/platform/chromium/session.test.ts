@@ -1,0 +1,144 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { CertificateProblem, DownloadItem, PermissionRequest } from '../session.ts';
+import type { Window } from '../window.ts';
+import { openGuest, serveSite, startTestPlatform, type TestPlatform } from './testing/site.ts';
+
+const soon = { timeout: 20_000 };
+let platform: TestPlatform;
+let window: Window;
+let site: Awaited<ReturnType<typeof serveSite>>;
+let files: string;
+type Identity = { key: string; certificate: string };
+// The test service can make certificates; nothing here may depend on it otherwise.
+const service = new URL('../../../service/certificate.ts', import.meta.url).href;
+const { makeAuthority, makeCertificate } = await import(service) as { makeAuthority(name: string): Identity; makeCertificate(names: string[], authority: Identity & { name: string }): Identity };
+const { key, certificate } = makeCertificate(['secure.quib.test'], { ...makeAuthority('Nobody'), name: 'Nobody' });
+const secure = createServer({ key, cert: certificate }, (request, response) => {
+  response.writeHead(200, { 'content-type': 'text/html' }).end(`<title>${request.url}</title>secure`);
+});
+
+beforeAll(async () => {
+  files = mkdtempSync(join(tmpdir(), 'downloads-'));
+  site = await serveSite({
+    '/page': '<title>Page</title><a id="link" href="/file">file</a>',
+    '/file': (_request, response) => void response.writeHead(200, { 'content-disposition': 'attachment; filename="report.pdf"' }).end('content'),
+    '/slow': (_request, response) => {
+      response.writeHead(200, { 'content-disposition': 'attachment; filename="slow.bin"', 'content-length': '1000000' });
+      response.write(Buffer.alloc(100_000));
+    },
+  });
+  await new Promise<void>((resolve) => secure.listen(0, '127.0.0.1', resolve));
+  const { port } = secure.address() as AddressInfo;
+  platform = await startTestPlatform({ hostRules: [`MAP secure.quib.test 127.0.0.1:${port}`], switches: ['--use-fake-device-for-media-stream'] });
+  window = platform.openWindow();
+}, 90_000);
+afterAll(async () => {
+  await platform?.end();
+  site?.close();
+  secure.close();
+  rmSync(files, { recursive: true });
+}, 30_000);
+
+test('a certificate that nobody vouches for: refused without a judge, else one question for all requests', async () => {
+  const { default: session } = platform.sessions;
+  const guest = await openGuest(platform, window, `${site.origin}/page`);
+  await guest.settled();
+  const load = () => guest.during(() => guest.view(`load('https://secure.quib.test/a')`));
+  expect((await load()).map(([event]) => event)).toContain('load-failed');
+
+  const asked: CertificateProblem[] = [];
+  let trust = false;
+  session.onCertificateError((problem) => {
+    asked.push(problem);
+    return trust;
+  });
+  expect((await load()).map(([event]) => event)).toContain('load-failed');
+  expect(asked[0]).toMatchObject({ contents: guest.page, url: 'https://secure.quib.test/a', certificate: { fingerprint: expect.stringMatching(/^sha256\/.{44}$/) } });
+  expect(asked[0]!.certificate.validExpiry).toBeGreaterThan(Date.now() / 1000);
+  trust = true;
+  const before = asked.length;
+  await load();
+  await expect.poll(() => guest.page.title, soon).toBe('/a');
+  await guest.during(() => guest.view(`load('https://secure.quib.test/b')`));
+  await expect.poll(() => guest.page.title, soon).toBe('/b');
+  expect(asked.length).toBe(before + 1);
+}, 90_000);
+
+test('permissions: refused without an answerer, else as it says, also later', async () => {
+  const { default: session } = platform.sessions;
+  const guest = await openGuest(platform, window, 'https://secure.quib.test/media');
+  await guest.settled();
+  const listen = () => guest.page.run(`navigator.mediaDevices.getUserMedia({ audio: true }).then((stream) => stream.getTracks().length, (error) => error.name)`, { gesture: true });
+  expect(await listen()).toBe('NotAllowedError');
+
+  const asked: PermissionRequest[] = [];
+  session.onPermissionRequest(async (request) => {
+    asked.push(request);
+    await new Promise((resolve) => setTimeout(resolve, 200));
+    return true;
+  });
+  expect(await listen()).toBe(1);
+  expect(asked[0]).toMatchObject({ contents: guest.page, permission: 'media', mainFrame: true });
+  session.onPermissionRequest(() => false);
+  expect(await listen()).toBe('NotAllowedError');
+}, 90_000);
+
+test('downloads: to the place that a listener names, never over another file; refused and cancelled ones leave nothing', async () => {
+  const { default: session } = platform.sessions;
+  const guest = await openGuest(platform, window, `${site.origin}/page`);
+  await guest.settled();
+  const items: DownloadItem[] = [];
+  const ends: string[] = [];
+  const end = session.onDownload((item) => {
+    items.push(item);
+    if (item.cancelled) return;
+    item.savePath = join(files, item.suggestedName);
+    item.on('done', ({ state }) => ends.push(state));
+  });
+  const click = () => guest.page.run(`document.getElementById('link').click()`, { gesture: true });
+  writeFileSync(join(files, 'report.pdf'), 'older');
+  await click();
+  await expect.poll(() => ends, soon).toEqual(['completed']);
+  expect(items[0]).toMatchObject({ contents: guest.page, url: `${site.origin}/file`, suggestedName: 'report.pdf', mimeType: 'application/pdf', received: 7, savePath: join(files, 'report (1).pdf') });
+  expect([readFileSync(join(files, 'report.pdf'), 'utf8'), readFileSync(items[0]!.savePath, 'utf8')]).toEqual(['older', 'content']);
+
+  const guard = session.onDownload((item) => item.cancel(), { first: true });
+  await click();
+  await expect.poll(() => items.length, soon).toBe(2);
+  expect(items[1]!.cancelled).toBe(true);
+  guard();
+
+  await guest.page.run(`document.getElementById('link').href = '/slow'`);
+  await click();
+  await expect.poll(() => items[2]?.received, soon).toBeGreaterThan(0);
+  items[2]!.cancel();
+  await expect.poll(() => ends, soon).toEqual(['completed', 'cancelled']);
+  expect(readdirSync(files).toSorted()).toEqual(['report (1).pdf', 'report.pdf']);
+  expect(readdirSync(join(platform.userData, 'engine/vantle-downloads'))).toEqual([]);
+  end();
+}, 90_000);
+
+test('a hidden page has the storage of its session and lives until it is closed, with a window or without', async () => {
+  const session = platform.sessions.of('private-hidden');
+  const page = await platform.contents.createHidden({ session, url: `${site.origin}/page` });
+  await expect.poll(() => page.title, soon).toBe('Page');
+  expect([page.kind, page.window]).toEqual(['hidden', null]);
+  await page.run(`localStorage.kept = 'yes'`);
+  const second = await platform.contents.createHidden({ session, url: `${site.origin}/page` });
+  await expect.poll(() => second.run('localStorage.kept').catch(() => ''), soon).toBe('yes');
+  second.close();
+  await expect.poll(() => second.destroyed, soon).toBe(true);
+  page.close();
+
+  window.close();
+  await expect.poll(() => window.destroyed, soon).toBe(true);
+  const alone = await platform.contents.createHidden({ session, url: `${site.origin}/page` });
+  await expect.poll(() => alone.title, soon).toBe('Page');
+  expect(platform.windows.all()).toEqual([]);
+  alone.close();
+}, 90_000);
