@@ -263,7 +263,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   close(): void {
-    if (this.#target) void this.#target.connection.send('Target.closeTarget', { targetId: this.#target.targetId });
+    if (this.element) this.element.tell('close'); // an embedded page goes only with its element
+    else if (this.#target) void this.#target.connection.send('Target.closeTarget', { targetId: this.#target.targetId });
   }
 
   async run(script: string, { world = 0, gesture = false } = {}): Promise<unknown> {

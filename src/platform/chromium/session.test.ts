@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Contents } from '../contents.ts';
 import type { CertificateProblem, DownloadItem, PermissionRequest } from '../session.ts';
 import type { Window } from '../window.ts';
 import { openGuest, serveSite, startTestPlatform, type TestPlatform } from './testing/site.ts';
@@ -86,6 +87,18 @@ test('permissions: refused without an answerer, else as it says, also later', as
   expect(asked[0]).toMatchObject({ contents: guest.page, permission: 'media', mainFrame: true });
   session.onPermissionRequest(() => false);
   expect(await listen()).toBe('NotAllowedError');
+}, 90_000);
+
+test('a window that a page opened can be closed from here', async () => {
+  const guest = await openGuest(platform, window, `${site.origin}/page`);
+  await guest.settled();
+  const opened = new Promise<Contents>((resolve) => guest.page.setOpenPolicy(() => 'popup', resolve));
+  await guest.page.run(`globalThis.popup = open('/page'); 0`, { gesture: true });
+  const popup = await opened;
+  await expect.poll(() => popup.title, soon).toBe('Page');
+  popup.close();
+  await expect.poll(() => popup.destroyed, soon).toBe(true);
+  await expect.poll(() => guest.page.run('popup.closed'), soon).toBe(true);
 }, 90_000);
 
 test('downloads: to the place that a listener names, never over another file; refused and cancelled ones leave nothing', async () => {
