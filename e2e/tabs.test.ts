@@ -1,0 +1,169 @@
+import { mkdirSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { ChromeTab, SessionPayload } from '../src/shared/records.ts';
+import { type App, startApp } from './harness/app.ts';
+import { type Page, until } from './harness/page.ts';
+
+const page = (title: string) => `https://alpha.test/page?title=${title}`;
+
+/** Starts with these tabs, as after a restart: the first is shown, the others sleep. */
+async function startWith(app: App, tabs: (Partial<ChromeTab> & { url: string })[], more: Partial<SessionPayload> = {}): Promise<Page> {
+  const session: SessionPayload = {
+    tabs: tabs.map((tab, index) => ({
+      id: `t${index + 1}`, app: null, group: null, title: '', loading: false, canGoBack: false, canGoForward: false, hibernated: true, crashed: false, ...tab,
+    })),
+    apps: [], groups: [], activeTabId: 't1', activeAppId: null, split: null, ...more,
+  };
+  mkdirSync(app.userData, { recursive: true });
+  writeFileSync(join(app.userData, 'chrome-session.json'), JSON.stringify(session));
+  await app.start();
+  const frame = await app.window();
+  await frame.until("document.querySelector('.guest-frame')");
+  return frame;
+}
+
+/** The title of the page in front. */
+const shown = (frame: Page) => frame.run<string>(`(() => {
+  const guest = [...document.querySelectorAll('.guest-frame')].find((frame) => frame.style.display !== 'none');
+  return guest?.dataset.tabFrame;
+})()`);
+
+test('thirty tabs are switched, moved and split without loading any page again', async () => {
+  await using app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '0' } });
+  const tabs = Array.from({ length: 30 }, (_, index) => ({
+    url: page(`T${index + 1}`), title: `T${index + 1}`, app: index < 3 ? `a${index + 1}` : null, group: index < 3 ? null : `g${(index % 5) + 1}`,
+  }));
+  const frame = await startWith(app, tabs, {
+    groups: [1, 2, 3, 4, 5].map((number) => ({ id: `g${number}`, title: `Group ${number}`, order: number })),
+    apps: [1, 2, 3].map((number) => ({ id: `a${number}`, type: 'pwa', title: `App ${number}`, startUrl: page(`T${number}`), order: number, pinned: true, selectedTabId: `t${number}` })),
+  });
+  for (let count = 2; count <= 30; count++) {
+    await frame.press('Control+Shift+]');
+    await app.tab(`title=T${count}`).then((tab) => tab.until(`document.title === 'T${count}'`));
+  }
+  await frame.run("document.querySelector('.sb-scroll').scrollTop = 0");
+  await frame.click('text=T6');
+  expect(await shown(frame)).toBe('t6');
+  await frame.drag('text=T6', 'text=T16');
+  await frame.click('text=App 2');
+  await frame.press('Control+d');
+  await frame.click('.split-picker button');
+  await frame.until("document.querySelectorAll('.pane').length === 2");
+  await frame.press('Control+d');
+  await frame.until("document.querySelectorAll('.pane').length === 0");
+  expect(app.sites.visitsOf('/page')).toHaveLength(30);
+});
+
+test('over the cap a tab sleeps, and wakes where it was: page, way back, scroll and form', async () => {
+  await using app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '2' } });
+  const frame = await startWith(app, [{ url: 'https://alpha.test/', title: 'One' }, { url: page('Two'), title: 'Two' }, { url: page('Three'), title: 'Three' }]);
+  const first = await app.tab('alpha.test/');
+  await first.run("location.href = '/form?long'");
+  const form = await app.tab('/form?long');
+  await form.until("document.querySelector('[name=story]')");
+  await form.run("document.body.style.height = '5000px'; document.querySelector('[name=story]').value = 'Once'; dispatchEvent(new Event('input')); scrollTo(0, 700)");
+  await looked();
+
+  await frame.click('text=Two');
+  await app.tab('title=Two');
+  await frame.click('text=Three');
+  await frame.until("!document.querySelector('[data-tab-frame=t1]')");
+
+  await frame.press('Control+Shift+]'); // from the last tab to the first
+  const woken = await app.tab('/form?long');
+  await woken.until("document.querySelector('[name=story]')?.value === 'Once'");
+  await frame.click('[aria-label=Back]');
+  await woken.until("location.pathname === '/'");
+});
+
+test('a reopened tab stands where it was closed, with Back and Forward', async () => {
+  await using app = await startApp({ args: [`--url=${page('A')}`] });
+  const frame = await app.window();
+  const tab = await app.tab('title=A');
+  await tab.until("document.readyState === 'complete'");
+  for (const address of ['/long?b', '/page?title=C']) {
+    await tab.run(`location.href = ${JSON.stringify(address)}`);
+    await tab.until(`(location.pathname + location.search) === ${JSON.stringify(address)} && document.readyState === 'complete'`);
+    await frame.until("!document.querySelector('[aria-label=Back]').disabled");
+  }
+  await frame.click('[aria-label=Back]');
+  await tab.until("location.search === '?b' && document.querySelector('#part-9')");
+  await tab.run('scrollTo(0, 700)');
+  await looked();
+  await frame.press('Control+w');
+  await until(async () => !(await app.tabs()).some((url) => url.includes('?b')), 'the end of the page');
+
+  await frame.press('Control+Shift+T');
+  const reopened = await app.tab('/long?b');
+  await reopened.until('scrollY === 700');
+  await frame.click('[aria-label=Forward]');
+  await reopened.until("document.title === 'C'");
+  await frame.click('[aria-label=Back]');
+  await reopened.until("location.search === '?b'");
+  await frame.click('[aria-label=Back]');
+  await reopened.until("document.title === 'A'");
+});
+
+test("an app's tab keeps to the app; what leads out gets a tab of its own", async () => {
+  await using app = await startApp({ start: false });
+  const frame = await startWith(app, [{ url: 'https://alpha.test/app', app: 'a1' }], {
+    apps: [{ id: 'a1', type: 'pwa', title: 'Test app', startUrl: 'https://alpha.test/app', scope: 'https://alpha.test/app', order: 0, pinned: true, selectedTabId: 't1' }],
+    activeAppId: 'a1',
+  });
+  const inApp = await app.tab('/app');
+  await inApp.click('#sign-in');
+  await inApp.until("location.pathname === '/oauth/authorize'");
+  await inApp.click('#back');
+  await inApp.until("location.pathname === '/app'");
+  await inApp.click('#out');
+  await frame.until("document.querySelectorAll('.guest-frame').length === 2");
+  await inApp.until("location.pathname === '/app'");
+  await until(async () => (await app.tabs()).some((url) => url.endsWith('/page')), 'the page that left the app');
+});
+
+test('a refused host, a crash and a page that hangs say so and offer the way out', async () => {
+  await using app = await startApp({ args: ['--url=https://closed.test/'] });
+  const frame = await app.window();
+  await frame.until("document.querySelector('.trouble.failed')?.innerText.includes('closed.test')");
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('input')");
+  await frame.type('https://alpha.test/hang\n');
+  await frame.until("!document.querySelector('.trouble')");
+
+  const tab = await app.tab('/hang');
+  await tab.until("document.readyState === 'complete'");
+  tab.crash();
+  await frame.click('.trouble.crashed button');
+  await until(() => app.sites.visitsOf('/hang').length === 2, 'the page loaded anew');
+  await frame.until("!document.querySelector('.trouble')");
+
+  const again = await app.tab('/hang');
+  await again.until("document.readyState === 'complete'");
+  void again.click('#hang').catch(() => {}); // never answered
+  await frame.click('.trouble.unresponsive button');
+  await until(() => app.sites.visitsOf('/hang').length === 3, 'the page loaded again');
+}, 120_000);
+
+test('two windows see one history at once; a private window adds nothing', async () => {
+  await using app = await startApp({ args: [`--url=${page('Common')}`] });
+  const first = await app.window();
+  await app.tab('title=Common');
+  await first.press('Control+n');
+  const second = await app.window(1);
+  const known = (frame: Page, text: string) => frame.run<boolean>(`(localStorage['quib-browser-history-v1'] ?? '').includes(${JSON.stringify(text)})`);
+  await until(() => known(second, 'title=Common'), 'the first window\'s visit');
+
+  await first.press('Control+Shift+n');
+  const hidden = await app.window(2);
+  await hidden.press('Control+l');
+  await hidden.until("document.activeElement.matches('input')");
+  await hidden.type(`${page('Secret')}\n`);
+  await app.tab('title=Secret');
+  await looked();
+  expect(await known(first, 'Secret')).toBe(false);
+  expect(await first.run<string>('JSON.stringify({ ...localStorage })')).not.toContain('Secret');
+});
+
+/** The time after which a change in a page has been noticed. */
+const looked = () => new Promise((resolve) => setTimeout(resolve, 700));
