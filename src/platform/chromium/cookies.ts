@@ -68,6 +68,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     if (live) return apply(live);
     if (this.#source.canBorrow) return this.#source.borrow(apply);
     const { mirror, partition, watched } = this.#source;
+    this.#known ??= this.#mirrored();
     const entry = mirror.read(partition) ?? { cookies: [], pending: [] };
     const others = entry.cookies.filter((one) => one.name !== name);
     mirror.write(partition, {
@@ -104,9 +105,13 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     this.#compare(cookies.map(fromEngine));
   }
 
+  #mirrored(): Map<string, Cookie> {
+    return byKey(this.#source.mirror.read(this.#source.partition)?.cookies ?? []);
+  }
+
   #compare(cookies: Cookie[]): void {
-    const before = this.#known ?? new Map((this.#source.mirror.read(this.#source.partition)?.cookies ?? []).map((cookie) => [keyOf(cookie), cookie]));
-    const now = new Map(cookies.map((cookie) => [keyOf(cookie), cookie]));
+    const before = this.#known ?? this.#mirrored();
+    const now = byKey(cookies);
     this.#known = now;
     const changes: Change[] = [];
     for (const [key, cookie] of before) {
@@ -124,7 +129,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
   }
 }
 
-const keyOf = ({ name, domain, path }: Cookie): string => `${name}\n${domain}\n${path}`;
+const byKey = (cookies: Cookie[]) => new Map(cookies.map((cookie) => [`${cookie.name}\n${cookie.domain}\n${cookie.path}`, cookie]));
 
 function belongsTo(cookieDomain: string, domain: string): boolean {
   const own = cookieDomain.replace(/^\./, '');

@@ -1,0 +1,68 @@
+import { spawn } from 'node:child_process';
+import { existsSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { hostname, tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, test } from 'vitest';
+import { isPageGone } from '../contents.ts';
+import { isRunning, startEngine } from './engine.ts';
+import { startTestPlatform } from './testing/site.ts';
+
+const folders: string[] = [];
+const folder = () => {
+  folders.push(mkdtempSync(join(tmpdir(), 'quib-engine-')));
+  return folders.at(-1)!;
+};
+afterEach(() => {
+  for (const path of folders.splice(0)) rmSync(path, { recursive: true, force: true });
+});
+
+test('an engine that dies is started again, and its windows come back with their numbers and places', async () => {
+  const platform = await startTestPlatform();
+  try {
+    const told: string[] = [];
+    platform.engine.on('died', () => told.push('died'));
+    platform.engine.on('restarted', () => told.push('restarted'));
+    const window = platform.openWindow();
+    window.on('closed', () => told.push('closed'));
+    const { id } = window.contents;
+    await window.contents.run('1');
+    window.setBounds({ x: 40, y: 50, width: 900, height: 600 });
+    await expect.poll(() => window.bounds.width, { timeout: 10_000 }).toBe(900);
+    const waiting = window.contents.run('new Promise(() => {})').catch((error) => isPageGone(error));
+    const browser = (await platform.processes()).find(({ type }) => type === 'browser')!;
+    process.kill(browser.pid, 'SIGKILL');
+    expect(await waiting).toBe(true);
+    await expect.poll(() => told, { timeout: 20_000 }).toEqual(['died', 'restarted']);
+    expect(await window.contents.run('typeof vantleBoot')).toBe('object');
+    expect([window.contents.id, window.bounds]).toEqual([id, { x: 40, y: 50, width: 900, height: 600 }]);
+  } finally {
+    await platform.end();
+  }
+}, 90_000);
+
+test('no engine is left when the main process is killed', async () => {
+  const profile = folder();
+  const child = spawn(process.execPath, ['--input-type=module', '-e', `
+    import { startEngine } from ${JSON.stringify(new URL('./engine.ts', import.meta.url).href)};
+    console.log((await startEngine({ profile: ${JSON.stringify(profile)}, headless: true, hostRules: [], switches: [] })).pid);`]);
+  const pid = Number(await new Promise((resolve) => child.stdout.once('data', resolve)));
+  expect(isRunning(pid)).toBe(true);
+  child.kill('SIGKILL');
+  await expect.poll(() => isRunning(pid), { timeout: 15_000 }).toBe(false);
+}, 60_000);
+
+test.each([
+  ['a profile in use', (profile: string) => symlinkSync(`${hostname()}-${process.ppid}`, join(profile, 'SingletonLock')), {}, /in use by another running browser/],
+  ['an old version', () => {}, { version: '120.0.1.2' }, /Chromium 120\.0\.1\.2 is too old/],
+  ['a program that ends at once', () => {}, { version: '' }, /ended right after its start/],
+])('%s is refused in one sentence', async (_name, prepare, { version }: { version?: string }, message) => {
+  const profile = folder();
+  prepare(profile);
+  const before = readdirSync(profile);
+  const program = join(folder(), 'chromium');
+  const answer = JSON.stringify({ id: 1, result: { product: `Chrome/${version}` } });
+  writeFileSync(program, `#!/bin/sh\n${version ? `printf '%s\\0' '${answer}' >&4; cat <&3 >/dev/null` : 'exit 3'}\n`, { mode: 0o755 });
+  await expect(startEngine({ profile, headless: true, hostRules: [], switches: [], program })).rejects.toThrow(message);
+  if (version === undefined) expect(readdirSync(profile)).toEqual(before);
+  expect(existsSync(profile)).toBe(true);
+}, 20_000);
