@@ -70,6 +70,11 @@ export async function ready(given: Ready): Promise<void> {
   platform.windows.on('all-closed', () => {
     if (!isBackgroundActive()) quit.request();
   });
+  platform.engine.on('died', ({ reason }) => console.warn(`[engine] ended by itself (${reason}), is started again`));
+  platform.engine.on('lost', ({ reason }) => {
+    process.stderr.write(`${reason}\n`);
+    void quit.exitNow(1);
+  });
   lock.onLaunch(({ args: later, cwd }) => {
     console.log(`[launch] second-instance argv=${scrubAddresses(JSON.stringify(later))}`);
     open(parseOpenTarget(['quib-vantle', ...later], cwd));
