@@ -8,7 +8,7 @@ import type { Window } from '../../platform/index.ts';
 import type { ChromeTab } from '../../shared/records.ts';
 import { settingsFor } from '../../shared/settings.ts';
 import { flushFileWriters } from '../app/files.ts';
-import { dockPart } from '../dock/index.ts';
+import { dockPart, dockStore } from '../dock/index.ts';
 import { type FakeWindow, fakePlatform } from '../shell/testing/fake-platform.ts';
 import { createShell } from '../shell/unified-shell.ts';
 
@@ -59,6 +59,18 @@ test('a written tab reaches the other windows of the identity, and no others', a
   expect(told(secretSibling)).toMatchObject([{ dockRevision: 0, tabs: expect.arrayContaining([expect.objectContaining({ url: 'https://secret.test/' })]) }]);
   expect(told(sibling)).toEqual([]);
   expect(await ask(own, 'set-session', { tabs: [] })).toBeNull();
+});
+
+test('a tab that another device sent reaches the windows, and a window that does not know it yet cannot remove it', async () => {
+  const { shell, ask, open, told } = await setup();
+  const own = await open();
+  const { tabs, apps, groups, activeTabId, dockVersion } = told(own).findLast((patch) => 'tabs' in patch) as unknown as State;
+  const store = dockStore(shell);
+  store.createTab({ appId: store.createApp({ appId: 'g9', type: 'group', title: 'From the phone' }).appId, url: 'https://phone.test/' });
+  expect(told(own).at(-1)).toMatchObject({ tabs: expect.arrayContaining([expect.objectContaining({ url: 'https://phone.test/', group: 'g9' })]) });
+  await ask(own, 'set-session', { tabs: tabs.slice(1), apps, groups, activeTabId, activeAppId: null, split: null, dockVersion });
+  expect(store.tabs.map(({ tabId }) => tabId)).not.toContain(tabs[0]!.id);
+  expect(store.tabs.map(({ url }) => url)).toContain('https://phone.test/');
 });
 
 test('a tab is shown in another window by a drop or by choice, and only while both are there', async () => {

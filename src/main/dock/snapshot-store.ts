@@ -1,6 +1,6 @@
 /** Small pictures by id: the newest ones in memory and, where there is a folder, all of them on disk. */
 import { mkdirSync, readFileSync } from 'node:fs';
-import { readdir, rm, writeFile } from 'node:fs/promises';
+import { readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 
 export type SnapshotStoreOptions = {
@@ -17,6 +17,7 @@ export class SnapshotStore {
   readonly #ext: string;
   readonly #mime: string;
   readonly #cap: number;
+  #writes = 0;
   /** In the order of their last use. */
   readonly #recent = new Map<string, Uint8Array>();
 
@@ -33,7 +34,7 @@ export class SnapshotStore {
   store(bytes: Uint8Array, id: string): void {
     if (!id) return;
     this.#touch(id, bytes);
-    if (this.#dir) void writeFile(this.#file(id), bytes, { mode: 0o600 }).catch(() => {});
+    if (this.#dir) void this.#write(this.#file(id), bytes).catch(() => {});
   }
 
   dataUri(id: string): string | null {
@@ -59,6 +60,13 @@ export class SnapshotStore {
     this.#recent.set(id, bytes);
     const [oldest] = this.#recent.keys();
     if (this.#recent.size > this.#cap && oldest !== undefined) this.#recent.delete(oldest);
+  }
+
+  /** Renamed when whole, since a picture can be asked for at any time. */
+  async #write(file: string, bytes: Uint8Array): Promise<void> {
+    const temporary = `${file}.${++this.#writes}.tmp`;
+    await writeFile(temporary, bytes, { mode: 0o600 });
+    await rename(temporary, file);
   }
 
   #read(id: string): Uint8Array | null {
