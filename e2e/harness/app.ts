@@ -144,11 +144,24 @@ export class App implements AsyncDisposable {
     return this.#find(['page', 'app'], address);
   }
 
+  /** A page may be replaced while it opens, so each try starts from the list. */
   async #find(kinds: string[], address: string): Promise<Page> {
-    const find = async () => (await this.#targets()).find(({ type, url }) => kinds.includes(type) && url.includes(address))?.targetId as string | undefined;
-    const page = await this.#page((await until(find, `${address} among ${(await this.tabs()).join(', ')}`))!);
-    await page.until("document.readyState !== 'loading'");
-    return page;
+    let seen: string[] = [];
+    const find = async () => {
+      const targets = (await this.#targets()).filter(({ type }) => kinds.includes(type));
+      seen = targets.map(({ url }) => url);
+      const target = targets.find(({ url }) => url.includes(address));
+      if (!target) return null;
+      const page = await this.#page(target.targetId);
+      try {
+        return await page.run("document.readyState !== 'loading'") && page;
+      } catch (error) {
+        this.#pages.delete(target.targetId);
+        throw error;
+      }
+    };
+    const page = await until(find, address).catch((error: Error) => { throw new Error(`${error.message}; there were ${seen.join(', ') || 'none'}`); });
+    return page as Page;
   }
 
   async tabs(): Promise<string[]> {

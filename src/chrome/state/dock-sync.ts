@@ -2,6 +2,7 @@
 import { DockClient, type DockModel } from '../../shared/dock-client.ts';
 import type { ChromeConfig, DockPatch } from '../../shared/records.ts';
 import type { StatePatch } from '../bridge/vantle.ts';
+import { addTab } from './app-model.ts';
 import { markIds, primeIds } from './ids.ts';
 import { verdicts } from './pwa-verdict-cache.ts';
 import type { ChromeStore } from './store.ts';
@@ -16,6 +17,7 @@ export function syncDock(store: ChromeStore, send: (payload: unknown) => Promise
   const client = new DockClient({ model: () => modelOf(getState()), send, apply: (patch) => dispatch(receivedLists(getState(), patch)) });
   let seen = getState();
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let started = false;
 
   const stop = store.subscribe(() => {
     const before = seen;
@@ -43,8 +45,13 @@ export function syncDock(store: ChromeStore, send: (payload: unknown) => Promise
       if (message.primaryWindow !== undefined) markIds(message.primaryWindow);
       const isWhole = message.privateWindow !== undefined;
       if (isWhole || dockVersion === undefined) {
+        const early = isWhole && !started ? getState().tabs : [];
         dispatch({ ...patch, ...receivedLists(getState(), patch) });
-        if (isWhole) client.start({ dockRevision: dockRevision ?? 0, dockVersion: dockVersion ?? 0 });
+        if (!isWhole) return;
+        client.start({ dockRevision: dockRevision ?? 0, dockVersion: dockVersion ?? 0 });
+        started = true;
+        // Whoever was quick has opened tabs before the lists came.
+        for (const { url } of early) dispatch((state) => addTab(modelOf(state), url));
         return;
       }
       const { tabs, apps, groups, ...rest } = patch;

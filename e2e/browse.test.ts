@@ -1,0 +1,76 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { type App, startApp } from './harness/app.ts';
+import { until } from './harness/page.ts';
+
+/** As a person does: the address field, the address, Enter. */
+async function go(app: App, address: string, window = 0) {
+  const frame = await app.window(window);
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('input')");
+  await frame.type(address);
+  await frame.press('Enter');
+}
+
+test('a new person signs in and is at home', async () => {
+  await using app = await startApp({ person: null, firstStart: true });
+  const gate = await app.tab('quibnet.test/oauth');
+  await gate.click('#name');
+  await gate.type('Mara');
+  await gate.press('Enter');
+  const frame = await app.window();
+  await frame.until("document.body.innerText.includes('Mara')"); // the account at the foot of the sidebar
+  await frame.press('Control+t');
+  const home = await app.tab('quibnet.test/home');
+  expect(await home.text()).toContain(', Mara');
+});
+
+test('pages open from the address field, from links and from another start of the program', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Start'] });
+  await app.tab('Start');
+  await go(app, 'https://alpha.test/page?title=First');
+  const tab = await app.tab('First');
+  await tab.click('#next');
+  await tab.until("document.title === 'Next'");
+  const frame = await app.window();
+  await frame.until("document.body.innerText.includes('Next')");
+  await frame.press('Control+[');
+  await tab.until("document.title === 'First'");
+
+  const second = app.launch(['https://beta.test/page?title=Outside']);
+  await app.tab('Outside');
+  await until(() => second.exitCode !== null, 'the end of the second start');
+  expect(second.exitCode).toBe(0);
+  expect(await app.windows()).toHaveLength(1);
+});
+
+test('a private window knows nothing of the other windows\' cookies', async () => {
+  await using app = await startApp();
+  await go(app, 'https://alpha.test/cookie?first');
+  await app.tab('cookie?first');
+  await go(app, 'https://alpha.test/cookie?second');
+  expect(await (await app.tab('cookie?second')).run('sent.textContent')).toContain('seen=1');
+
+  await (await app.window()).press('Control+Shift+n');
+  await until(async () => (await app.windows()).length === 2, 'a private window');
+  await go(app, 'https://alpha.test/cookie?private', 1);
+  expect(await (await app.tab('cookie?private')).run('sent.textContent')).toBe('none');
+});
+
+test('a site that refuses the connection says so and can be tried again', async () => {
+  await using app = await startApp();
+  await go(app, 'https://closed.test/');
+  const frame = await app.window();
+  await frame.until("document.body.innerText.includes('Reload')");
+});
+
+test('after the main process was killed nothing is left, and the next start has the tabs again', async () => {
+  await using app = await startApp();
+  await go(app, 'https://alpha.test/page?title=Kept');
+  await app.tab('Kept');
+  await delay(2000); // the session is written a moment after a change
+  await app.kill();
+  await until(() => app.processes().length === 0, 'the end of the engine');
+  await app.start();
+  await (await app.window()).until("document.body.innerText.includes('Kept')");
+});
