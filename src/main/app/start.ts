@@ -47,7 +47,7 @@ async function run(): Promise<void> {
   const userData = headless && !env.QUIB_USER_DATA ? temporaryUserData() : userDataPath();
 
   const lock = await takeInstance(userData, { args, cwd: process.cwd() }, { patience: LONGEST_QUIT_MS });
-  if (!lock) return; // the running one has our arguments
+  if (!lock) return console.log('[launch] handed over to the running browser');
   process.on('exit', () => lock.release());
 
   let engine: Promise<Platform> | null = null;
