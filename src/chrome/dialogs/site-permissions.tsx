@@ -74,11 +74,11 @@ function SiteBlock({ site, onReset, onClear, onSet }: SiteBlockProps) {
       {site.perms.map(({ perm, state }) => (
         <div key={perm} className="site-permission">
           <span className="cut">{LABELS[perm] ?? perm}</span>
-          <span className="seg" role="group" aria-label={LABELS[perm] ?? perm}>
+          <fieldset className="seg" aria-label={LABELS[perm] ?? perm}>
             {Object.entries(STATES).map(([value, label]) => (
               <button key={value} type="button" aria-pressed={value === state} onClick={() => onSet(perm, value as PermissionState)}>{label}</button>
             ))}
-          </span>
+          </fieldset>
         </div>
       ))}
     </section>

@@ -34,6 +34,7 @@ export function DockTile({ app, cls, selected, dragging, load, preview, onPointe
   const state = [badge > 0 && `${badge} unread`, !live && !loading && 'not running'].filter(Boolean);
   const marks = [selected && 'selected', app.pinned && 'pinned', dragging && 'dragging', live && 'live', loading && 'busy', cls];
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same for the keyboard
     <div
       className={`dock-tile ${marks.filter(Boolean).join(' ')}`} data-drag-id={app.id}
       onPointerDown={(event) => {

@@ -27,6 +27,7 @@ export function SectionHead({ icon, title, titleTip, onTitleDoubleClick, collaps
     onMenu(event.clientX, event.clientY);
   };
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same for the keyboard
     <div className="section-head" onContextMenu={openMenu} onPointerDown={onPointerDown}>
       <button
         type="button" className="section-toggle" aria-expanded={!collapsed} onDoubleClick={onTitleDoubleClick}
@@ -37,6 +38,7 @@ export function SectionHead({ icon, title, titleTip, onTitleDoubleClick, collaps
         {icon}
         <span className="cut section-title" dir="auto" data-tip={titleTip}>{title}</span>
         <span className="rule" />
+        {' '}
         {load ? <span className="section-load">{load}</span> : null}
         <span className="section-count">{count}</span>
       </button>

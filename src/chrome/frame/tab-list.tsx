@@ -71,7 +71,6 @@ export function TabList() {
   const rows = useListTransition(tabs, drag === null, activeAppId);
   const lines = useMemo(
     () => tabLines(tabSections({ rows, groups, collapsed: sections.isCollapsed, mode: sections.modeOf, drag })),
-    // biome-ignore lint/correctness/useExhaustiveDependencies: both questions are answered from the configuration
     [rows, groups, drag, sections.config],
   );
   useLayoutEffect(() => { drawn.current = lines; });
@@ -112,7 +111,6 @@ export function TabList() {
   };
 
   return (
-    // biome-ignore lint/a11y/useSemanticElements: a list of thousands whose rows are placed by hand
     <section
       ref={list} className={`tab-list ${drag ? 'dragging' : ''} ${drop.over ? 'drop-over' : ''}`} aria-label="Tabs" style={{ height: linesHeight(lines) }}
       onKeyDown={keys.onKeyDown} {...drop.handlers}

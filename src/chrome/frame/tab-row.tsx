@@ -46,6 +46,7 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, exi
   const select = () => change((dock) => selectTab(dock, tabId));
   const state = [tab.badge && `${tab.badge} unread`, tab.hibernated && 'hibernated', tab.loading && !tab.hibernated && 'loading', pane && (pane === '◗' ? 'left pane' : 'right pane')];
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same for the keyboard
     <div
       className={`tab ${active ? 'active' : ''} ${tab.hibernated ? 'asleep-tab' : ''} ${exiting ? 'exit' : ''}`} data-drag-id={tabId}
       onPointerDown={(event) => {
@@ -109,7 +110,6 @@ export function TabIcon({ tab }: { tab: ChromeTab }) {
   const badge = tab.badge ?? 0;
   return (
     <TileIcon icon={tab.favicon} tile={appTile(tab.url)} letterSize={11} className="small">
-      {/* biome-ignore lint/a11y/useSemanticElements: a turning ring is no picture */}
       {busy ? <span className="loading-pip" role="img" aria-label="Loading"><span className="spinner" /></span> : null}
       {badge > 0 ? <span className="badge" aria-hidden data-tip={`${badge} unread notification${badge > 1 ? 's' : ''}`}>{badgeText(badge)}</span> : null}
       <StatusPips tabIds={[tab.id]} />
@@ -131,6 +131,7 @@ function WindowHandle({ tabId }: { tabId: string }) {
     tell('show-tab-in-window', { mode: 'drag-start', tabId });
   };
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the menu opens the tab in another window too
     <span className="icon-button window-handle" draggable onDragStart={start} data-tip="Drag to show in another window">
       <AppWindow aria-hidden />
     </span>

@@ -82,7 +82,6 @@ function useDismissTimer({ lifetime, durationMs = DEFAULT_MS }: Toast, leaving: 
     stop();
     if (runs) timer.current = setTimeout(() => latest.current(), Math.min(MAX_MS, Math.max(MIN_MS, durationMs)));
   };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new text does not start the time anew
   useEffect(() => {
     start();
     return stop;

@@ -30,7 +30,6 @@ export function UrlButton() {
         data-tip={pdf ? `${pdf.filename} — open in the built-in PDF viewer` : `${PROMPT}  (⌘K)`}
         aria-label={pdf ? `Open ${pdf.filename}` : url ? `${PROMPT}: ${host}${path}` : PROMPT}
       >
-        {/* biome-ignore lint/a11y/useSemanticElements: a turning ring is no picture */}
         {busy ? <span className="spinner" role="img" aria-label="Loading" /> : <Glyph size={13} aria-hidden />}
         {pdf ? <span className="cut"><span aria-hidden>PDF · </span>{pdf.filename}</span>
           : url ? <span className="cut" dir="ltr"><span>{host}</span><span className="path">{path}</span></span>

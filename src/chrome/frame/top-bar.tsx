@@ -114,7 +114,6 @@ export function useStripOverflow(strip: RefObject<HTMLElement | null>, dependenc
     const room = box.scrollWidth - box.clientWidth;
     setState({ over: room > 1, atStart: box.scrollLeft <= 1, atEnd: box.scrollLeft >= room - 1 });
   }, [strip]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other contents have another width
   useEffect(() => {
     const box = strip.current;
     if (!box) return;

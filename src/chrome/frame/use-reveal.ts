@@ -54,7 +54,6 @@ export function useReveal() {
     hideSoon();
   };
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: either way of the change hides the panel
   useEffect(() => {
     keep();
     setHovered(false);

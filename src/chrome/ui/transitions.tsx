@@ -55,7 +55,6 @@ export function useListTransition<T extends Item>(items: T[], enabled = true, re
   const newest = useRef(items);
   newest.current = items;
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key stands for the items; their contents are put in below
   useLayoutEffect(() => {
     if (enabled && lastReset.current === resetKey && lastKey.current === key) return;
     const animated = enabled && lastReset.current === resetKey;
@@ -99,7 +98,6 @@ export function useListTransition<T extends Item>(items: T[], enabled = true, re
 /** Items that changed their place slide there from the old one. */
 export function useFlip(container: RefObject<HTMLElement | null>, selector: string, key: string, active: boolean): void {
   const places = useRef(new Map<string, DOMRect>());
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the key says when the order changed
   useLayoutEffect(() => {
     const items = [...(container.current?.querySelectorAll<HTMLElement>(selector) ?? [])];
     for (const item of items) item.style.transition = item.style.transform = '';

@@ -33,7 +33,6 @@ function itemsOf({ kind, page, items }: ContextMenuRequest): MenuItem[] {
 
 /** What the menu is about moved away under it. */
 function useCloseOnScroll(request: ContextMenuRequest | null, close: () => void): void {
-  // biome-ignore lint/correctness/useExhaustiveDependencies: one listener per opened menu
   useEffect(() => {
     if (!request) return;
     const openedAt = performance.now();

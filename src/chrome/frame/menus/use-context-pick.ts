@@ -131,9 +131,12 @@ function sectionPicks({ state, dock, dispatch }: Context, key: string): Picks {
   return {
     'group-tab-chat': () => dispatch({ ui: { groupTabChatDialog: { groupId: key } } }),
     'group-chat': () => dispatch({ ui: { groupChatDialog: { groupId: key } } }),
-    'hibernate-all': () => dispatch(key === UNGROUPED_SECTION
-      ? ungroupedTabs(state).filter((tab) => !tab.hibernated).reduce((next, tab) => ({ ...next, ...hibernateTab(next, tab.id) }), dock)
-      : hibernateGroup(dock, key)),
+    'hibernate-all': () => {
+      if (key !== UNGROUPED_SECTION) return dispatch(hibernateGroup(dock, key));
+      let { tabs } = state;
+      for (const tab of ungroupedTabs(state)) if (!tab.hibernated) ({ tabs } = hibernateTab({ tabs, activeTabId: state.activeTabId }, tab.id));
+      dispatch({ tabs });
+    },
     edit: () => dispatch({ ui: { groupDialog: { mode: 'edit', groupId: key } } }),
     delete: () => dispatch(removeGroup(dock, key)),
   };

@@ -90,6 +90,7 @@ function Palette() {
   const Glyph = OMNI_GLYPHS[kind];
   return (
     <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: Escape does the same */}
       <div className="cmdk-scrim" onMouseDown={(event) => { event.preventDefault(); close(true); }} />
       <Surface variant="dialog" className="cmdk" role="dialog" aria-modal aria-label="Address and commands" onKeyDown={onBoxKey}>
         <div className="cmdk-input">
