@@ -58,7 +58,11 @@ function showPage({ token, url, partition }: { token: string; url: string; parti
     window?.discard();
     popup.src = value.url;
   });
-  document.addEventListener('DOMContentLoaded', () => { add(token).src = url; });
+  document.addEventListener('DOMContentLoaded', () => {
+    const element = add(token);
+    element.addEventListener('loadstop', () => element.focus(), { once: true }); // so that one can type at once
+    element.src = url;
+  });
 }
 
 /** Between the world that sees the elements' events and the one that can talk to the main process. */
