@@ -1,0 +1,125 @@
+import { readdirSync, readFileSync, statSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { type App, startApp } from './harness/app.ts';
+import { type Page, until } from './harness/page.ts';
+
+const SOON = { timeout: 20_000 };
+
+/** The page that just loaded may take the focus while we type, so what stands in the field is looked at before Enter. */
+async function go(frame: Page, address: string): Promise<void> {
+  await until(async () => {
+    await frame.press('Control+l');
+    await frame.until("document.activeElement.matches('input')");
+    await frame.press('Control+a');
+    await frame.type(address);
+    return (await frame.run('document.activeElement.value')) === address;
+  }, `${address} in the address field`);
+  await frame.press('Enter');
+}
+
+/** Adds an account as a person does: its window opens on the sign-in page. */
+async function addAccount(app: App, name: string): Promise<Page> {
+  const first = await app.window();
+  const before = (await app.windows()).length;
+  await first.run("void vantle.invoke('accounts-add')");
+  const frame = await app.window(before);
+  const page = await app.tab('/oauth');
+  await page.click('input');
+  await page.type(`${name}\n`);
+  await frame.until(`document.body.innerText.includes('${name}')`);
+  return frame;
+}
+
+const accounts = (app: App) => (JSON.parse(app.read('browser-accounts.json') ?? '{"accounts":[]}').accounts as { name: string; localId: string; signedOut?: true }[]);
+
+/** Files below a folder that hold the text, as it is or in the engine's two-byte form. */
+function filesWith(folder: string, text: string): string[] {
+  const forms = [Buffer.from(text), Buffer.from(text, 'utf16le')];
+  return readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) => {
+    try {
+      const file = join(folder, name);
+      return statSync(file).isFile() && forms.some((form) => readFileSync(file).includes(form));
+    } catch {
+      return false; // gone meanwhile, or a socket
+    }
+  });
+}
+
+test('three identities side by side have cookies, storage and tabs of their own; the private one leaves nothing on disk', async () => {
+  await using app = await startApp();
+  const own = await app.window();
+  const bob = await addAccount(app, 'Bob');
+  await own.press('Control+Shift+N');
+  const secret = await app.window(2);
+
+  const frames = { own, bob, secret };
+  for (const [name, frame] of Object.entries(frames)) {
+    await go(frame, `https://alpha.test/storage?zebra-${name}`);
+    const tab = await app.tab(`zebra-${name}`);
+    await tab.until('!!localStorage.visits');
+    expect(await tab.run(`const before = [document.cookie, localStorage.visits]; document.cookie = 'who=${name}; max-age=9999'; before`)).toEqual(['', '1']);
+    await frame.until(`document.body.innerText.includes('zebra-${name}')`);
+  }
+  for (const [name, frame] of Object.entries(frames)) {
+    const text = await frame.text();
+    expect(Object.keys(frames).filter((other) => text.includes(`zebra-${other}`)), `tabs in the window of ${name}`).toEqual([name]);
+  }
+
+  await expect.poll(() => filesWith(app.home, 'zebra-own').length, SOON).toBeGreaterThan(0);
+  expect(filesWith(app.home, 'zebra-secret')).toEqual([]);
+  await secret.press('Control+Shift+W');
+  await expect.poll(async () => (await app.windows()).length, SOON).toBe(2);
+  await app.stop();
+  expect(filesWith(app.home, 'zebra-secret')).toEqual([]);
+});
+
+test('signing out goes on with the other account; the last one ends on the sign-in page', async () => {
+  await using app = await startApp();
+  const bob = await addAccount(app, 'Bob');
+  await bob.run("void vantle.invoke('accounts-sign-out', { localId: 'default' })"); // from another account's window
+  await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);
+  expect(accounts(app).filter(({ signedOut }) => signedOut).map(({ name }) => name)).toEqual(['Ada']);
+
+  await (await app.window()).run("void vantle.invoke('accounts-sign-out')");
+  const page = await app.tab('/oauth');
+  await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);
+  // Somebody else signs in there, and gets a window without Ada's things.
+  await page.click('input');
+  await page.type('Cid\n');
+  await expect.poll(() => accounts(app).find(({ name }) => name === 'Cid')?.localId, SOON).toMatch(/^a-/);
+  const identity = async () => ((await app.windows()).length === 1 ? await (await app.window()).run('vantleBoot.identity') : null);
+  await expect.poll(identity, SOON).toEqual({ profileId: accounts(app).find(({ name }) => name === 'Cid')!.localId });
+  await (await app.window()).until("document.body.innerText.includes('Cid')");
+});
+
+test('switching to an account again and again while its window opens opens one window', async () => {
+  await using app = await startApp();
+  const bob = await addAccount(app, 'Bob');
+  const { localId } = accounts(app).find(({ name }) => name === 'Bob')!;
+  await bob.press('Control+Shift+W');
+  await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);
+  const own = await app.window();
+  const answers = await own.run(`Promise.all([1, 2, 3].map(() => vantle.invoke('accounts-switch', { localId: '${localId}' })))`);
+  expect(answers).toEqual([{ ok: true }, { ok: true }, { ok: true }]);
+  const again = await app.window(1);
+  await again.until("document.body.innerText.includes('Bob')");
+  expect(await app.windows()).toHaveLength(2);
+});
+
+test('a closed window comes back with its tab, and says when a tab is gone', async () => {
+  await using app = await startApp();
+  const first = await app.window();
+  await go(first, 'https://alpha.test/page?title=Kept');
+  await app.tab('Kept');
+  await first.press('Control+N');
+  const second = await app.window(1);
+  await second.until("document.body.innerText.includes('Kept')");
+  await second.press('Control+Shift+W');
+  await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);
+  await expect.poll(async () => ((await first.run("vantle.invoke('recently-closed-windows-list')")) as unknown[]).length, SOON).toBe(1);
+  expect(await first.run("vantle.invoke('reopen-closed-window')")).toMatchObject({ ok: true, missingTabs: 0 });
+  const back = await app.window(1);
+  await back.until("document.body.innerText.includes('Kept')");
+  expect(await first.run("vantle.invoke('reopen-closed-window')")).toEqual({ ok: false, reason: 'empty' });
+});
