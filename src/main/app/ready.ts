@@ -8,6 +8,7 @@ import type { Shell } from '../shell/context.ts';
 import { createShell } from '../shell/unified-shell.ts';
 import { keepInSight } from '../shell/window-state.ts';
 import { initBackgroundRuntime, isBackgroundActive, realAutostartDeps } from './background.ts';
+import { lastWords } from './last-words.ts';
 import { installIntentDeps, resolveInstallIntent } from './install-intent.ts';
 import { Launch } from './launch.ts';
 import { parseOpenTarget } from './launch-targets.ts';
@@ -72,8 +73,7 @@ export async function ready(given: Ready): Promise<void> {
   });
   platform.engine.on('died', ({ reason }) => console.warn(`[engine] ended by itself (${reason}), is started again`));
   platform.engine.on('lost', ({ reason }) => {
-    process.stderr.write(`${reason}\n`);
-    void quit.exitNow(1);
+    void lastWords(reason).then(() => quit.exitNow(1));
   });
   lock.onLaunch(({ args: later, cwd }) => {
     console.log(`[launch] second-instance argv=${scrubAddresses(JSON.stringify(later))}`);

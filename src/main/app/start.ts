@@ -12,6 +12,7 @@ import { type LocalHost, readLocalHosts, resolverRules } from '../../shared/loca
 import { readSettings, type Settings } from '../../shared/settings.ts';
 import { httpCacheSettingsFile, diskCacheSizeSwitchValue, readMaxHttpCacheMb } from './http-cache.ts';
 import { setLocalHosts } from './http.ts';
+import { lastWords } from './last-words.ts';
 import { isBackgroundLaunch } from './launch-targets.ts';
 import { appName, appRoot, appVersion, isPackaged, launcher, logsPath, userDataPath } from './paths.ts';
 import { createPlatform } from './platform.ts';
@@ -47,7 +48,10 @@ async function run(): Promise<void> {
   const userData = headless && !env.QUIB_USER_DATA ? temporaryUserData() : userDataPath();
 
   const lock = await takeInstance(userData, { args, cwd: process.cwd() }, { patience: LONGEST_QUIT_MS });
-  if (!lock) return console.log('[launch] handed over to the running browser');
+  if (!lock) {
+    console.log('[launch] handed over to the running browser');
+    return;
+  }
   process.on('exit', () => lock.release());
 
   let engine: Promise<Platform> | null = null;
@@ -115,18 +119,8 @@ function configured<Value>(read: () => Value): Value {
 
 /** One sentence for what the user can mend; the whole story for what only we can. */
 async function refuse(error: unknown): Promise<void> {
+  const { message = String(error), stack = message } = error as Partial<Error>;
   const known = error instanceof EngineError || error instanceof ProfileInUse || error instanceof Misconfigured;
-  process.stderr.write(`${known ? error.message : ((error as Error).stack ?? String(error))}\n`);
-  // Started from the desktop, nobody reads that.
-  if (!process.stderr.isTTY) await notify(`Failed to start: ${(error as Error).message ?? error}`).catch(() => {});
+  await lastWords(`Failed to start: ${message}`, known ? message : stack);
   process.exit(1);
-}
-
-async function notify(body: string): Promise<void> {
-  const { connectBus, sessionAddress } = await import('../../platform/desktop/bus.ts');
-  const { createNotifications } = await import('../../platform/desktop/notifications.ts');
-  const address = sessionAddress(process.env);
-  if (!address) return;
-  const notifications = await createNotifications(await connectBus(address), { name: appName(), icon: '' });
-  if (notifications.supported) await notifications.show({ title: 'quib-vantle', body });
 }

@@ -1,0 +1,16 @@
+/** What the user is told when no window can be shown any more: on standard error and, from a desktop's menu, as a notice. */
+import { connectBus, sessionAddress } from '../../platform/desktop/bus.ts';
+import { createNotifications } from '../../platform/desktop/notifications.ts';
+import { appName } from './paths.ts';
+
+/** Never rejects. `detail` is for standard error alone. */
+export async function lastWords(message: string, detail = message): Promise<void> {
+  process.stderr.write(`${detail}\n`);
+  if (process.stderr.isTTY) return;
+  try {
+    const address = sessionAddress(process.env);
+    if (!address) return;
+    const notifications = await createNotifications(await connectBus(address), { name: appName(), icon: '' });
+    if (notifications.supported) await notifications.show({ title: 'quib-vantle', body: message });
+  } catch { /* then standard error has to do */ }
+}
