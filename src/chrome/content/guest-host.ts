@@ -7,7 +7,7 @@ import { tell } from '../bridge/vantle.ts';
 import { hibernateTab, wakeTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { notifyInspectContentChanged } from '../state/inspect-source.ts';
-import { type ContentId, type ContentNav, contentIdsRef, navRef, tabIdForWebContents, webContentsIdOf } from '../state/refs.ts';
+import { type ContentId, type ContentNav, contentIdsRef, navRef, pageIdRef, tabIdForWebContents, webContentsIdOf } from '../state/refs.ts';
 import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
@@ -47,6 +47,7 @@ export class GuestHost {
     const { store } = options;
     navRef.current = this.#nav();
     contentIdsRef.current = () => this.#contentIds();
+    pageIdRef.current = (tabId) => this.#held.get(tabId)?.page.view.id ?? -1;
     const pictures = setInterval(() => this.#thumbs.capture(store.getState().activeTabId ?? ''), PICTURE_PERIOD_MS);
     const pulse = setInterval(() => this.#checkPulse(), PULSE_PERIOD_MS);
     this.#stops.push(
@@ -65,6 +66,7 @@ export class GuestHost {
     for (const tabId of [...this.#held.keys()]) this.#drop(tabId);
     navRef.current = null;
     contentIdsRef.current = () => [];
+    pageIdRef.current = () => -1;
   }
 
   #follow(): void {

@@ -37,8 +37,8 @@ export function InspectSource(): null {
       published = text;
       vantle.inspect.setSource({ ...snapshot, revision: ++revision }).then(markPushed, () => {});
     };
-    // Never on the road of a click: a burst of changes is told as one.
-    const schedule = () => void (timer ??= setTimeout(publish, 50));
+    // A page that loads changes much at once, and nobody waits for this.
+    const schedule = () => void (timer ??= setTimeout(publish, published ? 500 : 0));
     const stop = store.subscribe(() => {
       const state = store.getState();
       const same = seen?.tabs === state.tabs && seen.apps === state.apps && seen.activeTabId === state.activeTabId && seen.activeAppId === state.activeAppId;

@@ -24,6 +24,8 @@ export type ContentId = { tabId: string; webContentsId: number; live: boolean };
 /** Empty on the phone, whose host shows pages itself. */
 export const navRef: { current: ContentNav | null } = { current: null };
 export const contentIdsRef: { current: () => ContentId[] } = { current: () => [] };
+/** The same for one tab, without going through all of them. */
+export const pageIdRef: { current: (tabId: string) => number } = { current: () => -1 };
 
 export const brandmarkRef: { current: HTMLElement | null } = { current: null };
 export const favoriteButtonRef: { current: HTMLElement | null } = { current: null };
@@ -35,6 +37,4 @@ export function tabIdForWebContents(ids: ContentId[], webContentsId: number): st
 }
 
 /** The number of a tab's page, or -1. */
-export function webContentsIdOf(tabId: string | null): number {
-  return contentIdsRef.current().find((entry) => entry.tabId === tabId)?.webContentsId ?? -1;
-}
+export const webContentsIdOf = (tabId: string | null): number => (tabId === null ? -1 : pageIdRef.current(tabId));
