@@ -34,5 +34,15 @@ function serveShell(guests: string, windows: string): void {
     if (now !== place) tell();
     place = now;
   }, 500);
+
+  // The engine draws the window's edge in the colour that the document names.
+  const edge = page.document.createElement('meta');
+  edge.name = 'theme-color';
+  const paint = () => { edge.content = page.getComputedStyle(page.document.documentElement).getPropertyValue('--bg'); };
+  page.addEventListener('load', () => {
+    page.document.head.append(edge);
+    paint();
+    new page.MutationObserver(paint).observe(page.document.documentElement, { attributes: true, attributeFilter: ['data-theme'] });
+  });
 }
 // biome-ignore-end lint/suspicious/noExplicitAny: see above
