@@ -41,6 +41,18 @@ export function shareRecords(known: DockStructure, next: DockStructure): DockStr
   return tabs === next.tabs && apps === next.apps && groups === next.groups ? next : { tabs, apps, groups };
 }
 
+/** Without what a window's live pages were doing, which is over where the dock goes: to the disk and to new windows. */
+export function withoutPages(dock: DockStructure): DockStructure {
+  const rests = (tab: ChromeTab) => !tab.loading && !tab.canGoBack && !tab.canGoForward && !tab.hibernated && !tab.crashed && tab.cachedUrl === undefined;
+  if (dock.tabs.every(rests)) return dock;
+  const tabs = dock.tabs.map((tab) => {
+    if (rests(tab)) return tab;
+    const { cachedUrl: _, ...record } = tab;
+    return { ...record, loading: false, canGoBack: false, canGoForward: false, hibernated: false, crashed: false };
+  });
+  return { ...dock, tabs };
+}
+
 /**
  * The dock with the changes that led from `base` to `mine` applied to `theirs`. Only what stood in `base` can be removed.
  * Where both sides changed the same field, `mine` holds. All three docks must come from `shareRecords`.

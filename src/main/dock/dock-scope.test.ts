@@ -86,6 +86,13 @@ test('a window of which nobody knows what it was given adds its tab and removes 
   expect(scope.current.groups).toHaveLength(1);
 });
 
+test('what the pages of one window are doing does not reach the others', () => {
+  const { scope, write } = scopeOf({ tabs: [tab('t1')], apps: [], groups: [] });
+  scope.join(1);
+  write(1, [tab('t1', { url: 'https://next.test/', cachedUrl: 'https://t1.test/', hibernated: false, loading: true, canGoBack: true }), tab('t2', { crashed: true })], 1);
+  expect(scope.current.tabs).toEqual([tab('t1', { url: 'https://next.test/', hibernated: false }), tab('t2', { hibernated: false })]);
+});
+
 test('of two tabs that got the same id in two windows the later one is renamed, and its window is told', () => {
   const { scope, write, sent } = scopeOf({ tabs: [tab('t1')], apps: [], groups: [] });
   scope.join(1);

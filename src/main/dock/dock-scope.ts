@@ -4,7 +4,7 @@
  * what it was never given nor undo what another one did meanwhile. docs/dock.md follows a change along its whole road.
  */
 import type { Window } from '../../platform/index.ts';
-import { mergeDock, renameClashes, renameDock, sameTopology, shareRecords } from '../../shared/dock.ts';
+import { mergeDock, renameClashes, renameDock, sameTopology, shareRecords, withoutPages } from '../../shared/dock.ts';
 import type { DockPatch, DockStructure, SessionPayload, SessionReply } from '../../shared/records.ts';
 import { ulog } from '../app/ulog.ts';
 import { reconcileDockStore, updateDockStore } from './dock-reconcile.ts';
@@ -54,10 +54,10 @@ export class DockScope {
   constructor(options: DockScopeOptions) {
     this.#options = options;
     this.store = options.store ?? null;
-    this.#current = options.dock;
+    this.#current = withoutPages(options.dock);
     this.#view = options.view;
-    this.#versions.set(1, options.dock);
-    this.#noteIds(options.dock);
+    this.#versions.set(1, this.#current);
+    this.#noteIds(this.#current);
   }
 
   get current(): DockStructure {
@@ -96,8 +96,10 @@ export class DockScope {
 
   write(pageId: number, payload: SessionPayload): SessionReply {
     const seat = this.#seatFor(pageId, payload);
-    let written = shareRecords(seat.had, renameDock(readDock(payload), seat.renamed));
-    const renamed = sameTopology(seat.had, written) ? {} : renameClashes(seat.had, written, (id) => this.#isTaken(id, pageId), (id) => this.freeId(`${id}-r${this.#version}`));
+    let written = withoutPages(shareRecords(seat.had, renameDock(readDock(payload), seat.renamed)));
+    const renamed = sameTopology(seat.had, written)
+      ? {}
+      : renameClashes(seat.had, written, (id) => this.#isTaken(id, pageId), (id) => this.freeId(`${id}-r${this.#version}`));
     Object.assign(seat.renamed, renamed);
     written = renameDock(written, renamed);
     const next = shareRecords(this.#current, mergeDock(seat.had, written, this.#current));
@@ -116,7 +118,7 @@ export class DockScope {
 
   /** A change that comes from no window, such as an address from another program. */
   change(next: DockStructure): void {
-    const dock = shareRecords(this.#current, next);
+    const dock = shareRecords(this.#current, withoutPages(next));
     if (dock === this.#current) return;
     this.#mirror(dock);
     this.#accept(dock);
@@ -124,7 +126,7 @@ export class DockScope {
 
   /** The store changed by itself, for example since another device sent a tab. */
   takeFromStore(next: DockStructure): void {
-    const dock = shareRecords(this.#current, next);
+    const dock = shareRecords(this.#current, withoutPages(next));
     if (dock !== this.#current) this.#accept(dock);
   }
 
