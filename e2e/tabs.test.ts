@@ -145,6 +145,17 @@ test('a refused host, a crash and a page that hangs say so and offer the way out
   await until(() => app.sites.visitsOf('/hang').length === 3, 'the page loaded again');
 }, 120_000);
 
+test('a page that fills the screen gives the window back when its tab is left', async () => {
+  await using app = await startApp({ start: false });
+  const frame = await startWith(app, [{ url: 'https://alpha.test/media' }, { url: page('Two') }]);
+  const film = await app.tab('/media');
+  await film.click('#full');
+  await frame.until("document.querySelector('.content-card.full')");
+  await frame.press('Control+Shift+]');
+  await frame.until("!document.querySelector('.content-card.full')");
+  await film.until('!document.fullscreenElement');
+});
+
 test('two windows see one history at once; a private window adds nothing', async () => {
   await using app = await startApp({ args: [`--url=${page('Common')}`] });
   const first = await app.window();
