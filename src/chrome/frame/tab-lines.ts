@@ -22,6 +22,7 @@ export type TabSection = {
   /** Tab ids in order; an empty one is the slot. */
   members: string[];
   exiting: ReadonlySet<string>;
+  entering: ReadonlySet<string>;
 };
 
 type LinePlace = { key: string; section: TabSection; top: number; height: number };
@@ -38,27 +39,30 @@ export type SectionOptions = {
 };
 
 export function tabSections({ rows, groups, collapsed, mode, drag }: SectionOptions): TabSection[] {
-  const byKey = new Map<string, { members: string[]; exiting: Set<string> }>();
+  const byKey = new Map<string, Pick<TabSection, 'members'> & { exiting: Set<string>; entering: Set<string> }>();
   for (const { item, cls } of rows) {
     if (item.id === drag?.tabId) continue;
     const key = item.group ?? UNGROUPED_SECTION;
     let section = byKey.get(key);
-    if (!section) byKey.set(key, (section = { members: [], exiting: new Set() }));
+    if (!section) byKey.set(key, (section = emptySection()));
     section.members.push(item.id);
     if (cls === 'exit') section.exiting.add(item.id);
+    if (cls === 'enter') section.entering.add(item.id);
   }
   const sectionFor = (key: string, group: TabGroup | null): TabSection => {
-    const { members, exiting } = byKey.get(key) ?? { members: [], exiting: new Set<string>() };
+    const { members, exiting, entering } = byKey.get(key) ?? emptySection();
     const target = drag?.target;
     if (target && (target.group ?? UNGROUPED_SECTION) === key) {
       const at = target.beforeId === null ? -1 : members.indexOf(target.beforeId);
       members.splice(at < 0 ? members.length : at, 0, SLOT);
     }
-    return { key, group, mode: mode(key), collapsed: collapsed(key), members, exiting };
+    return { key, group, mode: mode(key), collapsed: collapsed(key), members, exiting, entering };
   };
   const sorted = groups.toSorted((a, b) => a.order - b.order);
   return [...sorted.map((group) => sectionFor(group.id, group)), sectionFor(UNGROUPED_SECTION, null)];
 }
+
+const emptySection = () => ({ members: [] as string[], exiting: new Set<string>(), entering: new Set<string>() });
 
 export function tabLines(sections: TabSection[]): Line[] {
   const lines: Line[] = [];

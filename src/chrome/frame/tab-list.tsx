@@ -107,7 +107,7 @@ export function TabList() {
     }
     return line.ids.map((id) => (id === SLOT
       ? <div key="slot" className="tab-slot" />
-      : <TabRow key={id} tabId={id} actions={actions} load={loads?.get(id)} exiting={line.exiting} tabbable={keys.isTabStop(id)} />));
+      : <TabRow key={id} tabId={id} actions={actions} load={loads?.get(id)} motion={line.exiting ? 'exit' : section.entering.has(id) ? 'enter' : ''} tabbable={keys.isTabStop(id)} />));
   };
 
   return (

@@ -25,9 +25,9 @@ export type TabRowActions = {
   unhover(): void;
 };
 
-type TabRowProps = { tabId: string; actions: TabRowActions; load?: Load; tabbable: boolean; exiting?: boolean };
+type TabRowProps = { tabId: string; actions: TabRowActions; load?: Load; tabbable: boolean; motion?: '' | 'enter' | 'exit' };
 
-export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, exiting = false }: TabRowProps) {
+export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, motion = '' }: TabRowProps) {
   const current = useTab(tabId);
   /** A closed tab keeps its looks while it goes. */
   const last = useRef(current);
@@ -48,7 +48,7 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, exi
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same for the keyboard
     <div
-      className={`tab ${active ? 'active' : ''} ${tab.hibernated ? 'asleep-tab' : ''} ${exiting ? 'exit' : ''}`} data-drag-id={tabId}
+      className={`tab ${active ? 'active' : ''} ${tab.hibernated ? 'asleep-tab' : ''} ${motion}`} data-drag-id={tabId}
       onPointerDown={(event) => {
         touch.current = isTouchPointer(event.pointerType);
         if (!inNoDrag(event.target)) actions.press(event, tabId);
@@ -78,7 +78,7 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, exi
       {pane ? <span className="pane-mark" data-tip={pane === '◗' ? 'Left pane' : 'Right pane'} aria-hidden>{pane}</span> : null}
       {tab.hibernated ? <span className="readout" data-tip="Hibernated" aria-hidden>z</span>
         : load && (load.cpu || load.memMb) ? <span className="readout" data-tip={loadText(load)}>{Math.round(load.cpu)}% {load.memMb}MB</span> : null}
-      {hovered && !exiting ? <TabActions tab={tab} /> : null}
+      {hovered && motion !== 'exit' ? <TabActions tab={tab} /> : null}
     </div>
   );
 });

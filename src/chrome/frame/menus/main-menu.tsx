@@ -31,6 +31,7 @@ function DesktopQuibMenu() {
   const [adblock, setAdblock] = useState<AdblockStats | null>(null);
   const pick = usePick(info, setInfo);
   const lastPick = useRef<string | null>(null);
+  const warm = useWarm();
 
   useEffect(() => {
     if (!open) return;
@@ -41,10 +42,10 @@ function DesktopQuibMenu() {
   const stepZoom = (dir: 1 | -1) => void ask<{ zoomPct: number }>('zoom-step', { dir }).then((answer) => {
     if (answer) setInfo((now) => now && { ...now, zoomPct: answer.zoomPct });
   });
-  const items = open ? sayMissing(mainMenuItems({ ...state, info, adblock, stepZoom, setTheme: (theme) => tell('set-theme', theme) })) : [];
+  const items = open || warm ? sayMissing(mainMenuItems({ ...state, info, adblock, stepZoom, setTheme: (theme) => tell('set-theme', theme) })) : [];
   return (
     <Menu
-      open={open} anchor={{ kind: 'element', ref: brandmarkRef }} width={272} side="bottom" align="start" label="Main menu" items={items} data-id="quib-menu"
+      open={open} warm={warm} anchor={{ kind: 'element', ref: brandmarkRef }} width={272} side="bottom" align="start" label="Main menu" items={items} data-id="quib-menu"
       onPick={(id) => {
         lastPick.current = id;
         pick(id);
@@ -56,6 +57,20 @@ function DesktopQuibMenu() {
       }}
     />
   );
+}
+
+/** True once the window has had time for what matters more at its start. */
+function useWarm(): boolean {
+  const [warm, setWarm] = useState(false);
+  useEffect(() => {
+    let idle = 0;
+    const timer = setTimeout(() => { idle = requestIdleCallback(() => setWarm(true)); }, 3000);
+    return () => {
+      clearTimeout(timer);
+      cancelIdleCallback(idle);
+    };
+  }, []);
+  return warm;
 }
 
 const staysOpen = (id: string) => id === 'adblock' || ['sidebar:', 'engine:', 'toast:'].some((prefix) => id.startsWith(prefix));

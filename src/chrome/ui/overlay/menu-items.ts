@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { isValidElement, type ReactNode } from 'react';
 
 export type PaneHandle = { closeAll(): void };
 
@@ -34,6 +34,19 @@ export type MenuItem = MenuRow | MenuHeading | MenuSeparator;
 export const SEPARATOR: MenuSeparator = { separator: true };
 export const isSeparator = (item: MenuItem): item is MenuSeparator => 'separator' in item;
 export const isHeading = (item: MenuItem): item is MenuHeading => 'heading' in item;
+
+/** Whether a row would look and do the same: pictures count by their kind, and functions only carry out what the row says. */
+export function sameItem(a: MenuItem, b: MenuItem): boolean {
+  const keys = Object.keys(a) as (keyof MenuItem)[];
+  return keys.length === Object.keys(b).length && keys.every((key) => sameValue(key, a[key], b[key]));
+}
+
+function sameValue(key: string, a: unknown, b: unknown): boolean {
+  if (Object.is(a, b)) return true;
+  if (typeof a === 'function' && typeof b === 'function') return true;
+  if (Array.isArray(a) && Array.isArray(b)) return a.length === b.length && a.every((item, index) => sameItem(item, b[index]));
+  return key === 'icon' && isValidElement(a) && isValidElement(b) && a.type === b.type && a.type !== 'span';
+}
 
 /** Sections of rows joined by separators; empty sections leave no trace. */
 export function sections(...groups: MenuItem[][]): MenuItem[] {

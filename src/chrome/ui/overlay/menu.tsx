@@ -1,9 +1,9 @@
 import { Menu as Base } from '@base-ui/react/menu';
 import { Check, ChevronRight } from 'lucide-react';
-import { useEffect, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
+import { memo, useEffect, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
 import { anchorTarget, type Align, type Anchor, type Side } from './anchor.ts';
 import { openedByKeyboard, useFocusReturn, watchModality } from './focus.ts';
-import { isHeading, isSeparator, type MenuItem, type MenuRow } from './menu-items.ts';
+import { isHeading, isSeparator, sameItem, type MenuItem, type MenuRow } from './menu-items.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
@@ -21,6 +21,8 @@ type MenuProps = {
   label?: string;
   /** The menu opened under a finger that is still down: its lifting picks nothing and closes nothing. */
   touchArming?: boolean;
+  /** Stays drawn while closed, so that a long menu opens at once. */
+  warm?: boolean;
   onPick(id: string): void;
   /** Follows every pick with "select"; the owner decides whether the menu stays. */
   onDismiss(reason: DismissReason): void;
@@ -28,18 +30,19 @@ type MenuProps = {
 };
 
 export function Menu(props: MenuProps) {
-  const { open, anchor, items, width = 220, side = 'bottom', align = 'start', offset = 4, label = 'Menu', touchArming = false, onPick, onDismiss } = props;
+  const { open, anchor, items, width = 220, side = 'bottom', align = 'start', offset = 4, label = 'Menu', touchArming = false, warm = false, onPick, onDismiss } = props;
   const returnFocus = useFocusReturn(open);
   const armed = useArming(open, touchArming);
   const popup = useRef<HTMLDivElement>(null);
-  const dismissed = useRef<DismissReason | null>(null);
   useFirstRow(open, popup);
 
+  // Rows keep the functions they were drawn with, so these must lead to the newest ones.
+  const latest = useRef({ onPick, onDismiss });
+  useLayoutEffect(() => { latest.current = { onPick, onDismiss }; });
   const pick = (id: string) => {
     if (!armed.current) return;
-    dismissed.current = 'select';
-    onPick(id);
-    onDismiss('select');
+    latest.current.onPick(id);
+    latest.current.onDismiss('select');
   };
   return (
     <Base.Root
@@ -47,11 +50,10 @@ export function Menu(props: MenuProps) {
       modal={false}
       onOpenChange={(next, details) => {
         if (next || !armed.current) return;
-        dismissed.current = reasonOf(details.reason);
-        onDismiss(dismissed.current);
+        onDismiss(reasonOf(details.reason));
       }}
     >
-      <Base.Portal>
+      <Base.Portal keepMounted={warm}>
         <Base.Backdrop className="ov-catch" data-overlay-backdrop="" onContextMenu={(event) => event.preventDefault()} />
         <Base.Positioner
           className="ov-layer" data-overlay-layer="" anchor={anchorTarget(anchor)} positionMethod="fixed"
@@ -62,7 +64,7 @@ export function Menu(props: MenuProps) {
             style={{ ...useSurfaceStyle('menu'), minWidth: width }} finalFocus={returnFocus}
             onContextMenu={(event) => event.preventDefault()}
           >
-            <Rows items={items} pick={pick} closeAll={() => onDismiss('escape')} />
+            <Rows items={items} pick={pick} closeAll={() => latest.current.onDismiss('escape')} />
           </Base.Popup>
         </Base.Positioner>
       </Base.Portal>
@@ -78,34 +80,36 @@ export function PaneItem({ className = '', onPick, ...rest }: { className?: stri
 type RowsProps = { items: MenuItem[]; pick(id: string): void; closeAll(): void };
 
 function Rows({ items, pick, closeAll }: RowsProps) {
-  return items.map((item, index) => {
-    if (isSeparator(item)) return <Base.Separator key={`separator-${index}`} className="menu-rule" />;
-    if (isHeading(item)) {
-      return (
-        <div key={`heading-${index}`} className="menu-heading">
-          <span className="cut">{item.label}</span>
-          {item.value ? <span className="menu-value">{item.value}</span> : null}
-        </div>
-      );
-    }
-    // Several rows may share an id on purpose.
-    const key = `${item.id}-${index}`;
-    if (item.submenu) return <Submenu key={key} row={item} pick={pick} closeAll={closeAll} />;
-    const common = rowProps(item);
-    if (item.checked === undefined) {
-      return (
-        <Base.Item key={key} {...common} closeOnClick={false} onClick={() => { if (!item.control) pick(item.id); }}>
-          <RowBody row={item} />
-        </Base.Item>
-      );
-    }
-    return (
-      <Base.CheckboxItem key={key} {...common} closeOnClick={false} checked={item.checked} onClick={() => pick(item.id)}>
-        <RowBody row={item} />
-      </Base.CheckboxItem>
-    );
-  });
+  // Several rows may share an id on purpose.
+  return items.map((item, index) => <Row key={`${'id' in item ? item.id : ''}-${index}`} item={item} pick={pick} closeAll={closeAll} />);
 }
+
+/** What a menu shows often arrives in pieces; only the rows that it changes are drawn again. */
+const Row = memo(function Row({ item, pick, closeAll }: { item: MenuItem } & Omit<RowsProps, 'items'>) {
+  if (isSeparator(item)) return <Base.Separator className="menu-rule" />;
+  if (isHeading(item)) {
+    return (
+      <div className="menu-heading">
+        <span className="cut">{item.label}</span>
+        {item.value ? <span className="menu-value">{item.value}</span> : null}
+      </div>
+    );
+  }
+  if (item.submenu) return <Submenu row={item} pick={pick} closeAll={closeAll} />;
+  const common = rowProps(item);
+  if (item.checked === undefined) {
+    return (
+      <Base.Item {...common} closeOnClick={false} onClick={() => { if (!item.control) pick(item.id); }}>
+        <RowBody row={item} />
+      </Base.Item>
+    );
+  }
+  return (
+    <Base.CheckboxItem {...common} closeOnClick={false} checked={item.checked} onClick={() => pick(item.id)}>
+      <RowBody row={item} />
+    </Base.CheckboxItem>
+  );
+}, (before, after) => sameItem(before.item, after.item));
 
 function Submenu({ row, pick, closeAll }: { row: MenuRow } & Omit<RowsProps, 'items'>) {
   const style = useSurfaceStyle('menu');
