@@ -4,7 +4,7 @@
  */
 import { paneRect } from '../../shared/split.ts';
 import { tell } from '../bridge/vantle.ts';
-import { hibernateTab, wakeTab } from '../state/app-model.ts';
+import { hibernateTabs, wakeTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { notifyInspectContentChanged } from '../state/inspect-source.ts';
 import { type ContentId, type ContentNav, contentIdsRef, navRef, pageIdRef, tabIdForWebContents, webContentsIdOf } from '../state/refs.ts';
@@ -25,7 +25,7 @@ const PICTURE_PERIOD_MS = 30_000;
 const PULSE_PERIOD_MS = 5000;
 
 type Options = { card: HTMLElement; store: ChromeStore; history: BrowsingHistoryStore; create: CreateGuestView; maxLive: number };
-type Held = { page: TabPage; stop: () => void };
+type Held = { page: TabPage; stops: (() => void)[] };
 
 export class GuestHost {
   readonly #options: Options;
@@ -77,7 +77,10 @@ export class GuestHost {
     if (state.tabs === before?.tabs && !isShownDifferently && state.fullscreenTabId === before.fullscreenTabId) return;
 
     const { activeTabId, split } = state;
-    if (activeTabId && tabById(state.tabs, activeTabId)?.hibernated) return store.dispatch(wakeTab(state, activeTabId));
+    if (activeTabId && tabById(state.tabs, activeTabId)?.hibernated) {
+      store.dispatch(wakeTab(state, activeTabId)); // and so back here
+      return;
+    }
     this.#seen = state;
 
     const live = liveTabs(state.tabs);
@@ -102,9 +105,8 @@ export class GuestHost {
     this.#firstLoads.delete(tabId);
     const page = new TabPage({ tabId, url, create, past: isReturning ? () => history.tabNavigation(tabId) : undefined });
     if (isReturning) page.pendingRestore = { url, scroll: past.scroll?.[past.index], form: past.form && { ...past.form, url } };
-    const stopEvents = followPage(page, { store, history, stoppedLoading: (id) => this.#settled(id) });
-    const stopAttached = page.view.on('attached', notifyInspectContentChanged);
-    this.#held.set(tabId, { page, stop: () => (stopEvents(), stopAttached()) });
+    const stops = [page.view.on('attached', notifyInspectContentChanged), followPage(page, { store, history, stoppedLoading: (id) => this.#settled(id) })];
+    this.#held.set(tabId, { page, stops });
     page.place(paneRect(store.getState(), tabId), store.getState().split !== null);
     card.append(page.frame);
   }
@@ -113,7 +115,7 @@ export class GuestHost {
     const held = this.#held.get(tabId);
     if (!held) return;
     this.#held.delete(tabId);
-    held.stop();
+    for (const stop of held.stops) stop();
     held.page.dispose();
     this.#thumbs.forget(tabId);
     notifyInspectContentChanged();
@@ -149,11 +151,13 @@ export class GuestHost {
 
   /** Until its first document is there, a page would swallow the browser's shortcuts. */
   #giveKeyboard({ tabId, view }: TabPage): void {
-    if (view.url) return view.element.focus();
-    const stop = view.on('navigate', () => {
-      stop();
-      if (this.#options.store.getState().activeTabId === tabId && this.#isKeyboardFree(null)) view.element.focus();
-    });
+    if (view.url) view.element.focus();
+    else {
+      const stop = view.on('navigate', () => {
+        stop();
+        if (this.#options.store.getState().activeTabId === tabId && this.#isKeyboardFree(null)) view.element.focus();
+      });
+    }
   }
 
   #settled(tabId: string): void {
@@ -168,8 +172,7 @@ export class GuestHost {
     const { store, maxLive } = this.#options;
     const state = store.getState();
     const evicted = tabsToEvict(state, this.#mru, maxLive);
-    if (evicted.length === 0) return;
-    store.dispatch(evicted.reduce((next, id) => ({ ...next, ...hibernateTab(next, id) }), { tabs: state.tabs, activeTabId: state.activeTabId }));
+    if (evicted.length > 0) store.dispatch(hibernateTabs(state, evicted));
   }
 
   #focused(webContentsId: number): void {

@@ -28,7 +28,8 @@ export class TabPage {
   #unanswered = false;
   /** Back or Forward went beyond what the engine knows; from then on only we know the way. */
   #ownWay = false;
-  #placed = '';
+  /** Empty while hidden. The engine starts a page with its sound on, as one that is shown. */
+  #placed = 'new';
 
   constructor({ tabId, url, create, past }: Options) {
     this.tabId = tabId;
@@ -49,7 +50,7 @@ export class TabPage {
     const { left, width } = paneFrameCss(rect, isSplit);
     const placed = rect.visible ? `${left}|${width}` : '';
     if (placed === this.#placed) return;
-    if (rect.visible !== this.shown) this.mute(!rect.visible);
+    if (rect.visible === !this.#placed) this.mute(!rect.visible);
     this.#placed = placed;
     Object.assign(this.frame.style, rect.visible ? { display: '', left, width } : { display: 'none' });
   }
@@ -92,13 +93,15 @@ export class TabPage {
    */
   checkPulse(silent: () => void, back: () => void): void {
     if (this.view.id < 0) return;
-    if (this.#unanswered) return silent();
-    this.#unanswered = true;
-    const answered = () => {
-      this.#unanswered = false;
-      back();
-    };
-    this.view.run('0').then(answered, answered);
+    if (this.#unanswered) silent();
+    else {
+      this.#unanswered = true;
+      const answered = () => {
+        this.#unanswered = false;
+        back();
+      };
+      this.view.run('0').then(answered, answered);
+    }
   }
 
   dispose(): void {
@@ -121,10 +124,12 @@ export class TabPage {
   }
 
   #whenAttached(act: () => void): void {
-    if (this.view.id > 0) return act();
-    const stop = this.view.on('attached', () => {
-      stop();
-      act();
-    });
+    if (this.view.id > 0) act();
+    else {
+      const stop = this.view.on('attached', () => {
+        stop();
+        act();
+      });
+    }
   }
 }

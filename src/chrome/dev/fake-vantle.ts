@@ -6,6 +6,8 @@ import { mkApp, mkTab } from '../state/app-model.ts';
 const SITES = ['fieldnotes.test/2026/quiet-machines', 'papers.test/abs/2611.0417', 'wiki.test/e-ink', 'news.test/', 'shop.test/basket'];
 const APPS = ['Home', 'Mail', 'Tables', 'Notes', 'Radio', 'Atlas', 'Drawings'];
 
+const nothing = Promise.resolve(null);
+
 /** Answers like a main process that has nothing but a dock. Members that are not here do nothing. */
 export function fakeVantle(tabCount: number): VantleBridge {
   let tell: (patch: StatePatch) => void = () => {};
@@ -33,9 +35,10 @@ export function fakeVantle(tabCount: number): VantleBridge {
       return () => {};
     },
   };
+  // Called, it is both a promise of nothing and the way to stop listening.
   const silent: unknown = new Proxy(() => {}, {
     get: (_, name) => (name === 'then' ? undefined : silent),
-    apply: () => Object.assign(() => {}, { then: (done: (value: null) => void) => Promise.resolve(null).then(done), catch: () => {} }),
+    apply: () => new Proxy(() => {}, { get: (_, name) => Reflect.get(nothing, name).bind(nothing) }),
   });
   return new Proxy(own, { get: (target, name) => Reflect.get(target, name) ?? silent }) as unknown as VantleBridge;
 }

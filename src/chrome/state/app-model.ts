@@ -84,9 +84,12 @@ function successor(tabs: ChromeTab[], closed: ChromeTab, index: number): ChromeT
   return tabs.slice(0, index).findLast(sameList) ?? tabs.slice(index).find(sameList) ?? tabs[index - 1] ?? tabs[index];
 }
 
-export function hibernateTab({ tabs, activeTabId }: Pick<DockSlice, 'tabs' | 'activeTabId'>, tabId: string): { tabs: ChromeTab[] } {
-  if (tabId === activeTabId) return { tabs };
-  return { tabs: tabs.map((tab) => (tab.id === tabId ? asleep(tab) : tab)) };
+export const hibernateTab = (slice: Pick<DockSlice, 'tabs' | 'activeTabId'>, tabId: string): { tabs: ChromeTab[] } => hibernateTabs(slice, [tabId]);
+
+/** The active tab never sleeps. */
+export function hibernateTabs({ tabs, activeTabId }: Pick<DockSlice, 'tabs' | 'activeTabId'>, ids: string[]): { tabs: ChromeTab[] } {
+  const sleeping = new Set(ids.filter((id) => id !== activeTabId));
+  return { tabs: sleeping.size > 0 ? tabs.map((tab) => (sleeping.has(tab.id) ? asleep(tab) : tab)) : tabs };
 }
 
 const asleep = (tab: ChromeTab): ChromeTab => ({ ...tab, hibernated: true, loading: false, cachedUrl: tab.url });

@@ -8,7 +8,7 @@ import type { ChromeTab, PanelKind, PanelState } from '../../shared/records.ts';
 import { enterSplit, paneOf, survivingTab } from '../../shared/split.ts';
 import { tell } from '../bridge/vantle.ts';
 import { beginClosedTabNavigationReplay } from '../content/recently-closed-navigation.ts';
-import { addTab, appHomeUrl, closeTab, hibernateTab, selectTab } from './app-model.ts';
+import { addTab, appHomeUrl, closeTab, hibernateTabs, selectTab } from './app-model.ts';
 import { homePage, settings } from './boot-record.ts';
 import { browsingHistory } from './browsing-history.ts';
 import { importReview } from './import-review.ts';
@@ -56,8 +56,7 @@ const commands: Record<ChromeCommand, (context: Context, argument?: string) => u
   'next-tab': (context) => step(context, 1),
   'prev-tab': (context) => step(context, -1),
   'hibernate-others': ({ state, dispatch }) => {
-    const sleeping = state.tabs.filter((tab) => !tab.hibernated && !paneOf(state, tab.id));
-    dispatch(sleeping.reduce((next, tab) => ({ ...next, ...hibernateTab(next, tab.id) }), slice(state)));
+    dispatch(hibernateTabs(state, state.tabs.filter((tab) => !tab.hibernated && !paneOf(state, tab.id)).map(({ id }) => id)));
   },
   split: (context) => {
     const { state, dispatch } = context;
