@@ -65,6 +65,8 @@ export type ChromiumPlatform = {
   readonly runOnOwnPage: RunOnPage;
   /** Every process of the engine with its processor time in seconds. */
   processes(): Promise<{ pid: number; type: string; cpuTime: number }[]>;
+  /** `theme` answers something new. */
+  themeChanged(): void;
   /** Origin of the installed chrome page. */
   readonly appOrigin: string;
   dispose(): Promise<void>;
@@ -76,7 +78,9 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const server = await startAppServer(join(dist, 'chrome'));
   const channels = new PageChannels();
   const pages = new Pages(channels);
+  const theme = () => options.theme?.() ?? 'light';
   const sessions = new PartitionSessions({
+    theme,
     mirror: new CookieMirror(join(profile, 'vantle-cookies'), options.secrets ?? (() => null)),
     reach: reachBy(hostRules),
     watched: { url: settings.serviceOrigin, names: [settings.authCookie, settings.ssoCookie] },
@@ -128,7 +132,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     path: 'chrome.html',
     prepare(send) {
       const boot: ChromeBoot = {
-        identity, settings, maxLive, os: process.platform, theme: options.theme?.() ?? 'light',
+        identity, settings, maxLive, os: process.platform, theme: theme(),
         partition: sessions.of(session.partition).enginePartition,
       };
       send('Page.enable');
@@ -137,7 +141,6 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source: [pages.guestScript, shellScript(), script('bridge-script.js')].join('\n') });
     },
   });
-  const theme = () => options.theme?.() ?? 'light';
   const windows = new EngineWindows(pages, channels, host.launch, {
     smallSession: sessions.default, prepareShell, prepareSmall: (small) => prepareSmall(small, theme()),
     preparePage(page, frame) {
@@ -156,6 +159,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
 
   return {
     runOnOwnPage,
+    themeChanged: () => sessions.themeChanged(),
     async processes() {
       const { processInfo } = await host.connection.send('SystemInfo.getProcessInfo');
       return processInfo.map(({ id, type, cpuTime }: Fields) => ({ pid: id, type, cpuTime }));

@@ -13,6 +13,7 @@ import { Frames } from './frames.ts';
 import { HOST_WORLD } from './host-script.ts';
 import { Loads } from './loads.ts';
 import { EncodedPicture } from './pictures.ts';
+import { PageProcess } from './page-process.ts';
 import type { PartitionSession } from './session.ts';
 
 export type PageOptions = { id: number; kind: ContentsKind; session: PartitionSession; window: Window | null; opener?: Contents | null };
@@ -45,6 +46,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   #document = new AbortController();
   #hasDocument = false;
   readonly #loads = new Loads({ send: (method, params) => this.#send(method, params), emit: (...event) => this.emit(...event) });
+  readonly #process = new PageProcess();
   #consoleOn = false;
   #lastStyle = 0;
   readonly #focusedFrames = new Set<string>();
@@ -208,6 +210,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (!top) return;
     this.#leaveDocument();
     this.#hasDocument = true;
+    this.#process.reset();
     this.#loads.committed(frame);
     if (!this.#loads.onErrorPage) void this.#readResponse(frame);
   }
@@ -372,7 +375,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   async pid(): Promise<number> {
-    return 0;
+    const { target } = this;
+    if (!target) return 0;
+    const { connection, sessionId } = target;
+    return this.#process.find((method, params) => connection.send(method, params, sessionId), (method, params) => connection.send(method, params)).catch(() => 0);
   }
 
   async setNetwork({ cacheDisabled, ...conditions }: { cacheDisabled?: boolean; offline?: boolean; latency?: number; download?: number; upload?: number }): Promise<void> {

@@ -14,6 +14,7 @@ let platform: TestPlatform;
 let window: Window;
 let site: Awaited<ReturnType<typeof serveSite>>;
 let files: string;
+let theme: 'light' | 'dark' = 'dark';
 type Identity = { key: string; certificate: string };
 // The test service can make certificates; nothing here may depend on it otherwise.
 const service = new URL('../../../service/certificate.ts', import.meta.url).href;
@@ -35,7 +36,7 @@ beforeAll(async () => {
   });
   await new Promise<void>((resolve) => secure.listen(0, '127.0.0.1', resolve));
   const { port } = secure.address() as AddressInfo;
-  platform = await startTestPlatform({ hostRules: [`MAP secure.quib.test 127.0.0.1:${port}`], switches: ['--use-fake-device-for-media-stream'] });
+  platform = await startTestPlatform({ theme: () => theme, hostRules: [`MAP secure.quib.test 127.0.0.1:${port}`], switches: ['--use-fake-device-for-media-stream'] });
   window = platform.openWindow();
 }, 90_000);
 afterAll(async () => {
@@ -87,6 +88,16 @@ test('permissions: refused without an answerer, else as it says, also later', as
   expect(asked[0]).toMatchObject({ contents: guest.page, permission: 'media', mainFrame: true });
   session.onPermissionRequest(() => false);
   expect(await listen()).toBe('NotAllowedError');
+}, 90_000);
+
+test('pages see the theme of the browser, also when it changes', async () => {
+  const guest = await openGuest(platform, window, `${site.origin}/page`);
+  await guest.settled();
+  const dark = () => guest.page.run(`matchMedia('(prefers-color-scheme: dark)').matches`);
+  expect(await dark()).toBe(true);
+  theme = 'light';
+  platform.themeChanged();
+  await expect.poll(dark, soon).toBe(false);
 }, 90_000);
 
 test('a window that a page opened can be closed from here', async () => {

@@ -18,6 +18,7 @@ export type SessionParts = {
   mirror: CookieMirror;
   watched: CookieSource['watched'];
   reach: Reach;
+  theme: () => 'light' | 'dark';
   canBorrow(): boolean;
   borrow<T>(session: PartitionSession, work: (command: CookieCommand) => Promise<T>): Promise<T>;
 };
@@ -35,8 +36,10 @@ export class PartitionSession implements api.Session {
   readonly certificates: SessionCertificates;
   readonly #borrow: <T>(work: (command: CookieCommand) => Promise<T>) => Promise<T>;
   readonly #service: string;
+  readonly #theme: SessionParts['theme'];
 
-  constructor(partition: string, { mirror, watched, reach, canBorrow, borrow }: SessionParts) {
+  constructor(partition: string, { mirror, watched, reach, theme, canBorrow, borrow }: SessionParts) {
+    this.#theme = theme;
     this.certificates = new SessionCertificates(reach);
     this.partition = partition;
     this.#service = new URL(watched.url).hostname;
@@ -56,7 +59,17 @@ export class PartitionSession implements api.Session {
 
   /** The part of it that each cross-site frame of a page needs as well. */
   framePreparations(): { method: string; params: Fields }[] {
-    return [...(this.certificates.judge ? HOLD_CERTIFICATES : []), ...[this.requests.command()].filter((command) => command !== null)];
+    return [this.#appearance(), ...(this.certificates.judge ? HOLD_CERTIFICATES : []), ...[this.requests.command()].filter((command) => command !== null)];
+  }
+
+  /** Pages see the theme that the user chose for the browser, not the desktop's. */
+  #appearance(): { method: string; params: Fields } {
+    return { method: 'Emulation.setEmulatedMedia', params: { features: [{ name: 'prefers-color-scheme', value: this.#theme() }] } };
+  }
+
+  themeChanged(): void {
+    const { method, params } = this.#appearance();
+    for (const page of this.pages) if (isVisited(page)) page.sendToFrames(method, params);
   }
 
   /** A page of this session lives from now on. */
@@ -126,6 +139,10 @@ export class PartitionSessions implements api.Sessions {
     let session = this.#sessions.get(partition);
     if (!session) this.#sessions.set(partition, session = new PartitionSession(partition, this.#parts));
     return session;
+  }
+
+  themeChanged(): void {
+    for (const session of this.#sessions.values()) session.themeChanged();
   }
 
   get default(): PartitionSession {
