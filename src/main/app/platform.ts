@@ -51,6 +51,7 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   }));
   const [desktopTheme, notifications, tray] = await services;
   theme = desktopTheme;
+  theme.on('changed', chromium.themeChanged);
   // X11 has one scale for all displays.
   const windows = Object.assign(chromium.windows, { cursor: createPointer(() => displays.all()[0]?.scale ?? 1) });
   return {
