@@ -2,6 +2,7 @@
  * Keeps one engine running and opens the app's windows in it. An engine that ends by itself is started again; one that
  * does so time after time is given up.
  */
+import { setTimeout as delay } from 'node:timers/promises';
 import { Emitter } from '../events.ts';
 import { appOrigin } from './app-install.ts';
 import type { Connection, Fields } from './connection.ts';
@@ -11,6 +12,7 @@ import type { Launch, Launcher } from './windows.ts';
 
 const CALM_MS = 60_000;
 const MOST_DEATHS = 3;
+const APPS_MS = 10_000;
 
 export type EngineEvents = {
   died: [{ reason: string }];
@@ -86,9 +88,23 @@ export class EngineHost extends Emitter<EngineEvents> {
         page.resolve(params);
       },
     };
-    connection.send('PWA.launch', { manifestId: `${this.origin}/`, url: `${this.origin}/${path}` }).catch(page.reject);
+    this.#launchApp(connection, path).catch(page.reject);
     const { sessionId, targetInfo } = await page.promise;
     return { connection, sessionId, targetId: targetInfo.targetId };
+  }
+
+  /** Right after its start the engine may not have read its apps yet; it then says that the address belongs to none. */
+  async #launchApp(connection: Connection, path: string): Promise<void> {
+    const until = Date.now() + APPS_MS;
+    while (true) {
+      try {
+        await connection.send('PWA.launch', { manifestId: `${this.origin}/`, url: `${this.origin}/${path}` });
+        return;
+      } catch (error) {
+        if (!/not in the scope/.test((error as Error).message) || Date.now() > until) throw error;
+        await delay(30);
+      }
+    }
   }
 
   #heard(connection: Connection, method: string, params: Fields): void {
