@@ -177,6 +177,8 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
     this.#add(window);
     const launch = this.#prepareShell(options);
     this.#shells.set(window, launch);
+    // Storage in memory ends with its last page, and a private window without tabs is still the same session.
+    if (!options.session.persistent) window.contents.on('finished-load', () => void this.#pages.createHidden({ session: options.session }).catch(() => {}));
     void this.#open(window, launch, options.bounds);
     return window;
   }
@@ -202,7 +204,9 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
   async #open(window: EngineWindow, launch: Launch, bounds: Partial<Rect>): Promise<void> {
     const target = await this.#launch(launch).catch((error: Error) => {
       // With the engine gone the window waits for the next one; anything else ends it, so that nobody waits in vain.
-      if (!this.#shells.has(window) || !/engine/i.test(error.message)) window.frame.destroy();
+      if (this.#shells.has(window) && /engine/i.test(error.message)) return null;
+      console.error('[windows] a window could not be opened:', error.message);
+      window.frame.destroy();
       return null;
     });
     if (!target) return;
