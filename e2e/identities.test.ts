@@ -6,8 +6,10 @@ import { type Page, until } from './harness/page.ts';
 
 const SOON = { timeout: 20_000 };
 
-/** The page that just loaded may take the focus while we type, so what stands in the field is looked at before Enter. */
+/** In a new tab. The page that just loaded may take the focus while we type, so the field is looked at before Enter. */
 async function go(frame: Page, address: string): Promise<void> {
+  await frame.press('Control+t');
+  await frame.until("document.body.innerText.includes('quibnet.test/home')");
   await until(async () => {
     await frame.press('Control+l');
     await frame.until("document.activeElement.matches('input')");

@@ -1,6 +1,6 @@
 /** One run of the system's Chromium: finds it, starts it over a pipe, and ends it with all its processes. */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir, hostname } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -41,6 +41,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   }
   refuseLockedProfile(options.profile);
   writePreferences(options.profile);
+  keepNoIcons(options.profile);
 
   const child = spawn(program, switchesFor(options), {
     stdio: ['ignore', process.env.QUIB_DEBUG?.includes('engine') ? 'inherit' : 'ignore', process.env.QUIB_DEBUG?.includes('engine') ? 'inherit' : 'ignore', 'pipe', 'pipe'],
@@ -115,6 +116,17 @@ function writePreferences(profile: string): void {
  * The engine floats its own window buttons over the page unless the desktop's button layout is empty. It is told so alone,
  * through a configuration folder whose other entries are links to the user's.
  */
+/**
+ * The engine keeps the icons of visited pages with their addresses in its profile, those of private windows too. We have our
+ * own, so it finds a folder where it wants to put its file.
+ */
+function keepNoIcons(profile: string): void {
+  const place = join(profile, 'Default/Favicons');
+  if (lstatSync(place, { throwIfNoEntry: false })?.isDirectory()) return;
+  for (const name of [place, `${place}-journal`]) rmSync(name, { force: true });
+  mkdirSync(join(place, 'not used'), { recursive: true });
+}
+
 function environmentFor(profile: string): NodeJS.ProcessEnv {
   if (process.platform !== 'linux') return process.env;
   const own = join(profile, 'desktop-config');
