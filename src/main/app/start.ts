@@ -119,8 +119,8 @@ function configured<Value>(read: () => Value): Value {
 
 /** One sentence for what the user can mend; the whole story for what only we can. */
 async function refuse(error: unknown): Promise<void> {
-  const { message = String(error), stack = message } = error as Partial<Error>;
-  const known = error instanceof EngineError || error instanceof ProfileInUse || error instanceof Misconfigured;
+  const { message = String(error), stack = message, syscall } = error as Partial<NodeJS.ErrnoException>;
+  const known = error instanceof EngineError || error instanceof ProfileInUse || error instanceof Misconfigured || syscall !== undefined;
   await lastWords(`Failed to start: ${message}`, known ? message : stack);
   process.exit(1);
 }
