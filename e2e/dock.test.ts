@@ -75,7 +75,7 @@ test.each<[string, string, (app: App) => Promise<void>]>([
   layDown(app);
   await start(app);
   const window = await app.window();
-  await app.tab(address);
+  await expect.poll(async () => (await app.tabs()).join(), patient).toContain(address);
   await expect.poll(() => listed(window), patient).toHaveLength(7);
   const after = await listed(window);
   expect(after).toEqual(expect.arrayContaining(before));
