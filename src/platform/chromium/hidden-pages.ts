@@ -21,7 +21,8 @@ export class HiddenPages {
   async open({ session, url = 'about:blank' }: { session: PartitionSession; url?: string }): Promise<Page> {
     const { pages, guests, windows } = this.#parts;
     const page = pages.create({ kind: 'hidden', session, window: null });
-    const shell = (windows.all() as EngineWindow[]).find(({ kind, frame }) => kind === 'shell' && frame.target && frame.url && !frame.loading);
+    const shells = (windows.all() as EngineWindow[]).filter(({ kind, frame }) => kind === 'shell' && frame.target && frame.url && !frame.loading);
+    const shell = shells.find(({ frame }) => frame.session === session) ?? shells[0];
     const host = shell?.frame ?? (await this.#keep(page)).frame;
     const token = GUEST_NAME + crypto.randomUUID();
     page.close = () => page.destroy(); // an embedded page goes only with its element

@@ -178,9 +178,15 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
     const launch = this.#prepareShell(options);
     this.#shells.set(window, launch);
     // Storage in memory ends with its last page, and a private window without tabs is still the same session.
-    if (!options.session.persistent) window.contents.on('finished-load', () => void this.#pages.createHidden({ session: options.session }).catch(() => {}));
+    if (!options.session.persistent) window.contents.on('stop-loading', () => void this.#keepStorage(window));
     void this.#open(window, launch, options.bounds);
     return window;
+  }
+
+  async #keepStorage(window: EngineWindow): Promise<void> {
+    const page = await this.#pages.createHidden({ session: window.contents.session }).catch(() => null); // closed meanwhile
+    if (window.destroyed) page?.close();
+    else window.once('closed', () => page?.close());
   }
 
   /** Shell windows stay what they are, without a page for now; everything else went with the engine. */
