@@ -10,7 +10,7 @@ import { Launch } from './launch.ts';
 const origin = 'https://quibnet.test';
 
 /** A desktop with one cookie store, a gate that only remembers, and a shell that only counts what it is asked. */
-function desktop({ argv = ['quib-vantle'] }: { argv?: string[] } = {}) {
+function desktop({ argv = ['quib-vantle'], account = null }: { argv?: string[]; account?: { localId: string } | null } = {}) {
   const jar = new Map<string, Cookie>();
   const changed = new Emitter<{ changed: [{ cookie: Cookie; removed: boolean; cause: 'explicit' }] }>();
   const cookies = { get: async ({ name }: { name?: string }) => [...jar.values()].filter((cookie) => cookie.name === name), on: changed.on.bind(changed) };
@@ -27,7 +27,7 @@ function desktop({ argv = ['quib-vantle'] }: { argv?: string[] } = {}) {
     });
   };
   const platform = { sessions: { default: { cookies, contents: () => [] } }, windows: Object.assign(windows, { openPage, all: () => [] }) } as unknown as Platform;
-  const shell = { userData, windows: { all: () => [], externalOpenTarget: () => null }, openUnifiedShell: (options: ShellOpenOptions) => void opened.push(options) } as unknown as Shell;
+  const shell = { userData, accounts: { lastUsed: () => account }, windows: { all: () => [], externalOpenTarget: () => null }, openUnifiedShell: (options: ShellOpenOptions) => void opened.push(options) } as unknown as Shell;
   const launch = new Launch({ platform, settings: settingsFor(origin), shell, env: {}, argv, packaged: true, giveUp: () => {} });
   const change = (cookie: Partial<Cookie>, removed = false) => {
     const full = { name: 'auth_token', value: 'token', domain: '.quibnet.test', path: '/', secure: true, httpOnly: true, sameSite: 'lax', ...cookie } as Cookie;
@@ -90,4 +90,9 @@ test('the next start knows without a page whether somebody is signed in', async 
   expect(await starts((change) => change({ expirationDate: inAnHour }, true))).toBe(false);
   expect(await starts((change) => change({ expirationDate: inAnHour - 7200 }))).toBe(false);
   expect(await starts((change) => change({}))).toBe(false); // ended with the last run
+});
+
+test('signed out of the default account, another one that is signed in needs no gate', async () => {
+  const signedIn = (localId: string) => desktop({ account: { localId } }).launch.hasQuibAuth();
+  expect([await signedIn('a-1'), await signedIn('default')]).toEqual([true, false]);
 });

@@ -6,6 +6,7 @@ import { randomUUID } from 'node:crypto';
 import type { Platform, Window } from '../../platform/index.ts';
 import type { WindowIdentity } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
+import { DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
 import { isAuthCookie, quibAuthUrl } from '../accounts/auth-cookies.ts';
 import type { Shell, ShellOpenOptions } from '../shell/context.ts';
 import { switchValue } from './launch-targets.ts';
@@ -71,7 +72,9 @@ export class Launch {
       }
       return true;
     }
-    return this.#signedIn.check();
+    // Signed out of the default account, somebody may go on with another one, whose window then opens.
+    const last = this.#deps.shell.accounts.lastUsed();
+    return (last !== null && last.localId !== DEFAULT_LOCAL_ID) || this.#signedIn.check();
   }
 
   async openLoginGate(signInUrl?: string | null): Promise<void> {
