@@ -20,8 +20,11 @@ export type DockClientOptions = {
 };
 
 const RETRY_MS = 1000;
-/** A page that loads changes its tab's address, title and icon one after the other; these travel together. */
-const PAGE_DELAY_MS = 150;
+/**
+ * A page that loads changes its tab's address, title and icon one after the other; these travel together. A page that never
+ * stops changing its title stays below the 300 writes a minute that main accepts.
+ */
+const PAGE_DELAY_MS = 250;
 
 export class DockClient {
   readonly #options: DockClientOptions;

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -150,4 +150,18 @@ test('an icon is fetched once, whatever came of it', async () => {
   expect(asked.sort()).toEqual(['/icon', '/large', '/page']);
   expect(await ask(window, 'fetch-icon', { url: 'data:image/png,x' })).toBeNull();
   server.close();
+});
+
+test.each([
+  ['missing', undefined],
+  ['beyond repair', '{"apps":'],
+])('a dock file that is %s: the windows’ own copy stands in, without its malformed records', async (_, content) => {
+  const { shell, userData, open, told } = await setup();
+  const session = { tabs: [{ id: 't1', app: null, group: 'g1', url: 'https://one.test/', title: 'One' }, null, { id: 7 }], groups: [{ id: 'g1', title: 'Trip', order: 0 }] };
+  writeFileSync(join(userData, 'chrome-session.json'), JSON.stringify(session));
+  if (content) writeFileSync(join(userData, 'dock-store.json'), content);
+  const { tabs, groups } = told(await open()).findLast((patch) => 'tabs' in patch) as unknown as State;
+  expect(tabs).toMatchObject([{ id: 't1', group: 'g1', url: 'https://one.test/', title: 'One' }]);
+  expect(groups).toMatchObject([{ id: 'g1', title: 'Trip' }]);
+  expect(dockStore(shell).hadLoadRecovery).toBe(content !== undefined);
 });

@@ -113,8 +113,12 @@ function sendDock(windows: ReturnType<Shell['windows']['all']>, pageId: number, 
 
 function readSession(value: unknown): SessionPayload | null {
   const session = value as SessionPayload | null;
-  return Array.isArray(session?.tabs) && session.tabs.length > 0 ? { ...session, apps: session.apps ?? [], groups: session.groups ?? [] } : null;
+  const tabs = validRecords(session?.tabs);
+  return session && tabs.length > 0 ? { ...session, tabs, apps: validRecords(session.apps), groups: validRecords(session.groups) } : null;
 }
+
+const validRecords = <T extends { id: string }>(list: T[] | undefined): T[] =>
+  Array.isArray(list) ? list.filter((record) => typeof record?.id === 'string' && record.id.length >= 1 && record.id.length <= 200) : [];
 
 /** The windows' own copy stands in for a dock file that is missing or beyond repair. */
 function adoptSession(store: DockStore, session: SessionPayload): void {
