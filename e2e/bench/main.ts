@@ -19,7 +19,7 @@ const measures: Measure[] = [
       await using browser = await open();
       await browser.start('/page'); // the first start of a profile sets it up
       await browser.stop();
-      return timed(async () => {
+      return await timed(async () => {
         const painted = browser.sites.next('/painted');
         await browser.start('/measured?run=0');
         await painted;
@@ -50,7 +50,7 @@ const measures: Measure[] = [
     take: async (open) => {
       await using browser = await open();
       await browser.start('/measured?run=0');
-      const page = await browser.page('/measured');
+      const page = await browser.page('/measured?run=0');
       const times: number[] = [];
       for (let run = 1; run <= 5; run++) {
         await delay(200);
@@ -98,7 +98,7 @@ async function withTabs(open: () => Promise<Browser>, count: number, read: (brow
     await loaded;
   }
   await delay(8000);
-  return read(browser);
+  return await read(browser);
 }
 
 async function timed(work: () => Promise<unknown>): Promise<number> {
