@@ -8,7 +8,7 @@ import type { Window } from '../../platform/index.ts';
 import type { ChromeTab } from '../../shared/records.ts';
 import { settingsFor } from '../../shared/settings.ts';
 import { flushFileWriters } from '../app/files.ts';
-import { dockPart, dockStore } from '../dock/index.ts';
+import { dockPart, dockScope, dockStore, rememberAppColors } from '../dock/index.ts';
 import { type FakeWindow, fakePlatform } from '../shell/testing/fake-platform.ts';
 import { createShell } from '../shell/unified-shell.ts';
 
@@ -71,6 +71,20 @@ test('a tab that another device sent reaches the windows, and a window that does
   await ask(own, 'set-session', { tabs: tabs.slice(1), apps, groups, activeTabId, activeAppId: null, split: null, dockVersion });
   expect(store.tabs.map(({ tabId }) => tabId)).not.toContain(tabs[0]!.id);
   expect(store.tabs.map(({ url }) => url)).toContain('https://phone.test/');
+});
+
+test('the colours in an app’s manifest become those of its cover, in every window and at the next start', async () => {
+  const { shell, open, told } = await setup();
+  const own = await open();
+  told(own);
+  const context = shell.contextOf(own)!;
+  const colours = { backgroundColor: '#0b5cff', themeColor: '#ffffff' };
+  rememberAppColors(context, 'https://notes.quibnet.test/today', colours);
+  await expect.poll(() => told(own).at(-1)).toMatchObject({ apps: expect.arrayContaining([expect.objectContaining({ title: 'Notes', splash: expect.objectContaining({ bgLight: '#0b5cff' }) })]) });
+  const { version } = dockScope(shell);
+  rememberAppColors(context, 'https://notes.quibnet.test/', colours);
+  rememberAppColors(context, 'https://elsewhere.test/', colours);
+  expect(dockScope(shell).version).toBe(version);
 });
 
 test('a tab is shown in another window by a drop or by choice, and only while both are there', async () => {

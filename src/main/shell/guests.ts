@@ -2,6 +2,7 @@
 import type { Contents, ContextMenu, LoadFailure, OpenRequest, OpenVerdict } from '../../platform/index.ts';
 import { armQuibSsoCompanion } from '../accounts/auth-cookies.ts';
 import { ulog } from '../app/ulog.ts';
+import { rememberAppColors } from '../dock/index.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
 import { readWebManifest } from './web-manifest.ts';
 import { followWindowKeys } from './window-keys.ts';
@@ -64,11 +65,13 @@ export function applyZoomToGuests(shell: Shell): void {
 
 export const safeDiagnosticHost = (value: unknown): string => (typeof value === 'string' && URL.parse(value)?.hostname) || 'unknown-host';
 
-async function reportManifest({ win }: ShellWindowContext, guest: Contents): Promise<void> {
+async function reportManifest(context: ShellWindowContext, guest: Contents): Promise<void> {
+  const { win } = context;
   const { url } = guest;
   const parsed = await readWebManifest(guest);
   if (!win.destroyed && !guest.destroyed && guest.url === url && /^https?:/.test(url)) {
     win.contents.send('vantle:manifest', { wcId: guest.id, parsed });
+    if (parsed?.hasManifest) rememberAppColors(context, url, parsed);
   }
 }
 
