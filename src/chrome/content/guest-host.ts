@@ -11,7 +11,7 @@ import { type ContentId, type ContentNav, contentIdsRef, navRef, pageIdRef, tabI
 import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
-import { pruneDockStatuses } from './dock-status.ts';
+import { pruneDockStatuses, setDockMedia } from './dock-status.ts';
 import type { CreateGuestView } from './guest-view.ts';
 import { liveTabs, tabsToEvict, touchMru } from './live-tabs.ts';
 import { followPage } from './page-events.ts';
@@ -53,6 +53,7 @@ export class GuestHost {
     this.#stops.push(
       store.subscribe(() => this.#follow()),
       vantle.onGuestFocus(({ webContentsId }) => this.#focused(webContentsId)),
+      vantle.onMediaPlayback((entries) => setDockMedia(entries ?? [], this.#contentIds())),
       () => clearInterval(pictures),
       () => clearInterval(pulse),
     );
