@@ -124,7 +124,8 @@ export class GuestHost {
 
   #checkPulse(): void {
     const page = this.#held.get(this.#options.store.getState().activeTabId ?? '')?.page;
-    if (!page || document.visibilityState === 'hidden') return;
+    // A page that waits for an answer of the user does not answer us.
+    if (!page || document.visibilityState === 'hidden' || document.querySelector('.page-dialog')) return;
     const { tabId } = page;
     page.checkPulse(
       () => troubleOf(tabId) ?? setTrouble(tabId, { kind: 'unresponsive' }, () => {
