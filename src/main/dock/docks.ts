@@ -132,7 +132,7 @@ function adoptSession(store: DockStore, session: SessionPayload): void {
 
 const snapshotOf = (store: DockStore): DockSnapshot => dockSnapshotPatch(store.apps, store.tabs, store.currentTabId);
 
-/** The store knows neither badges nor which of an app's tabs belong to it beside the selected one; the windows do. */
+/** The windows know what the store does not: badges, a start page found later, and the tabs of an app beside the selected one. */
 function withWindowFacts(current: DockStructure, snapshot: DockSnapshot, store: DockStore): DockStructure {
   const tabs = new Map(current.tabs.map((tab) => [tab.id, tab]));
   const apps = new Map(current.apps.map((app) => [app.id, app]));
@@ -142,7 +142,10 @@ function withWindowFacts(current: DockStructure, snapshot: DockSnapshot, store: 
       const known = tabs.get(tab.id);
       return known && ownerOf(known) === store.getTab(tab.id)?.appId ? { ...tab, app: known.app, badge: known.badge } : tab;
     }),
-    apps: storedApps.map((app) => ({ ...app, badge: apps.get(app.id)?.badge })),
+    apps: storedApps.map((app) => {
+      const known = apps.get(app.id);
+      return known ? { ...app, startUrl: known.startUrl, badge: known.badge } : app;
+    }),
     groups,
   };
 }
