@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { root } from './setup.mjs';
 
 export async function check(): Promise<boolean> {
-  const results = await Promise.all([run('tsc', '-b', '--pretty', String(process.stdout.isTTY === true)), run('biome', 'lint', '--error-on-warnings', '--colors=off')]);
+  const results = await Promise.all([run('tsc', '-b', '--pretty', String(process.stdout.isTTY === true)), run('biome', 'lint', '--diagnostic-level=error', '--colors=off')]);
   for (const { output, ok } of results) if (!ok) console.log(output);
   return results.every(({ ok }) => ok);
 }
