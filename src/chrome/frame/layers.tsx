@@ -3,6 +3,7 @@ import type { CreateGuestView } from '../content/guest-view.ts';
 import { AppDialog } from '../dialogs/app-dialog.tsx';
 import { ClearDataDialog } from '../dialogs/clear-data-dialog.tsx';
 import { FavoriteGroupPicker } from '../dialogs/favorite-picker.tsx';
+import { GuestPrompts } from '../dialogs/guest-prompts.tsx';
 import { GroupDialog } from '../dialogs/group-dialog.tsx';
 import { ServicePages } from '../dialogs/page-dialogs.tsx';
 import { SitePermissions } from '../dialogs/site-permissions.tsx';
@@ -30,6 +31,7 @@ export function FrameLayers({ createGuest = createGuestView }: { createGuest?: C
       <FavoriteGroupPicker />
       <SitePermissions />
       <ClearDataDialog />
+      <GuestPrompts />
       <TooltipHost />
     </>
   );

@@ -1,0 +1,109 @@
+/** What pages ask of the user: a permission, a picture of the screen, trust in a certificate. The main process acts on it. */
+import { useState } from 'react';
+import { tell } from '../bridge/vantle.ts';
+import { useDispatch, useStore } from '../state/store-context.ts';
+import { Dialog } from '../ui/overlay/index.ts';
+import './dialogs.css';
+import './guest-prompts.css';
+
+const WISHES: Record<string, string> = {
+  media: 'use your camera and microphone', geolocation: 'know your location', notifications: 'send you notifications',
+  'display-capture': 'capture your screen', midi: 'use MIDI devices', midiSysex: 'use MIDI devices', pointerLock: 'lock your pointer',
+};
+
+const REASONS: Record<string, string> = {
+  'net::ERR_CERT_AUTHORITY_INVALID': 'it is self-signed, or issued by an authority this device does not know',
+  'net::ERR_CERT_COMMON_NAME_INVALID': 'it was issued for a different address than the one you are visiting',
+  'net::ERR_CERT_DATE_INVALID': 'it has expired, or is not valid yet',
+  'net::ERR_CERT_REVOKED': 'it has been revoked by its issuer',
+  'net::ERR_CERT_WEAK_SIGNATURE_ALGORITHM': 'it is signed with an algorithm no longer considered safe',
+};
+
+export function GuestPrompts() {
+  return (
+    <>
+      <PermissionPrompt />
+      <ScreenShareDialog />
+      <CertPrompt />
+    </>
+  );
+}
+
+function PermissionPrompt() {
+  const request = useStore(({ ui }) => ui.permission);
+  const dispatch = useDispatch();
+  if (!request) return null;
+  const answer = (allow: boolean) => {
+    tell('permission-respond', { id: request.id, allow });
+    dispatch({ ui: { permission: null } });
+  };
+  return (
+    <Dialog key={request.id} title="Permission request" width={420} onClose={() => answer(false)} data-id="permission-prompt">
+      <div className="form">
+        <p><b>{hostOf(request.origin)}</b> wants to {WISHES[request.permission] ?? request.permission}.</p>
+        <div className="form-actions">
+          <button type="button" className="button" onClick={() => answer(false)}>Block</button>
+          <button type="button" className="button primary" onClick={() => answer(true)}>Allow</button>
+        </div>
+      </div>
+    </Dialog>
+  );
+}
+
+function ScreenShareDialog() {
+  const request = useStore(({ ui }) => ui.displayMedia);
+  const dispatch = useDispatch();
+  if (!request) return null;
+  const answer = (sourceId?: string) => {
+    tell('display-media-respond', { id: request.id, ...(sourceId && { sourceId }) });
+    dispatch({ ui: { displayMedia: null } });
+  };
+  return (
+    <Dialog key={request.id} title="Share your screen" width={620} onClose={() => answer()} data-id="screen-share">
+      <div className="form">
+        <p>Choose what <b>{hostOf(request.origin)}</b> can see. Nothing is shared until you select a source.</p>
+        <fieldset className="share-sources" aria-label="Share sources">
+          {request.sources.map(({ id, name, kind, thumbnail }) => (
+            <button type="button" key={id} onClick={() => answer(id)}>
+              {thumbnail ? <img src={thumbnail} alt="" /> : <span className="share-empty" aria-hidden>▣</span>}
+              <b className="cut">{name}</b>
+              <small>{kind}</small>
+            </button>
+          ))}
+        </fieldset>
+        <div className="form-actions"><button type="button" className="button" onClick={() => answer()}>Cancel</button></div>
+      </div>
+    </Dialog>
+  );
+}
+
+function CertPrompt() {
+  const request = useStore(({ ui }) => ui.certPrompt);
+  const [remember, setRemember] = useState(true);
+  const dispatch = useDispatch();
+  if (!request) return null;
+  const { id, host, error, subject, issuer, validExpiry, fingerprint } = request;
+  const answer = (trust: boolean) => {
+    tell('cert-respond', { id, trust, remember: trust && remember });
+    dispatch({ ui: { certPrompt: null } });
+  };
+  const facts = { 'Issued to': subject, 'Issued by': issuer, ...(validExpiry && { Expires: new Date(validExpiry * 1000).toLocaleDateString() }), Fingerprint: fingerprint };
+  return (
+    <Dialog key={id} title="This connection is not private" width={460} onClose={() => answer(false)} data-id="cert-prompt">
+      <div className="form">
+        <p><b>{host}</b> presented a certificate this device cannot verify — {REASONS[error] ?? 'it could not be validated'}.</p>
+        <p className="form-note">On a home network this is normal for a device serving its own certificate. On the open internet it can mean someone is intercepting the connection.</p>
+        <dl className="cert-facts">
+          {Object.entries(facts).map(([name, value]) => <div key={name}><dt>{name}</dt><dd>{value || '—'}</dd></div>)}
+        </dl>
+        <div className="checks"><label><input type="checkbox" checked={remember} onChange={() => setRemember(!remember)} />Remember this certificate for {host}</label></div>
+        <div className="form-actions">
+          <button type="button" className="button" onClick={() => answer(false)}>Go back</button>
+          <button type="button" className="button primary" onClick={() => answer(true)}>Continue</button>
+        </div>
+      </div>
+    </Dialog>
+  );
+}
+
+const hostOf = (origin: string) => origin.replace(/^[a-z][a-z0-9+.-]*:\/\//i, '').replace(/\/.*$/s, '') || 'This site';
