@@ -55,8 +55,10 @@ function putContainer(store: DockStore, container: Container): void {
   if (!stored) return void store.createApp(container);
   if (container.appId === UNGROUPED_APP_ID) return;
   const keys = container.type === 'group' ? GROUP_CONTENT : APP_CONTENT;
-  if (keys.some((key) => (stored[key] ?? '') !== (container[key] ?? ''))) {
-    store.setAppContent(container.appId, Object.fromEntries(keys.map((key) => [key, container[key]])));
+  const { startUrl } = container; // an app keeps its first start page; one that had none can find it in its manifest
+  const foundStart = startUrl && !stored.startUrl ? { startUrl } : null;
+  if (foundStart || keys.some((key) => (stored[key] ?? '') !== (container[key] ?? ''))) {
+    store.setAppContent(container.appId, { ...Object.fromEntries(keys.map((key) => [key, container[key]])), ...foundStart });
   }
   if (stored.pinned !== container.pinned) store.setPinned(container.appId, container.pinned);
 }
