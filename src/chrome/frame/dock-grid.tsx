@@ -7,7 +7,7 @@ import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { metricsByApp, useMetrics } from '../ui/metrics.ts';
 import { usePagePreview } from '../ui/page-preview.tsx';
 import { roveFocus } from '../ui/rove.ts';
-import { useFlip, useListTransition } from '../ui/transitions.tsx';
+import { useFilledBefore, useFlip, useListTransition } from '../ui/transitions.tsx';
 import { applyPreview, useDragReorder } from '../ui/use-drag-reorder.ts';
 import { useDock } from '../ui/use-dock.ts';
 import { sectionModeMenuItems, useSections } from '../ui/use-sections.ts';
@@ -48,7 +48,7 @@ export function AppGrid() {
   const preview = usePagePreview(drag.dragId === null);
 
   const sorted = apps.toSorted((a, b) => a.order - b.order);
-  const moving = useListTransition(sorted, drag.dragId === null);
+  const moving = useListTransition(sorted, useFilledBefore(apps.length > 0) && drag.dragId === null);
   const rows = drag.dragId === null ? moving : applyPreview(sorted, (app) => app.id, drag.previewIds).map((item) => ({ item, cls: '' as const }));
   useFlip(grid, TILE, rows.map((row) => row.item.id).join(), drag.dragId !== null);
 

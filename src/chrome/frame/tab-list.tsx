@@ -7,7 +7,7 @@ import { tabById, useDispatch, useGetState, useStore } from '../state/store-cont
 import { trackLongPress } from '../ui/drag.ts';
 import { GroupIcon } from '../ui/group-icon.tsx';
 import { usePagePreview } from '../ui/page-preview.tsx';
-import { useListTransition } from '../ui/transitions.tsx';
+import { useFilledBefore, useListTransition } from '../ui/transitions.tsx';
 import { useDock } from '../ui/use-dock.ts';
 import { useSections } from '../ui/use-sections.ts';
 import { SectionHead } from './section-head.tsx';
@@ -68,7 +68,7 @@ export function TabList() {
   }), [press, openTabMenu, preview.close, preview.open, preview.closeSoon]);
 
   const tabs = useMemo(() => all.filter((tab) => !tab.app), [all]);
-  const rows = useListTransition(tabs, drag === null, activeAppId);
+  const rows = useListTransition(tabs, useFilledBefore(all.length > 0) && drag === null, activeAppId);
   const lines = useMemo(
     () => tabLines(tabSections({ rows, groups, collapsed: sections.isCollapsed, mode: sections.modeOf, drag })),
     [rows, groups, drag, sections.config],

@@ -22,10 +22,7 @@ function letterTile(seed: string, name: string) {
   return { color: `hsl(${hash % 360} 48% 42%)`, letter: name.replace(/[^a-z0-9]/gi, '').charAt(0).toUpperCase() || '?' };
 }
 
-export const isInlineIcon = (url: string): boolean => /^(data:|blob:|file:|\.\/|\/)/.test(url);
 export const needsProxy = (url: string): boolean => /^https?:\/\//i.test(url);
-/** The page may load nothing over plain http. */
-export const blockedByChromeCsp = (url: string): boolean => /^http:\/\//i.test(url);
 
 const fetched = new Map<string, string | null>();
 const loads = new Map<string, Promise<string | null>>();

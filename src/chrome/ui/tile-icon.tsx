@@ -1,8 +1,11 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { BRAND_ICON } from '../../shared/brand-icon.ts';
-import { blockedByChromeCsp, cachedIcon, fetchIcon, needsProxy, type Tile } from './app-tile.ts';
+import { cachedIcon, fetchIcon, needsProxy, type Tile } from './app-tile.ts';
 
-/** The address to draw for a site's icon; an https icon shows directly while its copy is on the way. */
+/**
+ * What to draw for a site's icon. Artwork on the web always comes by way of the main process: the engine keeps this page
+ * from loading it, and a request of its own would not belong to the tab's identity.
+ */
 export function useAppIcon(icon?: string): string | undefined {
   const proxied = !!icon && needsProxy(icon);
   const [loaded, setLoaded] = useState<{ icon: string; data: string | null } | null>(null);
@@ -13,8 +16,8 @@ export function useAppIcon(icon?: string): string | undefined {
     return () => { shown = false; };
   }, [icon, proxied]);
   if (!icon) return undefined;
-  const copy = proxied ? (cachedIcon(icon) ?? (loaded?.icon === icon ? loaded.data : null)) : null;
-  return copy ?? (blockedByChromeCsp(icon) ? undefined : icon);
+  if (!proxied) return icon;
+  return (cachedIcon(icon) ?? (loaded?.icon === icon ? loaded.data : null)) || undefined;
 }
 
 type TileIconProps = { icon?: string; tile: Tile; letterSize?: number; className?: string; children?: ReactNode };

@@ -70,15 +70,17 @@ export function useListTransition<T extends Item>(items: T[], enabled = true, re
   }, [key, enabled, resetKey]);
 
   useEffect(() => {
-    for (const { item, cls } of rows) {
-      const name = `${cls}:${item.id}`;
-      if (!cls || timers.current.has(name)) continue;
-      timers.current.set(name, setTimeout(() => {
-        timers.current.delete(name);
-        setRows((now) => (cls === 'exit'
-          ? now.filter((row) => !(row.cls === 'exit' && row.item.id === item.id))
-          : now.map((row) => (row.cls === 'enter' && row.item.id === item.id ? { ...row, cls: '' } : row))));
-      }, HOLD_MS[cls]));
+    // One timer for all rows that came or went together: there may be thousands.
+    for (const cls of ['enter', 'exit'] as const) {
+      const names = rows.filter((row) => row.cls === cls).map(({ item }) => `${cls}:${item.id}`).filter((name) => !timers.current.has(name));
+      if (names.length === 0) continue;
+      const done = new Set(names);
+      const timer = setTimeout(() => {
+        for (const name of names) timers.current.delete(name);
+        const isDone = (row: TransitionRow<T>) => row.cls === cls && done.has(`${cls}:${row.item.id}`);
+        setRows((now) => (cls === 'exit' ? now.filter((row) => !isDone(row)) : now.map((row) => (isDone(row) ? { ...row, cls: '' } : row))));
+      }, HOLD_MS[cls]);
+      for (const name of names) timers.current.set(name, timer);
     }
   }, [rows]);
   useEffect(() => {
@@ -93,6 +95,13 @@ export function useListTransition<T extends Item>(items: T[], enabled = true, re
       return item && item !== row.item ? { ...row, item } : row;
     });
   }, [rows, items]);
+}
+
+/** False until a list has been filled for the first time, which is the start of the window and no change in it. */
+export function useFilledBefore(filled: boolean): boolean {
+  const [before, setBefore] = useState(false);
+  useEffect(() => { if (filled) setBefore(true); }, [filled]);
+  return before;
 }
 
 /** Items that changed their place slide there from the old one. */

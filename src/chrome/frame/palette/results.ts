@@ -1,5 +1,6 @@
 /** Which rows the palette lists, in which order, and what choosing one does. */
 import type { ChromeTab, DockApp } from '../../../shared/records.ts';
+import { tabById } from '../../state/store-context.ts';
 
 export type OmniAction = 'switch' | 'open-app' | 'reopen' | 'navigate';
 export type OmniResult = {
@@ -9,21 +10,34 @@ export type OmniResult = {
 export type PastPage = { id: string; url: string; title: string; favicon?: string };
 export type Sources = { history?: PastPage[]; recentlyClosed?: PastPage[] };
 
-/** -1 for no match; the query must already be trimmed and in lower case for the inner loop to be quick. */
+/** -1 for no match. */
 export function scoreText(query: string, title: string, url: string): number {
-  const wanted = query.trim().toLowerCase();
-  return wanted ? scoreWanted(wanted, title, url) : 0;
+  return scoreWanted(wantedFrom(query), lowered({ title, url }));
 }
 
-function scoreWanted(wanted: string, title: string, url: string): number {
-  const name = title.trim().toLowerCase();
-  const address = url.toLowerCase();
+const wantedFrom = (query: string) => query.trim().toLowerCase();
+
+type Lowered = { name: string; address: string };
+type Named = { title: string; url: string };
+const loweredNames = new WeakMap<Named, Lowered>();
+
+/** Every key asks thousands of tabs anew, so what is compared is made once for each state of a tab. */
+function lowered(page: Named): Lowered {
+  let known = loweredNames.get(page);
+  if (!known) loweredNames.set(page, (known = { name: (page.title || page.url).trim().toLowerCase(), address: page.url.toLowerCase() }));
+  return known;
+}
+
+function scoreWanted(wanted: string, { name, address }: Lowered): number {
+  if (!wanted) return 0;
   const at = name.indexOf(wanted);
   if (at === 0) return name.length === wanted.length ? 1000 : 850;
-  if (address.startsWith(wanted) || address.startsWith(`https://${wanted}`)) return 760;
+  if (address.startsWith(wanted) || (address.startsWith(wanted, HTTPS.length) && address.startsWith(HTTPS))) return 760;
   if (at > 0) return beginsWord(name, wanted, at) ? 650 : 520;
   return address.includes(wanted) ? 400 : -1;
 }
+
+const HTTPS = 'https://';
 
 function beginsWord(name: string, wanted: string, first: number): boolean {
   if (/\s/.test(wanted)) return false;
@@ -31,50 +45,77 @@ function beginsWord(name: string, wanted: string, first: number): boolean {
   return false;
 }
 
-export function localOmniResults(query: string, tabs: ChromeTab[], apps: DockApp[], { history = [], recentlyClosed = [] }: Sources, limit = 6): OmniResult[] {
-  const found: OmniResult[] = [];
-  const wanted = query.trim().toLowerCase();
-  const score = (title: string, url: string) => (wanted ? scoreWanted(wanted, title, url) : 0);
-  const add = (bonus: number, scored: string, result: Omit<OmniResult, 'score'>) => {
-    const points = score(scored, result.url);
-    if (points >= 0) found.push({ ...result, score: points + bonus });
-  };
+/** The first pages that hold the text in their title or address. */
+export function pagesWith<Page extends PastPage>(pages: Page[], query: string, limit: number): Page[] {
+  const wanted = wantedFrom(query);
+  const found: Page[] = [];
+  for (const page of pages) {
+    if (found.length >= limit) break;
+    const { name, address } = lowered(page);
+    if (name.includes(wanted) || address.includes(wanted)) found.push(page);
+  }
+  return found;
+}
 
+export function localOmniResults(query: string, tabs: ChromeTab[], apps: DockApp[], { history = [], recentlyClosed = [] }: Sources, limit = 6): OmniResult[] {
+  const wanted = wantedFrom(query);
+  const best = bestOf(limit);
+  const past = new Set([...recentlyClosed, ...history].map(({ url }) => url));
+  /** Addresses of the past that are listed already. */
+  const listed = new Set<string>();
   const represented = new Set<string>();
   for (const app of apps) {
-    const tab = tabs.find(({ id }) => id === app.selectedTabId) ?? tabs.find((other) => other.app === app.id);
+    const tab = tabById(tabs, app.selectedTabId) ?? tabs.find((other) => other.app === app.id);
     const url = tab?.url || app.startUrl || app.scope;
     if (!url) continue;
     if (tab) represented.add(tab.id);
     const title = app.title || tab?.title || url;
-    add(100, title, { id: `app:${app.id}`, appId: app.id, tabId: tab?.id, title, url, icon: app.icon, source: 'Dock app', action: tab ? 'switch' : 'open-app' });
+    const score = scoreText(query, title, url);
+    if (score < 0) continue;
+    listed.add(url);
+    best.offer(score + 100, title, `app:${app.id}`, () => ({
+      appId: app.id, tabId: tab?.id, url, icon: app.icon, source: 'Dock app', action: tab ? 'switch' : 'open-app',
+    }));
   }
   for (const tab of tabs) {
-    if (represented.has(tab.id)) continue;
-    const title = tab.title || tab.url;
-    add(50, title, { id: `tab:${tab.id}`, tabId: tab.id, title, url: tab.url, icon: tab.favicon, source: 'Open tab', action: 'switch' });
+    const score = scoreWanted(wanted, lowered(tab));
+    if (score < 0 || represented.has(tab.id)) continue;
+    if (past.has(tab.url)) listed.add(tab.url);
+    best.offer(score + 50, tab.title || tab.url, `tab:${tab.id}`, () => ({
+      tabId: tab.id, url: tab.url, icon: tab.favicon, source: 'Open tab', action: 'switch',
+    }));
   }
-  const listed = new Set(found.map((result) => result.url));
   const addPast = (pages: PastPage[], kind: string, source: string, action: OmniAction, bonus: number) => {
-    for (const { id, url, title, favicon } of pages) {
-      if (listed.has(url)) continue;
-      const before = found.length;
-      add(bonus, title, { id: `${kind}:${id}`, title: title || url, url, icon: favicon, source, action });
-      if (found.length > before) listed.add(url);
+    for (const page of pages) {
+      const score = listed.has(page.url) ? -1 : scoreWanted(wanted, lowered(page));
+      if (score < 0) continue;
+      listed.add(page.url);
+      best.offer(score + bonus, page.title || page.url, `${kind}:${page.id}`, () => ({ url: page.url, icon: page.favicon, source, action }));
     }
   };
   addPast(recentlyClosed, 'closed', 'Recently closed', 'reopen', 20);
   addPast(history, 'history', 'History', 'navigate', 0);
-  return best(found, Math.max(0, limit));
+  return best.results;
 }
 
-const byScore = (a: OmniResult, b: OmniResult) => b.score - a.score || a.title.localeCompare(b.title) || a.id.localeCompare(b.id);
+type Ranked = Pick<OmniResult, 'score' | 'title' | 'id'>;
+const titles = new Intl.Collator();
+const byScore = (a: Ranked, b: Ranked) => b.score - a.score || titles.compare(a.title, b.title) || titles.compare(a.id, b.id);
 
-/** Comparing titles is dear, so what scores too low for the list is dropped first. */
-function best(found: OmniResult[], limit: number): OmniResult[] {
-  if (found.length <= limit) return found.sort(byScore);
-  const cut = found.map((result) => result.score).sort((a, b) => b - a)[limit - 1] ?? Infinity;
-  return found.filter((result) => result.score >= cut).sort(byScore).slice(0, limit);
+/** Keeps the few best of many, in their order; only what gets among them is made into a result. */
+function bestOf(limit: number) {
+  const results: OmniResult[] = [];
+  return {
+    results,
+    offer(score: number, title: string, id: string, rest: () => Omit<OmniResult, keyof Ranked>) {
+      const last = results.at(-1);
+      if (limit <= 0 || (results.length >= limit && last && (score < last.score || byScore({ score, title, id }, last) >= 0))) return;
+      const result = { score, title, id, ...rest() };
+      const at = results.findIndex((other) => byScore(result, other) < 0);
+      results.splice(at < 0 ? results.length : at, 0, result);
+      if (results.length > limit) results.pop();
+    },
+  };
 }
 
 export type Disposition = 'current' | 'foreground' | 'background';

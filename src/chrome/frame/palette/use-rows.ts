@@ -1,10 +1,10 @@
-import { useDeferredValue, useMemo } from 'react';
+import { useDeferredValue, useMemo, useState } from 'react';
 import { browsingHistory } from '../../state/browsing-history.ts';
 import type { CommandCtx } from '../../state/commands.ts';
 import { useStore } from '../../state/store-context.ts';
 import { isMissing, NOT_AVAILABLE } from '../menus/missing.ts';
 import { commandCatalog, filterCommands, type PaletteCommand } from './command-registry.ts';
-import { type ActivationTarget, localOmniResults, type OmniResult } from './results.ts';
+import { type ActivationTarget, localOmniResults, type OmniResult, pagesWith } from './results.ts';
 
 type Shown = { id: string; title: string; group: string };
 export type PaletteRow = Shown & (
@@ -26,16 +26,16 @@ export function useRows(text: string, context: CommandCtx, suggestions: string[]
   const apps = useStore((state) => state.apps);
   // A page that changes its title while the user types must not hold up the typing.
   const settledTabs = useDeferredValue(tabs);
+  // Read once for the life of the palette: the record is long, and every key would read it again.
+  const [past] = useState(() => ({ history: browsingHistory().search('', Infinity), recentlyClosed: browsingHistory().recentlyClosed(PAST_LIMIT) }));
   const known = useMemo((): PaletteRow[] => {
-    const local = text.trim() ? localOmniResults(text, settledTabs, apps, {
-      history: browsingHistory().search(text, PAST_LIMIT), recentlyClosed: browsingHistory().recentlyClosed(PAST_LIMIT),
-    }) : [];
+    const local = text.trim() ? localOmniResults(text, settledTabs, apps, { ...past, history: pagesWith(past.history, text, PAST_LIMIT) }) : [];
     const commands = filterCommands(commandCatalog, text).filter((action) => action.available?.(context) !== false);
     return [
       ...local.map((result) => ({ kind: 'local' as const, id: result.id, title: result.title, group: result.source, result })),
       ...commands.map((action) => ({ kind: 'command' as const, id: `command:${action.id}`, title: action.title, group: isMissing(action.id) ? NOT_AVAILABLE : action.group, action })),
     ];
-  }, [text, settledTabs, apps, context]);
+  }, [text, settledTabs, apps, past, context]);
   return useMemo(() => [
     ...known,
     ...suggestions.map((title, index) => ({ kind: 'remote' as const, id: `remote:${index}:${title}`, title, group: 'Remote suggestion' })),
