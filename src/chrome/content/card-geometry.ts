@@ -1,5 +1,5 @@
 /** Where the content card lies beside the sidebar and the docked panel. */
-import { effectivePanelPosition, isChromeFlush, isSidebarFloating } from '../../shared/chrome-config.ts';
+import { effectivePanelPosition, isChromeFlush, isSidebarFloating, TOPBAR_H } from '../../shared/chrome-config.ts';
 import type { ChromeState } from '../state/types.ts';
 
 /** Between the card and a panel. */
@@ -24,7 +24,7 @@ export function cardInsets(state: ChromeState): Insets {
     return sum(pad, room, hasSidebar && !isTop && SIDEBAR);
   };
   return {
-    top: isTop && !floating ? sum(safeTop, 'var(--topbar-h, 74px)') : sum(safeTop, pad),
+    top: isTop && !floating ? sum(safeTop, `${TOPBAR_H}px`) : sum(safeTop, pad),
     right: side('right'),
     bottom: sum(pad, panelAt('bottom'), 'var(--billing-bar-h, 0px)'),
     left: side('left'),
