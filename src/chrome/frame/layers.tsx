@@ -7,6 +7,7 @@ import { GuestPrompts } from '../dialogs/guest-prompts.tsx';
 import { GroupDialog } from '../dialogs/group-dialog.tsx';
 import { ServicePages } from '../dialogs/page-dialogs.tsx';
 import { SitePermissions } from '../dialogs/site-permissions.tsx';
+import { Panels } from '../panels/panels.tsx';
 import { TooltipHost } from '../ui/overlay/index.ts';
 import { FindBar } from './find-bar.tsx';
 import { ContextMenuHost } from './menus/context-menu.tsx';
@@ -20,6 +21,7 @@ export function FrameLayers({ createGuest = createGuestView }: { createGuest?: C
   return (
     <>
       <QuibMenu />
+      <Panels />
       <NotYet />
       <CmdK />
       <FindBar />
