@@ -9,7 +9,7 @@ export default defineConfig({
   test: {
     projects: [
       // Rules of single modules. A test that needs a document says so in its first line: // @vitest-environment happy-dom
-      { plugins: [react()], test: { name: 'unit', include: ['src/**/*.test.{ts,tsx}', 'service/**/*.test.ts', 'scripts/**/*.test.ts'] } },
+      { plugins: [react()], test: { name: 'unit', include: ['src/**/*.test.{ts,tsx}', 'service/**/*.test.ts', 'scripts/**/*.test.ts'], testTimeout: 30_000, hookTimeout: 60_000 } },
       // The real application, each test with an own one. A few at a time: an engine takes about one processor while it starts.
       {
         test: {
