@@ -22,7 +22,7 @@ function desktop({ argv = ['quib-vantle'], account = null }: { argv?: string[]; 
     gates.push(gate);
     const events = new Emitter<{ closed: [] }>();
     return Object.assign(events, {
-      destroyed: false, show() {}, focus() {}, contents: { once() {}, load: async (page: string) => void gate.pages.push(page) },
+      destroyed: false, show() {}, focus() {}, contents: { url, loading: false, once() {}, load: async (page: string) => void gate.pages.push(page) },
       close: () => { gate.closed = true; events.emit('closed'); },
     });
   };

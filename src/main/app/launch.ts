@@ -3,7 +3,7 @@
  * it opens the service's sign-in page in a small window of its own and keeps what was asked for until somebody signed in.
  */
 import { randomUUID } from 'node:crypto';
-import type { Platform, Window } from '../../platform/index.ts';
+import type { Contents, Platform, Window } from '../../platform/index.ts';
 import type { WindowIdentity } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
 import { DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
@@ -15,6 +15,8 @@ import { ulog } from './ulog.ts';
 
 /** "external" is an address that another application handed over; it never replaces what was open. */
 export type OpenKind = 'normal' | 'external';
+
+const SETTLE_MS = 5000;
 
 export type LaunchDeps = {
   platform: Platform;
@@ -80,9 +82,9 @@ export class Launch {
   async openLoginGate(signInUrl?: string | null): Promise<void> {
     if (this.#gate) {
       const gate = await this.#gate;
-      if (signInUrl) void gate.contents.load(signInUrl).catch((error) => console.warn('[launch] the sign-in page did not load:', error));
       gate.show();
       gate.focus();
+      if (signInUrl) await settled(gate.contents).then(() => gate.contents.load(signInUrl)).catch((error) => console.warn('[launch] the sign-in page did not load:', error));
       return;
     }
     const opening = this.#openGate(signInUrl);
@@ -181,4 +183,15 @@ export class Launch {
     await platform.dialogs.errorBox('quib-vantle', `Failed to start: ${(error as Error).message ?? error}`).catch(() => {});
     if (platform.windows.all().length === 0) giveUp();
   }
+}
+
+/** A first page that is still on its way would take the place of the next one. */
+async function settled(contents: Contents): Promise<void> {
+  if (contents.url && !contents.loading) return;
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const stops = (['stop-loading', 'destroyed'] as const).map((event) => contents.once(event, resolve));
+  const timer = setTimeout(resolve, SETTLE_MS);
+  await promise;
+  clearTimeout(timer);
+  for (const stop of stops) stop();
 }
