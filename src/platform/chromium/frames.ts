@@ -26,7 +26,7 @@ export class Frames {
   }
 
   /** A new document is in the frame. Those of the old one, and all frames below a new main document, are gone. */
-  async committed(sessionId: string, frame: Fields, top: boolean): Promise<void> {
+  async committed(sessionId: string, frame: Fields, top: boolean, script = ''): Promise<void> {
     for (const [key, world] of this.#worlds) if (top || world.frameId === frame.id) this.#worlds.delete(key);
     const record = { id: frame.id, url: fromEngineAddress(frame.url + (frame.urlFragment ?? '')), origin: originOf(frame.securityOrigin), top };
     const send = (method: string, params: Fields) => this.#connection.send(method, params, sessionId);
@@ -34,7 +34,7 @@ export class Frames {
     const world = { sessionId, contextId, frameId: frame.id, frame: record };
     this.#worlds.set(`${sessionId} ${contextId}`, world);
     void send('Runtime.addBinding', { name: BINDING, executionContextId: contextId });
-    void send('Runtime.evaluate', { contextId, expression: 'quibConnect()' });
+    void send('Runtime.evaluate', { contextId, expression: `${script}\nquibConnect()` });
     if (top) for (const message of this.#early.splice(0)) this.#deliver(world, message);
   }
 

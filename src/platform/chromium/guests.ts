@@ -13,6 +13,8 @@ import type { PartitionSession } from './session.ts';
 import type { EngineWindow } from './windows.ts';
 
 const ANNOUNCE_MS = 10_000;
+/** A page that is on its way nowhere by then stays blank. */
+const BLANK_MS = 300;
 
 type Opening = { token: string; owner: Page; opener: Page | null; page: Page | null; arrived: PromiseWithResolvers<Page> };
 /** A page of the engine that belongs to no element yet. */
@@ -64,7 +66,8 @@ export class Guests {
     const send = (method: string, params: Fields = {}) => connection.send(method, params, sessionId);
     connection.listen(sessionId, (method, params) => void arrival.early.push([method, params]));
     void send('Page.enable');
-    void send('Page.addScriptToEvaluateOnNewDocument', { worldName: 'quib', runImmediately: true, source: this.#pages.guestScript });
+    // Only popups may have their first document already; for others the blank one before it is not worth the time.
+    void send('Page.addScriptToEvaluateOnNewDocument', { worldName: 'quib', runImmediately: openerId !== undefined, source: this.#pages.guestScript });
     void send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }] });
 
     const opener = openerId ? this.#pages.byTarget(openerId) : null;
@@ -76,7 +79,6 @@ export class Guests {
       this.#popups.arrived(opener, arrival);
       return;
     }
-    // The page must not find the name that pairs it with its element.
     const named = takeName(send).then((name) => this.#openings.get(name) ?? this.#announced(name), () => undefined);
     // The name comes too late for what must be said first: a page that stands still in a process with others never answers
     // (seen in 156). Nearly always all windows are of one session; else the oldest element that waits is the likely one.
@@ -94,6 +96,7 @@ export class Guests {
     }
     if (!sure) for (const { method, params } of page.session.preparations()) void send(method, params);
     this.connect(page, arrival);
+    setTimeout(() => page.startBlank(this.#pages.guestScript), BLANK_MS);
     opening.arrived.resolve(page);
   }
 
@@ -213,7 +216,7 @@ export class Guests {
   }
 }
 
-/** A page whose first address fails at once has no document for a moment. */
+/** The page must not find the name that pairs it with its element. One whose first address fails has no document for a moment. */
 async function takeName(send: (method: string, params?: Fields) => Promise<Fields>): Promise<string> {
   for (let tries = 1; ; tries++) {
     try {

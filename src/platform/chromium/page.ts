@@ -45,6 +45,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   /** Ends scripts that wait for the document that is leaving. */
   #document = new AbortController();
   #hasDocument = false;
+  /** Of the document at hand, also while it has not been told. */
+  #address = '';
   readonly #loads = new Loads({ send: (method, params) => this.#send(method, params), emit: (...event) => this.emit(...event) });
   readonly #process = new PageProcess();
   #consoleOn = false;
@@ -146,6 +148,13 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     }
   }
 
+  /** The engine tells nothing of a blank page's document, yet shortcuts must work there too. */
+  startBlank(script: string): void {
+    if (!this.#target || this.#hasDocument || this.loading) return;
+    const { sessionId, targetId } = this.#target;
+    this.#frames?.committed(sessionId, { id: targetId, url: 'about:blank', securityOrigin: '://' }, true, script).catch(() => {});
+  }
+
   /** A popup may have its first document before the engine reports to us. */
   async catchUp(): Promise<void> {
     const target = await this.#attached.promise;
@@ -196,7 +205,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   frameOf(frameId: string): { url: string; main: boolean } {
     const main = frameId === this.#target?.targetId;
-    return { url: main ? this.url : this.#frames?.urlOf(frameId) ?? '', main };
+    return { url: main ? this.#address : this.#frames?.urlOf(frameId) ?? '', main };
   }
 
   sendToFrames(method: string, params: Fields): void {
@@ -210,6 +219,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (!top) return;
     this.#leaveDocument();
     this.#hasDocument = true;
+    this.#address = fromEngineAddress(frame.url);
     this.#process.reset();
     this.#loads.committed(frame);
     if (!this.#loads.onErrorPage) void this.#readResponse(frame);
@@ -240,7 +250,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   reload({ ignoreCache = false } = {}): void {
     this.#loads.reloads();
-    void this.#send('Page.reload', { ignoreCache });
+    // Asked for an embedded page, the engine reloads the page that holds it (seen in 156).
+    if (this.element) this.element.tell('reload');
+    else void this.#send('Page.reload', { ignoreCache });
   }
 
   stop(): void {
