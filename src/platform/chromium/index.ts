@@ -28,6 +28,7 @@ import { Pages } from './pages.ts';
 import { ownPage } from './own-page.ts';
 import { EncodedPicture, enginePictures } from './pictures.ts';
 import { hearReports } from './reports.ts';
+import { SHARE_HOST_SCRIPT, SHARE_SWITCH, serveScreenShares } from './screen-share.ts';
 import { type PartitionSession, PartitionSessions } from './session.ts';
 import { shellScript } from './shell-script.ts';
 import { prepareSmall } from './small-window.ts';
@@ -96,13 +97,14 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     },
   });
   const script = (name: string) => readFileSync(join(dist, name), 'utf8');
-  pages.guestScript = `${hostScript()}\nglobalThis.quibService = ${JSON.stringify(new URL(settings.serviceOrigin).hostname)};\n${script('guest-script.js')}`;
+  pages.guestScript = `${hostScript()}\nglobalThis.quibService = ${JSON.stringify(new URL(settings.serviceOrigin).hostname)};\n${script('guest-script.js')}\n${SHARE_HOST_SCRIPT}`;
+  serveScreenShares(channels);
   const guests = new Guests(pages, channels, (page, x, y) => copyImage(page, runOnOwnPage, x, y));
 
   const host = new EngineHost({
     profile, headless, program: options.program,
     hostRules: [`MAP ${APP_HOST} 127.0.0.1:${server.port}`, ...hostRules],
-    switches: [...(trustedKeys.length ? [`--ignore-certificate-errors-spki-list=${trustedKeys.join(',')}`] : []), ...switches],
+    switches: [SHARE_SWITCH, ...(trustedKeys.length ? [`--ignore-certificate-errors-spki-list=${trustedKeys.join(',')}`] : []), ...switches],
   });
   host.on('attached', (connection, params) => {
     const { type, url } = params.targetInfo;

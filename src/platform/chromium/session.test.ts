@@ -21,7 +21,7 @@ const service = new URL('../../../service/certificate.ts', import.meta.url).href
 const { makeAuthority, makeCertificate } = await import(service) as { makeAuthority(name: string): Identity; makeCertificate(names: string[], authority: Identity & { name: string }): Identity };
 const { key, certificate } = makeCertificate(['secure.quib.test'], { ...makeAuthority('Nobody'), name: 'Nobody' });
 const secure = createServer({ key, cert: certificate }, (request, response) => {
-  response.writeHead(200, { 'content-type': 'text/html' }).end(`<title>${request.url}</title>secure`);
+  response.writeHead(200, { 'content-type': 'text/html' }).end(`<title>${request.url}</title><body style="background: #f00">secure`);
 });
 
 beforeAll(async () => {
@@ -73,6 +73,7 @@ test('a certificate that nobody vouches for: refused without a judge, else one q
 
 test('permissions: refused without an answerer, else as it says, also later', async () => {
   const { default: session } = platform.sessions;
+  session.onCertificateError(() => true);
   const guest = await openGuest(platform, window, 'https://secure.quib.test/media');
   await guest.settled();
   const listen = () => guest.page.run(`navigator.mediaDevices.getUserMedia({ audio: true }).then((stream) => stream.getTracks().length, (error) => error.name)`, { gesture: true });
@@ -88,6 +89,32 @@ test('permissions: refused without an answerer, else as it says, also later', as
   expect(asked[0]).toMatchObject({ contents: guest.page, permission: 'media', mainFrame: true });
   session.onPermissionRequest(() => false);
   expect(await listen()).toBe('NotAllowedError');
+}, 90_000);
+
+test('a page shares what the user chose: here itself, without the window around it', async () => {
+  const { default: session } = platform.sessions;
+  session.onCertificateError(() => true);
+  const guest = await openGuest(platform, window, 'https://secure.quib.test/share', 'position: fixed; inset: 100px 50px 50px 300px');
+  await guest.settled();
+  const share = () => guest.page.run(`(async () => {
+    const stream = await navigator.mediaDevices.getDisplayMedia({ video: true });
+    const film = Object.assign(document.createElement('video'), { srcObject: stream, muted: true });
+    await film.play();
+    const canvas = document.createElement('canvas');
+    const brush = canvas.getContext('2d', { willReadFrequently: true });
+    const corners = () => {
+      [canvas.width, canvas.height] = [film.videoWidth, film.videoHeight];
+      brush.drawImage(film, 0, 0);
+      return [[4, canvas.height - 5], [canvas.width - 5, canvas.height - 5]].map(([x, y]) => brush.getImageData(x, y, 1, 1).data[1] < 80);
+    };
+    while (!corners().every(Boolean)) await new Promise((resolve) => setTimeout(resolve, 100));
+    for (const track of stream.getTracks()) track.stop();
+    return 'red to its corners';
+  })().catch((error) => error.name)`, { gesture: true });
+  expect(await share()).toBe('NotAllowedError');
+  session.onDisplayMedia(async ({ origin }) => (origin === 'https://secure.quib.test' ? 'this-tab' : null));
+  expect(await share()).toBe('red to its corners');
+  await expect.poll(() => window.contents.run('quibShares.size'), soon).toBe(0);
 }, 90_000);
 
 test('pages see the theme of the browser, also when it changes', async () => {

@@ -9,6 +9,7 @@ import { SessionDownloads } from './downloads.ts';
 import type { Page } from './page.ts';
 import { SessionPermissions } from './permissions.ts';
 import { SessionRequests } from './requests.ts';
+import { SHARE_PAGE_SCRIPT, SHARE_SOURCES, type ShareJudge } from './screen-share.ts';
 import { clearPartition } from './storage.ts';
 
 /** The engine's name of the default identity's partition; without one its storage would not be kept. */
@@ -32,6 +33,7 @@ export class PartitionSession implements api.Session {
     for (const page of this.pages) if (isVisited(page)) page.sendToFrames(method, params);
   });
   readonly permissions = new SessionPermissions();
+  shareJudge: ShareJudge | null = null;
   readonly downloads = new SessionDownloads();
   readonly certificates: SessionCertificates;
   readonly #borrow: <T>(work: (command: CookieCommand) => Promise<T>) => Promise<T>;
@@ -59,7 +61,7 @@ export class PartitionSession implements api.Session {
 
   /** The part of it that each cross-site frame of a page needs as well. */
   framePreparations(): { method: string; params: Fields }[] {
-    return [this.#appearance(), ...(this.certificates.judge ? HOLD_CERTIFICATES : []), ...[this.requests.command()].filter((command) => command !== null)];
+    return [this.#appearance(), SHARE_IN_PAGE, ...(this.certificates.judge ? HOLD_CERTIFICATES : []), ...[this.requests.command()].filter((command) => command !== null)];
   }
 
   /** Pages see the theme that the user chose for the browser, not the desktop's. */
@@ -112,8 +114,8 @@ export class PartitionSession implements api.Session {
     for (const page of this.pages) if (isVisited(page)) for (const { method, params } of HOLD_CERTIFICATES) page.sendToFrames(method, params);
   }
 
-  onDisplayMedia(): void {}
-  async captureSources(): Promise<api.CaptureSource[]> { return []; }
+  onDisplayMedia(judge: Parameters<api.Session['onDisplayMedia']>[0]): void { this.shareJudge = judge; }
+  async captureSources(): Promise<api.CaptureSource[]> { return SHARE_SOURCES; }
   onDownload(...rule: Parameters<api.Session['onDownload']>): Unlisten { return this.downloads.listen(...rule); }
   onRequest(...rule: Parameters<api.Session['onRequest']>): Unlisten { return this.requests.judge(...rule); }
   serve(...rule: Parameters<api.Session['serve']>): Unlisten { return this.requests.serve(...rule); }
@@ -149,6 +151,8 @@ export class PartitionSessions implements api.Sessions {
     return this.of('');
   }
 }
+
+const SHARE_IN_PAGE = { method: 'Page.addScriptToEvaluateOnNewDocument', params: { source: SHARE_PAGE_SCRIPT, runImmediately: true } };
 
 /** Pages in the partition itself; those of the chrome belong to the session by name only. */
 const isVisited = ({ kind }: Page): boolean => kind !== 'chrome' && kind !== 'small';

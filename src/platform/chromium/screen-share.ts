@@ -1,0 +1,129 @@
+/**
+ * Screen sharing. The engine refuses it to embedded pages, so the window's own page captures, after the user has chosen,
+ * and hands the pictures over a connection that never leaves the machine.
+ */
+import type { CaptureSource, DisplayMediaAnswer, DisplayMediaRequest } from '../session.ts';
+import type { PageChannels } from './channels.ts';
+import type { Page } from './page.ts';
+
+export type ShareJudge = (request: DisplayMediaRequest) => Promise<DisplayMediaAnswer>;
+type Wish = { start: { video: boolean; audio: boolean } } | { id: number; answer: unknown } | { id: number; end: true };
+
+const CHANNEL = 'quib:share-screen';
+
+/** The engine shows screens and windows in a chooser of its own, and lists them to nobody. */
+export const SHARE_SOURCES: CaptureSource[] = [{ id: 'screen:choose', name: 'A screen or window…', kind: 'screen' }];
+/** The user has agreed to the tab in our own picker already. */
+export const SHARE_SWITCH = '--auto-accept-this-tab-capture';
+
+/** For the page's own world, and for the world of our scripts, in every document of a session's pages. */
+export const SHARE_PAGE_SCRIPT = `(${offerSharing})();`;
+export const SHARE_HOST_SCRIPT = `(${relay})(${JSON.stringify(CHANNEL)});`;
+
+export function serveScreenShares(channels: PageChannels): void {
+  channels.handle(CHANNEL, 'guest', async ({ contents, frame }, message) => {
+    const page = contents as Page;
+    const host = page.window?.contents;
+    const wish = message as Wish;
+    if (!host) return null;
+    if ('answer' in wish) return host.run(`quibShares.get(${Number(wish.id)})?.connect(${JSON.stringify(wish.answer)})`);
+    if ('end' in wish) return host.run(`quibShares.get(${Number(wish.id)})?.end()`);
+    const choice = await page.session.shareJudge?.({ contents, origin: frame.origin, video: wish.start.video, audio: wish.start.audio });
+    if (!choice || page.destroyed) return null;
+    const place = choice === 'this-tab' ? await page.element?.ask('origin') : null;
+    const share = await host.run(`(${capture})(${JSON.stringify({ place, audio: wish.start.audio })})`, { gesture: true }) as { id: number };
+    const end = () => void host.run(`quibShares.get(${share.id})?.end()`).catch(() => {});
+    page.once('destroyed', end);
+    page.on('committed', ({ mainFrame, sameDocument }) => { if (mainFrame && !sameDocument) end(); });
+    return share;
+  });
+}
+
+// biome-ignore-start lint/suspicious/noExplicitAny: page globals are unknown here
+/** In the window's page: captures, and offers the result. */
+async function capture({ place, audio }: { place: { x: number; y: number } | null; audio: boolean }): Promise<{ id: number; offer: unknown }> {
+  const page = globalThis as any;
+  const { document, navigator } = page;
+  const shares = (page.quibShares ??= new Map());
+  const stream = await navigator.mediaDevices.getDisplayMedia({ video: true, audio, ...(place && { preferCurrentTab: true, selfBrowserSurface: 'include' }) });
+  if (place) {
+    // Of this window only the page that asked is shown.
+    const at = [place.x - page.screenX + 5, place.y - page.screenY + 5];
+    const element = document.elementsFromPoint(...at).find((one: any) => one.localName === 'controlledframe');
+    if (!element) {
+      for (const track of stream.getTracks()) track.stop();
+      throw new Error('The tab is not in sight.');
+    }
+    await stream.getVideoTracks()[0].cropTo(await page.CropTarget.fromElement(element));
+  }
+  const peer = new page.RTCPeerConnection();
+  for (const track of stream.getTracks()) peer.addTrack(track, stream);
+  const id = (page.quibLastShare = (page.quibLastShare ?? 0) + 1);
+  const end = () => {
+    shares.delete(id);
+    peer.close();
+    for (const track of stream.getTracks()) track.stop();
+  };
+  shares.set(id, { end, connect: (answer: unknown) => peer.setRemoteDescription(answer).then(() => true) });
+  peer.onconnectionstatechange = () => { if (peer.connectionState === 'failed') end(); };
+  for (const track of stream.getTracks()) track.onended = end; // stopped in the engine's own bar
+  await peer.setLocalDescription();
+  await new Promise<void>((resolve) => {
+    if (peer.iceGatheringState === 'complete') resolve();
+    peer.onicegatheringstatechange = () => { if (peer.iceGatheringState === 'complete') resolve(); };
+  });
+  return { id, offer: peer.localDescription.toJSON() };
+}
+
+/** In a visited page: stands in for the engine's own function, which always refuses here. */
+function offerSharing(): void {
+  const page = globalThis as any;
+  const { document, navigator, CustomEvent, DOMException, RTCPeerConnection } = page;
+  if (!page.MediaDevices) return;
+  let last = 0;
+  const ask = (wish: unknown) => new Promise<any>((resolve) => {
+    const id = ++last;
+    document.addEventListener(`quib-share-${id}`, ({ detail }: any) => resolve(JSON.parse(detail)), { once: true });
+    document.dispatchEvent(new CustomEvent('quib-share', { detail: JSON.stringify([id, wish]) }));
+  });
+  page.MediaDevices.prototype.getDisplayMedia = async function getDisplayMedia(options: any = {}) {
+    if (!navigator.userActivation.isActive) throw new DOMException('A share must follow a click or a key press', 'InvalidStateError');
+    const share = await ask({ start: { video: options.video !== false, audio: Boolean(options.audio) } });
+    if (!share) throw new DOMException('Permission denied', 'NotAllowedError');
+    const peer = new RTCPeerConnection();
+    const arrived = new Promise<any>((resolve) => { peer.ontrack = ({ streams }: any) => resolve(streams[0]); });
+    await peer.setRemoteDescription(share.offer);
+    await peer.setLocalDescription();
+    if (peer.iceGatheringState !== 'complete') await new Promise<void>((resolve) => { peer.onicegatheringstatechange = () => { if (peer.iceGatheringState === 'complete') resolve(); }; });
+    await ask({ id: share.id, answer: peer.localDescription.toJSON() });
+    const stream = await arrived;
+    await new Promise<void>((resolve, reject) => {
+      const look = () => {
+        if (peer.connectionState === 'connected') resolve();
+        if (peer.connectionState === 'failed') reject(new DOMException('The share could not be started', 'NotReadableError'));
+      };
+      peer.onconnectionstatechange = look;
+      look();
+    });
+    for (const track of stream.getTracks()) {
+      const stop = track.stop.bind(track);
+      track.stop = () => {
+        stop();
+        if (stream.getTracks().some((one: any) => one.readyState === 'live')) return;
+        peer.close();
+        void ask({ id: share.id, end: true });
+      };
+    }
+    return stream;
+  };
+}
+
+function relay(channel: string): void {
+  const { document, CustomEvent, quibHost } = globalThis as any;
+  document.addEventListener('quib-share', async ({ detail }: any) => {
+    const [id, wish] = JSON.parse(detail);
+    const answer = await quibHost.invoke(channel, wish).catch(() => null);
+    document.dispatchEvent(new CustomEvent(`quib-share-${id}`, { detail: JSON.stringify(answer) }));
+  });
+}
+// biome-ignore-end lint/suspicious/noExplicitAny: see above
