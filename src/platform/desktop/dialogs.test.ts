@@ -10,7 +10,7 @@ import { createFileChooser } from './file-chooser.ts';
 
 let platform: Awaited<ReturnType<typeof startTestPlatform>>;
 let home: string;
-let shown: SmallWindow[] = [];
+const shown: SmallWindow[] = [];
 const openSmall = async (...args: Parameters<typeof platform.windows.openSmall>) => {
   const window = await platform.windows.openSmall(...args);
   shown.push(window);
