@@ -1,12 +1,13 @@
 /** What the window consists of; later entries lie over earlier ones. */
 import { useEffect } from 'react';
 import { sidebarWidth } from '../shared/chrome-config.ts';
-import { keyToCommand } from '../shared/keys.ts';
+import { habitualCommand, keyToCommand } from '../shared/keys.ts';
 import { ContentHost } from './content/content-host.tsx';
 import type { CreateGuestView } from './content/guest-view.ts';
 import { pdfResponses } from './content/pdf.ts';
 import { FrameLayers } from './frame/layers.tsx';
 import { Sidebar } from './frame/sidebar.tsx';
+import { isMac } from './frame/title-bar.tsx';
 import { useCommand } from './state/commands.ts';
 import { InspectSource } from './state/inspect-source.ts';
 import { IS_MOBILE } from './state/platform.ts';
@@ -55,7 +56,7 @@ function Keys() {
   const run = useCommand();
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
-      const command = keyToCommand(event);
+      const command = keyToCommand(event) ?? (event.defaultPrevented ? null : habitualCommand(event, isMac));
       if (!command) return;
       event.preventDefault();
       run(command);

@@ -1,5 +1,5 @@
 /** What the user presses. Only events that the engine vouches for count; the browser's shortcuts never reach the page. */
-import { keyToCommand } from '../shared/keys.ts';
+import { habitualCommand, keyToCommand } from '../shared/keys.ts';
 import type { FoundLink } from '../shared/guest-reports.ts';
 import { report } from './report.ts';
 
@@ -24,6 +24,11 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
   }, first);
   // The last to hear it, so that a page that uses the key has had it.
   addEventListener('keydown', (event) => {
+    const habit = shortcuts && event.isTrusted && !event.defaultPrevented ? habitualCommand(event, navigator.platform.startsWith('Mac')) : null;
+    if (habit) {
+      event.preventDefault();
+      report('quib:shortcut', habit);
+    }
     const key = event.key.toLowerCase();
     if (event.isTrusted && (event.ctrlKey || event.metaKey ? ENGINE_KEYS : ENGINE_PLAIN_KEYS).has(key)) event.preventDefault();
   });

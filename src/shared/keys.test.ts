@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { keyToCommand } from './keys.ts';
+import { habitualCommand, keyToCommand } from './keys.ts';
 
 test.each([
   ['Ctrl+t', 'new-tab'], ['Ctrl+Shift+T', 'reopen-closed-tab'], ['Meta+w', 'close-tab'], ['Ctrl+f', 'find'], ['Meta+Ctrl+f', 'fullscreen'],
@@ -9,4 +9,9 @@ test.each([
   expect(keyToCommand({
     key: parts.at(-1)!, metaKey: parts.includes('Meta'), ctrlKey: parts.includes('Ctrl'), shiftKey: parts.includes('Shift'),
   })).toBe(command);
+});
+
+test('familiar keys work as elsewhere, but never where they move the caret', () => {
+  const key = { key: 'ArrowLeft', metaKey: false, ctrlKey: false, shiftKey: false, altKey: true };
+  expect([habitualCommand(key, false), habitualCommand(key, true), habitualCommand({ ...key, altKey: false }, false)]).toEqual(['back', null, null]);
 });

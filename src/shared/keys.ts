@@ -46,6 +46,28 @@ export function keyToCommand({ key, metaKey, ctrlKey, shiftKey }: ShortcutKey): 
   return table[name] ?? null;
 }
 
+const HABITS: Record<string, ChromeCommand> = {
+  f5: 'reload',
+  'alt+arrowleft': 'back',
+  'alt+arrowright': 'forward',
+  'alt+home': 'go-home',
+  'ctrl+tab': 'next-tab',
+  'ctrl+pagedown': 'next-tab',
+  'ctrl+shift+tab': 'prev-tab',
+  'ctrl+pageup': 'prev-tab',
+  'ctrl+f4': 'close-tab',
+};
+
+/**
+ * Further keys that people on Linux and Windows have in their fingers. A page that uses one of them itself comes first. On a
+ * Mac some of them move the caret.
+ */
+export function habitualCommand({ key, metaKey, ctrlKey, shiftKey, altKey }: ShortcutKey & { altKey: boolean }, isMac: boolean): ChromeCommand | null {
+  if (isMac || metaKey) return null;
+  const name = `${ctrlKey ? 'ctrl+' : ''}${altKey ? 'alt+' : ''}${shiftKey ? 'shift+' : ''}${key.toLowerCase()}`;
+  return (Object.hasOwn(HABITS, name) && HABITS[name]) || null;
+}
+
 /** The back and forward buttons of a mouse, by the numbers that pages see. */
 export function mouseButtonToCommand(button: number): ChromeCommand | null {
   if (button === 3) return 'back';

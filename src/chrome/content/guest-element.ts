@@ -13,6 +13,7 @@ type ControlledFrame = HTMLElement & {
   setAudioMuted(muted: boolean): void;
   setZoom(factor: number): Promise<void>;
   print(): void;
+  reload(): void;
 };
 type NewWindowEvent = Event & {
   window: { attach(element: HTMLElement): void; discard(): void };
@@ -166,6 +167,7 @@ class Guest implements GuestView {
       case 'popup': return this.#openPopup(value as PopupOrder);
       case 'mute': return void this.setMuted(value as boolean);
       case 'print': return void this.element.print();
+      case 'reload': return void this.element.reload();
       case 'origin': {
         const box = this.element.getBoundingClientRect();
         return { x: screenX + box.left, y: screenY + box.top };
