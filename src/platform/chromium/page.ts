@@ -1,5 +1,6 @@
 /** A page on the engine: its mirrored state, its events in their order, and what can be done with it. */
 import { STATUS_CODES } from 'node:http';
+import { setTimeout as delay } from 'node:timers/promises';
 import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
 import type { ConsoleLine, Contents, ContentsEvents, ContentsKind, LoadFailure, OpenRequest, OpenVerdict } from '../contents.ts';
 import { PageGone } from '../contents.ts';
@@ -45,6 +46,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   /** Ends scripts that wait for the document that is leaving. */
   #document = new AbortController();
   #hasDocument = false;
+  #crashed = false;
   /** Of the document at hand, also while it has not been told. */
   #address = '';
   readonly #loads = new Loads({ send: (method, params) => this.#send(method, params), emit: (...event) => this.emit(...event) });
@@ -173,6 +175,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   crashed(): void {
     this.#leaveDocument();
     this.#loads.reset();
+    this.#crashed = true;
     this.emit('gone', { reason: 'crashed' });
   }
 
@@ -219,6 +222,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (!top) return;
     this.#leaveDocument();
     this.#hasDocument = true;
+    this.#crashed = false;
     this.#address = fromEngineAddress(frame.url);
     this.#process.reset();
     this.#loads.committed(frame);
@@ -285,6 +289,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   async run(script: string, { world = 0, gesture = false } = {}): Promise<unknown> {
     await this.#attached.promise;
     if (!this.#hasDocument && this.kind === 'chrome') await this.#firstDocument();
+    if (this.#crashed) throw new PageGone('The page has crashed.');
     const { signal } = this.#document;
     const contextId = world ? await this.#untilGone(signal, this.#world(world)) : undefined;
     const answer = await this.#untilGone(signal, this.#send('Runtime.evaluate', {
@@ -363,13 +368,17 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   async capture({ width, rect, format = 'jpeg', quality = 70 }: { width?: number; rect?: Rect; format?: 'png' | 'jpeg'; quality?: number } = {}): Promise<Picture> {
+    // The engine draws nothing of a page out of sight, and would never answer.
+    if (await this.run('document.visibilityState') === 'hidden') throw new Error('The page is out of sight.');
     const { cssVisualViewport: view } = await this.#send('Page.getLayoutMetrics');
     const part = rect ?? { x: 0, y: 0, width: view.clientWidth, height: view.clientHeight };
     const scale = width ? Math.min(1, width / part.width) : 1;
-    const { data } = await this.#send('Page.captureScreenshot', {
+    const late = delay(CAPTURE_MS, null, { ref: false }).then(() => { throw new Error('The page could not be drawn in time.'); });
+    const shot = this.#send('Page.captureScreenshot', {
       format, ...(format === 'jpeg' && { quality }), optimizeForSpeed: true,
       clip: { x: part.x + view.pageX, y: part.y + view.pageY, width: part.width, height: part.height, scale },
     });
+    const { data } = await Promise.race([shot, late]);
     return EncodedPicture.from(Buffer.from(data, 'base64'));
   }
 
@@ -438,6 +447,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 }
 
 const STYLE_WORLD = 1;
+const CAPTURE_MS = 5000;
 /** -1 is the world of our own scripts, where `quibHost` is. */
 const worldName = (number: number): string => (number === -1 ? HOST_WORLD : `quib-${number}`);
 
