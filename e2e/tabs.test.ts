@@ -145,6 +145,21 @@ test('a refused host, a crash and a page that hangs say so and offer the way out
   await until(() => app.sites.visitsOf('/hang').length === 3, 'the page loaded again');
 }, 120_000);
 
+test('reload and the familiar keys act on the page, also from within it', async () => {
+  await using app = await startApp({ args: [`--url=${page('One')}`] });
+  const frame = await app.window();
+  const tab = await app.tab('title=One');
+  await tab.until("document.readyState === 'complete'");
+  await frame.run('window.isSame = true');
+  await tab.press('F5');
+  await until(() => app.sites.visitsOf('/page').length === 2, 'the page loaded again');
+  await tab.click('#next');
+  await tab.until("document.title === 'Next'");
+  await tab.press('Alt+ArrowLeft');
+  await tab.until("document.title === 'One'");
+  expect(await frame.run('window.isSame')).toBe(true);
+});
+
 test('a page that fills the screen gives the window back when its tab is left', async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(app, [{ url: 'https://alpha.test/media' }, { url: page('Two') }]);
