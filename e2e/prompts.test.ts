@@ -34,6 +34,7 @@ test('a certificate that cannot be trusted stops the page until the user says so
   const owner = (await asked())[0] ? frame : other;
   expect(await (owner === frame ? other : frame).run("vantle.invoke('cert-respond', { id: 1, trust: true })")).toEqual({ ok: false });
   expect(app.sites.visitsOf('/page')).toEqual([]);
+  expect(await owner.text()).toContain('it is self-signed, or issued by an authority this device does not know');
   await owner.click('text=Continue');
   await owner.until("document.body.innerText.includes('Behind')");
 });

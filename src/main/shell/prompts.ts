@@ -227,7 +227,7 @@ export class Prompts {
     if (this.#trusted.has(session, host, certificate.fingerprint)) return true;
     if (!owner) return false;
     // The failing load is itself a navigation of the page, so a navigation does not end the question.
-    return this.#certificates.ask(owner, contents, { host, error, ...certificate }, { untilNavigation: false }).answer;
+    return this.#certificates.ask(owner, contents, { host, error: error.startsWith('net::') ? error : `net::${error}`, ...certificate }, { untilNavigation: false }).answer;
   }
 }
 
