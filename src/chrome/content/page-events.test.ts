@@ -1,0 +1,71 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest';
+import { mkTab } from '../state/app-model.ts';
+import { BrowsingHistoryStore } from '../state/browsing-history.ts';
+import { storageFor } from '../state/storage.ts';
+import { createChromeStore, initialState } from '../state/store.ts';
+import type { GuestView, GuestViewEvents } from './guest-view.ts';
+import { followPage } from './page-events.ts';
+import { troubleOf } from './page-trouble.ts';
+import { beginClosedTabNavigationReplay } from './recently-closed-navigation.ts';
+import { TabPage } from './tab-page.ts';
+
+const [a, b] = ['https://a.test/', 'https://b.test/'] as const;
+
+function setUp() {
+  const listeners = new Map<string, ((...args: never[]) => void)[]>();
+  const view = {
+    element: document.createElement('div'), id: 1, url: '', canGoBack: false, canGoForward: false, load: vi.fn(), back: vi.fn(), setMuted: vi.fn(),
+    run: vi.fn(async () => null),
+    on: (name: string, listener: () => void) => {
+      listeners.set(name, [...(listeners.get(name) ?? []), listener]);
+      return () => {};
+    },
+  };
+  const tell = <Name extends keyof GuestViewEvents>(name: Name, ...args: GuestViewEvents[Name]) => {
+    for (const listener of listeners.get(name) ?? []) listener(...(args as never[]));
+  };
+  const tab = { ...mkTab(a), cachedUrl: a };
+  const store = createChromeStore({ ...initialState, tabs: [tab], activeTabId: tab.id });
+  const history = new BrowsingHistoryStore(storageFor({ privateSessionId: tab.id }));
+  const page = new TabPage({ tabId: tab.id, url: a, create: () => view as unknown as GuestView });
+  followPage(page, { store, history, stoppedLoading: () => {} });
+  const arrive = (url: string) => {
+    tell('start-loading');
+    view.url = url;
+    tell('navigate', { url, inPage: false, mainFrame: true });
+    tell('stop-loading');
+  };
+  return { view, tell, arrive, history, tabId: tab.id, tab: () => store.getState().tabs[0]! };
+}
+
+test('a page that cannot be loaded is no page the tab has been to', () => {
+  const { tell, arrive, history, tabId, tab } = setUp();
+  arrive(b);
+  expect(tab()).toMatchObject({ url: b, loading: false, cachedUrl: undefined }); // a crash now must not bring back the page it woke at
+  tell('start-loading');
+  tell('load-failed', { code: -102, url: 'https://closed.test/', mainFrame: true });
+  tell('stop-loading');
+  expect(tab()).toMatchObject({ url: b, loading: false });
+  expect(troubleOf(tabId)).toMatchObject({ kind: 'failed', url: 'https://closed.test/' });
+  arrive(a);
+  expect(troubleOf(tabId)).toBeNull();
+  expect(history.search().map(({ url }) => url)).toEqual([a, b]);
+});
+
+test('the pages that a reopened tab goes through are no visits; at its end the place in the page is back', async () => {
+  vi.useFakeTimers();
+  const { view, arrive, history, tabId } = setUp();
+  beginClosedTabNavigationReplay(tabId, { entries: [a, b], index: 0, scroll: [{ x: 0, y: 70 }, null] });
+  arrive(a);
+  vi.runAllTimers();
+  expect(view.load).toHaveBeenCalledWith(b);
+  arrive(b);
+  vi.runAllTimers();
+  expect(view.back).toHaveBeenCalled();
+  expect(history.search()).toEqual([]);
+  arrive(a);
+  expect(history.search()).toHaveLength(1);
+  expect(view.run).toHaveBeenCalledWith('window.scrollTo(0, 70)');
+  vi.useRealTimers();
+});
