@@ -2,7 +2,9 @@
  * The capabilities of the main process in the order in which they start. A part that others do not depend on may fail: the
  * browser then starts without it and the log says so.
  */
+import { rehydrateBootWorkers } from '../daemon/boot-workers.ts';
 import { dockPart } from '../dock/index.ts';
+import { setBackgroundEnabled } from './background.ts';
 import type { Main } from './ready.ts';
 import { log } from './ulog.ts';
 
@@ -14,6 +16,7 @@ export type Part = {
 
 const PARTS: Part[] = [
   { name: 'dock', start: ({ shell }) => shell.addPart(dockPart(shell)) },
+  { name: 'boot workers', start: () => rehydrateBootWorkers(setBackgroundEnabled) },
 ];
 
 export async function startParts(main: Main): Promise<void> {
