@@ -1,0 +1,39 @@
+import { readdirSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { startApp } from './harness/app.ts';
+
+const SOON = { timeout: 20_000 };
+
+test('clearing a site is asked in a window of its own: Enter keeps everything, only the button clears', async () => {
+  await using app = await startApp();
+  const frame = await app.window();
+  app.launch(['https://alpha.test/page?title=Kept']);
+  const page = await app.tab('Kept');
+  await page.run("document.cookie = 'kept=yes; max-age=9999'");
+  const clear = () => frame.run("void vantle.invoke('clear-site-data', { domain: 'alpha.test', types: ['cookies'] }).then((answer) => { globalThis.answer = answer; }, (error) => { globalThis.answer = error.message; })");
+
+  await clear();
+  let box = await app.page('blank.html');
+  await box.until("document.querySelector('h2')?.textContent.length > 0");
+  expect(await frame.run('document.body.innerText')).not.toContain(await box.run("document.querySelector('h2').textContent"));
+  await box.press('Enter');
+  await expect.poll(() => frame.run('globalThis.answer'), SOON).toBeTruthy();
+  expect(await page.run('document.cookie')).toContain('kept=yes');
+
+  await clear();
+  box = await app.page('blank.html');
+  await box.until('performance.now() > 600'); // until then a click could have been meant for what was there before
+  await box.click('button.button:last-child');
+  await expect.poll(() => page.run('document.cookie'), SOON).not.toContain('kept=yes');
+});
+
+test('a download lands in the folder for downloads and leaves the page where it is', async () => {
+  await using app = await startApp();
+  await app.window();
+  app.launch(['https://alpha.test/page?title=Here']);
+  const page = await app.tab('Here');
+  await page.run("{ const link = document.createElement('a'); link.id = 'get'; link.textContent = 'get'; link.style = 'position: fixed; left: 0; top: 0; font-size: 60px'; link.href = '/download?name=notes.txt&size=2000'; document.body.append(link); }");
+  await page.click('#get');
+  await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['notes.txt']);
+  expect(await page.run('document.title')).toBe('Here');
+});
