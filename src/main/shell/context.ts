@@ -76,6 +76,8 @@ export type UnifiedShellState = {
   readonly shellWindowViews: Map<number, WindowViewState>;
   readonly shellVisibleTabIds: Map<number, string[]>;
   readonly shellChromeConfigs: Map<number, ChromeConfig>;
+  /** The places of windows that are not drawn yet, whose own bounds say nothing. */
+  readonly openingWindows: Map<number, WinState>;
   shellLayoutQuitting: boolean;
   restoringShellLayout: boolean;
   readonly restoringProfileLayouts: Set<string>;

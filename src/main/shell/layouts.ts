@@ -9,7 +9,7 @@ export const layoutPath = (shell: Shell, localId?: string): string => join(shell
 /** Writes the places and views of the identity's open windows. */
 export function saveLayout(shell: Shell, localId?: string): void {
   const { platform, state, windows } = shell;
-  saveWinStatesTo(layoutPath(shell, localId), windows.ofIdentity(localId), (win) => state.shellWindowViews.get(win.contents.id), platform.displays);
+  saveWinStatesTo(layoutPath(shell, localId), windows.ofIdentity(localId), ({ contents: { id } }) => ({ view: state.shellWindowViews.get(id), opening: state.openingWindows.get(id) }), platform.displays);
 }
 
 /**

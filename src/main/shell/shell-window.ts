@@ -47,6 +47,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   const { restoredVisibleTabIds } = init.options;
   const { activeTabId } = context.savedView;
   state.shellVisibleTabIds.set(shellContentsId, restoredVisibleTabIds ?? (activeTabId ? [activeTabId] : []));
+  if (saved) state.openingWindows.set(shellContentsId, saved);
   state.shellWin = win;
   disposables.defer(windows.register(win, identity));
   disposables.defer(windows.registerBrowser(shellContentsId, createBrowserController(context)));
@@ -81,6 +82,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
     contents.send(BRIDGE_HANDSHAKE_CHANNEL, handshake(shell));
     if (loaded) return;
     loaded = true;
+    state.openingWindows.delete(shellContentsId);
     firstLoad(context);
   });
   win.on('close', () => whenClosing(context, crashed));

@@ -30,7 +30,7 @@ export function whenClosed(context: ShellWindowContext): void {
     saveLayout(shell, profileState?.id);
   }
   shell.eachPart((part) => part.windowClosed?.(context));
-  for (const map of [state.shellChromeConfigs, state.shellWindowViews, state.shellVisibleTabIds, state.pendingShellSends, state.feedbackShots]) map.delete(shellContentsId);
+  for (const map of [state.shellChromeConfigs, state.shellWindowViews, state.shellVisibleTabIds, state.pendingShellSends, state.feedbackShots, state.openingWindows]) map.delete(shellContentsId);
   state.readyShells.delete(shellContentsId);
 
   isolatedState?.windows.delete(shellContentsId);

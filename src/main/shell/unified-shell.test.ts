@@ -90,6 +90,15 @@ test('quitting and starting again brings the same windows back, each with its vi
   expect(after.shell.closedWindows().list()).toEqual([]);
 });
 
+test('a start that is cut short loses no window’s place', async () => {
+  const { userData, shell } = setup();
+  const saved = { x: 5, y: 6, width: 700, height: 500, maximized: true, view: { fullscreen: true } };
+  writeFileSync(join(userData, 'chrome-window-state.json'), JSON.stringify({ version: 4, windows: [saved, saved] }));
+  shell.openUnifiedShell();
+  await turn();
+  expect(JSON.parse(readFileSync(join(userData, 'chrome-window-state.json'), 'utf8')).windows).toEqual([saved, saved]);
+});
+
 test('closing by hand: the default identity forgets its last place, a profile keeps it, and both can be reopened', async () => {
   const { shell, userData, layout, load } = setup();
   const { localId } = shell.accounts.bind('bob', 'Bob');

@@ -178,13 +178,21 @@ export function bringIntoSight(window: Window, displays: PlacementDisplay[]): vo
 }
 
 /** A failure costs the places of the windows, never more, so it is swallowed. */
-export function saveWinStatesTo(file: string, windows: Window[], viewFor: (window: Window) => WindowViewState | undefined, displays: Displays): void {
-  let known: PlacementDisplay[] = [];
+export function saveWinStatesTo(
+  file: string,
+  windows: Window[],
+  known: (window: Window) => { view?: WindowViewState; opening?: WinState },
+  displays: Displays,
+): void {
+  let screens: PlacementDisplay[] = [];
   try {
-    known = currentDisplays(displays);
+    screens = currentDisplays(displays);
   } catch { /* saved without the display they were on */ }
   try {
-    const states = windows.map((window) => captureWinState(window, viewFor(window), known)).filter((state) => state !== null);
+    const states = windows.map((window) => {
+      const { view, opening } = known(window);
+      return opening ?? captureWinState(window, view, screens);
+    }).filter((state) => state !== null);
     writeJsonAtomic(file, { version: 4, windows: states.slice(0, MAX_RESTORED_WINDOWS) });
   } catch { /* as above */ }
 }
