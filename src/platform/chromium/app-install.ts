@@ -24,6 +24,9 @@ export async function appOrigin(connection: Connection, profile: string, version
 async function install(connection: Connection, version: string): Promise<string> {
   // The developer page needs a loaded profile, which a window brings; it stays off the screen for this second.
   const opener = await connection.send('Target.createTarget', { url: 'about:blank', newWindow: true, left: -4000, top: 0, width: 200, height: 100 });
+  // Where the desktop keeps windows on the screen, it is put away instead.
+  void connection.send('Browser.getWindowForTarget', { targetId: opener.targetId })
+    .then(({ windowId }) => connection.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })).catch(() => {});
   const tool = await connection.send('Target.createTarget', { url: 'chrome://iwa-dev/', hidden: true });
   try {
     const { sessionId } = await connection.send('Target.attachToTarget', { targetId: tool.targetId, flatten: true });
