@@ -93,6 +93,7 @@ export class App implements AsyncDisposable {
     });
     for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', (text: string) => { this.output += text; });
     this.#children.push(child);
+    this.#outliveNobody(child);
     return child;
   }
 
@@ -199,6 +200,15 @@ export class App implements AsyncDisposable {
     for (const pid of this.processes()) process.kill(pid, 'SIGKILL');
     await Promise.all([this.service.close(), this.sites.close()]);
     rmSync(this.home, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
+  }
+
+  /** A test runner that is stopped, however hard, takes its applications along: its end closes the shell's input. */
+  #outliveNobody(child: ChildProcess): void {
+    const script = 'read done || { kill -9 "-$1"; sleep 1; rm -rf "$2"; }';
+    const watcher = spawn('sh', ['-c', script, 'watcher', String(child.pid), this.home], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
+    watcher.stdin.on('error', () => {}); // it was stopped with us
+    watcher.unref();
+    child.once('exit', () => watcher.stdin.end('done\n'));
   }
 
   async #end(signal: NodeJS.Signals): Promise<void> {
