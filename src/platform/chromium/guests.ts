@@ -9,6 +9,7 @@ import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
 import type { Pages } from './pages.ts';
 import { Popups } from './popups.ts';
+import { OWN_WORLD } from './scripts.ts';
 import type { PartitionSession } from './session.ts';
 import type { EngineWindow } from './windows.ts';
 
@@ -210,7 +211,7 @@ export class Guests {
       case 'run': {
         const [, , id, script, inPage] = message;
         const answer = (ok: boolean, value: unknown) => owner.send(GUEST_PORT, 'answer', token, [id, ok, value]);
-        return void page.run(script, { world: inPage ? 0 : 2 }).then((value) => answer(true, value), (error: Error) => answer(false, error.message));
+        return void page.run(script, { world: inPage ? 0 : OWN_WORLD }).then((value) => answer(true, value), (error: Error) => answer(false, error.message));
       }
     }
   }

@@ -81,7 +81,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const pages = new Pages(channels);
   const theme = () => options.theme?.() ?? 'light';
   const sessions = new PartitionSessions({
-    theme,
+    profile, theme,
     mirror: new CookieMirror(join(profile, 'vantle-cookies'), options.secrets ?? (() => null)),
     reach: reachBy(hostRules),
     watched: { url: settings.serviceOrigin, names: [settings.authCookie, settings.ssoCookie] },
@@ -156,7 +156,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   host.on('died', () => windows.engineDied());
   host.on('restarted', () => windows.reopen());
 
-  const runOnOwnPage = ownPage(() => ({ connection: host.connection, origin: host.origin }));
+  const runOnOwnPage = ownPage(host);
   EncodedPicture.redraw = (bytes, drawing) => redraw(runOnOwnPage, bytes, drawing);
 
   return {

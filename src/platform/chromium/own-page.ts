@@ -3,20 +3,20 @@ import type { Connection } from './connection.ts';
 import { BLANK_PAGE } from './app-server.ts';
 
 /** Opens the page at the first script, and a new one after the engine came back. */
-export function ownPage(engine: () => { connection: Connection; origin: string }): (script: string) => Promise<unknown> {
+export function ownPage(engine: { connection: Connection; origin: string; createHidden(): Promise<string> }): (script: string) => Promise<unknown> {
   let opened: { connection: Connection; sessionId: Promise<string> } | null = null;
   return async (script) => {
-    const { connection, origin } = engine();
-    if (opened?.connection !== connection) opened = { connection, sessionId: open(connection, origin) };
+    const { connection, origin, createHidden } = engine;
+    if (opened?.connection !== connection) opened = { connection, sessionId: open(connection, origin, createHidden) };
     const { sessionId } = opened;
     sessionId.catch(() => { if (opened?.sessionId === sessionId) opened = null; });
     return evaluate(connection, await sessionId, script);
   };
 }
 
-async function open(connection: Connection, origin: string): Promise<string> {
+async function open(connection: Connection, origin: string, createHidden: () => Promise<string>): Promise<string> {
   // Blank at first: a new page with the app's address is taken for the window that is being opened.
-  const targetId = await hiddenPage(connection);
+  const targetId = await hiddenPage(connection, createHidden);
   const { sessionId } = await connection.send('Target.attachToTarget', { targetId, flatten: true });
   for (const name of ['window-management', 'clipboard-read', 'clipboard-write']) {
     await connection.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
@@ -30,8 +30,7 @@ async function open(connection: Connection, origin: string): Promise<string> {
 }
 
 /** Before its first window the engine refuses hidden pages; a blank window off the screen is enough, and goes at once. */
-async function hiddenPage(connection: Connection): Promise<string> {
-  const create = async () => (await connection.send('Target.createTarget', { url: 'about:blank', hidden: true })).targetId as string;
+async function hiddenPage(connection: Connection, create: () => Promise<string>): Promise<string> {
   const early = await create().catch(() => null);
   if (early) return early;
   const opener = await connection.send('Target.createTarget', { url: 'about:blank', newWindow: true, left: -4000, top: 0, width: 200, height: 100 });

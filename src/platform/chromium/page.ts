@@ -11,10 +11,10 @@ import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import { startDownload } from './forced-download.ts';
 import { Frames } from './frames.ts';
-import { HOST_WORLD } from './host-script.ts';
 import { Loads } from './loads.ts';
 import { EncodedPicture } from './pictures.ts';
 import { PageProcess } from './page-process.ts';
+import { Scripts } from './scripts.ts';
 import type { PartitionSession } from './session.ts';
 
 export type PageOptions = { id: number; kind: ContentsKind; session: PartitionSession; window: Window | null; opener?: Contents | null };
@@ -42,9 +42,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   #target: Target | null = null;
   #attached = Promise.withResolvers<Target>();
   #frames: Frames | null = null;
-  #worlds = new Map<number, Promise<number>>();
-  /** Ends scripts that wait for the document that is leaving. */
-  #document = new AbortController();
+  readonly #scripts = new Scripts((method, params) => this.#send(method, params), () => this.#target?.targetId);
   #hasDocument = false;
   #crashed = false;
   /** Of the document at hand, also while it has not been told. */
@@ -52,7 +50,6 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly #loads = new Loads({ send: (method, params) => this.#send(method, params), emit: (...event) => this.emit(...event) });
   readonly #process = new PageProcess();
   #consoleOn = false;
-  #lastStyle = 0;
   readonly #focusedFrames = new Set<string>();
   readonly #frameSessions = new Set<string>();
 
@@ -83,14 +80,14 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#loads.reset();
     this.#attached = Promise.withResolvers();
     this.#attached.promise.catch(() => {});
-    this.#leaveDocument();
+    this.#scripts.leaveDocument();
   }
 
   destroy(): void {
     if (this.destroyed) return;
     this.destroyed = true;
     this.#attached.reject(new PageGone('The page is gone.'));
-    this.#leaveDocument();
+    this.#scripts.leaveDocument();
     this.emit('destroyed');
   }
 
@@ -173,7 +170,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   redirected(address: string): void { this.#loads.redirected(address); }
 
   crashed(): void {
-    this.#leaveDocument();
+    this.#scripts.leaveDocument();
     this.#loads.reset();
     this.#crashed = true;
     this.emit('gone', { reason: 'crashed' });
@@ -220,9 +217,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     const top = frame.id === this.#target?.targetId;
     this.#frames?.committed(sessionId, frame, top).catch(() => {}); // the frame left meanwhile
     if (!top) return;
-    this.#leaveDocument();
+    this.#scripts.leaveDocument();
     this.#hasDocument = true;
     this.#crashed = false;
+    for (const frameId of this.#focusedFrames) if (frameId !== frame.id) this.#focusedFrames.delete(frameId);
     this.#address = fromEngineAddress(frame.url);
     this.#process.reset();
     this.#loads.committed(frame);
@@ -235,16 +233,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (status) this.#loads.tell(() => this.emit('response', { url: fromEngineAddress(url), status, statusText: STATUS_CODES[status] ?? '', mimeType }));
   }
 
-  #leaveDocument(): void {
-    this.#worlds.clear();
-    this.#document.abort();
-    this.#document = new AbortController();
-  }
-
   // What can be done with it
 
   async currentUrl(): Promise<string> {
-    return String(await this.run('location.href'));
+    return fromEngineAddress(String(await this.run('location.href')));
   }
 
   async load(url: string): Promise<void> {
@@ -286,17 +278,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     else if (this.#target) void this.#target.connection.send('Target.closeTarget', { targetId: this.#target.targetId });
   }
 
-  async run(script: string, { world = 0, gesture = false } = {}): Promise<unknown> {
+  async run(script: string, options?: { world?: number; gesture?: boolean }): Promise<unknown> {
     await this.#attached.promise;
     if (!this.#hasDocument && this.kind === 'chrome') await this.#firstDocument();
     if (this.#crashed) throw new PageGone('The page has crashed.');
-    const { signal } = this.#document;
-    const contextId = world ? await this.#untilGone(signal, this.#world(world)) : undefined;
-    const answer = await this.#untilGone(signal, this.#send('Runtime.evaluate', {
-      expression: script, contextId, userGesture: gesture, awaitPromise: true, returnByValue: true, replMode: false,
-    }));
-    if (answer.exceptionDetails) throw new Error(answer.exceptionDetails.exception?.description ?? answer.exceptionDetails.text);
-    return answer.result.value;
+    return this.#scripts.run(script, options);
   }
 
   #firstDocument(): Promise<void> {
@@ -309,39 +295,14 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     });
   }
 
-  /** The same world each time for one number, so that scripts find what they left there in the same document. */
-  #world(number: number): Promise<number> {
-    let context = this.#worlds.get(number);
-    if (!context) {
-      context = this.#send('Page.createIsolatedWorld', { frameId: this.#target?.targetId, worldName: worldName(number) }).then((answer) => answer.executionContextId);
-      context.catch(() => {});
-      this.#worlds.set(number, context);
-    }
-    return context;
-  }
-
-  async addScript(script: string, { world = 0 } = {}): Promise<Unlisten> {
+  async addScript(script: string, options?: { world?: number }): Promise<Unlisten> {
     await this.#attached.promise;
-    const { identifier } = await this.#send('Page.addScriptToEvaluateOnNewDocument', { source: script, ...(world && { worldName: worldName(world) }) });
-    return () => void this.#send('Page.removeScriptToEvaluateOnNewDocument', { identifier });
+    return this.#scripts.addAlways(script, options);
   }
 
-  async insertStyle(css: string, { always = false } = {}): Promise<Unlisten> {
-    const key = `style${++this.#lastStyle}`;
-    const script = `{
-      const sheet = new CSSStyleSheet();
-      sheet.replaceSync(${JSON.stringify(css)});
-      document.adoptedStyleSheets.push(sheet);
-      (globalThis.quibStyles ??= new Map()).set('${key}', sheet);
-    }`;
-    const forget = always ? await this.addScript(script, { world: STYLE_WORLD }) : () => {};
-    await this.run(script, { world: STYLE_WORLD }).catch((error) => {
-      if (!always) throw error;
-    });
-    return () => {
-      forget();
-      void this.run(`document.adoptedStyleSheets = document.adoptedStyleSheets.filter((sheet) => sheet !== quibStyles.get('${key}'));`, { world: STYLE_WORLD }).catch(() => {});
-    };
+  async insertStyle(css: string, options?: { always?: boolean }): Promise<Unlisten> {
+    await this.#attached.promise;
+    return this.#scripts.insertStyle(css, options);
   }
 
   send(channel: string, ...args: unknown[]): void {
@@ -429,14 +390,6 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     return this.#gone(this.#target.connection.send(method, params, this.#target.sessionId));
   }
 
-  #untilGone<T>(signal: AbortSignal, work: Promise<T>): Promise<T> {
-    if (signal.aborted) return Promise.reject(new PageGone('The page went on to another address.'));
-    const { promise, reject } = Promise.withResolvers<never>();
-    const leave = () => reject(new PageGone('The page went on to another address.'));
-    signal.addEventListener('abort', leave);
-    return Promise.race([work, promise]).finally(() => signal.removeEventListener('abort', leave));
-  }
-
   #gone<T>(work: Promise<T>): Promise<T> {
     const result = work.catch((error: Error) => {
       throw /is gone|went away|engine ended|navigated or closed|context was destroyed|Cannot find (default execution )?context|not attached|session/i.test(error.message) ? new PageGone(error.message) : error;
@@ -446,10 +399,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 }
 
-const STYLE_WORLD = 1;
 const CAPTURE_MS = 5000;
-/** -1 is the world of our own scripts, where `quibHost` is. */
-const worldName = (number: number): string => (number === -1 ? HOST_WORLD : `quib-${number}`);
 
 const LEVELS: Record<string, ConsoleLine['level']> = { warning: 'warn', error: 'error', info: 'info', debug: 'debug', assert: 'error' };
 

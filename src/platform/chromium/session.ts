@@ -7,6 +7,7 @@ import type { CookieMirror } from './cookie-mirror.ts';
 import { type CookieCommand, type CookieSource, PartitionCookies } from './cookies.ts';
 import { SessionDownloads } from './downloads.ts';
 import type { Page } from './page.ts';
+import { removePartitionFiles } from './partition-files.ts';
 import { SessionPermissions } from './permissions.ts';
 import { SessionRequests } from './requests.ts';
 import { SHARE_PAGE_SCRIPT, SHARE_SOURCES, type ShareJudge } from './screen-share.ts';
@@ -16,6 +17,8 @@ import { clearPartition } from './storage.ts';
 export const DEFAULT_PARTITION = 'persist:default';
 
 export type SessionParts = {
+  /** Folder of the engine's profile. */
+  profile?: string;
   mirror: CookieMirror;
   watched: CookieSource['watched'];
   reach: Reach;
@@ -39,8 +42,10 @@ export class PartitionSession implements api.Session {
   readonly #borrow: <T>(work: (command: CookieCommand) => Promise<T>) => Promise<T>;
   readonly #service: string;
   readonly #theme: SessionParts['theme'];
+  readonly #profile: string | undefined;
 
-  constructor(partition: string, { mirror, watched, reach, theme, canBorrow, borrow }: SessionParts) {
+  constructor(partition: string, { profile, mirror, watched, reach, theme, canBorrow, borrow }: SessionParts) {
+    this.#profile = profile;
     this.#theme = theme;
     this.certificates = new SessionCertificates(reach);
     this.partition = partition;
@@ -125,6 +130,10 @@ export class PartitionSession implements api.Session {
     if (live) await clearPartition(live, options);
     else if (this.persistent) await this.#borrow((command) => clearPartition(command, options)); // any other ended with its last page
     await this.cookies.look();
+  }
+  async forget(): Promise<void> {
+    await this.clearStorage();
+    if (this.#profile && this.partition && this.persistent) await removePartitionFiles(this.#profile, this.partition);
   }
   addWordToDictionary(): boolean { return false; }
 }
