@@ -83,6 +83,8 @@ export interface Session {
 
   /** Everything of all sites, or what the options narrow it to. `kinds` names what goes of the given origins. */
   clearStorage(options?: { origins?: string[]; cookies?: boolean; cache?: boolean; kinds?: StorageKind[] }): Promise<void>;
+  /** For a partition that nobody will use again: everything in it goes, its files too. */
+  forget(): Promise<void>;
   addWordToDictionary(word: string): boolean;
 }
 

@@ -91,9 +91,9 @@ async function deleteData({ shell, confirmHere }: ShellWindowContext, id: string
     state.restoringProfileLayouts.delete(id);
     stage = 'clearing profile cookies and storage';
     clearing = true;
-    await session.clearStorage({ cookies: true });
+    await session.clearStorage();
     stage = 'clearing profile cache';
-    await session.clearStorage({ cache: true });
+    await session.forget();
     stage = 'removing profile files';
     retirement.commit();
     committed = true;

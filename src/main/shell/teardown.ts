@@ -64,7 +64,7 @@ async function discardPendingAccount(shell: Shell, localId: string): Promise<voi
   if (!isDeletableRoot(localId) || accounts.byLocalId(localId)) return;
   state.pendingAccountWindows.delete(localId);
   try {
-    await shell.sessionForLocalId(localId).clearStorage();
+    await shell.sessionForLocalId(localId).forget();
     stageProfileRetirement(userData, localId, randomUUID()).commit();
   } catch (error) {
     ulog('accounts', 'could not discard an account that was never added', { localId, error: String(error) }, 'warn');

@@ -121,5 +121,5 @@ function fakeSession(partition: string): Session {
     },
   });
   const unused = { onPermissionRequest() {}, onPermissionCheck() {}, onDisplayMedia() {}, onCertificateError() {} };
-  return { ...unused, partition, persistent: !partition || partition.startsWith('persist:'), cookies, contents: () => [], clearStorage: async () => void jar.splice(0) } as unknown as Session;
+  return { ...unused, partition, persistent: !partition || partition.startsWith('persist:'), cookies, contents: () => [], clearStorage: async () => void jar.splice(0), forget: async () => void jar.splice(0) } as unknown as Session;
 }
