@@ -26,7 +26,7 @@ export function installPackages() {
 
 /** Chromium draws every window. Root installs it where apt-get is; anybody else is told what to do. */
 export function installChromium() {
-  if (process.env.QUIB_CHROMIUM || onPath('chromium')) return;
+  if (process.env.QUIB_CHROMIUM || onPath('chromium') || onPath('chromium-browser')) return;
   installSystemPackages(['chromium'], 'Chromium is missing. Please install it, on Debian with "sudo apt-get install chromium".');
 }
 
