@@ -20,15 +20,23 @@ async function go(frame: Page, address: string): Promise<void> {
   await frame.press('Enter');
 }
 
+async function signIn(page: Page, name: string): Promise<void> {
+  await until(async () => {
+    await page.click('#name');
+    await page.press('Control+a');
+    await page.type(name);
+    return (await page.run("document.querySelector('#name').value")) === name;
+  }, `${name} in the sign-in form`);
+  await page.press('Enter');
+}
+
 /** Adds an account as a person does: its window opens on the sign-in page. */
 async function addAccount(app: App, name: string): Promise<Page> {
   const first = await app.window();
   const before = (await app.windows()).length;
   await first.run("void vantle.invoke('accounts-add')");
   const frame = await app.window(before);
-  const page = await app.tab('/oauth');
-  await page.click('input');
-  await page.type(`${name}\n`);
+  await signIn(await app.tab('/oauth'), name);
   await frame.until(`document.body.innerText.includes('${name}')`);
   return frame;
 }
@@ -87,8 +95,7 @@ test('signing out goes on with the other account; the last one ends on the sign-
   const page = await app.tab('/oauth');
   await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);
   // Somebody else signs in there, and gets a window without Ada's things.
-  await page.click('input');
-  await page.type('Cid\n');
+  await signIn(page, 'Cid');
   await expect.poll(() => accounts(app).find(({ name }) => name === 'Cid')?.localId, SOON).toMatch(/^a-/);
   const identity = async () => ((await app.windows()).length === 1 ? await (await app.window()).run('vantleBoot.identity') : null);
   await expect.poll(identity, SOON).toEqual({ profileId: accounts(app).find(({ name }) => name === 'Cid')!.localId });
@@ -124,4 +131,24 @@ test('a closed window comes back with its tab, and says when a tab is gone', asy
   const back = await app.window(1);
   await back.until("document.body.innerText.includes('Kept')");
   expect(await first.run("vantle.invoke('reopen-closed-window')")).toEqual({ ok: false, reason: 'empty' });
+});
+
+test('an account is deleted only after a box that the page cannot answer, and then down to the last byte', async () => {
+  await using app = await startApp();
+  const bob = await addAccount(app, 'Bob');
+  const home = await app.tab('quibnet.test/home');
+  await home.run("localStorage.secret = 'walrus-4711'");
+  await bob.press('Control+Shift+W');
+  await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);
+  await expect.poll(() => filesWith(app.home, 'walrus-4711').length, SOON).toBeGreaterThan(0);
+
+  const { localId } = accounts(app).find(({ name }) => name === 'Bob')!;
+  const answer = (await app.window()).run(`vantle.invoke('accounts-delete-data', { id: '${localId}' })`);
+  const box = await app.page('blank.html');
+  await box.until("document.body.innerText.includes('Account: Bob')");
+  await box.click('text=Delete');
+  expect(await answer).toEqual({ ok: true });
+  expect(accounts(app).map(({ name }) => name)).toEqual(['Ada']);
+  await app.stop();
+  expect(filesWith(app.home, 'walrus-4711')).toEqual([]);
 });
