@@ -26,6 +26,8 @@ export type WindowEvents = {
   'leave-full-screen': [];
   /** A command of the chrome page, from a shortcut pressed while one of the window's guests has the focus. */
   'app-command': [string];
+  /** An address that the engine would have opened in a window of its own: a link of the chrome page, or one dropped on it. */
+  'open-url': [string];
 };
 
 /** All reads answer from a mirror and keep answering with the last values after the window is gone. */

@@ -196,10 +196,11 @@ function followSignIn({ shell, win, isPrivate, localId, contentSession, disposab
   }));
 }
 
-function followNavigationKeys({ shell: { platform }, win, disposables }: ShellWindowContext): void {
+function followNavigationKeys({ shell, win, disposables }: ShellWindowContext): void {
   const run = (command: string | null) => {
     if (command && !win.destroyed) win.contents.send('vantle:run-command', command);
   };
   win.on('app-command', run);
-  disposables.defer(platform.channels.listen('quib:mouse-nav', ({ contents }) => contents.window === win, (_sender, button) => run(mouseButtonToCommand(Number(button)))));
+  win.on('open-url', (url) => shell.sendToShell(win, 'vantle:new-tab', { url, background: false }));
+  disposables.defer(shell.platform.channels.listen('quib:mouse-nav', ({ contents }) => contents.window === win, (_sender, button) => run(mouseButtonToCommand(Number(button)))));
 }

@@ -51,5 +51,6 @@ function mayCall(access: Access, sender: Sender): boolean {
   if (access === 'any') return true;
   if (typeof access === 'function') return access(sender);
   const { kind } = sender.contents;
-  return access === 'chrome' ? kind === 'chrome' && sender.frame.top : kind === 'guest' || kind === 'popup' || kind === 'hidden';
+  // A window's page could be led elsewhere, for example by a link that is dropped on it.
+  return access === 'chrome' ? kind === 'chrome' && sender.frame.top && sender.frame.origin.startsWith('isolated-app:') : kind === 'guest' || kind === 'popup' || kind === 'hidden';
 }

@@ -142,3 +142,13 @@ test('a crash is told once, and whoever waits for the page is told that it is go
   await guest.view('dispose()');
   expect(platform.contents.byId(guest.page.id)).toBeNull();
 }, 60_000);
+
+test.each([
+  ['a link that leads the window away', (url: string) => `location.href = '${url}'; 0`],
+  ['a window that its page opens', (url: string) => `open('${url}'); 0`],
+])('%s comes back as an address to open', async (_name, script) => {
+  const url = new Promise((resolve) => { window.once('open-url', resolve); });
+  await window.contents.run(script(`${site.origin}/a`), { gesture: true }).catch(() => {});
+  expect(await url).toBe(`${site.origin}/a`);
+  expect(await window.contents.run('typeof own')).toBe('object');
+}, 30_000);

@@ -25,6 +25,7 @@ import { HOST_WORLD, hostScript } from './host-script.ts';
 import { preparePage } from './page-window.ts';
 import type { Page } from './page.ts';
 import { Pages } from './pages.ts';
+import { turnBack } from './stray-pages.ts';
 import { ownPage } from './own-page.ts';
 import { EncodedPicture, enginePictures } from './pictures.ts';
 import { hearReports } from './reports.ts';
@@ -107,9 +108,11 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     switches: [SHARE_SWITCH, ...(trustedKeys.length ? [`--ignore-certificate-errors-spki-list=${trustedKeys.join(',')}`] : []), ...switches],
   });
   host.on('attached', (connection, params) => {
-    const { type, url } = params.targetInfo;
-    if (type === 'other' && url === '') void guests.arrived(connection, params);
-    else void connection.send('Runtime.runIfWaitingForDebugger', {}, params.sessionId);
+    const { type, url, openerId } = params.targetInfo;
+    if (type === 'other' && url === '') return void guests.arrived(connection, params);
+    const opener = pages.byTarget(openerId);
+    if (type === 'page' && (opener || /^https?:/.test(url))) return turnBack(connection, params, opener, (address) => windows.strayed(address, opener));
+    void connection.send('Runtime.runIfWaitingForDebugger', {}, params.sessionId);
   });
   const downloads = new Downloads({
     folder: join(profile, 'vantle-downloads'),

@@ -236,6 +236,13 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
     void window.refresh().catch(() => {});
   }
 
+  /** The engine was about to open an address outside of our windows. */
+  strayed(url: string, opener: Page | null): void {
+    const shells = [...this.#windows].filter((window) => this.#shells.has(window));
+    const window = shells.find((one) => one === opener?.window) ?? shells.find((one) => one.focused) ?? shells.at(-1);
+    window?.emit('open-url', url);
+  }
+
   /** The focus came to a page or left it. It leaves one before it reaches the next, so a window's blur waits a moment. */
   focusMoved(page: Page): void {
     const window = page.window as EngineWindow | null;
