@@ -150,5 +150,5 @@ test.each([
   const url = new Promise((resolve) => { window.once('open-url', resolve); });
   await window.contents.run(script(`${site.origin}/a`), { gesture: true }).catch(() => {});
   expect(await url).toBe(`${site.origin}/a`);
-  expect(await window.contents.run('typeof own')).toBe('object');
+  expect(await window.contents.run('typeof vantleBoot')).toBe('object');
 }, 30_000);
