@@ -77,7 +77,7 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
   ];
   const off = [
     'HardwareMediaKeyHandling', 'GlobalMediaControls', // media keys and controls are ours
-    'Translate', 'MediaRouter', 'OptimizationHints', // surfaces of the engine that have no place here
+    'MediaRouter', // looks for devices in the network
   ];
   return [
     '--remote-debugging-pipe', // the only way to talk to it, closed to other programs
@@ -87,11 +87,12 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     `--disable-features=${off.join(',')}`,
     `--host-resolver-rules=${hostRules.join(',')}`,
     '--no-first-run', '--no-default-browser-check', '--hide-crash-restore-bubble', '--noerrdialogs', // no questions of its own
-    '--disable-background-networking', '--disable-component-update', '--disable-sync', '--disable-domain-reliability', '--disable-pings', // no traffic of its own
-    '--autoplay-policy=document-user-activation-required',
+    '--disable-sync', '--disable-domain-reliability', '--disable-pings', // no traffic for accounts and statistics
     '--enable-gpu-rasterization',
+    '--allow-pre-commit-input', // else a page swallows every key until it is painted, the browser's shortcuts too
     ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []), // containers; it would crash there
-    ...(headless ? ['--headless=new'] : []),
+    // Runs that nobody watches fetch nothing either; for people it brings lists of bad certificates and translation models.
+    ...(headless ? ['--headless=new', '--disable-background-networking', '--disable-component-update'] : []),
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []), // root cannot have the sandbox; the second hides the warning bar
     ...switches,
   ];
