@@ -12,7 +12,7 @@ async function go(frame: Page, address: string): Promise<void> {
   await frame.until("document.body.innerText.includes('quibnet.test/home')");
   await until(async () => {
     await frame.press('Control+l');
-    await frame.until("document.activeElement.matches('input')");
+    if (!(await frame.until("document.activeElement.matches('input')", 500).catch(() => false))) return false;
     await frame.press('Control+a');
     await frame.type(address);
     return (await frame.run('document.activeElement.value')) === address;
