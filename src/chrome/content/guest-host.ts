@@ -151,15 +151,14 @@ export class GuestHost {
     return !focused || focused === document.body || focused === (lastTabId && this.#held.get(lastTabId)?.page.view.element);
   }
 
-  /** Until its first document is there, a page would swallow the browser's shortcuts. */
+  /** Until its first document is there, a page would swallow the browser's shortcuts. The frame takes them so long. */
   #giveKeyboard({ tabId, view }: TabPage): void {
-    if (view.url) view.element.focus();
-    else {
-      const stop = view.on('navigate', () => {
-        stop();
-        if (this.#options.store.getState().activeTabId === tabId && this.#isKeyboardFree(null)) view.element.focus();
-      });
-    }
+    if (view.url) return view.element.focus();
+    if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
+    const stop = view.on('navigate', () => {
+      stop();
+      if (this.#options.store.getState().activeTabId === tabId && this.#isKeyboardFree(null)) view.element.focus();
+    });
   }
 
   #settled(tabId: string): void {
@@ -212,6 +211,10 @@ export class GuestHost {
       store.dispatch({ tabPatch: { id: tabId, patch: { crashed: false } } });
     };
     return {
+      takeKeyboard: () => {
+        const page = active();
+        if (page && this.#isKeyboardFree(null)) this.#giveKeyboard(page);
+      },
       loadInTab,
       loadURL: (url) => {
         const { activeTabId } = store.getState();

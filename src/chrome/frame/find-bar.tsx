@@ -16,7 +16,6 @@ function search(text: string, forward: boolean, findNext: boolean): void {
 /** Finds in the active page. The words stay for the next time. */
 export function FindBar() {
   const open = useStore((state) => state.ui.find);
-  const activeTabId = useStore((state) => state.activeTabId);
   const place = useStore((state) => {
     const docked = !isSidebarFloating(state);
     const { config } = state;
@@ -42,7 +41,7 @@ export function FindBar() {
   const close = () => {
     navRef.current?.stopFindInPage();
     dispatch({ ui: { find: false } });
-    focusPage(activeTabId);
+    focusPage();
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' && (event.key !== 'Enter' || event.target !== input.current)) return;

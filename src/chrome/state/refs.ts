@@ -3,6 +3,8 @@ export type FindOptions = { forward: boolean; findNext: boolean };
 
 /** Drives the page of the active tab; does nothing while there is none. */
 export type ContentNav = {
+  /** Gives the keys to the active page, at once or when it has something to show, unless the frame uses them by then. */
+  takeKeyboard(): void;
   loadURL(url: string): void;
   /** Also for a tab whose page is still being made. */
   loadInTab(tabId: string, url: string): void;

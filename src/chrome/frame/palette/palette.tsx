@@ -144,7 +144,7 @@ function usePaletteActions(context: ReturnType<typeof useCommandCtx>) {
       requestAnimationFrame(() => {
         const element = restoreFocus && returnFocus();
         if (element) element.focus();
-        else focusPage(getState().activeTabId);
+        else focusPage();
       });
     },
     activate(row: PaletteRow, disposition: Disposition) {
