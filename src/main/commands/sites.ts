@@ -1,4 +1,4 @@
-/** The catalogue of web apps, icons from other sites, pictures of pages, and clearing what one site has stored. */
+/** The catalogue of web apps, icons from other sites, pictures and prints of pages, and clearing what one site has stored. */
 import type { Session, StorageKind } from '../../platform/index.ts';
 import { http } from '../app/http.ts';
 import { ulog } from '../app/ulog.ts';
@@ -31,6 +31,10 @@ export const siteCommands: CommandBlock = (context, command, args) => {
     case 'capture-chat-share': {
       const guest = ownedGuest(webContentsId, command);
       return guest ? guest.capture().then(encodeScreenshot).catch(() => null) : null;
+    }
+    case 'print-webview': {
+      const guest = ownedGuest(webContentsId, command);
+      return guest ? guest.print().then(() => ({ ok: true }), () => ({ ok: false })) : { ok: false };
     }
     default:
       return undefined;

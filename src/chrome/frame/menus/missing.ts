@@ -5,7 +5,7 @@ import { isHeading, isSeparator, type MenuItem } from '../../ui/overlay/menu-ite
  * takes its line out.
  */
 const MISSING: ReadonlySet<string> = new Set([
-  'check-updates', 'import-bookmarks', 'sync', 'reader', 'print', 'translate', 'picture-in-picture', 'translate-restore',
+  'check-updates', 'import-bookmarks', 'sync', 'reader', 'adblock', 'translate', 'picture-in-picture', 'translate-restore',
   'group-tab-chat', 'group-chat', 'discuss-chat', 'share-chat', 'chat', 'extensions', 'media', 'feedback', 'protection', 'inspector',
   'downloads', 'passwords', 'sessions',
 ]);
@@ -17,5 +17,5 @@ export const isMissing = (id: string): boolean => MISSING.has(id) || id.startsWi
 export function sayMissing(items: MenuItem[]): MenuItem[] {
   return items.map((item) => (isSeparator(item) || isHeading(item) || !isMissing(item.id)
     ? item
-    : { ...item, disabled: true, submenu: undefined, accel: undefined, title: NOT_AVAILABLE }));
+    : { ...item, disabled: true, submenu: undefined, accel: undefined, checked: undefined, value: undefined, title: NOT_AVAILABLE }));
 }
