@@ -17,7 +17,13 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
   const field = kind === 'prompt' ? document.createElement('input') : null;
   if (field) Object.assign(field, { className: 'field', value: initial });
   const buttons = document.createElement('footer');
-  if (kind !== 'alert') buttons.append(button('Cancel', 'no'));
+  if (kind !== 'alert') {
+    const cancel = button('Cancel', 'no');
+    // Enter in the field presses the form's first button that sends it, which must be OK.
+    cancel.type = 'button';
+    cancel.onclick = () => box.close('no');
+    buttons.append(cancel);
+  }
   buttons.append(button('OK', 'yes'));
   form.append(title, words, ...(field ? [field] : []), buttons);
   box.append(form);

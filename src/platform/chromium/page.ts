@@ -331,16 +331,19 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   async capture({ width, rect, format = 'jpeg', quality = 70 }: { width?: number; rect?: Rect; format?: 'png' | 'jpeg'; quality?: number } = {}): Promise<Picture> {
     // The engine draws nothing of a page out of sight, and would never answer.
     if (await this.run('document.visibilityState') === 'hidden') throw new Error('The page is out of sight.');
-    const { cssVisualViewport: view } = await this.#send('Page.getLayoutMetrics');
-    const part = rect ?? { x: 0, y: 0, width: view.clientWidth, height: view.clientHeight };
-    const scale = width ? Math.min(1, width / part.width) : 1;
     const late = delay(CAPTURE_MS, null, { ref: false }).then(() => { throw new Error('The page could not be drawn in time.'); });
     const shot = this.#send('Page.captureScreenshot', {
-      format, ...(format === 'jpeg' && { quality }), optimizeForSpeed: true,
-      clip: { x: part.x + view.pageX, y: part.y + view.pageY, width: part.width, height: part.height, scale },
+      format, ...(format === 'jpeg' && { quality }), optimizeForSpeed: true, ...(rect && { clip: await this.#clip(rect) }),
     });
     const { data } = await Promise.race([shot, late]);
-    return EncodedPicture.from(Buffer.from(data, 'base64'));
+    const picture = EncodedPicture.from(Buffer.from(data, 'base64'));
+    // The engine could scale it, but would show the user the page in that size for as long.
+    return width && width < picture.width ? picture.resize(width) : picture;
+  }
+
+  async #clip({ x, y, width, height }: Rect): Promise<Rect & { scale: number }> {
+    const { cssVisualViewport: view } = await this.#send('Page.getLayoutMetrics');
+    return { x: x + view.pageX, y: y + view.pageY, width, height, scale: 1 };
   }
 
   async print(): Promise<void> {
