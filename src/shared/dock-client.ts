@@ -1,10 +1,10 @@
 /**
- * The chrome page's half of the shared dock. The window writes its whole tab model whenever the shared part changes, and
+ * The chrome page's half of the shared dock. The window writes its tab model whenever the shared part changes, and
  * takes the dock over from main only while nothing of its own is under way: main merges each write with what the other
  * windows did and sends the result. So a tab that was just opened or closed never flickers, and no change gets lost.
  */
-import { dockStructure, renameDock, sameTopology, shareRecords, showDock } from './dock.ts';
-import type { ChromeTab, DockPatch, DockStructure, SessionPayload } from './records.ts';
+import { dockStructure, namingKnown, recallKnown, renameDock, sameTopology, shareRecords, showDock } from './dock.ts';
+import type { ChromeTab, DockPatch, DockStructure, SessionPayload, SessionWrite } from './records.ts';
 
 export type DockModel = Omit<SessionPayload, 'dockRevision' | 'dockVersion'>;
 
@@ -12,7 +12,7 @@ export type DockClientOptions = {
   /** The window's newest model, changes that are not drawn yet included. */
   model(): DockModel;
   /** Sends "set-session" and resolves with its answer. */
-  send(payload: SessionPayload): Promise<unknown>;
+  send(payload: SessionWrite): Promise<unknown>;
   /** Puts lists from main into the store; with `activeTabId` and the like only where these had to change. */
   apply(patch: Partial<DockModel>): void;
   /** Runs something later and answers how to call it off. */
@@ -34,13 +34,15 @@ export class DockClient {
   #written = 0;
   /** The lists that main has or is about to get; null before the window's first state and after a failed write. */
   #published: DockStructure | null = null;
+  /** The last lists that main sent, which its next ones build on. */
+  #given: DockStructure | null = null;
   #started = false;
   #underWay = 0;
   /** Tabs whose page here is another than the one that a window navigated to last: the address here, and main's record. */
   readonly #elsewhere = new Map<string, { url: string; tab: ChromeTab }>();
   readonly #renamed: Record<string, string> = {};
   /** Lists that came while a write was under way. */
-  #held: (DockPatch & DockStructure) | null = null;
+  #held: (Omit<DockPatch, keyof DockStructure> & DockStructure) | null = null;
   /** A write that is due later: new titles and addresses, or another try. */
   #callOff: (() => void) | null = null;
   #failed = false;
@@ -58,7 +60,7 @@ export class DockClient {
   start({ dockRevision, dockVersion }: { dockRevision: number; dockVersion: number }): void {
     this.#revision = dockRevision;
     this.#version = dockVersion;
-    this.#published = dockStructure(this.#options.model());
+    this.#given = this.#published = dockStructure(this.#options.model());
     this.#started = true;
     this.#held = null;
   }
@@ -77,21 +79,29 @@ export class DockClient {
     this.#callOff?.();
     this.#callOff = null;
     this.#failed = false;
+    const { tabs, apps, groups } = namingKnown(this.#published, dockStructure(model));
     this.#published = dockStructure(model);
     this.#underWay++;
-    const { apps, groups, activeTabId, activeAppId, split } = model;
+    const { activeTabId, activeAppId, split } = model;
     this.#options
-      .send({ tabs: this.#withSharedPages(model.tabs), apps, groups, activeTabId, activeAppId, split, dockRevision: this.#revision, dockVersion: this.#version })
+      .send({
+        tabs: tabs.map((tab) => (typeof tab === 'string' ? tab : this.#withSharedPage(tab))), apps, groups,
+        activeTabId, activeAppId, split, dockRevision: this.#revision, dockVersion: this.#version,
+      })
       .then((answer) => this.#answered(answer), () => this.#answered(null));
   }
 
   /** The dock's part of a "vantle:state" patch that is no full state. */
   receive(patch: DockPatch): void {
     this.#revision = patch.dockRevision;
-    if (!this.#started || !patch.tabs || !patch.apps || !patch.groups || patch.dockVersion <= this.#version || patch.dockVersion < this.#written) return;
-    if (this.#held && this.#held.dockVersion > patch.dockVersion) return;
     const { tabs, apps, groups } = patch;
-    this.#held = { ...patch, tabs, apps, groups, renamed: { ...this.#held?.renamed, ...patch.renamed } };
+    if (!this.#started || !tabs || !apps || !groups) return;
+    const dock = recallKnown(this.#given, { tabs, apps, groups });
+    if (!dock) throw new Error('The dock from the main process names records that this window never got.');
+    this.#given = dock;
+    if (patch.dockVersion <= this.#version || patch.dockVersion < this.#written) return;
+    if (this.#held && this.#held.dockVersion > patch.dockVersion) return;
+    this.#held = { ...patch, ...dock, renamed: { ...this.#held?.renamed, ...patch.renamed } };
     this.storeChanged();
     this.#takeOver();
   }
@@ -141,15 +151,12 @@ export class DockClient {
   }
 
   /** Two windows can show one tab. Where it stands is decided by the last navigation, not by the last window that wrote. */
-  #withSharedPages(tabs: ChromeTab[]): ChromeTab[] {
-    if (this.#elsewhere.size === 0) return tabs;
-    return tabs.map((tab) => {
-      const other = this.#elsewhere.get(tab.id);
-      if (!other) return tab;
-      if (other.url === tab.url) return { ...tab, url: other.tab.url, title: other.tab.title, favicon: other.tab.favicon };
-      this.#elsewhere.delete(tab.id);
-      return tab;
-    });
+  #withSharedPage(tab: ChromeTab): ChromeTab {
+    const other = this.#elsewhere.get(tab.id);
+    if (!other) return tab;
+    if (other.url === tab.url) return { ...tab, url: other.tab.url, title: other.tab.title, favicon: other.tab.favicon };
+    this.#elsewhere.delete(tab.id);
+    return tab;
   }
 
   #changed(): boolean {

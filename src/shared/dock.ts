@@ -1,5 +1,5 @@
 /** The dock: the tabs, apps and groups that all windows of an identity share. Pure rules for both processes. */
-import type { ChromeTab, DockApp, DockStructure, TabGroup } from './records.ts';
+import type { ChromeTab, DockApp, DockStructure, SentDock, SentList, TabGroup } from './records.ts';
 
 /** The container of tabs that belong to no app and no group. */
 export const UNGROUPED_APP_ID = 'ungrouped';
@@ -39,6 +39,29 @@ export function shareRecords(known: DockStructure, next: DockStructure): DockStr
   const groups = shareList(known.groups, next.groups, NONE);
   if (tabs === known.tabs && apps === known.apps && groups === known.groups) return known;
   return tabs === next.tabs && apps === next.apps && groups === next.groups ? next : { tabs, apps, groups };
+}
+
+/** The dock for somebody who has `known`: what that says already is named by its id alone. A large dock travels in a few kilobytes. */
+export function namingKnown(known: DockStructure | null, dock: DockStructure): SentDock {
+  if (!known) return dock;
+  const name = <T extends { id: string }>(had: T[], list: T[]): SentList<T> =>
+    list.map((record, position) => (had[position] === record || byId(had).get(record.id) === record ? record.id : record));
+  const { tabs, apps, groups } = shareRecords(known, dock);
+  return { tabs: name(known.tabs, tabs), apps: name(known.apps, apps), groups: name(known.groups, groups) };
+}
+
+/** The other side of `namingKnown`. Null when something is named that `known` lacks. `renamed` maps the names used to those known. */
+export function recallKnown(known: DockStructure | null, sent: SentDock, renamed: Record<string, string> = {}): DockStructure | null {
+  let complete = true;
+  const recall = <T extends { id: string }>(had: T[] = [], list: SentList<T>): T[] => list.map((entry, position) => {
+    if (typeof entry !== 'string') return entry;
+    const id = Object.hasOwn(renamed, entry) ? renamed[entry]! : entry;
+    const record = had[position]?.id === id ? had[position] : byId(had).get(id);
+    complete &&= record !== undefined;
+    return record!;
+  });
+  const dock = { tabs: recall(known?.tabs, sent.tabs), apps: recall(known?.apps, sent.apps), groups: recall(known?.groups, sent.groups) };
+  return complete ? dock : null;
 }
 
 /** Without what a window's live pages were doing, which is over where the dock goes: to the disk and to new windows. */
@@ -124,15 +147,23 @@ export function showDock(dock: DockStructure, shown: DockStructure): DockStructu
   };
 }
 
-const byId = <T extends { id: string }>(list: T[]): Map<string, T> => new Map(list.map((record) => [record.id, record]));
+/** One list is looked into several times in a row. More than that one is not kept, since a large index takes much memory. */
+let lastIndexed: { list: unknown; index: Map<string, unknown> } | null = null;
+
+function byId<T extends { id: string }>(list: T[]): ReadonlyMap<string, T> {
+  if (lastIndexed?.list === list) return lastIndexed.index as Map<string, T>;
+  const index = new Map<string, T>();
+  for (const record of list) index.set(record.id, record);
+  if (list.length > 0) lastIndexed = { list, index };
+  return index;
+}
 
 function shareList<T extends { id: string }>(known: T[], next: T[], own: ReadonlySet<string>): T[] {
   if (known === next) return known;
-  let index: Map<string, T> | undefined; // needed only where the order differs
   let nothingNew = known.length === next.length;
   let nothingShared = true;
   const list = next.map((record, position) => {
-    const there = known[position]?.id === record.id ? known[position] : (index ??= byId(known)).get(record.id);
+    const there = known[position]?.id === record.id ? known[position] : byId(known).get(record.id);
     const shared = there && sameRecord(there, record, own) ? there : record;
     nothingNew &&= shared === known[position];
     nothingShared &&= shared === record;
@@ -184,7 +215,7 @@ function mergeList<T extends { id: string }>(base: T[], mine: T[], theirs: T[]):
   return merged;
 }
 
-function movedSomething<T extends { id: string }>(was: Map<string, T>, base: T[], own: Map<string, T>, mine: T[]): boolean {
+function movedSomething<T extends { id: string }>(was: ReadonlyMap<string, T>, base: T[], own: ReadonlyMap<string, T>, mine: T[]): boolean {
   const before = base.filter(({ id }) => own.has(id));
   return mine.filter(({ id }) => was.has(id)).some(({ id }, position) => id !== before[position]?.id);
 }

@@ -51,7 +51,11 @@ export type SplitView = { left: string; right: string | null; ratio: number };
 
 export type DockStructure = { tabs: ChromeTab[]; apps: DockApp[]; groups: TabGroup[] };
 
-/** What "set-session" carries and chrome-session.json keeps. */
+/** A list for somebody who has most of it: what they have is named by its id alone. */
+export type SentList<T> = (T | string)[];
+export type SentDock = { tabs: SentList<ChromeTab>; apps: SentList<DockApp>; groups: SentList<TabGroup> };
+
+/** What chrome-session.json keeps. */
 export type SessionPayload = DockStructure & {
   activeTabId: string | null;
   activeAppId: string | null;
@@ -61,11 +65,15 @@ export type SessionPayload = DockStructure & {
   dockVersion?: number;
 };
 
+/** What "set-session" carries. Records that main has from this window's last write, or gave it since, need not be repeated. */
+export type SessionWrite = Omit<SessionPayload, keyof DockStructure> & SentDock;
+
 /**
  * What main tells a window about the shared dock, on "vantle:state". The revision counts changes of its shape, the version
- * every change. `renamed` maps ids that this window drew to the ones their tabs, apps and groups now have.
+ * every change. Records that the window was sent before need not be repeated. `renamed` maps ids that this window drew to the
+ * ones their tabs, apps and groups now have.
  */
-export type DockPatch = Partial<DockStructure> & { dockRevision: number; dockVersion: number; renamed?: Record<string, string> };
+export type DockPatch = Partial<SentDock> & { dockRevision: number; dockVersion: number; renamed?: Record<string, string> };
 
 /**
  * Answer to "set-session". `dockVersion` is the first version that holds the written changes; when others changed the dock
@@ -73,7 +81,8 @@ export type DockPatch = Partial<DockStructure> & { dockRevision: number; dockVer
  */
 export type SessionReply =
   | { ok: true; dockRevision: number; dockVersion: number }
-  | { ok: false; reason: 'rate-limited'; limit: number; windowMs: number };
+  | { ok: false; reason: 'rate-limited'; limit: number; windowMs: number }
+  | { ok: false; reason: 'unknown-records' };
 
 export type SidebarSide = 'left' | 'right';
 export type SidebarMode = 'full' | 'min' | 'top';

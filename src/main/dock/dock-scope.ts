@@ -4,8 +4,8 @@
  * what it was never given nor undo what another one did meanwhile. docs/dock.md follows a change along its whole road.
  */
 import type { Window } from '../../platform/index.ts';
-import { mergeDock, renameClashes, renameDock, sameTopology, shareRecords, withoutPages } from '../../shared/dock.ts';
-import type { DockPatch, DockStructure, SessionPayload, SessionReply } from '../../shared/records.ts';
+import { mergeDock, namingKnown, recallKnown, renameClashes, renameDock, sameTopology, shareRecords, withoutPages } from '../../shared/dock.ts';
+import type { DockPatch, DockStructure, SentDock, SentList, SessionPayload, SessionReply, SessionWrite } from '../../shared/records.ts';
 import { ulog } from '../app/ulog.ts';
 import { reconcileDockStore, updateDockStore } from './dock-reconcile.ts';
 import type { DockStore } from './dock-store.ts';
@@ -24,8 +24,8 @@ export type DockScopeOptions = {
   later?(run: () => void): void;
 };
 
-/** What main knows about a window: the model it had, as of the last version it took over and its last write. */
-type Seat = { version: number; had: DockStructure; renamed: Record<string, string> };
+/** What main knows about a window: the model it had, as of the last version it took over and its last write, and the lists it was sent last. */
+type Seat = { version: number; had: DockStructure; told: DockStructure | null; renamed: Record<string, string> };
 
 const TELL_DELAY_MS = 200;
 /** More versions than can ever be on their way to a window. Their unchanged records are the same objects. */
@@ -80,7 +80,7 @@ export class DockScope {
 
   /** The window's page starts afresh from the current dock. */
   join(pageId: number): void {
-    this.#seats.set(pageId, { version: this.#version, had: this.#current, renamed: {} });
+    this.#seats.set(pageId, { version: this.#version, had: this.#current, told: this.#current, renamed: {} });
   }
 
   leave(pageId: number): void {
@@ -94,9 +94,12 @@ export class DockScope {
     return id;
   }
 
-  write(pageId: number, payload: SessionPayload): SessionReply {
-    const seat = this.#seatFor(pageId, payload);
-    let written = withoutPages(shareRecords(seat.had, renameDock(readDock(payload), seat.renamed)));
+  write(pageId: number, payload: SessionWrite): SessionReply {
+    const sent = readDock(payload);
+    const seat = this.#seatFor(pageId, payload.dockVersion, sent);
+    const model = recallKnown(seat.had, sent, seat.renamed);
+    if (!model) return { ok: false, reason: 'unknown-records' }; // the window's next try repeats all of them
+    let written = withoutPages(shareRecords(seat.had, renameDock(model, seat.renamed)));
     const renamed = sameTopology(seat.had, written)
       ? {}
       : renameClashes(seat.had, written, (id) => this.#isTaken(id, pageId), (id) => this.freeId(`${id}-r${this.#version}`));
@@ -183,16 +186,16 @@ export class DockScope {
     this.#behind.delete(pageId);
     const seat = this.#seats.get(pageId);
     if (!seat) return;
-    const patch: DockPatch = { ...this.#current, dockRevision: this.revision, dockVersion: this.#version };
+    const patch: DockPatch = { ...namingKnown(seat.told, this.#current), dockRevision: this.revision, dockVersion: this.#version };
+    seat.told = this.#current;
     this.#options.send(pageId, Object.keys(seat.renamed).length > 0 ? { ...patch, renamed: seat.renamed } : patch);
   }
 
-  #seatFor(pageId: number, payload: SessionPayload): Seat {
-    const { dockVersion = 0 } = payload;
+  #seatFor(pageId: number, dockVersion = 0, sent: SentDock): Seat {
     const seat = this.#seats.get(pageId);
     if (seat?.version === dockVersion) return seat;
-    const had = this.#versions.get(dockVersion) ?? commonTo(this.#current, readDock(payload));
-    const next: Seat = { version: dockVersion, had, renamed: {} };
+    const had = this.#versions.get(dockVersion) ?? commonTo(this.#current, sent);
+    const next: Seat = { version: dockVersion, had, told: seat?.told ?? null, renamed: {} };
     this.#seats.set(pageId, next);
     return next;
   }
@@ -201,26 +204,28 @@ export class DockScope {
 const afterAWhile = (run: () => void): void => void setTimeout(run, TELL_DELAY_MS).unref();
 
 /** For a window of which nobody knows what it was given: it can add and change, but what it lacks it did not remove. */
-function commonTo(dock: DockStructure, other: DockStructure): DockStructure {
-  const ids = new Set([...other.tabs, ...other.apps, ...other.groups].map(({ id }) => id));
+function commonTo(dock: DockStructure, other: SentDock): DockStructure {
+  const ids = new Set([...other.tabs, ...other.apps, ...other.groups].map(idOf));
   const known = ({ id }: { id: string }) => ids.has(id);
   return { tabs: dock.tabs.filter(known), apps: dock.apps.filter(known), groups: dock.groups.filter(known) };
 }
 
-function readDock({ tabs, apps, groups }: SessionPayload): DockStructure {
+function readDock({ tabs, apps, groups }: SessionWrite): SentDock {
   return { tabs: uniqueRecords(tabs, 'tabs'), apps: uniqueRecords(apps, 'apps'), groups: uniqueRecords(groups ?? [], 'groups') };
 }
 
-function uniqueRecords<T extends { id: string }>(list: T[], name: string): T[] {
-  if (!Array.isArray(list) || list.some((record) => typeof record?.id !== 'string' || !record.id)) {
+const idOf = (entry: { id: string } | string): string => (typeof entry === 'string' ? entry : entry?.id);
+
+function uniqueRecords<T extends { id: string }>(list: SentList<T>, name: string): SentList<T> {
+  if (!Array.isArray(list) || list.some((entry) => typeof idOf(entry) !== 'string' || !idOf(entry))) {
     throw new Error(`The window's list of ${name} is damaged.`);
   }
   const seen = new Set<string>();
-  const unique = list.filter(({ id }) => !seen.has(id) && seen.add(id));
+  const unique = list.filter((entry) => !seen.has(idOf(entry)) && seen.add(idOf(entry)));
   return unique.length === list.length ? list : unique;
 }
 
-function viewOf({ activeTabId = null, activeAppId = null, split = null }: SessionPayload, renamed: Record<string, string>): DockView {
+function viewOf({ activeTabId = null, activeAppId = null, split = null }: SessionWrite, renamed: Record<string, string>): DockView {
   const to = <T extends string | null>(id: T): T => (id !== null && Object.hasOwn(renamed, id) ? (renamed[id] as T) : id);
   return { activeTabId: to(activeTabId), activeAppId: to(activeAppId), split: split && { ...split, left: to(split.left), right: to(split.right) } };
 }

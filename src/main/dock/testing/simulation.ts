@@ -1,6 +1,6 @@
 /** Several windows that edit one dock at once, with messages that arrive late and calls that fail, all drawn from one seed. */
 import { DockClient, type DockModel } from '../../../shared/dock-client.ts';
-import type { ChromeTab, DockPatch, DockStructure, SessionPayload } from '../../../shared/records.ts';
+import type { ChromeTab, DockPatch, DockStructure, SessionWrite } from '../../../shared/records.ts';
 import { DockScope } from '../dock-scope.ts';
 import type { DockStore } from '../dock-store.ts';
 
@@ -120,7 +120,7 @@ export class Simulation {
     page.client.receive(patch);
   }
 
-  #send(page: Page, payload: SessionPayload): Promise<unknown> {
+  #send(page: Page, payload: SessionWrite): Promise<unknown> {
     return new Promise((resolve, reject) => {
       page.toMain.push(() => {
         const luck = this.#random(20);
