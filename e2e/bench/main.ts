@@ -10,6 +10,7 @@ import { type Browser, openOurs, openStock } from './browsers.ts';
 type Measure = { name: string; unit: string; rounds?: number; take: (open: () => Promise<Browser>) => Promise<number> };
 
 const rounds = Number(process.argv[2] ?? 5);
+const LOADED = "location.host && document.readyState === 'complete'";
 const TICKS = Number(execFileSync('getconf', ['CLK_TCK'], { encoding: 'utf8' }));
 
 const measures: Measure[] = [
@@ -34,7 +35,7 @@ const measures: Measure[] = [
       const times: number[] = [];
       for (let run = 0; run < 8; run++) {
         const page = await browser.page(`/measured?run=${run}`);
-        await page.until("document.readyState === 'complete'");
+        await page.until(LOADED);
         await delay(300);
         times.push(await timed(async () => {
           const loaded = browser.sites.next(`/loaded?run=${run + 1}`);
@@ -51,6 +52,7 @@ const measures: Measure[] = [
       await using browser = await open();
       await browser.start('/measured?run=0');
       const page = await browser.page('/measured?run=0');
+      await page.until(LOADED);
       const times: number[] = [];
       for (let run = 1; run <= 5; run++) {
         await delay(200);
@@ -92,7 +94,7 @@ async function withTabs(open: () => Promise<Browser>, count: number, read: (brow
   await browser.start('/measured?run=0');
   for (let run = 0; run < count - 1; run++) {
     const page = await browser.page(`/measured?run=${run}`);
-    await page.until("document.readyState === 'complete'");
+    await page.until(LOADED);
     const loaded = browser.sites.next(`/loaded?run=${run + 1}`);
     await page.run('document.getElementById("next").click()');
     await loaded;
