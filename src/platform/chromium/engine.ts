@@ -4,10 +4,12 @@ import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSy
 import { homedir, hostname } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
 import { Connection } from './connection.ts';
 
 /** Older versions lack parts of the embedded frames that tabs are made of. */
 const OLDEST = 150;
+const LEAVING_MS = 8000;
 
 export type EngineOptions = {
   /** Folder of the engine's own profile. */
@@ -39,7 +41,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
   if (!options.headless && process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
     throw new EngineError('There is no display to open a window on.');
   }
-  refuseLockedProfile(options.profile);
+  await waitForProfile(options.profile);
   writePreferences(options.profile);
   keepNoIcons(options.profile);
 
@@ -114,10 +116,6 @@ function writePreferences(profile: string): void {
 }
 
 /**
- * The engine floats its own window buttons over the page unless the desktop's button layout is empty. It is told so alone,
- * through a configuration folder whose other entries are links to the user's.
- */
-/**
  * The engine keeps the icons of visited pages with their addresses in its profile, those of private windows too. We have our
  * own, so it finds a folder where it wants to put its file.
  */
@@ -128,6 +126,10 @@ function keepNoIcons(profile: string): void {
   mkdirSync(join(place, 'not used'), { recursive: true });
 }
 
+/**
+ * The engine floats its own window buttons over the page unless the desktop's button layout is empty. It is told so alone,
+ * through a configuration folder whose other entries are links to the user's.
+ */
 function environmentFor(profile: string): NodeJS.ProcessEnv {
   if (process.platform !== 'linux') return process.env;
   const own = join(profile, 'desktop-config');
@@ -170,17 +172,29 @@ function findProgram(): string {
   return found;
 }
 
-/** A second engine on one profile would hand its work to the first and leave, so the lock is looked at before. */
-function refuseLockedProfile(profile: string): void {
-  let holder: string;
-  try {
-    holder = readlinkSync(join(profile, 'SingletonLock')); // "host-pid"
-  } catch {
-    return;
+/**
+ * A second engine on one profile would hand its work to the first and leave, so the lock is looked at before. The engine of a
+ * main process that was killed needs a moment to notice and to end.
+ */
+async function waitForProfile(profile: string): Promise<void> {
+  const until = Date.now() + LEAVING_MS;
+  for (let holder = holderOf(profile); holder !== null; holder = holderOf(profile)) {
+    if (Date.now() > until) throw new EngineError(`The profile in ${profile} is in use by another running browser (process ${holder}).`);
+    await delay(20);
   }
-  const pid = Number(holder.slice(holder.lastIndexOf('-') + 1));
-  if (holder.slice(0, holder.lastIndexOf('-')) === hostname() && pid > 0 && !isRunning(pid)) return; // left by a crash; the engine takes it over
-  throw new EngineError(`The profile in ${profile} is in use by another running browser (process ${pid}).`);
+}
+
+/** The process that uses the profile, or null. A lock that a crash left is taken over by the engine itself. */
+function holderOf(profile: string): number | null {
+  let lock: string;
+  try {
+    lock = readlinkSync(join(profile, 'SingletonLock')); // "host-pid"
+  } catch {
+    return null;
+  }
+  const end = lock.lastIndexOf('-');
+  const pid = Number(lock.slice(end + 1));
+  return lock.slice(0, end) === hostname() && pid > 0 && !isRunning(pid) ? null : pid;
 }
 
 export function isRunning(pid: number): boolean {

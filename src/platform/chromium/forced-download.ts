@@ -25,13 +25,13 @@ export async function startDownload(page: Page, url: string): Promise<void> {
   }
 }
 
-export async function turnIntoDownload(send: Send, { requestId, responseStatusCode, responseHeaders, request }: Fields): Promise<void> {
+export function turnIntoDownload(send: Send, { requestId, responseStatusCode, responseHeaders, request }: Fields): void {
   const isFile = responseStatusCode >= 200 && responseStatusCode < 300;
-  if (!isFile) return void (await send('Fetch.continueResponse', { requestId }));
+  if (!isFile) return void send('Fetch.continueResponse', { requestId });
   const given = responseHeaders.find(({ name }: Fields) => name.toLowerCase() === 'content-disposition')?.value ?? '';
   const name = decodeURIComponent(new URL(request.url).pathname.split('/').at(-1) ?? '').replace(/["\\\r\n]/g, '');
   const disposition = /filename/i.test(given) ? given.replace(/^\s*inline/i, 'attachment') : `attachment; filename="${name}"`;
-  await send('Fetch.continueResponse', {
+  void send('Fetch.continueResponse', {
     requestId, responseCode: responseStatusCode,
     responseHeaders: [...responseHeaders.filter(({ name }: Fields) => name.toLowerCase() !== 'content-disposition'), { name: 'content-disposition', value: disposition }],
   });

@@ -76,7 +76,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
       return page.frameLeft(params.sessionId);
     }
     if (method === 'Fetch.requestPaused') {
-      if (params.responseStatusCode !== undefined) return void turnIntoDownload((command, fields) => connection.send(command, fields, sessionId), params);
+      if (params.responseStatusCode !== undefined) return turnIntoDownload((command, fields) => connection.send(command, fields, sessionId), params);
       const frame = page.frameOf(params.frameId);
       return void page.session.requests.paused(page, frame, (command, fields) => connection.send(command, fields, sessionId), params);
     }

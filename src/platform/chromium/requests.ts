@@ -36,15 +36,15 @@ export class SessionRequests {
     return patterns.length ? { method: 'Fetch.enable', params: { patterns: patterns.map((urlPattern) => ({ urlPattern })) } } : null;
   }
 
+  /** The request may be gone before it is answered, with its page or its rule; that concerns nobody. */
   async paused(contents: Contents, frame: { url: string; main: boolean }, send: Send, { requestId, request, resourceType }: Fields): Promise<void> {
     try {
       const served = [...this.#served].find(({ prefix }) => request.url.startsWith(prefix));
       if (served) {
         const answer = await served.answer({ url: fromEngineAddress(request.url), headers: request.headers, contents });
-        await send('Fetch.fulfillRequest', {
+        return void send('Fetch.fulfillRequest', {
           requestId, responseCode: answer.status, responseHeaders: headerList(answer.headers), body: Buffer.from(answer.body).toString('base64'),
         });
-        return;
       }
       let headers: Record<string, string> = request.headers;
       let changed = false;
@@ -55,15 +55,15 @@ export class SessionRequests {
           mainFrame: frame.main && resourceType === 'Document',
         });
         if (!verdict) continue;
-        if ('cancel' in verdict) return void (await send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' }));
+        if ('cancel' in verdict) return void send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
         if ('redirect' in verdict) {
           // Answered as a redirect, since the engine follows a silent change of the address without telling anybody.
-          return void (await send('Fetch.fulfillRequest', { requestId, responseCode: 307, responseHeaders: headerList({ location: toEngineAddress(verdict.redirect) }) }));
+          return void send('Fetch.fulfillRequest', { requestId, responseCode: 307, responseHeaders: headerList({ location: toEngineAddress(verdict.redirect) }) });
         }
         headers = { ...headers, ...verdict.headers };
         changed = true;
       }
-      await send('Fetch.continueRequest', { requestId, ...(changed && { headers: headerList(headers) }) });
+      void send('Fetch.continueRequest', { requestId, ...(changed && { headers: headerList(headers) }) });
     } catch (error) {
       void send('Fetch.failRequest', { requestId, errorReason: 'Failed' });
       queueMicrotask(() => { throw error; });
