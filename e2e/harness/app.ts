@@ -142,24 +142,25 @@ export class App implements AsyncDisposable {
 
   /** A page with a window of its own, such as the sign-in. */
   page(address: string): Promise<Page> {
-    return this.#find(['page', 'app'], address);
+    return this.#find(['page', 'app'], address, "document.title !== ''"); // pages that the browser opens for itself have none
   }
 
   /** A page may be replaced while it opens, so each try starts from the list. */
-  async #find(kinds: string[], address: string): Promise<Page> {
+  async #find(kinds: string[], address: string, holds = 'true'): Promise<Page> {
     let seen: string[] = [];
     const find = async () => {
       const targets = (await this.#targets()).filter(({ type }) => kinds.includes(type));
       seen = targets.map(({ url }) => url);
-      const target = targets.find(({ url }) => url.includes(address));
-      if (!target) return null;
-      const page = await this.#page(target.targetId);
-      try {
-        return await page.run("document.readyState !== 'loading'") && page;
-      } catch (error) {
-        this.#pages.delete(target.targetId);
-        throw error;
+      for (const { targetId } of targets.filter(({ url }) => url.includes(address))) {
+        const page = await this.#page(targetId);
+        try {
+          if (await page.run(`document.readyState !== 'loading' && ${holds}`)) return page;
+        } catch (error) {
+          this.#pages.delete(targetId);
+          throw error;
+        }
       }
+      return null;
     };
     const page = await until(find, address).catch((error: Error) => { throw new Error(`${error.message}; there were ${seen.join(', ') || 'none'}`); });
     return page as Page;
