@@ -141,14 +141,18 @@ test('an account is deleted only after a box that the page cannot answer, and th
   await bob.press('Control+Shift+W');
   await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);
   await expect.poll(() => filesWith(app.home, 'walrus-4711').length, SOON).toBeGreaterThan(0);
+  const own = await app.window();
+  const kept = () => own.run<string[]>("Object.keys(localStorage).filter((key) => key.startsWith('profile:'))");
+  expect(await kept()).not.toEqual([]);
 
   const { localId } = accounts(app).find(({ name }) => name === 'Bob')!;
-  const answer = (await app.window()).run(`vantle.invoke('accounts-delete-data', { id: '${localId}' })`);
+  const answer = own.run(`vantle.invoke('accounts-delete-data', { id: '${localId}' })`);
   const box = await app.page('blank.html');
   await box.until("document.body.innerText.includes('Account: Bob')");
   await box.click('text=Delete');
   expect(await answer).toEqual({ ok: true });
   expect(accounts(app).map(({ name }) => name)).toEqual(['Ada']);
+  await expect.poll(kept).toEqual([]);
   await app.stop();
   expect(filesWith(app.home, 'walrus-4711')).toEqual([]);
 });

@@ -10,6 +10,8 @@ type Ask = (request?: any) => Promise<any>;
 /** What main tells about its store: fields of the page's store, and how far the shared dock has come. */
 export type StatePatch = Exclude<ChromePatch, { tabPatch: object }> & Partial<Pick<DockPatch, 'dockRevision' | 'dockVersion' | 'renamed'>> & {
   sharedConfig?: Partial<ChromeConfig>;
+  /** This profile's data was deleted; what the page keeps for it goes as well. */
+  forgetProfile?: string;
 };
 export type ThreatVerdict = { action: 'block'; ruleId: string; category: string; host: string };
 

@@ -2,12 +2,12 @@
 import type { DockApp } from '../../shared/records.ts';
 import type { VantleBridge } from '../bridge/vantle.ts';
 import { contentIdsRef, navRef, tabIdForWebContents } from './refs.ts';
-import { addApp, addTab, classifyLoadedTab, closeTab, enrichAppFromManifest, matchScopedApp, selectApp } from './app-model.ts';
+import { addApp, addTab, classifyLoadedTab, dockOf, enrichAppFromManifest, matchScopedApp, selectApp } from './app-model.ts';
 import { browsingHistory } from './browsing-history.ts';
-import { rememberRemovedTabs } from './closed-tabs.ts';
+import { closeTabOfPage } from './closed-tabs.ts';
 import type { DockSync } from './dock-sync.ts';
-import { IS_MOBILE } from './platform.ts';
 import { isRealPwa, verdicts } from './pwa-verdict-cache.ts';
+import { forgetProfileStorage } from './storage.ts';
 import type { ChromeStore } from './store.ts';
 import { dismissToast, patchToast, upsertToast } from './toast-model.ts';
 import type { ContextMenuParams } from './types.ts';
@@ -34,7 +34,10 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Partial<Vant
   };
 
   const stops = [
-    bridge.subscribe?.(dock.receive),
+    bridge.subscribe?.(({ forgetProfile, ...patch }) => {
+      if (forgetProfile) forgetProfileStorage(forgetProfile);
+      else dock.receive(patch);
+    }),
     bridge.onNewTab?.(({ url, background, fromAppStore }) => {
       closeAppStore();
       if (fromAppStore) {
@@ -64,10 +67,7 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Partial<Vant
     }),
     bridge.onCloseTabByWc?.(({ wcId }) => {
       const tabId = tabOfGuest(wcId);
-      if (!tabId) return;
-      const patch = closeTab(dockOf(getState()), tabId);
-      if (!IS_MOBILE) rememberRemovedTabs(getState(), patch);
-      dispatch(patch);
+      if (tabId) closeTabOfPage(store, tabId);
     }),
     bridge.onFullscreenChange?.((on, safeTop) => {
       document.documentElement.style.setProperty('--fs-top', on ? `${safeTop}px` : '0px');
@@ -105,9 +105,6 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Partial<Vant
 export function originOfUrl(url: string): string {
   return URL.parse(url)?.origin ?? url;
 }
-
-const dockOf = <S extends ReturnType<ChromeStore['getState']>>({ tabs, apps, groups, activeTabId, activeAppId }: S) =>
-  ({ tabs, apps, groups, activeTabId, activeAppId });
 
 const tabOfGuest = (webContentsId: number) => tabIdForWebContents(contentIdsRef.current(), webContentsId);
 

@@ -7,6 +7,7 @@ import type { AccountEntry } from '../accounts/account-store.ts';
 import { type ProfileRetirement, stageProfileRetirement } from '../accounts/profile-retirement.ts';
 import { ulog } from '../app/ulog.ts';
 import type { Shell, ShellWindowContext } from '../shell/context.ts';
+import { forgetPageStorage } from '../shell/teardown.ts';
 import { type CommandBlock, fields } from './block.ts';
 
 const NOT_HERE = { ok: false, error: 'That account is not signed in here.' };
@@ -97,6 +98,7 @@ async function deleteData({ shell, confirmHere }: ShellWindowContext, id: string
     stage = 'removing profile files';
     retirement.commit();
     committed = true;
+    forgetPageStorage(shell, id);
     stage = 'removing the profile registry entry';
     if (!accounts.forget(entry.userId)) throw new Error('Profile registry entry could not be removed.');
     state.lastAccountValue.delete(id);
