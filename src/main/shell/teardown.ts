@@ -11,8 +11,8 @@ export function whenClosing(context: ShellWindowContext, crashed: boolean): void
   const { shell, shellContentsId, isPrivate, profileState, opts, identityClosedWindows } = context;
   const { state } = shell;
   if (state.shellLayoutQuitting || context.identityLayoutRestoring()) return;
-  // With this window in it, so that a profile's last window comes back the next time.
-  if (profileState) saveLayout(shell, profileState.id);
+  // With this window in it, so that an identity's last window comes back where it was.
+  if (!isPrivate) saveLayout(shell, profileState?.id);
   if (crashed) return;
   const closed = identityClosedWindows.record(
     { tabIds: state.shellVisibleTabIds.get(shellContentsId), view: state.shellWindowViews.get(shellContentsId) },
@@ -26,7 +26,7 @@ export function whenClosed(context: ShellWindowContext): void {
   const { shell, win, shellContentsId, isPrivate, profileState, privateState, isolatedState } = context;
   const { state, windows } = shell;
   context.disposables.dispose(); // leaves the registries before anything asks them
-  if (!state.shellLayoutQuitting && !context.identityLayoutRestoring() && !isPrivate && (!profileState || windows.ofIdentity(profileState.id).length > 0)) {
+  if (!state.shellLayoutQuitting && !context.identityLayoutRestoring() && !isPrivate && windows.ofIdentity(profileState?.id).length > 0) {
     saveLayout(shell, profileState?.id);
   }
   shell.eachPart((part) => part.windowClosed?.(context));
@@ -50,6 +50,11 @@ export function broadcastRecentlyClosedWindows({ windows }: Shell, profileId?: s
   for (const window of windows.ofIdentity(profileId)) window.contents.send('vantle:recently-closed-windows');
 }
 
+/** The chrome page's storage holds something for every profile. All windows share it, so any of them can clear it. */
+export function forgetPageStorage({ windows }: Shell, localId: string): void {
+  windows.all()[0]?.contents.send('vantle:state', { forgetProfile: localId });
+}
+
 function endPrivateSession({ shell, privateState, contentSession }: ShellWindowContext): void {
   shell.state.privateShellSessions.delete(privateState!.id);
   contentSession.clearStorage().catch(() => {}); // in memory only, and usually gone with its last page
@@ -66,6 +71,7 @@ async function discardPendingAccount(shell: Shell, localId: string): Promise<voi
   try {
     await shell.sessionForLocalId(localId).forget();
     stageProfileRetirement(userData, localId, randomUUID()).commit();
+    forgetPageStorage(shell, localId);
   } catch (error) {
     ulog('accounts', 'could not discard an account that was never added', { localId, error: String(error) }, 'warn');
   }

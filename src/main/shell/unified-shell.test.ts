@@ -99,18 +99,21 @@ test('a start that is cut short loses no window’s place', async () => {
   expect(JSON.parse(readFileSync(join(userData, 'chrome-window-state.json'), 'utf8')).windows).toEqual([saved, saved]);
 });
 
-test('closing by hand: the default identity forgets its last place, a profile keeps it, and both can be reopened', async () => {
+test('closed by hand, the last window of an identity comes back where it was, and can be reopened', async () => {
   const { shell, userData, layout, load } = setup();
   const { localId } = shell.accounts.bind('bob', 'Bob');
+  const first = shell.openUnifiedShell({ forceNew: true });
   const own = shell.openUnifiedShell({ forceNew: true });
   const other = shell.openUnifiedShell({ profileId: localId });
+  first.close();
+  await turn();
   for (const window of [own, other]) {
     await load(window);
     shell.state.shellVisibleTabIds.set(window.contents.id, ['t1']);
     window.close();
     await turn();
   }
-  expect(layout()).toEqual([]);
+  expect(layout()).toMatchObject([own.bounds]);
   expect(JSON.parse(readFileSync(join(userData, 'accounts', localId, 'chrome-window-state.json'), 'utf8')).windows).toHaveLength(1);
   expect([shell.closedWindows().list().length, shell.closedWindows(localId).list().length]).toEqual([1, 1]);
   expect(shell.windows.all()).toEqual([]);
