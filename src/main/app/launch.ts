@@ -107,11 +107,7 @@ export class Launch {
     const target = this.#deps.shell.windows.externalOpenTarget();
     if (!target) return void this.launchQuibVantle(url, 'external');
     target.openExternalTab(url);
-    this.focusOrOpenBrowserShell();
-  }
-
-  focusOrOpenBrowserShell(): void {
-    this.openBrowserShell();
+    target.focus();
   }
 
   openBrowserShell(url?: string, kind: OpenKind = 'normal'): void {

@@ -22,7 +22,7 @@ test.each<[string, object, unknown[][]]>([
   ['file.openProfile', {}, [['send', 'vantle:state', { ui: { quibMenu: true } }]]],
   ['view.openTaskManager', {}, [['send', 'menu-action', 'toggleTaskManager']]],
   ['view.toggleFullScreen', {}, [['fullscreen', false]]],
-  ['help.checkForUpdates', {}, []], // nobody answers yet
+  ['help.checkForUpdates', {}, [['send', 'vantle:toast', expect.objectContaining({ title: 'Not available yet' })]]],
 ])('%s in a window of %j', (id, identity, expected) => {
   const { menu, calls } = setup(identity);
   menu.runMenuAction(id);

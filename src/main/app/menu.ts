@@ -1,10 +1,11 @@
 /** Runs menu actions and roles by their names, for the macOS menu bar and for pages that may ask for them. */
 import { type Contents, isPageGone, type Platform, type Window } from '../../platform/index.ts';
+import type { Toast } from '../../shared/records.ts';
 import type { Shell } from '../shell/context.ts';
 import type { Launch } from './launch.ts';
 import { percentToLevel, stepLevelDown, stepLevelUp, levelToPercent } from './zoom-steps.ts';
 
-/** Work of other capabilities that the menu starts; each slot is empty until its owner fills it. */
+/** Work of other capabilities that the menu starts. An empty slot is answered with a notice. */
 export type MenuHandlers = {
   checkForUpdates?: () => void;
   openHttpCacheSettings?: () => void;
@@ -46,16 +47,16 @@ export class Menu {
       'file.reopenClosedWindow': () => this.sendToFocused('vantle:run-command', 'reopen-closed-window'),
       'file.closeWindow': () => window?.close(),
       'file.openProject': () => this.#openProject(),
-      'view.httpCacheSize': () => this.handlers.openHttpCacheSettings?.(),
+      'view.httpCacheSize': () => this.#start('openHttpCacheSettings'),
       'view.toggleFullScreen': () => window?.setFullscreen(!window.fullscreen),
       'view.zoomIn': () => this.applyZoomStep('up'),
       'view.zoomOut': () => this.applyZoomStep('down'),
       'view.resetZoom': () => this.applyZoomReset(),
       'help.sendFeedback': () => this.#shell.windows.activeBrowser()?.showFeedback(),
       'help.checkForUpdates': () => this.triggerCheckForUpdates(),
-      'security.setPassphrase': () => this.handlers.setPassphrase?.(),
-      'security.recoverPassphrase': () => this.handlers.recoverPassphrase?.(),
-      'security.destroyKey': () => this.handlers.destroyKey?.(),
+      'security.setPassphrase': () => this.#start('setPassphrase'),
+      'security.recoverPassphrase': () => this.#start('recoverPassphrase'),
+      'security.destroyKey': () => this.#start('destroyKey'),
       ...Object.fromEntries(Object.entries(PAGE_ACTIONS).map(([action, name]) => [action, () => this.sendToFocused('menu-action', name)])),
     };
     run(actions, id, 'action id');
@@ -83,7 +84,7 @@ export class Menu {
   }
 
   triggerCheckForUpdates(): void {
-    this.handlers.checkForUpdates?.();
+    this.#start('checkForUpdates');
   }
 
   applyZoomStep(direction: 'up' | 'down'): void {
@@ -105,6 +106,12 @@ export class Menu {
     this.#levels.set(win.contents, level);
     win.contents.setZoom(levelToPercent(level) / 100);
     win.contents.send('zoom-level-changed', level);
+  }
+
+  #start(name: keyof MenuHandlers): void {
+    const handler = this.handlers[name];
+    if (handler) handler();
+    else this.sendToFocused('vantle:toast', { id: 'menu', kind: 'info', title: 'Not available yet', lifetime: 'auto' } satisfies Toast);
   }
 
   #focused(): Window | null {

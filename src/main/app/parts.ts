@@ -3,7 +3,6 @@
  * browser then starts without it and the log says so.
  */
 import { rehydrateBootWorkers } from '../daemon/boot-workers.ts';
-import { dockPart } from '../dock/index.ts';
 import { setBackgroundEnabled } from './background.ts';
 import type { Main } from './ready.ts';
 import { log } from './ulog.ts';
@@ -15,7 +14,6 @@ export type Part = {
 };
 
 const PARTS: Part[] = [
-  { name: 'dock', start: ({ shell }) => shell.addPart(dockPart(shell)) },
   { name: 'boot workers', start: () => rehydrateBootWorkers(setBackgroundEnabled) },
 ];
 

@@ -6,7 +6,7 @@ import type { Settings } from '../../shared/settings.ts';
 import { readAuthToken } from '../accounts/auth-cookies.ts';
 import type { Shell } from '../shell/context.ts';
 import { createShell } from '../shell/unified-shell.ts';
-import { keepInSight } from '../shell/window-state.ts';
+import { bringIntoSight, currentDisplays } from '../shell/window-state.ts';
 import { initBackgroundRuntime, isBackgroundActive, realAutostartDeps } from './background.ts';
 import { lastWords } from './last-words.ts';
 import { installIntentDeps, resolveInstallIntent } from './install-intent.ts';
@@ -81,7 +81,7 @@ export async function ready(given: Ready): Promise<void> {
   });
   platform.displays.on('changed', () => {
     if (env.QUIB_BACKGROUND_LAUNCH === '1') return; // such windows are out of sight on purpose
-    for (const window of platform.windows.all()) keepInSight(window, platform.displays);
+    for (const window of platform.windows.all()) bringIntoSight(window, currentDisplays(platform.displays));
   });
   platform.system.openHere = (url) => launch.openUrlInVantle(url);
   log('app ready, creating window...');

@@ -1,4 +1,5 @@
 /** What launch routing, web apps, extensions and the menu can ask of one shell window. */
+import type { Window } from '../../platform/index.ts';
 import type { BrowserController, ShellWindowContext } from './context.ts';
 import { loadMediaPrefs } from './preferences.ts';
 import { isInstallable, readWebManifest } from './web-manifest.ts';
@@ -8,6 +9,7 @@ export function createBrowserController(context: ShellWindowContext): BrowserCon
   const { state } = shell;
   return {
     ownsDock: !isPrivate,
+    focus: () => bringToFront(win, shell.env),
     openApp: (url, { appId, title, icon }) => send('vantle:open-app', { url, appId, title, icon }),
     openTab(url) {
       send('vantle:new-tab', { url, background: false });
@@ -38,4 +40,9 @@ export function createBrowserController(context: ShellWindowContext): BrowserCon
     },
     syncPermission() {}, // grants stay on this device
   };
+}
+
+export function bringToFront(window: Window, env: Readonly<Record<string, string | undefined>>): void {
+  if (window.minimized) window.restore();
+  if (env.QUIB_BACKGROUND_LAUNCH !== '1') window.focus();
 }

@@ -36,6 +36,8 @@ export type ShellOpenOptions = {
 /** What launch routing, the native bridge, extensions and the menu may ask of a window. */
 export type BrowserController = {
   readonly ownsDock: boolean;
+  /** Brings the window to the front. */
+  focus(): void;
   openApp(url: string, app: { appId: string; title: string; icon?: string }): void;
   openTab(url: string): number;
   openExternalTab(url: string): number;

@@ -4,6 +4,7 @@ import { armQuibSsoCompanion } from '../accounts/auth-cookies.ts';
 import { ulog } from '../app/ulog.ts';
 import { rememberAppColors } from '../dock/index.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
+import { handOffSignIn } from './sign-in-hand-off.ts';
 import { readWebManifest } from './web-manifest.ts';
 import { followWindowKeys } from './window-keys.ts';
 
@@ -95,8 +96,8 @@ function reportContextMenus({ shell, win }: ShellWindowContext, guest: Contents)
   });
 }
 
-/** Decides about every window that a page or its popup wants to open. */
-function attachOpenPolicy(context: ShellWindowContext, opener: Contents): void {
+/** Decides about every window that a page or its popup wants to open. `tab` is the page at the start of the chain. */
+function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = opener): void {
   const { shell, win } = context;
   const judge = (request: OpenRequest): OpenVerdict => {
     let refused = false;
@@ -109,7 +110,9 @@ function attachOpenPolicy(context: ShellWindowContext, opener: Contents): void {
   opener.setOpenPolicy(judge, (popup) => {
     void popup.insertStyle(SCROLLBAR_STYLE, { always: true }).catch(() => {});
     shell.eachPart((part) => part.popupOpened?.(context, popup, opener));
-    attachOpenPolicy(context, popup);
+    popup.on('input', ({ type, key }) => { if (type === 'keyDown' && key?.key === 'Escape') popup.close(); });
+    handOffSignIn(popup, { opener, tab, settings: shell.settings });
+    attachOpenPolicy(context, popup, tab);
   });
 }
 

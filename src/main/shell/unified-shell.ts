@@ -7,6 +7,7 @@ import { AccountStore } from '../accounts/account-store.ts';
 import { SearchEnginePreference } from '../accounts/search-engine.ts';
 import { ulog } from '../app/ulog.ts';
 import { dockPart } from '../dock/index.ts';
+import { bringToFront } from './browser-controller.ts';
 import { captureShellWithChildren } from './capture.ts';
 import { RecentlyClosedWindowStore } from './closed-windows.ts';
 import type { PrivateShellSession, ProfileShellSession, Shell, ShellOpenOptions, ShellPart, ShellWindowContext, UnifiedShellState } from './context.ts';
@@ -17,7 +18,7 @@ import { openShellWindow } from './shell-window.ts';
 import { SitePermissions } from './site-permissions.ts';
 import { ToastClicks } from './toasts.ts';
 import { WindowRegistry } from './window-registry.ts';
-import { bringIntoSight, currentDisplays, loadWinStatesFrom, type WinState } from './window-state.ts';
+import { loadWinStatesFrom, type WinState } from './window-state.ts';
 
 export type ShellOptions = {
   platform: Platform;
@@ -92,10 +93,6 @@ export function createShell({ platform, settings, userData, version, development
   parts.push(dockPart(shell), prompts.part);
   shell.searchEngine.onChange((searchQueryUrl) => {
     for (const window of shell.windows.all()) window.contents.send('vantle:state', { ui: { searchQueryUrl } });
-  });
-  platform.displays.on('changed', () => {
-    if (env.QUIB_BACKGROUND_LAUNCH === '1') return;
-    for (const window of shell.windows.all()) bringIntoSight(window, currentDisplays(platform.displays));
   });
   platform.contents.on('attached', (guest) => {
     const context = guest.kind === 'guest' && guest.window ? contexts.get(guest.window) : null;
@@ -173,11 +170,6 @@ export function privateShellSession({ state, accounts }: Shell, id: string, acco
   const made: PrivateShellSession = { id, partition: privatePartition(id), windows: new Set(), ...(account !== undefined && { accountId: account }) };
   state.privateShellSessions.set(id, made);
   return made;
-}
-
-export function bringToFront(window: Window, env: Readonly<Record<string, string | undefined>>): void {
-  if (window.minimized) window.restore();
-  if (env.QUIB_BACKGROUND_LAUNCH !== '1') window.focus();
 }
 
 function emptyState(): UnifiedShellState {

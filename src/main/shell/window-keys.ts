@@ -1,7 +1,11 @@
-/** Keys that open, close and fill windows. On macOS the menu bar has them. */
+/** Keys that open, close and fill windows, and those that zoom the pages. On macOS the menu bar has them. */
 import type { Contents, KeyPress } from '../../platform/index.ts';
 import { createPrivateSessionId } from '../accounts/account-names.ts';
+import { applyZoomToGuests, nextZoomStep } from '../app/zoom-steps.ts';
 import type { ShellWindowContext } from './context.ts';
+
+/** The key for "+" needs Shift on some keyboards. */
+const ZOOM: Record<string, 1 | -1 | 0> = { 'ctrl++': 1, 'ctrl+shift++': 1, 'ctrl+=': 1, 'ctrl+-': -1, 'ctrl+0': 0 };
 
 export function followWindowKeys(context: ShellWindowContext, page: Contents): void {
   if (process.platform === 'darwin') return;
@@ -12,7 +16,11 @@ export function followWindowKeys(context: ShellWindowContext, page: Contents): v
 
 function run({ shell, win, identity, profileState }: ShellWindowContext, { key, control, shift, alt, meta }: KeyPress): void {
   const name = `${control ? 'ctrl+' : ''}${alt ? 'alt+' : ''}${meta ? 'meta+' : ''}${shift ? 'shift+' : ''}${key.toLowerCase()}`;
-  if (name === 'f11') win.setFullscreen(!win.fullscreen);
+  const zoom = ZOOM[name];
+  if (zoom !== undefined) {
+    shell.state.zoomStep = zoom && nextZoomStep(shell.state.zoomStep, zoom);
+    applyZoomToGuests(shell.platform.contents, shell.state.zoomStep);
+  } else if (name === 'f11') win.setFullscreen(!win.fullscreen);
   else if (name === 'ctrl+n') shell.openUnifiedShell({ forceNew: true, ...identity });
   else if (name === 'ctrl+shift+n') {
     shell.openUnifiedShell({ forceNew: true, privateSessionId: createPrivateSessionId(), ...(profileState && { privateAccountId: profileState.id }) });

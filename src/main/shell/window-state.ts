@@ -147,15 +147,6 @@ export function restorableBounds(state: WinState | null, displays: Displays): Wi
   }
 }
 
-/** After a display went away: moves a window that nobody could reach any more. */
-export function keepInSight(window: Window, displays: Displays): void {
-  const { bounds, destroyed, maximized, minimized, fullscreen } = window;
-  if (destroyed || maximized || minimized || fullscreen) return;
-  if (displays.all().some(({ workArea }) => overlap(bounds, workArea) > 0)) return;
-  const placed = restorableBounds({ ...bounds, maximized }, displays);
-  if (placed) window.setBounds({ x: placed.x, y: placed.y, width: placed.width, height: placed.height });
-}
-
 export function captureWinState(window: Window, view: WindowViewState | undefined, displays: PlacementDisplay[] = []): WinState | null {
   if (window.destroyed) return null;
   const { maximized, fullscreen } = window;
@@ -170,8 +161,8 @@ export function captureWinState(window: Window, view: WindowViewState | undefine
 
 /** Moves a window that no display shows any part of into the middle of one. */
 export function bringIntoSight(window: Window, displays: PlacementDisplay[]): void {
-  if (window.destroyed || window.minimized || displays.length === 0) return;
-  const { bounds } = window;
+  const { bounds, destroyed, maximized, minimized, fullscreen } = window;
+  if (destroyed || maximized || minimized || fullscreen || displays.length === 0) return; // the desktop looks after the others
   if (displays.some(({ workArea }) => overlap(bounds, workArea) > 0)) return;
   const { x, y, width, height } = restoreWindowPlacement({ ...bounds }, displays);
   window.setBounds({ x, y, width, height });
