@@ -14,7 +14,7 @@ test('only fields that the page marked and that look harmless are remembered', (
     <input value="not marked"> <input ${safe} type="password" value="secret"> <input ${safe} name="card-number" value="name">
     <input ${safe} autocomplete="off" value="off"> <form action="/login"><input ${safe} value="login form"></form>
     <input ${safe} value="4111 1111 1111 1111"> <input ${safe} type="url" value="https://x.test/?token=1"> <input ${safe} name="spinning" value="kept">
-    <textarea ${safe}>also\nkept</textarea>`;
+    <textarea ${safe}>also\nkept</textarea> <input ${safe} id="second" name="pin" value="1234">`;
   expect(run(buildClosedFormCaptureScript())).toEqual({
     url: 'https://site.test/notes', controls: [{ ordinal: 7, kind: 'text', value: 'kept' }, { ordinal: 8, kind: 'textarea', value: 'also\nkept' }],
   });

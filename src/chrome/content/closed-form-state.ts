@@ -11,7 +11,7 @@ import {
 const SENSITIVE_WORD = [
   'pass', 'pwd', 'secret', 'token', 'auth', 'login', 'sign.?in', 'credential', 'user.?name', 'one.?time', 'otp', 'cvv', 'cvc', 'card',
   'credit', 'debit', 'payment', 'checkout', 'billing', 'iban', 'routing', 'bank', 'account', 'ssn', 'social.?security', 'tax.?id',
-  '(?:^|[-_])(?:pin|cc)(?=$|[-_])',
+  '(?:^|[-_\\s])(?:pin|cc)(?=$|[-_\\s])',
 ].join('|');
 
 const CREDENTIAL_SHAPE = [
