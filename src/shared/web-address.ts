@@ -1,4 +1,5 @@
 /** Questions about addresses that both the chrome page and the main process ask. */
+import type { Settings } from './settings.ts';
 
 /** No scope covers everything. The path counts as plain text, so "/app" also covers "/apple". */
 export function isInScope(address: string, scope: string | null | undefined): boolean {
@@ -10,6 +11,21 @@ export function isInScope(address: string, scope: string | null | undefined): bo
 
 export function navigationLeavesApp(address: string, scope: string | null | undefined): boolean {
   return !isInScope(address, scope);
+}
+
+const SIGN_IN_PATHS = [
+  'o/oauth2', 'oauth2?(/v\\d+)?/(auth|authorize)', 'auth/v\\d+/authorize', 'login/oauth', 'sso/saml', 'saml2?/sso',
+].map((path) => new RegExp(`/${path}(/|$)`, 'i'));
+
+/** A page where somebody signs in for another one. */
+export function isAuthPopup(address: string, { identityProviders }: Pick<Settings, 'identityProviders'>): boolean {
+  const url = URL.parse(address);
+  if (!url) return false;
+  const { searchParams: query } = url;
+  return identityProviders.some((provider) => (url.host + url.pathname).includes(provider))
+    || SIGN_IN_PATHS.some((path) => path.test(url.pathname))
+    || (query.has('redirect_uri') && (query.has('response_type') || query.has('client_id')))
+    || (query.has('redirect_to') && query.has('provider'));
 }
 
 /** An address for the eye: without its scheme and a trailing slash. */

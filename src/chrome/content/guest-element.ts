@@ -71,6 +71,7 @@ class Guest implements GuestView {
       if (isTopLevel) request(['redirect', token, newUrl]);
     });
     element.addEventListener('audiostatechanged', (event) => request(['audible', token, (event as Event & { audible: boolean }).audible]));
+    element.addEventListener('close', () => this.news('close-wish', null));
     element.addEventListener('permissionrequest', (event) => {
       event.preventDefault();
       const { permission, url, origin, request: wish } = event as PermissionEvent;
@@ -184,11 +185,12 @@ class Guest implements GuestView {
   #openPopup({ wish, token, url, joined }: PopupOrder): void {
     const window = this.#wish(wish);
     const popup = new Guest({ token });
-    floatPopup(popup, this.element);
-    if (joined) return window?.attach(popup.element);
-    // Nothing ties it to its opener, so it may as well be a new page.
-    window?.discard();
-    popup.element.src = toEngineAddress(url);
+    floatPopup(popup, this.element, () => {
+      if (joined) return window?.attach(popup.element);
+      // Nothing ties it to its opener, so it may as well be a new page.
+      window?.discard();
+      popup.element.src = toEngineAddress(url);
+    });
   }
 
   #ask(message: GuestRequest): void {

@@ -148,16 +148,17 @@ export class GuestHost {
   /** Who was reading or typing in a page goes on in the next one; a field of the frame keeps the keyboard. */
   #isKeyboardFree(lastTabId: string | null): boolean {
     const focused = document.activeElement;
-    return !focused || focused === document.body || focused === (lastTabId && this.#held.get(lastTabId)?.page.view.element);
+    return !focused || focused === document.body || (lastTabId !== null && this.#held.get(lastTabId)?.page.frame.contains(focused) === true);
   }
 
   /** Until its first document is there, a page would swallow the browser's shortcuts. The frame takes them so long. */
-  #giveKeyboard({ tabId, view }: TabPage): void {
-    if (view.url) return view.element.focus();
+  #giveKeyboard(page: TabPage): void {
+    const { tabId, view } = page;
+    if (view.url) return page.focus();
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     const stop = view.on('navigate', () => {
       stop();
-      if (this.#options.store.getState().activeTabId === tabId && this.#isKeyboardFree(null)) view.element.focus();
+      if (this.#options.store.getState().activeTabId === tabId && this.#isKeyboardFree(null)) page.focus();
     });
   }
 

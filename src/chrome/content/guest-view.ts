@@ -18,7 +18,9 @@ export type GuestViewEvents = {
   crashed: [];
   fullscreen: [boolean];
   focus: [];
-  /** The main process or the page itself closed it; the element shows nothing any more. */
+  /** The main process or the page itself wants it closed, which is up to whoever holds the element. */
+  'close-wish': [];
+  /** The page has gone; the element shows nothing any more. */
   closed: [];
 };
 

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import type { DockApp } from '../../shared/records.ts';
-import { decideNav, isAuthPopup, newNavPolicyState } from './navigation-policy.ts';
+import { settingsFor } from '../../shared/settings.ts';
+import { isAuthPopup } from '../../shared/web-address.ts';
+import { decideNav, newNavPolicyState } from './navigation-policy.ts';
 
 const app = { scope: 'https://app.test/in', startUrl: 'https://app.test/in/' } as DockApp;
 const home = 'https://app.test/in/page';
@@ -29,5 +31,5 @@ test.each([
   ['https://x.test/o/oauth2/auth', true], ['https://x.test/SSO/saml', true], ['https://x.test/oauthority', false],
   ['https://x.test/?redirect_uri=y&client_id=z', true], ['https://x.test/?redirect_uri=y', false], ['nonsense', false],
 ])('%s is a sign-in page: %s', (url, expected) => {
-  expect(isAuthPopup(url)).toBe(expected);
+  expect(isAuthPopup(url, settingsFor('https://quibnet.test'))).toBe(expected);
 });

@@ -3,7 +3,7 @@
  * to where it was. Signing in is the exception, since it must happen in the app's own tab.
  */
 import type { DockApp } from '../../shared/records.ts';
-import { navigationLeavesApp } from '../../shared/web-address.ts';
+import { isAuthPopup, navigationLeavesApp } from '../../shared/web-address.ts';
 import { settings } from '../state/boot-record.ts';
 
 export const SCOPE_LEAVE_GRACE_MS = 2000;
@@ -28,7 +28,7 @@ type Arrival = { app: DockApp | undefined; url: string; now: number; state: NavP
 /** `state` belongs to the tab and is kept up to date here. */
 export function decideNav({ app, url, now, state, mainFrame }: Arrival): NavDecision {
   if (!mainFrame) return { kind: 'ignore' };
-  const leaves = !!app && navigationLeavesApp(url, app.scope) && !isAuthPopup(url);
+  const leaves = !!app && navigationLeavesApp(url, app.scope) && !isAuthPopup(url, settings());
   const mayOpen = shouldSpawnScopeLeave({ guard: state.guard, url, leaves, now });
   if (!leaves) {
     if (app) state.lastInScope = url;
@@ -56,18 +56,4 @@ export function shouldSpawnScopeLeave({ guard, url, leaves, now, graceMs = SCOPE
   if (guard.spawnedUrl !== null && now - guard.spawnedAt < graceMs) return false;
   Object.assign(guard, { spawnedUrl: url, spawnedAt: now });
   return true;
-}
-
-const SIGN_IN_PATHS = [
-  'o/oauth2', 'oauth2?(/v\\d+)?/(auth|authorize)', 'auth/v\\d+/authorize', 'login/oauth', 'sso/saml', 'saml2?/sso',
-].map((path) => new RegExp(`/${path}(/|$)`, 'i'));
-
-export function isAuthPopup(address: string): boolean {
-  const url = URL.parse(address);
-  if (!url) return false;
-  const { searchParams: query } = url;
-  return settings().identityProviders.some((provider) => (url.host + url.pathname).includes(provider))
-    || SIGN_IN_PATHS.some((path) => path.test(url.pathname))
-    || (query.has('redirect_uri') && (query.has('response_type') || query.has('client_id')))
-    || (query.has('redirect_to') && query.has('provider'));
 }

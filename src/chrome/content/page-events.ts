@@ -1,7 +1,8 @@
 /** What happens in a tab's page, told to the store, the history and the tab's neighbours. */
 import type { ChromeTab } from '../../shared/records.ts';
-import { addTab } from '../state/app-model.ts';
+import { addTab, dockOf } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
+import { closeTabOfPage } from '../state/closed-tabs.ts';
 import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
 import { decideNav, type NavPolicyState, newNavPolicyState } from './navigation-policy.ts';
@@ -42,8 +43,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     if (decision.kind === 'ignore') return;
     if (decision.kind === 'spawn-and-restore') {
       giveUpReplay();
-      store.dispatch(({ tabs, apps, groups, activeTabId, activeAppId }) =>
-        addTab({ tabs, apps, groups, activeTabId, activeAppId }, decision.url, { after: tabId }));
+      store.dispatch((state) => addTab(dockOf(state), decision.url, { after: tabId }));
       page.load(decision.restore);
       return;
     }
@@ -101,6 +101,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
       });
       patch({ crashed: true, loading: false });
     }),
+    view.on('close-wish', () => closeTabOfPage(store, tabId)),
     view.on('fullscreen', (on) => {
       const { fullscreenTabId } = store.getState();
       if (on || fullscreenTabId === tabId) store.dispatch({ fullscreenTabId: on ? tabId : null });

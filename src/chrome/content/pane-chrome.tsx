@@ -2,7 +2,7 @@
 import { type PointerEvent, type RefObject, useRef } from 'react';
 import { focusedPane, type Pane, paneFrameCss, paneRect, ratioFromDrag, setRatio } from '../../shared/split.ts';
 import { prettyUrl } from '../../shared/web-address.ts';
-import { selectTab } from '../state/app-model.ts';
+import { dockOf, selectTab } from '../state/app-model.ts';
 import { useDispatch, useGetState, useStore, useTab } from '../state/store-context.ts';
 import { appTile } from '../ui/app-tile.ts';
 import { TileIcon } from '../ui/tile-icon.tsx';
@@ -29,10 +29,7 @@ function PaneFrame({ pane, tabId }: { pane: Pane; tabId: string }) {
   const dispatch = useDispatch();
   const getState = useGetState();
   if (!tab) return null;
-  const focus = () => {
-    const { tabs, apps, groups, activeTabId, activeAppId } = getState();
-    dispatch(selectTab({ tabs, apps, groups, activeTabId, activeAppId }, tabId));
-  };
+  const focus = () => dispatch(selectTab(dockOf(getState()), tabId));
   return (
     <div className={isFocused ? 'pane foc' : 'pane'} data-pane={pane} style={place}>
       <button

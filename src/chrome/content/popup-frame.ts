@@ -1,46 +1,49 @@
-/** Floats a window that a page has opened over that page, for as long as the page is shown. */
+/**
+ * Floats a window that a page has opened over that page. It lies in the page's own frame, so it goes where the page goes and
+ * is hidden with it.
+ */
 import type { GuestView } from './guest-view.ts';
 import './popup-frame.css';
 
-const LEAST = { width: 320, height: 240 };
+export const topPopup = (place: HTMLElement): HTMLElement | undefined =>
+  [...place.querySelectorAll<HTMLElement>(':scope > .popup-frame > controlledframe')].at(-1);
 
-export function floatPopup(popup: GuestView, opener: HTMLElement): void {
+/** `start` fills the popup once it has its place. */
+export function floatPopup(popup: GuestView, opener: HTMLElement, start: () => void): void {
+  const below = opener.closest<HTMLElement>('.popup-frame');
+  const place = (below ?? opener).parentElement ?? document.body;
+  // A page has one popup at a time, and its popup one of its own; what that one opens takes its place.
+  const level = below ? '2' : '1';
+  const owner = (below && place.querySelector<HTMLElement>(':scope > [data-level="1"] > controlledframe')) ?? opener;
+  const replaced = [...place.querySelectorAll<HTMLElement>(':scope > .popup-frame')].filter((other) => level === '1' || other.dataset.level === level);
+
   const frame = document.createElement('div');
   frame.className = 'popup-frame';
+  frame.dataset.level = level;
   frame.setAttribute('role', 'dialog');
+  frame.ariaLabel = 'Window of this page';
   const close = document.createElement('button');
   close.type = 'button';
   close.title = close.ariaLabel = 'Close';
   close.textContent = '✕';
   frame.append(popup.element, close);
 
-  const place = () => {
-    const box = opener.getBoundingClientRect();
-    frame.hidden = box.width === 0;
-    const width = box.width - 2 * pad(box.width, LEAST.width);
-    const height = box.height - 2 * pad(box.height, LEAST.height);
-    Object.assign(frame.style, { left: `${box.left + (box.width - width) / 2}px`, top: `${box.top + (box.height - height) / 2}px`, width: `${width}px`, height: `${height}px` });
-  };
-  const watch = new ResizeObserver(place);
-  watch.observe(opener);
-  addEventListener('resize', place);
   const end = () => {
-    watch.disconnect();
-    removeEventListener('resize', place);
-    opener.removeEventListener('guest-closed', end);
+    owner.removeEventListener('guest-closed', end);
+    const hadKeyboard = frame.contains(document.activeElement);
     frame.remove();
     popup.dispose();
+    if (hadKeyboard) owner.focus();
   };
   close.addEventListener('click', end);
-  popup.element.addEventListener('close', end);
-  popup.on('closed', end);
-  opener.addEventListener('guest-closed', end);
-  (opener.closest('main') ?? document.body).append(frame);
-  place();
-}
+  frame.addEventListener('keydown', ({ key }) => key === 'Escape' && end());
+  frame.addEventListener('close', end);
+  for (const event of ['close-wish', 'closed', 'crashed'] as const) popup.on(event, end);
+  owner.addEventListener('guest-closed', end);
 
-/** A twentieth of the side, unless the popup would become too small. */
-function pad(size: number, least: number): number {
-  const wanted = Math.min(72, Math.max(20, Math.round(size * 0.05)));
-  return Math.min(wanted, Math.max(0, Math.floor((size - least) / 2)));
+  const isOpenerInUse = document.activeElement === opener;
+  place.append(frame);
+  start();
+  for (const other of replaced) other.dispatchEvent(new Event('close'));
+  if (isOpenerInUse) popup.element.focus();
 }

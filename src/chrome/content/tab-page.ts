@@ -4,6 +4,7 @@ import { paneFrameCss } from '../../shared/split.ts';
 import type { ClosedFormState, ClosedTabNavigation, ClosedTabScroll } from '../state/closed-navigation.ts';
 import { buildClosedFormRestoreScript } from './closed-form-state.ts';
 import type { CreateGuestView, GuestView } from './guest-view.ts';
+import { topPopup } from './popup-frame.ts';
 import { scrollScript } from './watch-page.ts';
 
 /** Scroll position and form values to bring back once the page at `url` has loaded. */
@@ -28,6 +29,8 @@ export class TabPage {
   #unanswered = false;
   /** Back or Forward went beyond what the engine knows; from then on only we know the way. */
   #ownWay = false;
+  #isOnItsWay = false;
+  #next: string | null = null;
   /** Empty while hidden. The engine starts a page with its sound on, as one that is shown. */
   #placed = 'new';
 
@@ -39,6 +42,8 @@ export class TabPage {
     this.frame.dataset.tabFrame = tabId;
     this.frame.style.display = 'none';
     this.frame.append(this.view.element);
+    // Of a blank page nothing more is told.
+    for (const event of [url === 'about:blank' ? 'attached' : 'start-loading', 'load-failed'] as const) this.view.on(event, () => this.#started());
   }
 
   get shown(): boolean {
@@ -55,12 +60,19 @@ export class TabPage {
     Object.assign(this.frame.style, rect.visible ? { display: '', left, width } : { display: 'none' });
   }
 
+  /** A popup that lies over the page has the keyboard before it. */
+  focus(): void {
+    (topPopup(this.frame) ?? this.view.element).focus();
+  }
+
   mute(muted: boolean): void {
     this.#whenAttached(() => this.view.setMuted(muted));
   }
 
+  /** The engine starts the first address in its own time. Another one that came before would be overtaken by it. */
   load(url: string): void {
-    this.#whenAttached(() => this.view.load(url));
+    if (this.#isOnItsWay) this.view.load(url);
+    else this.#next = url;
   }
 
   get canGoBack(): boolean {
@@ -107,6 +119,13 @@ export class TabPage {
   dispose(): void {
     this.view.dispose();
     this.frame.remove();
+  }
+
+  #started(): void {
+    this.#isOnItsWay = true;
+    const next = this.#next;
+    this.#next = null;
+    if (next !== null) this.view.load(next);
   }
 
   #neighbour(by: 1 | -1): string | undefined {

@@ -23,6 +23,9 @@ export function mkApp(order: number, title = '', icon?: string, startUrl?: strin
 
 // Reading
 
+/** Only what the operations change, so that a patch never carries back old values of the rest. */
+export const dockOf = ({ tabs, apps, groups, activeTabId, activeAppId }: DockSlice): DockSlice => ({ tabs, apps, groups, activeTabId, activeAppId });
+
 export function appTabId({ tabs }: Pick<DockSlice, 'tabs'>, app: DockApp): string | null {
   if (app.selectedTabId && tabs.some((tab) => tab.id === app.selectedTabId)) return app.selectedTabId;
   return tabs.find((tab) => tab.app === app.id)?.id ?? null;

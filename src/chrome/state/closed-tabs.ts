@@ -1,7 +1,10 @@
 /** Tabs that a patch removes: remembered as recently closed, and brought back by Undo. */
 import type { ChromeTab } from '../../shared/records.ts';
 import { cancelClosedTabNavigationReplay } from '../content/recently-closed-navigation.ts';
+import { closeTab, dockOf } from './app-model.ts';
 import { browsingHistory, type RecentlyClosedEntry } from './browsing-history.ts';
+import { IS_MOBILE } from './platform.ts';
+import type { ChromeStore } from './store.ts';
 import type { ChromeAction, ChromePatch, ChromeState } from './types.ts';
 
 export type ClosedTabUndo = { value: ChromeTab; index: number }[];
@@ -14,6 +17,13 @@ export function rememberRemovedTabs(state: ChromeState, patch: ChromeAction): Ma
     cancelClosedTabNavigationReplay(value.id);
     return [value.id, entry];
   }));
+}
+
+/** A page that closes itself is remembered too, but nobody is offered to undo what they did not do. */
+export function closeTabOfPage({ getState, dispatch }: ChromeStore, tabId: string): void {
+  const patch = closeTab(dockOf(getState()), tabId);
+  if (!IS_MOBILE) rememberRemovedTabs(getState(), patch);
+  dispatch(patch);
 }
 
 export function captureClosedTabs(state: Pick<ChromeState, 'tabs'>, next: ChromeTab[] | undefined): ClosedTabUndo | null {

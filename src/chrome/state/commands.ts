@@ -8,7 +8,7 @@ import type { ChromeTab, PanelKind, PanelState } from '../../shared/records.ts';
 import { enterSplit, paneOf, survivingTab } from '../../shared/split.ts';
 import { tell } from '../bridge/vantle.ts';
 import { beginClosedTabNavigationReplay } from '../content/recently-closed-navigation.ts';
-import { addTab, appHomeUrl, closeTab, hibernateTabs, selectTab } from './app-model.ts';
+import { addTab, appHomeUrl, closeTab, dockOf, hibernateTabs, selectTab } from './app-model.ts';
 import { homePage, settings } from './boot-record.ts';
 import { browsingHistory } from './browsing-history.ts';
 import { importReview } from './import-review.ts';
@@ -49,10 +49,10 @@ export function useCommandCtx(): CommandCtx {
 const isOrdinaryWindow = (state: ChromeState) => !IS_MOBILE && !state.privateWindow && !state.profile;
 
 const commands: Record<ChromeCommand, (context: Context, argument?: string) => unknown> = {
-  'new-tab': ({ state, dispatch }, url) => dispatch(addTab(slice(state), url || homePage())),
+  'new-tab': ({ state, dispatch }, url) => dispatch(addTab(dockOf(state), url || homePage())),
   'reopen-closed-tab': reopenClosedTab,
   'reopen-closed-window': (_, id) => tell('reopen-closed-window', id ? { id } : {}),
-  'close-tab': ({ state, dispatch }) => state.activeTabId && dispatch(closeTab(slice(state), state.activeTabId)),
+  'close-tab': ({ state, dispatch }) => state.activeTabId && dispatch(closeTab(dockOf(state), state.activeTabId)),
   'next-tab': (context) => step(context, 1),
   'prev-tab': (context) => step(context, -1),
   'hibernate-others': ({ state, dispatch }) => {
@@ -134,18 +134,15 @@ function guestOf(state: ChromeState): number | undefined {
   return id > 0 ? id : undefined;
 }
 
-/** Only what the operations change, so that a patch never carries back old values of the rest. */
-const slice = ({ tabs, apps, groups, activeTabId, activeAppId }: ChromeState) => ({ tabs, apps, groups, activeTabId, activeAppId });
-
 function step({ state, dispatch }: Context, by: 1 | -1): void {
   const index = state.tabs.findIndex(({ id }) => id === state.activeTabId);
   const next = state.tabs.at((index + by) % state.tabs.length);
-  if (index >= 0 && next && state.tabs.length > 1) dispatch(selectTab(slice(state), next.id));
+  if (index >= 0 && next && state.tabs.length > 1) dispatch(selectTab(dockOf(state), next.id));
 }
 
 function closeSplit({ state, dispatch }: Context): void {
   const surviving = survivingTab(state);
-  dispatch({ ...(surviving && selectTab(slice(state), surviving)), split: null });
+  dispatch({ ...(surviving && selectTab(dockOf(state), surviving)), split: null });
 }
 
 function panel(kind: PanelKind, pos: PanelState['pos'], size: number) {
@@ -156,7 +153,7 @@ function reopenClosedTab({ state, dispatch }: Context, id?: string): void {
   const entry = id ? browsingHistory().takeRecentlyClosed(id) : browsingHistory().popRecentlyClosed();
   if (!entry) return;
   const group = state.groups.some((known) => known.id === entry.group) ? entry.group : null;
-  const next = addTab(slice(state), entry.url, { group });
+  const next = addTab(dockOf(state), entry.url, { group });
   const tab = next.tabs.at(-1)!;
   const first = beginClosedTabNavigationReplay(tab.id, entry.navigation);
   browsingHistory().restoreTabNavigation(tab.id, entry.navigation);
@@ -168,7 +165,7 @@ async function toggleReader({ state, getState, dispatch }: Context, wanted?: str
   if (state.ui.reader) return dispatch({ ui: { reader: null } });
   const tabId = wanted || state.activeTabId;
   if (!tabId) return;
-  if (tabId !== state.activeTabId) dispatch(selectTab(slice(state), tabId));
+  if (tabId !== state.activeTabId) dispatch(selectTab(dockOf(state), tabId));
   if (IS_MOBILE) return tell('reader-toggle');
   const webContentsId = webContentsIdOf(tabId);
   if (webContentsId <= 0) return;

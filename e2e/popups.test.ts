@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { startApp } from './harness/app.ts';
+import { until } from './harness/page.ts';
+
+test('a page has one popup at a time, over itself alone, and Escape closes it', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/popup'] });
+  const frame = await app.window();
+  const opener = await app.tab('/popup');
+  const popups = () => frame.run<number>("document.querySelectorAll('.popup-frame').length");
+  const isSeen = () => frame.run<boolean>("document.querySelector('.popup-frame').checkVisibility()");
+
+  await opener.click('#small');
+  await opener.until("heard.textContent === 'hello from the child'");
+  await opener.run("child.location.href = '/popup?second'");
+  const second = await app.tab('/popup?second');
+  await second.click('#tab');
+  await until(async () => await popups() === 2, 'the popup of the popup');
+  const third = await app.tab('/child');
+  await third.run("location.href = '/popup?third'");
+  await (await app.tab('/popup?third')).click('#tab');
+  await until(async () => !(await app.tabs()).some((url) => url.includes('third')), 'the end of the popup that opened another');
+  expect(await popups()).toBe(2);
+  expect(await (await app.tab('/child')).run('document.title')).toContain('/child');
+
+  await frame.press('Control+t');
+  await until(async () => !(await isSeen()), 'the popup out of sight');
+  await frame.press('Control+w');
+  await until(isSeen, 'the popup over its page again');
+
+  await (await app.tab('/child')).press('Escape');
+  await until(async () => await popups() === 1, 'one popup');
+  await opener.click({ x: 5, y: 5 });
+  await opener.run("open('/child?new'); 0");
+  await app.tab('/child?new');
+  expect(await popups()).toBe(1);
+  await frame.press('Control+w');
+  await until(async () => !(await app.tabs()).some((url) => url.includes('child')), 'popups that go with their tab');
+});
+
+test('a sign-in that ends in the popup goes on in the tab', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/popup'] });
+  const opener = await app.tab('/popup');
+  await opener.run("child = open('https://beta.test/oauth/authorize'); 0");
+  const popup = await app.tab('/oauth/authorize');
+  await popup.run("location.href = 'https://alpha.test/welcome?code=1'");
+  await opener.until("location.pathname === '/welcome'");
+  await until(async () => (await app.tabs()).length === 1, 'the popup closed');
+});

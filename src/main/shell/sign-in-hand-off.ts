@@ -1,0 +1,46 @@
+/**
+ * Signing in often runs in a popup, which at its end tells the page below and closes. Some sites just go on in the popup as
+ * if it were the tab. Then the tab takes over where the popup is.
+ */
+import { getDomain } from 'tldts';
+import type { Contents } from '../../platform/index.ts';
+import type { Settings } from '../../shared/settings.ts';
+import { isAuthPopup } from '../../shared/web-address.ts';
+
+/** For the last page of a sign-in to tell its opener and close. */
+const HANDOFF_GRACE_MS = 3000;
+
+type Options = { opener: Contents; tab: Contents; settings: Settings };
+
+export function handOffSignIn(popup: Contents, { opener, tab, settings }: Options): void {
+  const flow = initHandoff(opener.url, settings);
+  let timer: NodeJS.Timeout | undefined;
+  popup.on('committed', ({ url, mainFrame }) => {
+    if (!mainFrame) return;
+    clearTimeout(timer);
+    if (!flow.isBack(url)) return;
+    timer = setTimeout(() => {
+      if (popup.destroyed || tab.destroyed) return;
+      void tab.load(popup.url || url).catch(() => {});
+      popup.close();
+    }, HANDOFF_GRACE_MS);
+  });
+  popup.once('destroyed', () => clearTimeout(timer));
+}
+
+/** Follows where a popup goes. It is back once it has been to a sign-in page elsewhere and stands on its opener's site again. */
+export function initHandoff(openerUrl: string, settings: Pick<Settings, 'identityProviders'>): { isBack(url: string): boolean } {
+  const home = URL.parse(openerUrl);
+  let hasSignedIn = false;
+  return {
+    isBack(address) {
+      const url = URL.parse(address);
+      if (!home || !url) return false;
+      if (isAuthPopup(address, settings)) hasSignedIn ||= url.host !== home.host;
+      else return hasSignedIn && siteOf(url) === siteOf(home);
+      return false;
+    },
+  };
+}
+
+const siteOf = ({ protocol, hostname }: URL): string => `${protocol}//${getDomain(hostname, { allowPrivateDomains: true }) ?? hostname}`;
