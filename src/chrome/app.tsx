@@ -11,8 +11,9 @@ import { isMac } from './frame/title-bar.tsx';
 import { useCommand } from './state/commands.ts';
 import { InspectSource } from './state/inspect-source.ts';
 import { IS_MOBILE } from './state/platform.ts';
-import { useStore } from './state/store-context.ts';
+import { tabById, useGetState, useStore } from './state/store-context.ts';
 import { StoreProvider } from './state/store-provider.tsx';
+import type { ChromeState } from './state/types.ts';
 import { OverlayProvider, VANTLE_OVERLAY } from './ui/overlay/index.ts';
 import './root.css';
 
@@ -54,9 +55,12 @@ export function App({ createGuest }: { createGuest?: CreateGuestView }) {
 /** Keys of this page, the application menu, and keys that the main process caught in pages. */
 function Keys() {
   const run = useCommand();
+  const getState = useGetState();
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
       const command = keyToCommand(event) ?? (event.defaultPrevented ? null : habitualCommand(event, isMac));
+      // In a new tab people type at once. Until its page is there the address field takes that, this first letter included.
+      if (!command && isText(event) && document.activeElement === document.body && isActiveTabLoading(getState())) return run('focus-omni');
       if (!command) return;
       event.preventDefault();
       run(command);
@@ -70,9 +74,12 @@ function Keys() {
       removeEventListener('keydown', press);
       for (const stop of stops) stop?.();
     };
-  }, [run]);
+  }, [run, getState]);
   return null;
 }
+
+const isText = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean => /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey;
+const isActiveTabLoading = ({ tabs, activeTabId }: ChromeState): boolean => tabById(tabs, activeTabId)?.loading === true;
 
 function Theme() {
   const theme = useStore((state) => state.theme);
