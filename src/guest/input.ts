@@ -4,9 +4,12 @@ import type { FoundLink } from '../shared/guest-reports.ts';
 import { report } from './report.ts';
 
 /** Keys with Ctrl that would make the engine's own window do something. The page may still use them. */
-const ENGINE_KEYS = new Set(['n', 'o', 's', 'u', 'h', 'e', 'g', 'q', 'j', 'p', 't', 'w', 'r', 'f', 'd', 'tab', 'f4', 'f5', 'pageup', 'pagedown', '1', '2', '3', '4', '5', '6', '7', '8', '9']);
+const ENGINE_KEYS = new Set(['n', 'o', 's', 'u', 'h', 'e', 'g', 'q', 'j', 'p', 't', 'w', 'r', 'f', 'd', 'tab', 'f4', 'f5', 'pageup', 'pagedown', '+', '=', '-', '0', '1', '2', '3', '4', '5', '6', '7', '8', '9']);
 const ENGINE_PLAIN_KEYS = new Set(['f1', 'f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12', 'browserback', 'browserforward', 'browserrefresh', 'browserhome', 'browsersearch', 'browserfavorites']);
 const CONTROLS = 'button, input, select, textarea, summary, label, [role=button], [role=menuitem], [role=tab], [role=checkbox], [role=link], [contenteditable]';
+
+/** Pixels that one notch of a wheel scrolls at least; touchpads send many small ones. */
+const WHEEL_NOTCH = 50;
 
 export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
   const first = { capture: true, passive: false } as const;
@@ -33,6 +36,8 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
     if (event.isTrusted && (event.ctrlKey || event.metaKey ? ENGINE_KEYS : ENGINE_PLAIN_KEYS).has(key)) event.preventDefault();
   });
 
+  zoomByWheel();
+
   addEventListener('mousedown', (event) => {
     if (!event.isTrusted) return;
     if (isNavigationButton(event)) return event.preventDefault();
@@ -52,6 +57,26 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
   addEventListener('focus', () => report('quib:focus', true));
   addEventListener('blur', () => report('quib:focus', false));
   if (document.hasFocus()) report('quib:focus', true);
+}
+
+/**
+ * The wheel with Ctrl counts as the keys that zoom; the engine would zoom the whole window. Pages scroll less smoothly while
+ * somebody listens for the wheel, so nobody does until Ctrl is down.
+ */
+function zoomByWheel(): void {
+  let turned = 0;
+  const turn = (event: WheelEvent) => {
+    if (!event.isTrusted || !event.ctrlKey || event.defaultPrevented) return;
+    event.preventDefault();
+    turned += event.deltaY;
+    if (Math.abs(turned) < WHEEL_NOTCH) return;
+    report('quib:input', 'keyDown', { key: { key: turned < 0 ? '+' : '-', meta: false, control: true, shift: false, alt: false, repeat: false } });
+    turned = 0;
+  };
+  const stop = () => removeEventListener('wheel', turn);
+  addEventListener('keydown', ({ key }) => { if (key === 'Control') addEventListener('wheel', turn, { passive: false }); }, { capture: true, passive: true });
+  addEventListener('keyup', ({ key }) => { if (key === 'Control') stop(); }, { capture: true, passive: true });
+  addEventListener('blur', stop);
 }
 
 const isNavigationButton = ({ button }: MouseEvent): boolean => button === 3 || button === 4;
