@@ -35,7 +35,7 @@ class Questions<Answer> {
     this.#hide = hide;
   }
 
-  ask(owner: ShellWindowContext, guest: Contents, message: Record<string, unknown>, { untilNavigation = true } = {}): Asked<Answer> {
+  ask(owner: ShellWindowContext, guest: Contents, message: Record<string, unknown>, { until = 'navigation-start' }: { until?: 'navigation-start' | 'committed' } = {}): Asked<Answer> {
     const { promise, resolve } = Promise.withResolvers<Answer>();
     const watched = new DisposableStack();
     const question: Asked<Answer> = {
@@ -54,7 +54,7 @@ class Questions<Answer> {
       question.settle(this.#refusal);
     };
     watched.defer(guest.on('destroyed', end));
-    if (untilNavigation) watched.defer(guest.on('navigation-start', ({ mainFrame, sameDocument }) => { if (mainFrame && !sameDocument) end(); }));
+    watched.defer(guest.on(until, ({ mainFrame, sameDocument }) => { if (mainFrame && !sameDocument) end(); }));
     watched.defer(owner.win.on('closed', end));
     this.#asked.set(question.id, question);
     if (this.#first(owner) === question) this.#show(question);
@@ -226,8 +226,8 @@ export class Prompts {
     const host = URL.parse(url)?.host ?? '';
     if (this.#trusted.has(session, host, certificate.fingerprint)) return true;
     if (!owner) return false;
-    // The failing load is itself a navigation of the page, so a navigation does not end the question.
-    return this.#certificates.ask(owner, contents, { host, error: error.startsWith('net::') ? error : `net::${error}`, ...certificate }, { untilNavigation: false }).answer;
+    // The failing load is itself a navigation of the page; only one that arrives elsewhere ends the question.
+    return this.#certificates.ask(owner, contents, { host, error: error.startsWith('net::') ? error : `net::${error}`, ...certificate }, { until: 'committed' }).answer;
   }
 }
 
