@@ -91,6 +91,7 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     '--no-first-run', '--no-default-browser-check', '--hide-crash-restore-bubble', '--noerrdialogs', // no questions of its own
     '--disable-sync', '--disable-domain-reliability', '--disable-pings', // no traffic for accounts and statistics
     '--enable-gpu-rasterization',
+    '--allow-pre-commit-input', // else a new document swallows keys until it is painted, for half a second, the browser's shortcuts too
     ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []), // containers; it would crash there
     // Runs that nobody watches fetch nothing either; for people it brings lists of bad certificates and translation models.
     ...(headless ? ['--headless=new', '--disable-background-networking', '--disable-component-update'] : []),
