@@ -1,7 +1,8 @@
 import { useEffect } from 'react';
+import type { ChromeTab } from '../../../shared/records.ts';
 import { chromeMenuItems, pageMenuItems } from '../../content/context-menu-params.ts';
 import { IS_MOBILE } from '../../state/platform.ts';
-import { useDispatch, useStore } from '../../state/store-context.ts';
+import { useDispatch, useStore, useTab } from '../../state/store-context.ts';
 import type { ContextMenuRequest } from '../../state/types.ts';
 import { Menu, type MenuItem, pointAnchor } from '../../ui/overlay/index.ts';
 import { withIcons } from './menu-icons.tsx';
@@ -14,6 +15,7 @@ const IGNORE_SCROLL_MS = 150;
 export function ContextMenuHost() {
   const request = useStore((state) => state.ui.contextMenu);
   const dispatch = useDispatch();
+  const tab = useTab(useStore((state) => state.activeTabId));
   const pick = useContextPick();
   const close = () => dispatch({ ui: { contextMenu: null } });
   useCloseOnScroll(request, close);
@@ -21,13 +23,16 @@ export function ContextMenuHost() {
   return (
     <Menu
       key={`${request.x},${request.y},${request.targetId}`} open anchor={pointAnchor(request.x, request.y)} side="right" label="Context menu" touchArming={request.touch}
-      items={sayMissing(withIcons(itemsOf(request)))} onPick={(id) => pick(request, id)} onDismiss={close} data-id="context-menu"
+      items={sayMissing(withIcons(itemsOf(request, tab)))} onPick={(id) => pick(request, id)} onDismiss={close} data-id="context-menu"
     />
   );
 }
 
-function itemsOf({ kind, page, items }: ContextMenuRequest): MenuItem[] {
-  if (kind === 'page' && page) return pageMenuItems(page, !IS_MOBILE);
+function itemsOf({ kind, page, items }: ContextMenuRequest, tab: ChromeTab | null): MenuItem[] {
+  if (kind === 'page' && page) {
+    const dead = { back: !tab?.canGoBack, forward: !tab?.canGoForward } as Record<string, boolean>;
+    return pageMenuItems(page, !IS_MOBILE).map((item) => ('id' in item && dead[item.id] ? { ...item, disabled: true } : item));
+  }
   return kind === 'chrome' && page ? chromeMenuItems(page) : items;
 }
 

@@ -17,5 +17,5 @@ export const isMissing = (id: string): boolean => MISSING.has(id) || id.startsWi
 export function sayMissing(items: MenuItem[]): MenuItem[] {
   return items.map((item) => (isSeparator(item) || isHeading(item) || !isMissing(item.id)
     ? item
-    : { ...item, disabled: true, submenu: undefined, accel: undefined, checked: undefined, value: undefined, title: NOT_AVAILABLE }));
+    : { ...item, disabled: true, submenu: undefined, accel: undefined, checked: undefined, value: item.checked === undefined ? undefined : NOT_AVAILABLE, title: NOT_AVAILABLE }));
 }

@@ -1,7 +1,7 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
-import { firstFocus, useFocusReturn } from './focus.ts';
+import { firstFocus, useFocusReturn, useKeepFocus } from './focus.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
@@ -23,6 +23,7 @@ export function Dialog({ title, onClose, width = 520, height, hideHeader = false
   const style = useSurfaceStyle(sheet ? 'sheet' : 'dialog');
   const returnFocus = useFocusReturn(true);
   const popup = useRef<HTMLDivElement>(null);
+  useKeepFocus(popup);
   const close = (
     <Base.Close className={`icon-button ${hideHeader ? 'dialog-corner' : ''}`} aria-label="Close" data-tip="Close"><X size={15} /></Base.Close>
   );

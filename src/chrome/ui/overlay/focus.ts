@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 
 /**
  * The element that had the focus when an overlay opened, a visited page included, and gets it back when the overlay goes.
@@ -17,6 +17,28 @@ export function useFocusReturn(open: boolean): () => HTMLElement | false {
 
 /** A box that opens gives the focus to what is marked `data-first`, else takes it itself; never to its close button. */
 export const firstFocus = (popup: RefObject<HTMLElement | null>) => () => popup.current?.querySelector<HTMLElement>('[data-first]') ?? popup.current;
+
+/** How long others may still give the focus back to where it was before: the menu that led here, a visited page. */
+const CONTESTED_MS = 250;
+const CONTESTED_FRAMES = 12;
+
+/** A dialog that just opened keeps the focus, whoever else returns it late. */
+export function useKeepFocus(popup: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    const end = performance.now() + CONTESTED_MS;
+    let looks = 0;
+    let frame = requestAnimationFrame(function look() {
+      looks++;
+      const focused = document.activeElement;
+      if (popup.current && !popup.current.contains(focused) && !focused?.closest('[data-overlay-layer]')) {
+        if (focused instanceof HTMLElement) focused.blur();
+        firstFocus(popup)()?.focus();
+      }
+      if (performance.now() < end || looks < CONTESTED_FRAMES) frame = requestAnimationFrame(look);
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [popup]);
+}
 
 let keyboard = false;
 let watching = false;
