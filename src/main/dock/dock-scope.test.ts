@@ -93,6 +93,23 @@ test('what the pages of one window are doing does not reach the others', () => {
   expect(scope.current.tabs).toEqual([tab('t1', { url: 'https://next.test/', hibernated: false }), tab('t2', { hibernated: false })]);
 });
 
+test('the tab that somebody went to last is the current one of the stored dock; a title that changes elsewhere leaves it so', () => {
+  const { store } = openStore();
+  const tabs = [tab('t1'), tab('t2'), tab('t3')];
+  const { scope } = scopeOf({ tabs: [], apps: [], groups: [] }, store);
+  scope.change({ tabs, apps: [], groups: [] });
+  const show = (pageId: number, activeTabId: string, title = 't3') =>
+    scope.write(pageId, { tabs: tabs.with(2, tab('t3', { title })), apps: [], groups: [], activeTabId, activeAppId: null, split: null });
+  for (const pageId of [1, 2]) scope.join(pageId);
+  show(1, 't1');
+  show(2, 't2');
+  show(1, 't1', 'New title');
+  expect(store.currentTabId).toBe('t2');
+  store.takeDirty();
+  show(1, 't3', 'New title');
+  expect(store.takeDirty()).toMatchObject({ currentTabId: 't3', tabs: [{ tabId: 't3' }] });
+});
+
 test('of two tabs that got the same id in two windows the later one is renamed, and its window is told', () => {
   const { scope, write, sent } = scopeOf({ tabs: [tab('t1')], apps: [], groups: [] });
   scope.join(1);

@@ -25,7 +25,7 @@ export type DockScopeOptions = {
 };
 
 /** What main knows about a window: the model it had, as of the last version it took over and its last write, and the lists it was sent last. */
-type Seat = { version: number; had: DockStructure; told: DockStructure | null; renamed: Record<string, string> };
+type Seat = { version: number; had: DockStructure; told: DockStructure | null; renamed: Record<string, string>; shows?: string | null };
 
 const TELL_DELAY_MS = 200;
 /** More versions than can ever be on their way to a window. Their unchanged records are the same objects. */
@@ -116,6 +116,8 @@ export class DockScope {
       this.#mirror(next);
       this.#accept(next, pageId, upToDate);
     } else if (viewChanged) this.#options.save?.();
+    if (view.activeTabId !== seat.shows) this.#select(view.activeTabId);
+    seat.shows = view.activeTabId;
     return { ok: true, dockRevision: this.revision, dockVersion: this.#version };
   }
 
@@ -133,14 +135,25 @@ export class DockScope {
     if (dock !== this.#current) this.#accept(dock);
   }
 
-  /** A store that fails costs the next start something, so it is logged; the windows go on together. */
   #mirror(dock: DockStructure): void {
+    const { tabs, apps, groups } = this.#current;
+    this.#changeStore((store) => {
+      if (dock.apps === apps && dock.groups === groups && sameTopology(dock, this.#current)) updateDockStore(store, dock.tabs, tabs);
+      else reconcileDockStore(store, { ...dock, activeTabId: this.#view.activeTabId });
+    });
+  }
+
+  /** A window went to another tab, which other devices show as the one in use. */
+  #select(tabId: string | null): void {
+    if (tabId && tabId !== this.store?.currentTabId) this.#changeStore((store) => store.selectTab(tabId));
+  }
+
+  /** A store that fails costs the next start something, so it is logged; the windows go on together. */
+  #changeStore(change: (store: DockStore) => void): void {
     if (!this.store) return;
     this.mirroring = true;
-    const { tabs, apps, groups } = this.#current;
     try {
-      if (dock.apps === apps && dock.groups === groups && sameTopology(dock, this.#current)) updateDockStore(this.store, dock.tabs, tabs);
-      else reconcileDockStore(this.store, { ...dock, activeTabId: this.#view.activeTabId });
+      change(this.store);
     } catch (error) {
       ulog('dock', '[dock-mirror] reconcile failed', { error: error instanceof Error ? error.message : String(error) }, 'error');
     } finally {
@@ -195,7 +208,7 @@ export class DockScope {
     const seat = this.#seats.get(pageId);
     if (seat?.version === dockVersion) return seat;
     const had = this.#versions.get(dockVersion) ?? commonTo(this.#current, sent);
-    const next: Seat = { version: dockVersion, had, told: seat?.told ?? null, renamed: {} };
+    const next: Seat = { version: dockVersion, had, told: seat?.told ?? null, renamed: {}, shows: seat?.shows };
     this.#seats.set(pageId, next);
     return next;
   }
