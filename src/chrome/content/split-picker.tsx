@@ -14,7 +14,8 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
   const dispatch = useDispatch();
   const getState = useGetState();
   const candidates = useStore((state) => pickerCandidates(state, query));
-  const apps = useStore((state) => state.apps.filter(({ title, startUrl = '' }) => `${title} ${startUrl}`.toLowerCase().includes(query.trim().toLowerCase())));
+  const allApps = useStore((state) => state.apps);
+  const apps = allApps.filter(({ title, startUrl = '' }) => `${title} ${startUrl}`.toLowerCase().includes(query.trim().toLowerCase()));
 
   const pickTab = (tabId: string) => {
     const state = getState();
@@ -39,13 +40,16 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
       <input className="field" autoFocus placeholder="Open in right pane…" value={query} onChange={(event) => setQuery(event.target.value)} />
       <div className="split-picker-list scrolls">
         <h2>Open tabs</h2>
-        {candidates.map((tab) => (
-          <button type="button" key={tab.id} onClick={() => pickTab(tab.id)}>
-            <TileIcon icon={tab.favicon} tile={appTile(tab.url)} letterSize={10} className="tiny" />
-            <span className="cut">{tab.title || prettyUrl(tab.url)}</span>
-            <small className="cut">{prettyUrl(tab.url)}</small>
-          </button>
-        ))}
+        {candidates.map((tab) => {
+          const app = allApps.find(({ id }) => id === tab.app); // the page of an app that has not run yet has no title
+          return (
+            <button type="button" key={tab.id} onClick={() => pickTab(tab.id)}>
+              <TileIcon icon={app?.icon || tab.favicon} tile={appTile(tab.url)} letterSize={10} className="tiny" />
+              <span className="cut">{app?.title || tab.title || prettyUrl(tab.url)}</span>
+              <small className="cut">{prettyUrl(tab.url)}</small>
+            </button>
+          );
+        })}
         {candidates.length === 0 ? <p>No other tabs</p> : null}
         {apps.length > 0 ? <h2>Open an app fresh</h2> : null}
         {apps.map((app) => (

@@ -30,7 +30,10 @@ export function useRows(text: string, context: CommandCtx, suggestions: string[]
   const [past] = useState(() => ({ history: browsingHistory().search('', Infinity), recentlyClosed: browsingHistory().recentlyClosed(PAST_LIMIT) }));
   const known = useMemo((): PaletteRow[] => {
     const local = text.trim() ? localOmniResults(text, settledTabs, apps, { ...past, history: pagesWith(past.history, text, PAST_LIMIT) }) : [];
-    const commands = filterCommands(commandCatalog, text).filter((action) => action.available?.(context) !== false);
+    const matching = filterCommands(commandCatalog, text).filter((action) => action.available?.(context) !== false);
+    // A command without a service only answers those who look for it alone.
+    const working = matching.filter(({ id }) => !isMissing(id));
+    const commands = local.length + working.length > 0 ? working : matching;
     return [
       ...local.map((result) => ({ kind: 'local' as const, id: result.id, title: result.title, group: result.source, result })),
       ...commands.map((action) => ({ kind: 'command' as const, id: `command:${action.id}`, title: action.title, group: isMissing(action.id) ? NOT_AVAILABLE : action.group, action })),
