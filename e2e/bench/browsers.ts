@@ -21,7 +21,7 @@ export type Browser = AsyncDisposable & {
 const origin = 'https://alpha.test';
 
 export async function openOurs(): Promise<Browser> {
-  const app = await startApp({ start: false });
+  const app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '0' } });
   return {
     sites: app.sites,
     start: (path) => app.start([`--url=${origin}${path}`]),

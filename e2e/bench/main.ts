@@ -5,12 +5,14 @@
 import { execFileSync } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
+import type { Page } from '../harness/page.ts';
 import { type Browser, openOurs, openStock } from './browsers.ts';
 
 type Measure = { name: string; unit: string; rounds?: number; take: (open: () => Promise<Browser>) => Promise<number> };
 
 const rounds = Number(process.argv[2] ?? 5);
 const LOADED = "location.host && document.readyState === 'complete'";
+const CONTROL = 2;
 const TICKS = Number(execFileSync('getconf', ['CLK_TCK'], { encoding: 'utf8' }));
 
 const measures: Measure[] = [
@@ -32,16 +34,12 @@ const measures: Measure[] = [
     take: async (open) => {
       await using browser = await open();
       await browser.start('/measured?run=0');
+      const first = await browser.page('/measured?run=0');
+      await first.until(LOADED);
       const times: number[] = [];
       for (let run = 0; run < 8; run++) {
-        const page = await browser.page(`/measured?run=${run}`);
-        await page.until(LOADED);
         await delay(300);
-        times.push(await timed(async () => {
-          const loaded = browser.sites.next(`/loaded?run=${run + 1}`);
-          await page.run('document.getElementById("next").click()');
-          await loaded;
-        }));
+        times.push(await timed(() => openTab(browser, first, run + 1)));
       }
       return median(times);
     },
@@ -88,17 +86,21 @@ for (const { name, unit, rounds: some = rounds, take } of measures) {
   console.log(`${name.padEnd(34)}${one.toFixed(0).padStart(10)}${other.toFixed(0).padStart(10)}${(one / other).toFixed(2).padStart(8)}  ${unit}`);
 }
 
-/** Tabs are opened as people open them, one from a link of the other, and then left alone for a while. */
+/** As people open many tabs: a link, with the control key held. */
+async function openTab({ sites }: Browser, page: Page, run: number): Promise<void> {
+  await page.run(`document.getElementById('next').href = '/measured?run=${run}'`);
+  const loaded = sites.next(`/loaded?run=${run}`);
+  await page.click('#next', { modifiers: CONTROL });
+  await loaded;
+}
+
+/** Many tabs, left alone for a while. */
 async function withTabs(open: () => Promise<Browser>, count: number, read: (browser: Browser) => Promise<number>): Promise<number> {
   await using browser = await open();
   await browser.start('/measured?run=0');
-  for (let run = 0; run < count - 1; run++) {
-    const page = await browser.page(`/measured?run=${run}`);
-    await page.until(LOADED);
-    const loaded = browser.sites.next(`/loaded?run=${run + 1}`);
-    await page.run('document.getElementById("next").click()');
-    await loaded;
-  }
+  const first = await browser.page('/measured?run=0');
+  await first.until(LOADED);
+  for (let run = 1; run < count; run++) await openTab(browser, first, run);
   await delay(8000);
   return await read(browser);
 }
