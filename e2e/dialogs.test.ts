@@ -1,4 +1,5 @@
 import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 
@@ -27,13 +28,20 @@ test('clearing a site is asked in a window of its own: Enter keeps everything, o
   await expect.poll(() => page.run('document.cookie'), SOON).not.toContain('kept=yes');
 });
 
-test('a download lands in the folder for downloads and leaves the page where it is', async () => {
+test('a download lands in the folder for downloads, leaves the page where it is, and is told of', async () => {
   await using app = await startApp();
-  await app.window();
+  const frame = await app.window();
   app.launch(['https://alpha.test/page?title=Here']);
   const page = await app.tab('Here');
   await page.run("{ const link = document.createElement('a'); link.id = 'get'; link.textContent = 'get'; link.style = 'position: fixed; left: 0; top: 0; font-size: 60px'; link.href = '/download?name=notes.txt&size=2000'; document.body.append(link); }");
   await page.click('#get');
   await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['notes.txt']);
   expect(await page.run('document.title')).toBe('Here');
+  await frame.until("document.querySelector('[data-id=toast-downloads]')?.innerText.includes('Download complete')");
+  await page.click('#get');
+  await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['notes (1).txt', 'notes.txt']);
+  await frame.until("document.querySelector('[data-id=toast-downloads]').innerText.includes('2 downloads complete')");
+  expect(await frame.run("vantle.invoke('list-downloads')")).toMatchObject([{ path: join(app.downloads, 'notes (1).txt'), received: 2000 }, { path: join(app.downloads, 'notes.txt') }]);
+  await frame.click('[data-id=toast-downloads] [aria-label=Dismiss]');
+  await expect.poll(() => frame.run("vantle.invoke('list-downloads')"), SOON).toEqual([]);
 });

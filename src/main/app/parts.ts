@@ -3,6 +3,7 @@
  * browser then starts without it and the log says so.
  */
 import { rehydrateBootWorkers } from '../daemon/boot-workers.ts';
+import { downloadsPart } from '../downloads/index.ts';
 import { setBackgroundEnabled } from './background.ts';
 import type { Main } from './ready.ts';
 import { log } from './ulog.ts';
@@ -14,6 +15,7 @@ export type Part = {
 };
 
 const PARTS: Part[] = [
+  { name: 'downloads', start: ({ shell }) => shell.addPart(downloadsPart(shell)) },
   { name: 'boot workers', start: () => rehydrateBootWorkers(setBackgroundEnabled) },
 ];
 

@@ -1,4 +1,5 @@
 /** The blocks in the order in which they are asked: the first answer counts. */
+import { downloadCommands } from '../downloads/index.ts';
 import { accountCommands } from './accounts.ts';
 import type { CommandBlock } from './block.ts';
 import { closedWindowCommands } from './closed-windows.ts';
@@ -23,6 +24,7 @@ export const commandBlocks: readonly CommandBlock[] = [
   promptCommands,
   threatCommands,
   noticeCommands,
+  downloadCommands,
   sessionCommands,
   menuCommands,
   transferCommands,

@@ -7,7 +7,7 @@ import { isHeading, isSeparator, type MenuItem } from '../../ui/overlay/menu-ite
 const MISSING: ReadonlySet<string> = new Set([
   'check-updates', 'import-bookmarks', 'sync', 'reader', 'adblock', 'translate', 'picture-in-picture', 'translate-restore',
   'group-tab-chat', 'group-chat', 'discuss-chat', 'share-chat', 'chat', 'extensions', 'media', 'feedback', 'protection', 'inspector',
-  'downloads', 'passwords', 'sessions',
+  'passwords', 'sessions',
 ]);
 
 export const NOT_AVAILABLE = 'Not available yet';

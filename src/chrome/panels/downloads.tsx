@@ -1,0 +1,42 @@
+import type { DownloadRecord } from '../../shared/records.ts';
+import { tell } from '../bridge/vantle.ts';
+import { useStore } from '../state/store-context.ts';
+import './panels.css';
+
+const megabytes = (bytes: number) => `${(bytes / 1_048_576).toFixed(1)} MB`;
+const act = (action: string, id?: string) => tell('download-action', { action, id });
+
+export function Downloads() {
+  const downloads = useStore((state) => state.downloads);
+  return (
+    <div className="panel-page downloads" data-id="downloads-panel">
+      <div className="panel-tools">
+        <span>{downloads.length} download{downloads.length === 1 ? '' : 's'}</span>
+        <span className="spacer" />
+        <button type="button" className="button" onClick={() => act('openFolder')}>Open folder</button>
+        <button type="button" className="button" onClick={() => act('clear')}>Clear</button>
+      </div>
+      {downloads.length === 0 ? <p className="panel-empty">No downloads yet.</p> : null}
+      {downloads.map((download) => <Row key={download.id} download={download} />)}
+    </div>
+  );
+}
+
+function Row({ download: { id, name, state, received, total } }: { download: DownloadRecord }) {
+  const pct = total > 0 ? Math.round((received / total) * 100) : 0;
+  return (
+    <div className="panel-row">
+      <div className="panel-text">
+        <span className="cut" data-tip={name}>{name}</span>
+        {state === 'progressing' ? <progress value={pct} max={100} aria-label={name} /> : null}
+        <small>{state === 'progressing' ? `${pct}% · ${megabytes(received)}` : state === 'completed' ? megabytes(total || received) : state}</small>
+      </div>
+      {state === 'completed' ? (
+        <>
+          <button type="button" className="button" onClick={() => act('open', id)}>Open</button>
+          <button type="button" className="button" onClick={() => act('showInFolder', id)}>Show</button>
+        </>
+      ) : null}
+    </div>
+  );
+}

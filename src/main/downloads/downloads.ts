@@ -1,0 +1,153 @@
+/** Follows the downloads of all windows: the identity's list, its one notice, and what the user does with a file. */
+import { join } from 'node:path';
+import type { DownloadItem, Session } from '../../platform/index.ts';
+import type { DownloadRecord } from '../../shared/records.ts';
+import { downloadsPath } from '../app/paths.ts';
+import { ulog } from '../app/ulog.ts';
+import { type CommandBlock, fields } from '../commands/block.ts';
+import type { Shell, ShellPart, ShellWindowContext } from '../shell/context.ts';
+import { DOWNLOADS_TOAST_ID, downloadsToast, parseRowAction } from '../shell/toasts.ts';
+import { IdentityDownloads } from './identity-downloads.ts';
+import { ProfileDownloadHistory } from './profile-history.ts';
+
+type Attachment = { profile: string | undefined; stop(): void; active: Set<DownloadItem> };
+
+const tracked = new WeakMap<Shell, Downloads>();
+
+export function downloadsPart(shell: Shell): ShellPart {
+  const downloads = new Downloads(shell);
+  tracked.set(shell, downloads);
+  return {
+    name: 'downloads',
+    firstLoad: ({ isPrivate, contentSession, profileState }) => {
+      if (!isPrivate) downloads.attach(contentSession, profileState ?? undefined);
+    },
+    releaseProfile: ({ id, session }) => downloads.release(id, session),
+  };
+}
+
+export const downloadCommands: CommandBlock = (context, command, args) => {
+  const downloads = tracked.get(context.shell);
+  if (!downloads || context.isPrivate) return undefined;
+  const { id, action, actionId } = fields(args);
+  switch (command) {
+    case 'list-downloads':
+      return downloads.newestFirst(context.profileState?.id);
+    case 'download-action':
+      return downloads.act(context, String(action), id);
+    case 'toast-action': {
+      if (id !== DOWNLOADS_TOAST_ID) return undefined;
+      const row = parseRowAction(String(actionId));
+      return row ? downloads.act(context, row.verb === 'show' ? 'showInFolder' : 'open', row.id) : downloads.act(context, String(actionId), null);
+    }
+    default:
+      return undefined;
+  }
+};
+
+class Downloads {
+  readonly #shell: Shell;
+  readonly #records = new IdentityDownloads();
+  readonly #sessions = new Map<Session, Attachment>();
+  readonly #histories = new Map<string, ProfileDownloadHistory>();
+
+  constructor(shell: Shell) {
+    this.#shell = shell;
+  }
+
+  /** For each new window, which also gets what there is already. */
+  attach(session: Session, profile?: { id: string; root: string }): void {
+    if (profile && !this.#histories.has(profile.id)) {
+      const history = new ProfileDownloadHistory(join(profile.root, 'download-history.json'), downloadsPath());
+      this.#histories.set(profile.id, history);
+      this.#records.restoreProfile(profile.id, history.load());
+    }
+    const attachment = this.#sessions.get(session);
+    if (attachment && attachment.profile !== profile?.id) throw new Error('Download session already belongs to another identity.');
+    if (!attachment) {
+      const active = new Set<DownloadItem>();
+      this.#sessions.set(session, { profile: profile?.id, active, stop: session.onDownload((item) => this.#begin(item, profile?.id, active)) });
+    }
+    this.#tell(profile?.id);
+  }
+
+  release(profile: string, session: Session): void {
+    const attachment = this.#sessions.get(session);
+    if (attachment && attachment.profile !== profile) throw new Error('Download session belongs to a different identity.');
+    attachment?.stop();
+    for (const item of attachment?.active ?? []) item.cancel();
+    this.#sessions.delete(session);
+    this.#histories.delete(profile);
+    this.#records.releaseProfile(profile);
+  }
+
+  newestFirst(profile: string | undefined): DownloadRecord[] {
+    return this.#records.list(profile).reverse();
+  }
+
+  async act(context: ShellWindowContext, action: string, id: unknown): Promise<null> {
+    const { system } = this.#shell.platform;
+    const profile = context.profileState?.id;
+    // Always the path of our own record: the chrome page cannot name a file.
+    const path = this.#records.find(profile, id)?.path;
+    if (action === 'open' && path) {
+      if (!(await context.confirmHere('download-open', path))) {
+        ulog('chrome', 'download-action open declined at the native confirmation', { event: 'vantle-destructive-declined' }, 'warn');
+      } else {
+        const problem = await system.openPath(path);
+        if (problem) this.#say(profile, { id: 'download-open-failed', kind: 'info', title: "The file can't be opened", meta: problem, lifetime: 'auto' });
+      }
+    }
+    if (action === 'showInFolder' && path) await system.revealInFolder(path);
+    if (action === 'openFolder') await system.openPath(downloadsPath());
+    if (action === 'clear') this.#records.clearFinished(profile);
+    if (action === 'dismiss') {
+      this.#records.dismiss(profile);
+      this.#shell.windows.sendToPrimary(profile, 'vantle:toast-dismiss', { id: DOWNLOADS_TOAST_ID });
+    }
+    if (action === 'clear' || action === 'dismiss') this.#changed(profile, { save: true });
+    return null;
+  }
+
+  #begin(item: DownloadItem, profile: string | undefined, active: Set<DownloadItem>): void {
+    if (item.cancelled) return;
+    const { windows } = this.#shell;
+    const owner = profile ? windows.identityOf(item.contents?.window ?? null)?.profileId === profile : windows.primary() !== null;
+    if (!owner) return item.cancel();
+    // The file never replaces another one: its final name is known when it is complete.
+    item.savePath ||= join(downloadsPath(), cleanName(item.suggestedName));
+    const { id } = this.#records.start(profile, { name: cleanName(item.suggestedName), path: item.savePath, total: item.total });
+    active.add(item);
+    const follow = (state: DownloadRecord['state']) => {
+      this.#records.update(profile, id, { path: item.savePath, received: item.received, total: item.total, state });
+      this.#changed(profile, { save: state !== 'progressing' });
+    };
+    item.on('updated', ({ state }) => follow(state === 'interrupted' ? 'failed' : 'progressing'));
+    item.on('done', ({ state }) => {
+      active.delete(item);
+      follow(state === 'interrupted' ? 'failed' : state);
+    });
+    this.#changed(profile);
+  }
+
+  #changed(profile: string | undefined, { save = false } = {}): void {
+    if (save && profile) this.#histories.get(profile)?.save(this.#records.list(profile));
+    this.#tell(profile);
+  }
+
+  /** The list goes to every window of the identity, the notice to its first one. */
+  #tell(profile: string | undefined): void {
+    const list = this.newestFirst(profile);
+    for (const window of this.#shell.windows.ofIdentity(profile)) window.contents.send('vantle:downloads', list);
+    if (this.#records.isDismissed(profile)) return;
+    const toast = downloadsToast(this.#records.list(profile));
+    if (toast) this.#say(profile, toast);
+    else this.#shell.windows.sendToPrimary(profile, 'vantle:toast-dismiss', { id: DOWNLOADS_TOAST_ID });
+  }
+
+  #say(profile: string | undefined, toast: object): void {
+    this.#shell.windows.sendToPrimary(profile, 'vantle:toast', toast);
+  }
+}
+
+const cleanName = (name: string): string => name.replace(/[/\\\p{Cc}]/gu, '_').replace(/^\.+/, '') || 'download';

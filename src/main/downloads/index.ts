@@ -1,0 +1,1 @@
+export { downloadCommands, downloadsPart } from './downloads.ts';
