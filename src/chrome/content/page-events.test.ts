@@ -69,3 +69,22 @@ test('the pages that a reopened tab goes through are no visits; at its end the p
   expect(view.run).toHaveBeenCalledWith('window.scrollTo(0, 70)');
   vi.useRealTimers();
 });
+
+test('a reopened tab ends at its own page also when an earlier one is gone or leads elsewhere', () => {
+  for (const obstacle of ['gone', 'moved']) {
+    vi.useFakeTimers();
+    const { view, tell, arrive, tabId } = setUp();
+    view.load.mockClear();
+    beginClosedTabNavigationReplay(tabId, { entries: [b, a], index: 1 });
+    if (obstacle === 'moved') arrive('https://sign-in.test/');
+    else {
+      tell('start-loading');
+      tell('load-failed', { code: -102, url: b, mainFrame: true });
+      tell('stop-loading');
+    }
+    vi.runAllTimers();
+    vi.useRealTimers();
+    expect(view.load.mock.calls, obstacle).toEqual([[a]]);
+    expect(troubleOf(tabId)).toBeNull();
+  }
+});

@@ -32,7 +32,11 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
   const giveUpReplay = () => {
     cancelClosedTabNavigationReplay(tabId);
     page.pendingRestore = null;
+    hideReplay();
   };
+  /** The pages on a reopened tab's way are nothing to look at. */
+  const hideReplay = () => { page.frame.style.opacity = isClosedTabNavigationReplay(tabId) ? '0' : ''; };
+  hideReplay();
 
   const arrived = (url: string, mainFrame: boolean) => {
     if (mainFrame) clearTrouble(tabId);
@@ -48,9 +52,11 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
       return;
     }
     const step = advanceClosedTabNavigationReplay(tabId, url);
+    hideReplay();
     // After this event, so that whoever else hears it sees the tab where it is.
     if (step?.kind === 'load') return void setTimeout(() => page.load(step.url));
     if (step?.kind === 'back') return void setTimeout(() => view.back());
+    if (step?.instead) return void setTimeout(() => page.load(step.instead!));
     if (step?.url) page.pendingRestore = { url: step.url, scroll: step.scroll, form: step.form };
     if (!isClosedTabNavigationReplay(tabId)) history.recordTabNavigation(tabId, url);
     history.recordNavigation({ url, title: here?.title });
@@ -85,8 +91,11 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     view.on('stop-loading', () => void stopped()),
     view.on('load-failed', ({ code, url, mainFrame }) => {
       if (!mainFrame || code === ABORTED) return;
+      const wanted = isClosedTabNavigationReplay(tabId) ? tab()?.url : null;
       giveUpReplay();
       page.failedUrl = url;
+      // An earlier page of a reopened tab is gone; the one that was closed may not be.
+      if (wanted && wanted !== url) return void setTimeout(() => page.load(wanted));
       setTrouble(tabId, { kind: 'failed', url, code }, () => {
         clearTrouble(tabId);
         view.reload();

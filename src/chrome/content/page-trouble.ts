@@ -12,6 +12,12 @@ const listeners = new Set<() => void>();
 
 export const troubleOf = (tabId: string | null): Entry | null => (tabId !== null && troubles.get(tabId)) || null;
 
+/** Where the tab wanted to go when that failed: what the user sees, and may want to correct. */
+export function failedAddress(tabId: string | null): string | null {
+  const trouble = troubleOf(tabId);
+  return trouble?.kind === 'failed' ? trouble.url : null;
+}
+
 export function subscribeTrouble(listener: () => void): () => void {
   listeners.add(listener);
   return () => listeners.delete(listener);

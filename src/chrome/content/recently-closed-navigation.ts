@@ -7,7 +7,7 @@ import { type ClosedFormState, type ClosedTabNavigation, type ClosedTabScroll, n
 export type ReplayStep =
   | { kind: 'load'; url: string }
   | { kind: 'back' }
-  | { kind: 'done'; url?: string; scroll?: ClosedTabScroll; form?: ClosedFormState };
+  | { kind: 'done'; url?: string; scroll?: ClosedTabScroll; form?: ClosedFormState; instead?: string };
 
 /** `position` is the entry whose arrival comes next. */
 type Replay = { navigation: ClosedTabNavigation; phase: 'loading' | 'backing'; position: number };
@@ -29,8 +29,8 @@ export function advanceClosedTabNavigationReplay(tabId: string, committedUrl: st
   const replay = pending.get(tabId);
   if (!replay) return null;
   const { navigation: { entries, index, scroll, form }, phase, position } = replay;
-  // A page that leads elsewhere now: what was saved no longer fits.
-  if (entries[position] !== committedUrl) return end(tabId, {});
+  // A page that leads elsewhere now: what was saved no longer fits, and the page that was closed is still to come.
+  if (entries[position] !== committedUrl) return end(tabId, position === index ? {} : { instead: entries[index] });
   if (phase === 'loading' && position < entries.length - 1) {
     pending.set(tabId, { ...replay, position: position + 1 });
     return { kind: 'load', url: entries[position + 1]! };

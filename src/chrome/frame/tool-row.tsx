@@ -1,7 +1,9 @@
 import {
   ArrowLeft, ArrowRight, Columns2, FileText, Globe, House, Lock, MessageSquare, PanelLeft, PanelRight, Plus, RotateCw, Search, Star,
 } from 'lucide-react';
+import { useSyncExternalStore } from 'react';
 import { focusedPane, paneTab } from '../../shared/split.ts';
+import { failedAddress, subscribeTrouble } from '../content/page-trouble.ts';
 import { appHomeUrl } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { useCommand } from '../state/commands.ts';
@@ -20,7 +22,8 @@ export function UrlButton() {
   const pdf = useActivePdf();
   const dispatch = useDispatch();
   const busy = useBusy(tab?.loading ?? false);
-  const url = tab?.url && tab.url !== 'about:blank' ? tab.url : '';
+  const address = useSyncExternalStore(subscribeTrouble, () => failedAddress(tab?.id ?? null)) ?? tab?.url;
+  const url = address && address !== 'about:blank' ? address : '';
   const Glyph = pdf ? FileText : !url ? Search : url.startsWith('https://') ? Lock : Globe;
   const [host, path] = splitHost(prettyUrl(url));
   return (

@@ -1,5 +1,6 @@
 import { ArrowRight, Globe, Search, X } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { failedAddress } from '../../content/page-trouble.ts';
 import { addTab, selectApp, selectTab } from '../../state/app-model.ts';
 import { useCommandCtx } from '../../state/commands.ts';
 import { navRef } from '../../state/refs.ts';
@@ -159,7 +160,7 @@ function usePaletteActions(context: ReturnType<typeof useCommandCtx>) {
 }
 
 function activeAddress({ tabs, activeTabId }: Parameters<Parameters<typeof useStore>[0]>[0]): string {
-  const url = tabById(tabs, activeTabId)?.url ?? '';
+  const url = failedAddress(activeTabId) ?? tabById(tabs, activeTabId)?.url ?? '';
   return url === 'about:blank' ? '' : url;
 }
 
