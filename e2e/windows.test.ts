@@ -1,8 +1,9 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { once } from 'node:events';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
-import type { Page } from './harness/page.ts';
+import { type Page, until } from './harness/page.ts';
 
 const SOON = { timeout: 15_000 };
 type Place = { x: number; y: number; width: number; height: number };
@@ -10,36 +11,82 @@ const place = (window: Page) => window.run<Place>('({ x: screenX, y: screenY, wi
 const byPlace = (a: Place, b: Place) => a.x - b.x || a.y - b.y;
 const layout = (app: App) => JSON.parse(app.read('chrome-window-state.json') ?? '{"windows":[]}').windows as (Place & { view: Record<string, unknown> })[];
 
-function layLayout(app: App, windows: unknown[]): void {
-  mkdirSync(app.userData, { recursive: true });
-  writeFileSync(join(app.userData, 'chrome-window-state.json'), JSON.stringify({ version: 4, windows }));
+function lay(app: App, name: string, value: unknown): void {
+  const file = join(app.userData, name);
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, JSON.stringify(value));
 }
+const layLayout = (app: App, windows: unknown[]) => lay(app, 'chrome-window-state.json', { version: 4, windows });
+
+/** A dock of three tabs that load without a network. */
+const dock = (of: string) => ({
+  apps: [{ appId: 'ungrouped', type: 'web', order: 2000, pinned: false, selectedTabId: 'One', rev: '' }],
+  tabs: ['One', 'Two', 'Three'].map((tabId, order) => ({ tabId, appId: 'ungrouped', url: `https://alpha.test/page?title=${of}-${tabId}`, title: tabId, order, lastActive: 1, rev: '' })),
+  currentTabId: 'One', seedVersion: 3,
+});
+const tab = (name: string) => `.tab[data-drag-id="${name}"]`;
+type Seen = Place & { of: string; shows: string; panel: boolean };
+const look = (window: Page) => window.run<Seen>(`({
+  of: vantleBoot.identity.profileId ?? '', x: screenX, y: screenY, width: outerWidth, height: outerHeight,
+  shows: document.querySelector('.tab[aria-selected=true], .tab.active, .tab[data-active]')?.dataset.dragId, panel: document.body.innerText.includes('Task Manager'),
+})`);
+const lookAtAll = async (app: App) => {
+  const windows = await Promise.all((await app.windows()).map((_, index) => app.window(index)));
+  return (await Promise.all(windows.map(look))).sort(byPlace);
+};
 
 test.each<[string, (app: App) => Promise<void>]>([
   ['log-out', (app) => app.stop()],
-  ['a crash', async (app) => {
-    await app.kill();
-    await expect.poll(() => app.processes(), SOON).toEqual([]);
-  }],
-])('after %s three windows are back in their places, with their panels', async (_, end) => {
+  ['a crash, started again at once', (app) => app.kill()],
+])('after %s the windows of all accounts are back in their places, with their tabs and panels, and nothing of a private one', async (_, end) => {
   await using app = await startApp({ start: false });
-  const saved = [10, 60, 110].map((x) => ({ x, y: x / 2, width: 600, height: 400 }));
+  const saved = [10, 40, 70].map((x) => ({ x, y: x / 2, width: 600, height: 400 }));
   layLayout(app, saved);
+  lay(app, 'dock-store.json', dock('ada'));
+  lay(app, 'accounts/a-bob/dock-store.json', dock('bob'));
+  lay(app, 'accounts/a-bob/chrome-window-state.json', { version: 4, windows: [{ x: 100, y: 60, width: 640, height: 420 }] });
   await app.start();
-  const windows = [await app.window(0), await app.window(1), await app.window(2)];
-  await expect.poll(async () => (await Promise.all(windows.map(place))).sort(byPlace), SOON).toEqual(saved);
-  const [first] = windows;
-  await first!.run("vantle.invoke('set-window-view-state', { panel: { kind: 'history', pos: 'right', size: 280 } })");
-  await first!.press('Control+N');
-  await app.window(3);
-  await expect.poll(() => layout(app).length, SOON).toBe(4);
+  const own = [await app.window(0), await app.window(1), await app.window(2)];
+  await until(() => app.read('browser-accounts.json'), 'the first account');
+  const registry = JSON.parse(app.read('browser-accounts.json')!) as { accounts: object[] };
+  lay(app, 'browser-accounts.json', { version: 1, accounts: [...registry.accounts, { userId: 'bob', localId: 'a-bob', name: 'Bob', addedAt: 1, lastUsedAt: 1 }] });
+  await own[0]!.run("vantle.invoke('accounts-switch', { localId: 'a-bob' })");
+  const bob = await app.window(3);
+  for (const [index, name] of ['Three', 'One', 'Two'].entries()) await own[index]!.click(tab(name));
+  await bob.click(tab('Two'));
+  await own[1]!.press('Control+Shift+Escape');
+  await expect.poll(async () => (await lookAtAll(app)).filter(({ panel }) => panel).length, SOON).toBe(1);
+  const before = await lookAtAll(app);
+  expect(before.map(({ of, shows }) => `${of} ${shows}`).sort()).toEqual([' One', ' Three', ' Two', 'a-bob Two']);
 
+  await bob.press('Control+Shift+N');
+  const secret = await app.window(4);
+  await secret.run("vantle.invoke('set-window-view-state', { activeTabId: 'zebra' })");
+  await expect.poll(() => layout(app).length, SOON).toBe(3);
+  await new Promise((resolve) => setTimeout(resolve, 1000)); // what a crash may cost
   await end(app);
   await app.start();
-  await app.window(3);
-  const places = async () => (await Promise.all([0, 1, 2, 3].map(async (index) => place(await app.window(index))))).sort(byPlace);
-  await expect.poll(places, SOON).toEqual(expect.arrayContaining(saved));
-  await expect.poll(async () => (await Promise.all([0, 1, 2, 3].map(async (index) => (await app.window(index)).text()))).filter((text) => text.includes('History')).length, SOON).toBe(1);
+  await expect.poll(() => lookAtAll(app), SOON).toEqual(before);
+  expect(JSON.stringify([layout(app), app.read('accounts/a-bob/chrome-window-state.json')])).not.toContain('zebra');
+});
+
+test('the last window closed by hand comes back where it was', async () => {
+  await using app = await startApp({ start: false });
+  layLayout(app, [{ x: 30, y: 20, width: 640, height: 420 }]);
+  lay(app, 'dock-store.json', dock('ada'));
+  await app.start();
+  const window = await app.window();
+  await window.click(tab('Two'));
+  await window.press('Control+Shift+Escape');
+  await expect.poll(async () => (await look(window)).panel, SOON).toBe(true);
+  const before = await lookAtAll(app);
+  await expect.poll(() => layout(app)[0]?.view.panel, SOON).toBeTruthy();
+  const ended = once(app.main, 'exit');
+  await window.press('Control+Shift+W');
+  await ended;
+  await app.stop();
+  await app.start();
+  await expect.poll(() => lookAtAll(app), SOON).toEqual(before);
 });
 
 test('a window from a display that is gone opens where it can be seen, and a damaged neighbour costs only itself', async () => {
@@ -50,6 +97,25 @@ test('a window from a display that is gone opens where it can be seen, and a dam
   const window = await app.window();
   await expect.poll(async () => (await place(window)).x, SOON).toBeLessThan(1000);
   expect(await app.windows()).toHaveLength(1);
+});
+
+test('damaged files cost only what cannot be read', async () => {
+  await using app = await startApp({ start: false });
+  const bob = { userId: 'bob', localId: 'a-bob', name: 'Bob', addedAt: 1, lastUsedAt: 1, signedOut: true };
+  lay(app, 'browser-accounts.json', { version: 1, accounts: [null, { userId: 'x' }, bob] });
+  lay(app, 'chrome-config.json', { mode: 'sideways', side: 5, autohide: 'no', width: 260, collapsedSections: 'all' });
+  layLayout(app, [{ x: 20, y: 10, width: 700, height: 450, view: { sidebar: 'left', panel: { kind: 'taskmgr', pos: 'bottom', size: 200 } } }, 'window']);
+  for (const name of ['theme-pref.json', 'search-engine.json', 'displays.json', 'site-permissions.json', 'recently-closed-windows.json']) {
+    writeFileSync(join(app.userData, name), '{"version":1,');
+  }
+  await app.start();
+  const window = await app.window();
+  await window.until("document.body.innerText.includes('Ada')"); // in the sidebar
+  expect(await look(window)).toMatchObject({ x: 20, y: 10, width: 700, height: 450, panel: true });
+  expect(await window.run("document.querySelector('.sidebar').offsetWidth")).toBe(260);
+  const { accounts } = JSON.parse(app.read('browser-accounts.json')!) as { accounts: unknown[] };
+  expect(accounts).toEqual([bob, expect.objectContaining({ name: 'Ada', localId: 'default' })]);
+  expect(readdirSync(app.userData).map((name) => name.split('.damaged-')).filter(([, time]) => time).map(([name]) => name)).toEqual(expect.arrayContaining(['browser-accounts.json', 'chrome-window-state.json']));
 });
 
 test('closing a window while it opens leaves the others alone', async () => {

@@ -72,6 +72,7 @@ export class App implements AsyncDisposable {
 
   /** Also after `stop` and `kill`: the same person comes back to the same folders. */
   async start(args: string[] = []): Promise<void> {
+    for (const place of this.#controlFiles()) rmSync(place, { force: true }); // of an engine that was killed or is just ending
     const main = this.launch(args);
     const ended = new Promise<never>((_, reject) => main.once('exit', (code, signal) => reject(new Error(`The application ended (${signal ?? code}):\n${this.output}`))));
     ended.catch(() => {});
@@ -224,10 +225,16 @@ export class App implements AsyncDisposable {
   }
 
   async #connect(): Promise<Protocol | null> {
-    const place = readdirSync(this.userData, { withFileTypes: true }).filter((entry) => entry.isDirectory())
-      .map(({ name }) => join(this.userData, name, 'DevToolsActivePort')).find((file) => existsSync(file));
+    const [place] = this.#controlFiles();
     const [port, path] = place ? readFileSync(place, 'utf8').split('\n') : [];
     return port && path ? await Protocol.connect(`ws://127.0.0.1:${port}${path}`) : null;
+  }
+
+  /** Where the engine says how to reach it. */
+  #controlFiles(): string[] {
+    if (!existsSync(this.userData)) return [];
+    return readdirSync(this.userData, { withFileTypes: true }).filter((entry) => entry.isDirectory())
+      .map(({ name }) => join(this.userData, name, 'DevToolsActivePort')).filter((file) => existsSync(file));
   }
 
   async #targets(): Promise<Fields[]> {

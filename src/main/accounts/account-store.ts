@@ -104,6 +104,15 @@ export class AccountStore {
     this.write(entries);
   }
 
+  /** The account whose window came to the front. Written only when another one was in front before. */
+  use(localId: string): void {
+    const entries = this.retained();
+    const entry = entries.find((other) => other.localId === localId);
+    if (!entry || entries.every((other) => other === entry || other.lastUsedAt < entry.lastUsedAt)) return;
+    entry.lastUsedAt = this.#now();
+    this.write(entries);
+  }
+
   /** The account to open at launch; null means the sign-in page. */
   lastUsed(): AccountEntry | null {
     return this.list().reduce<AccountEntry | null>((best, entry) => (!best || entry.lastUsedAt > best.lastUsedAt ? entry : best), null);

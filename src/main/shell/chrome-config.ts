@@ -29,7 +29,7 @@ export function sharedConfigPatch(patch: ConfigPatch): ConfigPatch {
 export const configPath = (shell: Shell, localId?: string): string => join(shell.dataRoot(localId), 'chrome-config.json');
 
 export function loadConfig(shell: Shell, localId?: string): ChromeConfig {
-  return readJson(configPath(shell, localId), (value) => applyConfigPatch(defaultConfig, asRecord(value) as ConfigPatch)) ?? defaultConfig;
+  return readJson(configPath(shell, localId), (value) => applyConfigPatch(defaultConfig, usable(asRecord(value)))) ?? defaultConfig;
 }
 
 /** The window's own copy, filled on first use from its identity's file. */
@@ -72,6 +72,14 @@ export function normalizeSectionModes(value: unknown): Record<string, SectionMod
   const kept = Object.entries(asRecord(value)).filter(([key, mode]) => key && SECTION_MODES.includes(mode as SectionMode));
   return Object.fromEntries(kept) as Record<string, SectionMode>;
 }
+
+const CHOICES: Record<string, readonly unknown[]> = {
+  side: ['left', 'right'], mode: ['full', 'min', 'top'], autohide: [true, false], metrics: [true, false], adblock: [true, false],
+};
+
+/** A file with another value here would leave the window without its sidebar, and so without a way to mend it. */
+const usable = (stored: Record<string, unknown>): ConfigPatch =>
+  Object.fromEntries(Object.entries(stored).filter(([key, value]) => !Object.hasOwn(CHOICES, key) || CHOICES[key]!.includes(value)));
 
 const clampWidth = (value: unknown) => (Number.isFinite(value) ? Math.min(560, Math.max(220, value as number)) : defaultConfig.width);
 const asRecord = (value: unknown): Record<string, unknown> =>

@@ -6,10 +6,10 @@ import { saveWinStatesTo } from './window-state.ts';
 
 export const layoutPath = (shell: Shell, localId?: string): string => join(shell.dataRoot(localId), 'chrome-window-state.json');
 
-/** Writes the places and views of the identity's open windows. */
-export function saveLayout(shell: Shell, localId?: string): void {
+/** Writes the places and views of the identity's open windows. `open` is false when the last of them is just closing. */
+export function saveLayout(shell: Shell, localId?: string, open = true): void {
   const { platform, state, windows } = shell;
-  saveWinStatesTo(layoutPath(shell, localId), windows.ofIdentity(localId), ({ contents: { id } }) => ({ view: state.shellWindowViews.get(id), opening: state.openingWindows.get(id) }), platform.displays);
+  saveWinStatesTo(layoutPath(shell, localId), windows.ofIdentity(localId), ({ contents: { id } }) => ({ view: state.shellWindowViews.get(id), opening: state.openingWindows.get(id) }), platform.displays, open);
 }
 
 /**

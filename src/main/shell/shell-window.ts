@@ -183,8 +183,17 @@ function followFocus(context: ShellWindowContext): void {
     shell.state.shellWin = win;
     shell.windows.setActive(win);
     shell.eachPart((part) => part.focusChanged?.(context, true));
-    if (!isPrivate) void refreshAccount(shell, false, localId);
+    if (isPrivate) return;
+    setImmediate(noteUse);
+    void refreshAccount(shell, false, localId);
   });
+  const noteUse = () => {
+    try {
+      shell.accounts.use(localId);
+    } catch (error) {
+      ulog('accounts', 'could not note which account is in use', { error: String(error) }, 'warn');
+    }
+  };
   win.on('blur', () => shell.eachPart((part) => part.focusChanged?.(context, false)));
 }
 

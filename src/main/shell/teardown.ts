@@ -9,10 +9,10 @@ import { saveLayout } from './layouts.ts';
 /** The window is still there and can be read. */
 export function whenClosing(context: ShellWindowContext, crashed: boolean): void {
   const { shell, shellContentsId, isPrivate, profileState, opts, identityClosedWindows } = context;
-  const { state } = shell;
+  const { state, windows } = shell;
   if (state.shellLayoutQuitting || context.identityLayoutRestoring()) return;
   // With this window in it, so that an identity's last window comes back where it was.
-  if (!isPrivate) saveLayout(shell, profileState?.id);
+  if (!isPrivate) saveLayout(shell, profileState?.id, windows.ofIdentity(profileState?.id).length > 1);
   if (crashed) return;
   const closed = identityClosedWindows.record(
     { tabIds: state.shellVisibleTabIds.get(shellContentsId), view: state.shellWindowViews.get(shellContentsId) },

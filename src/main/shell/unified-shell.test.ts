@@ -90,6 +90,24 @@ test('quitting and starting again brings the same windows back, each with its vi
   expect(after.shell.closedWindows().list()).toEqual([]);
 });
 
+test('every account that had windows at the end gets them back, that of the window in front first', async () => {
+  const before = setup();
+  before.shell.accounts.bind('ann', 'Ann', true);
+  const [bob, cid] = ['bob', 'cid'].map((name) => before.shell.accounts.bind(name, name).localId);
+  const opened = [undefined, cid, bob].map((profileId) => before.shell.openUnifiedShell({ forceNew: true, ...(profileId && { profileId }) }));
+  for (const window of opened) await before.load(window);
+  opened[1]!.close();
+  await turn();
+  opened[2]!.focus();
+  await turn();
+  await before.quit();
+
+  const after = setup({ userData: before.userData });
+  after.shell.openUnifiedShell();
+  await turn();
+  expect(after.platform.opened.map((window) => after.shell.contextOf(window)!.localId)).toEqual([bob, 'default']);
+});
+
 test('a start that is cut short loses no window’s place', async () => {
   const { userData, shell } = setup();
   const saved = { x: 5, y: 6, width: 700, height: 500, maximized: true, view: { fullscreen: true } };

@@ -18,7 +18,7 @@ import { openShellWindow } from './shell-window.ts';
 import { SitePermissions } from './site-permissions.ts';
 import { ToastClicks } from './toasts.ts';
 import { WindowRegistry } from './window-registry.ts';
-import { loadWinStatesFrom, type WinState } from './window-state.ts';
+import { loadWinStatesFrom, wereOpen, type WinState } from './window-state.ts';
 
 export type ShellOptions = {
   platform: Platform;
@@ -112,8 +112,12 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
       else if (initialUrl) shell.sendToShell(open, 'vantle:new-tab', { url: initialUrl, background: false });
       return open;
     }
-    const last = windows.all().length === 0 ? shell.accounts.lastUsed() : null;
-    if (last && last.localId !== DEFAULT_LOCAL_ID) return openUnifiedShell(shell, contexts, { ...options, profileId: last.localId });
+    if (windows.all().length === 0) {
+      const last = shell.accounts.lastUsed()?.localId ?? DEFAULT_LOCAL_ID;
+      const first = openUnifiedShell(shell, contexts, { ...options, forceNew: true, ...(last !== DEFAULT_LOCAL_ID && { profileId: last }) });
+      queueMicrotask(() => reopenAccounts(shell));
+      return first;
+    }
   }
 
   const isPrivate = privateSessionId !== undefined;
@@ -143,6 +147,14 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
     if (!isLayoutRestoring(shell, identityId)) saveLayout(shell, identityId);
   });
   return context.win;
+}
+
+/** The other accounts that had windows when the program ended get theirs back as well. */
+function reopenAccounts(shell: Shell): void {
+  const { accounts, windows } = shell;
+  for (const localId of new Set([DEFAULT_LOCAL_ID, ...accounts.list().map((account) => account.localId)])) {
+    if (windows.ofIdentity(localId).length === 0 && wereOpen(layoutPath(shell, localId))) shell.openAccountWindow(localId);
+  }
 }
 
 /** The profile's record, made on first use. An account that is being added has none in the registry yet. */

@@ -168,12 +168,16 @@ export function bringIntoSight(window: Window, displays: PlacementDisplay[]): vo
   window.setBounds({ x, y, width, height });
 }
 
+/** Whether the windows of the file were open when the program ended; the last one closed by hand is kept, but was not. */
+export const wereOpen = (file: string): boolean => readJson(file, (value) => record(value).open === true) === true;
+
 /** A failure costs the places of the windows, never more, so it is swallowed. */
 export function saveWinStatesTo(
   file: string,
   windows: Window[],
   known: (window: Window) => { view?: WindowViewState; opening?: WinState },
   displays: Displays,
+  open = true,
 ): void {
   let screens: PlacementDisplay[] = [];
   try {
@@ -184,7 +188,7 @@ export function saveWinStatesTo(
       const { view, opening } = known(window);
       return opening ?? captureWinState(window, view, screens);
     }).filter((state) => state !== null);
-    writeJsonAtomic(file, { version: 4, windows: states.slice(0, MAX_RESTORED_WINDOWS) });
+    writeJsonAtomic(file, { version: 4, open, windows: states.slice(0, MAX_RESTORED_WINDOWS) });
   } catch { /* as above */ }
 }
 
