@@ -32,6 +32,8 @@ export function reportPageState(): void {
 
   if (location.hostname === quibService || location.hostname.endsWith(`.${quibService}`)) reportRequests();
   document.addEventListener('fullscreenchange', () => report('quib:fullscreen', document.fullscreenElement !== null));
+  addEventListener('beforeprint', () => report('quib:printing', true));
+  addEventListener('afterprint', () => report('quib:printing', false));
 }
 
 /** Nothing else tells that a script of the page has signed somebody in or out. */

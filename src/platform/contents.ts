@@ -59,6 +59,8 @@ export type ContentsEvents = {
   focus: [];
   audible: [boolean];
   fullscreen: [boolean];
+  /** The print dialog has opened or closed. Until it closes the page does not answer. */
+  printing: [boolean];
   unresponsive: [];
   responsive: [];
   gone: [{ reason: 'crashed' | 'killed' | 'clean-exit' }];

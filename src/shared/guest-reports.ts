@@ -5,6 +5,8 @@ export type GuestReports = {
   'quib:title': [title: string];
   'quib:favicons': [addresses: string[]];
   'quib:fullscreen': [on: boolean];
+  /** While the print dialog is open the page stands still. */
+  'quib:printing': [on: boolean];
   /** A page of the service's own has asked its server for something, which may have changed a cookie. */
   'quib:requests-done': [];
   'quib:focus': [focused: boolean];

@@ -17,6 +17,8 @@ export type GuestViewEvents = {
   /** Once for one crash. */
   crashed: [];
   fullscreen: [boolean];
+  /** Until the print dialog closes the page does not answer. */
+  printing: [boolean];
   focus: [];
   /** The main process or the page itself wants it closed, which is up to whoever holds the element. */
   'close-wish': [];

@@ -27,6 +27,7 @@ export class TabPage {
   failedUrl: string | null = null;
   readonly #past: Options['past'];
   #unanswered = false;
+  #isPrinting = false;
   /** Back or Forward went beyond what the engine knows; from then on only we know the way. */
   #ownWay = false;
   #isOnItsWay = false;
@@ -42,6 +43,7 @@ export class TabPage {
     this.frame.dataset.tabFrame = tabId;
     this.frame.style.display = 'none';
     this.frame.append(this.view.element);
+    this.view.on('printing', (on) => { this.#isPrinting = on; });
     // Of a blank page nothing more is told.
     for (const event of [url === 'about:blank' ? 'attached' : 'start-loading', 'load-failed'] as const) this.view.on(event, () => this.#started());
   }
@@ -104,7 +106,7 @@ export class TabPage {
    * The engine does not tell of pages that hang while it is driven from outside.
    */
   checkPulse(silent: () => void, back: () => void): void {
-    if (this.view.id < 0) return;
+    if (this.view.id < 0 || this.#isPrinting) return;
     if (this.#unanswered) silent();
     else {
       this.#unanswered = true;

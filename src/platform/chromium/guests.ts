@@ -137,6 +137,7 @@ export class Guests {
     page.on('stop-loading', () => tell('stop-loading'));
     page.on('gone', () => tell('crashed'));
     page.on('fullscreen', (on) => tell('fullscreen', on));
+    page.on('printing', (on) => tell('printing', on));
     page.on('focus', () => tell('focus'));
     const order = (id: number, name: string, args: unknown[]) => owner.send(GUEST_PORT, 'command', token, [id, name, ...args]);
     page.element = {

@@ -177,7 +177,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   /** The page's own script tells what only it can see. */
-  told<Name extends 'title' | 'favicons' | 'fullscreen' | 'audible' | 'input' | 'context-menu'>(name: Name, ...details: ContentsEvents[Name]): void {
+  told<Name extends 'title' | 'favicons' | 'fullscreen' | 'printing' | 'audible' | 'input' | 'context-menu'>(name: Name, ...details: ContentsEvents[Name]): void {
     if (this.#loads.onErrorPage && (name === 'title' || name === 'favicons')) return;
     if (name === 'title') this.title = details[0] as string;
     if (name === 'audible') this.audible = details[0] as boolean;

@@ -13,6 +13,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   hear('quib:title', (page, frame, title) => frame.top && page.told('title', title));
   hear('quib:favicons', (page, frame, icons) => frame.top && page.told('favicons', icons));
   hear('quib:fullscreen', (page, frame, on) => frame.top && page.told('fullscreen', on));
+  hear('quib:printing', (page, frame, on) => frame.top && page.told('printing', on));
   hear('quib:requests-done', (page) => void page.session.cookies.look());
   hear('quib:focus', (page, frame, focused) => {
     page.setFocused(frame.id, focused);
