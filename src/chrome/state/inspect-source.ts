@@ -26,16 +26,16 @@ export function InspectSource(): null {
   const store = useContext(StateCtx);
   useEffect(() => {
     let revision = Date.now() * 1000;
-    let published = '';
+    let published: InspectSnapshot | null = null;
     let seen: ChromeState | null = null;
     let timer: ReturnType<typeof setTimeout> | undefined;
     const publish = () => {
       timer = undefined;
       const snapshot = buildInspectSnapshot(store.getState(), contentIdsRef.current());
-      const text = JSON.stringify(snapshot);
-      if (text === published) return;
-      published = text;
-      vantle.inspect.setSource({ ...snapshot, revision: ++revision }).then(markPushed, () => {});
+      const changes = published ? changesSince(published, snapshot) : snapshot;
+      if (!changes) return;
+      published = snapshot;
+      vantle.inspect.setSource({ ...changes, revision: ++revision }).then(markPushed, () => { published = null; });
     };
     // A page that loads changes much at once, and nobody waits for this.
     const schedule = () => void (timer ??= setTimeout(publish, published ? 500 : 0));
@@ -54,6 +54,21 @@ export function InspectSource(): null {
     };
   }, [store]);
   return null;
+}
+
+type InspectSnapshot = ReturnType<typeof buildInspectSnapshot>;
+
+/** Tabs that were published as they are now go by their id alone, since thousands of them would hold the page up. Null for nothing new. */
+function changesSince(before: InspectSnapshot, now: InspectSnapshot) {
+  const known = new Map(before.tabs.map((tab) => [tab.tabId, tab]));
+  const same = (tab: InspectSnapshot['tabs'][number]) => {
+    const old = known.get(tab.tabId);
+    return old !== undefined && (Object.keys(tab) as (keyof typeof tab)[]).every((key) => tab[key] === old[key]);
+  };
+  const tabs = now.tabs.map((tab) => (same(tab) ? tab.tabId : tab));
+  const nothingNew = tabs.length === before.tabs.length && tabs.every((tab, position) => tab === before.tabs[position]!.tabId)
+    && JSON.stringify(now.apps) === JSON.stringify(before.apps);
+  return nothingNew ? null : { tabs, apps: now.apps };
 }
 
 export function buildInspectSnapshot({ tabs, apps, activeTabId, activeAppId }: ChromeState, contentIds: ContentId[]) {

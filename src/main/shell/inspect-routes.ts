@@ -10,8 +10,14 @@ export function serveInspector({ shell, win, shellContentsId, isRestrictedIdenti
   const answer = (channel: string, handler: (argument: Record<string, unknown>) => unknown) =>
     disposables.defer(registerWindowInvokeHandler(shell.platform.channels, channel, shellContentsId, (argument) => handler((argument ?? {}) as Record<string, unknown>)));
 
+  let known = new Map<unknown, Record<string, unknown>>();
   answer('vantle:inspect:set-source', (snapshot) => {
-    if (!isRestrictedIdentity) host()?.setSource(shellContentsId, snapshot);
+    if (isRestrictedIdentity) return null;
+    // A tab that the page told before goes by its id alone.
+    const sent = Array.isArray(snapshot.tabs) ? (snapshot.tabs as (string | Record<string, unknown>)[]) : [];
+    const tabs = sent.map((tab) => (typeof tab === 'string' ? known.get(tab) : tab)).filter((tab) => !!tab);
+    known = new Map(tabs.map((tab) => [tab.tabId, tab]));
+    host()?.setSource(shellContentsId, { apps: [], ...snapshot, tabs });
     return null;
   });
   answer('vantle:inspect:invoke', ({ channel, payload }) => host()?.dispatch(String(channel), payload ?? {}) ?? null);
