@@ -111,8 +111,8 @@ test('damaged files cost only what cannot be read', async () => {
   await app.start();
   const window = await app.window();
   await window.until("document.body.innerText.includes('Ada')"); // in the sidebar
-  expect(await look(window)).toMatchObject({ x: 20, y: 10, width: 700, height: 450, panel: true });
-  expect(await window.run("document.querySelector('.sidebar').offsetWidth")).toBe(260);
+  await expect.poll(() => look(window), SOON).toMatchObject({ x: 20, y: 10, width: 700, height: 450, panel: true });
+  expect(await window.run("document.querySelector('aside').offsetWidth")).toBe(260);
   const { accounts } = JSON.parse(app.read('browser-accounts.json')!) as { accounts: unknown[] };
   expect(accounts).toEqual([bob, expect.objectContaining({ name: 'Ada', localId: 'default' })]);
   expect(readdirSync(app.userData).map((name) => name.split('.damaged-')).filter(([, time]) => time).map(([name]) => name)).toEqual(expect.arrayContaining(['browser-accounts.json', 'chrome-window-state.json']));
