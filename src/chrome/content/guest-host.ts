@@ -151,15 +151,16 @@ export class GuestHost {
     return !focused || focused === document.body || (lastTabId !== null && this.#held.get(lastTabId)?.page.frame.contains(focused) === true);
   }
 
-  /** Until its first document is there, a page would swallow the browser's shortcuts. The frame takes them so long. */
+  /** On its way to another document a page would swallow the browser's shortcuts. The frame takes them so long. */
   #giveKeyboard(page: TabPage): void {
-    const { tabId, view } = page;
-    if (view.url) return page.focus();
+    if (page.takesKeys) return page.focus();
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-    const stop = view.on('navigate', () => {
-      stop();
-      if (this.#options.store.getState().activeTabId === tabId && this.#isKeyboardFree(null)) page.focus();
-    });
+    const look = () => {
+      if (!page.takesKeys) return;
+      for (const stop of stops) stop();
+      if (this.#options.store.getState().activeTabId === page.tabId && this.#isKeyboardFree(null)) page.focus();
+    };
+    const stops = (['navigate', 'stop-loading'] as const).map((event) => page.view.on(event, look));
   }
 
   #settled(tabId: string): void {

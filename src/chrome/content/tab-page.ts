@@ -32,12 +32,16 @@ export class TabPage {
   #ownWay = false;
   #isOnItsWay = false;
   #next: string | null = null;
+  /** The address that the browser has sent the page to, until it is there, and the one that it was on its way to before. */
+  #target: string | null;
+  #overtaken: string | null = null;
   /** Empty while hidden. The engine starts a page with its sound on, as one that is shown. */
   #placed = 'new';
 
   constructor({ tabId, url, create, past }: Options) {
     this.tabId = tabId;
     this.#past = past;
+    this.#target = url;
     this.view = create({ url, tabId });
     this.frame.className = 'guest-frame';
     this.frame.dataset.tabFrame = tabId;
@@ -46,6 +50,13 @@ export class TabPage {
     this.view.on('printing', (on) => { this.#isPrinting = on; });
     // Of a blank page nothing more is told.
     for (const event of [url === 'about:blank' ? 'attached' : 'start-loading', 'load-failed'] as const) this.view.on(event, () => this.#started());
+    this.view.on('navigate', ({ url: arrived, mainFrame }) => { if (mainFrame && (arrived !== this.#overtaken || arrived === this.#target)) this.#target = null; });
+    this.view.on('stop-loading', () => { this.#target = null; });
+  }
+
+  /** False while it has no document that stays: keys pressed now would be lost in the one that goes. */
+  get takesKeys(): boolean {
+    return this.view.url !== '' && this.#target === null;
   }
 
   get shown(): boolean {
@@ -73,6 +84,8 @@ export class TabPage {
 
   /** The engine starts the first address in its own time. Another one that came before would be overtaken by it. */
   load(url: string): void {
+    this.#overtaken = this.#target;
+    this.#target = url;
     if (this.#isOnItsWay) this.view.load(url);
     else this.#next = url;
   }
