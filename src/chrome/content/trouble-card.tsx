@@ -12,6 +12,7 @@ const REASONS: Record<number, string> = {
   [-104]: 'No connection to the server could be made.',
   [-105]: 'There is no server of this name.',
   [-106]: 'This computer is not connected to a network.',
+  [-107]: 'The server does not speak securely. If you trust it, try the address with "http://" in front.',
   [-109]: 'The server cannot be reached.',
   [-118]: 'The server took too long to answer.',
   [-137]: 'There is no server of this name.',
