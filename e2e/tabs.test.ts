@@ -160,15 +160,51 @@ test('reload and the familiar keys act on the page, also from within it', async 
   expect(await frame.run('window.isSame')).toBe(true);
 });
 
-test('a page that fills the screen gives the window back when its tab is left', async () => {
+test('a page that fills the screen gives the window back when its tab is left, crashes or is closed', async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(app, [{ url: 'https://alpha.test/media' }, { url: page('Two') }]);
-  const film = await app.tab('/media');
-  await film.click('#full');
-  await frame.until("document.querySelector('.content-card.full')");
+  const fill = async () => {
+    const film = await app.tab('/media');
+    await film.click('#full');
+    await frame.until("document.querySelector('.content-card.full')");
+    return film;
+  };
+  const isBack = () => frame.until("!document.querySelector('.content-card.full')");
+  const film = await fill();
   await frame.press('Control+Shift+]');
-  await frame.until("!document.querySelector('.content-card.full')");
+  await isBack();
   await film.until('!document.fullscreenElement');
+
+  await frame.press('Control+Shift+[');
+  (await fill()).crash();
+  await isBack();
+  await frame.click('.trouble.crashed button');
+  await fill();
+  await frame.press('Control+w');
+  await isBack();
+  await frame.click('text=Two');
+});
+
+test('what is kept of a closed tab names no password and no token', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/login?access_token=hidden-token#id_token=hidden-part'] });
+  const frame = await app.window();
+  const login = await app.tab('/login');
+  await login.run("for (const field of document.querySelectorAll('input')) { field.dataset.quibRestore = 'safe'; field.value = 'hidden-word'; field.dispatchEvent(new Event('input', { bubbles: true })); } 0");
+  await looked();
+  await login.click('button');
+  await login.until("location.pathname === '/welcome'");
+  await login.run("location.href = '/form?city=Rome&session=hidden-session'");
+  await login.until("location.pathname === '/form' && document.querySelector('[name=story]')");
+  await login.run("document.querySelector('[name=story]').value = 'A story'; dispatchEvent(new Event('input')); 0");
+  await looked();
+  await frame.press('Control+w');
+  const kept = await frame.until<string>("(localStorage['quib-browser-history-v1'] ?? '').includes('A story') && JSON.stringify({ ...localStorage })");
+  expect(kept).toContain('city=Rome');
+  expect(kept).not.toContain('hidden');
+  await until(() => !(app.read('dock-store.json') ?? 'hidden').includes('hidden'), 'the dock without the tab');
+  await app.stop();
+  for (const file of ['chrome-session.json', 'dock-store.json']) expect(app.read(file)).not.toContain('hidden');
+  expect(app.output).not.toContain('hidden');
 });
 
 test('two windows see one history at once; a private window adds nothing', async () => {

@@ -1,4 +1,5 @@
 /** What the main process tells this window, turned into changes of the store. */
+import { historySafeUrl } from '../../shared/history-url.ts';
 import type { DockApp } from '../../shared/records.ts';
 import type { VantleBridge } from '../bridge/vantle.ts';
 import { contentIdsRef, navRef, tabIdForWebContents } from './refs.ts';
@@ -60,8 +61,10 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Partial<Vant
     bridge.onManifest?.(({ wcId, parsed }) => {
       const tab = getState().tabs.find(({ id }) => id === tabOfGuest(wcId));
       if (!tab) return;
-      const { startUrl, scope, name, icon } = parsed ?? {};
-      verdicts().recordVerdict(tab.url, { pwa: isRealPwa(parsed), startUrl, scope, name, icon });
+      const { startUrl = '', scope, name, icon, hasManifest } = parsed ?? {};
+      // Without a manifest it is the address of the page at hand, which may hold secrets and is kept for a week.
+      const home = (hasManifest ? startUrl : historySafeUrl(startUrl)) || undefined;
+      verdicts().recordVerdict(tab.url, { pwa: isRealPwa(parsed), startUrl: home, scope, name, icon });
       if (!isRealPwa(parsed) || verdicts().isExcluded(tab.url)) return;
       dispatch((state) => (tab.app ? enrichAppFromManifest(dockOf(state), tab.app, parsed) : classifyLoadedTab(dockOf(state), tab.id, parsed)));
     }),
