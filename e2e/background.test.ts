@@ -20,6 +20,8 @@ test.skipIf(!there)(`in the background the browser lives on without a window, an
   const app = cleanup.use(await startApp({ start: false, env: { DBUS_SESSION_BUS_ADDRESS: daemon.address } }));
   mkdirSync(join(app.home, '.quib-vantle'));
   writeFileSync(join(app.home, '.quib-vantle/boot-workers.json'), '[{"origin":"https://notes.quibnet.test","path":"/worker.js"}]');
+  mkdirSync(app.userData, { recursive: true });
+  writeFileSync(join(app.userData, 'chrome-window-state.json'), '{"version":4,"windows":[{"x":30,"y":20,"width":640,"height":420}]}');
   await app.start();
   await (await app.window()).send('Page.close');
   await until(async () => (await app.windows()).length === 0, 'the end of the window');
@@ -28,11 +30,15 @@ test.skipIf(!there)(`in the background the browser lives on without a window, an
 
   const to = await until(() => icons[0], 'the icon');
   await panel.call({ to: to!, path: '/StatusNotifierItem', iface: 'org.kde.StatusNotifierItem', member: 'Activate', signature: 'ii', args: [0, 0] });
-  await app.window();
+  const place = () => app.window().then((window) => window.run('[screenX, screenY, outerWidth]'));
+  await expect.poll(place).toEqual([30, 20, 640]);
 
   const ended = new Promise((resolve) => app.main.once('exit', resolve));
   const [, [, , items]] = await panel.call({ to: to!, path: '/MenuBar', iface: 'com.canonical.dbusmenu', member: 'GetLayout', signature: 'iias', args: [0, -1, []] }) as [number, [number, object, [number, { label?: string }][]]];
   const quit = items.find(([, { label }]) => label === 'Quit quibnet')!;
   void panel.call({ to: to!, path: '/MenuBar', iface: 'com.canonical.dbusmenu', member: 'Event', signature: 'isvu', args: [quit[0], 'clicked', new Variant('s', ''), 0] }).catch(() => {});
   expect(await ended).toBe(0);
+  await app.stop();
+  await app.start();
+  await expect.poll(place).toEqual([30, 20, 640]);
 });

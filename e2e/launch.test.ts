@@ -7,13 +7,16 @@ import { until } from './harness/page.ts';
 
 const patient = { timeout: 30_000 };
 
-test('a second launch hands its address to the running browser and ends', async () => {
+test('a second launch hands its address to the running browser and ends; a private window in front does not get it', async () => {
   await using app = await startApp();
-  await app.window();
+  const own = await app.window();
+  await own.press('Control+Shift+N');
+  await app.window(1);
   const second = app.launch(['--flag', 'https://alpha.test/article']);
   expect(await once(second, 'exit')).toEqual([0, null]);
   await expect.poll(() => app.tabs(), patient).toContain('https://alpha.test/article');
-  expect(await app.windows()).toHaveLength(1);
+  await own.until("document.body.innerText.includes('alpha.test')");
+  expect(await app.windows()).toHaveLength(2);
 });
 
 test('started with the session it shows nothing until it is asked to, and then it is an ordinary browser', async () => {
