@@ -106,6 +106,8 @@ test('every account that had windows at the end gets them back, that of the wind
   after.shell.openUnifiedShell();
   await turn();
   expect(after.platform.opened.map((window) => after.shell.contextOf(window)!.localId)).toEqual([bob, 'default']);
+  for (const window of after.platform.opened) await after.load(window);
+  expect(after.shell.windows.active()).toBe(after.platform.opened[0]);
 });
 
 test('a start that is cut short loses no window’s place', async () => {

@@ -115,7 +115,7 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
     if (windows.all().length === 0) {
       const last = shell.accounts.lastUsed()?.localId ?? DEFAULT_LOCAL_ID;
       const first = openUnifiedShell(shell, contexts, { ...options, forceNew: true, ...(last !== DEFAULT_LOCAL_ID && { profileId: last }) });
-      queueMicrotask(() => reopenAccounts(shell));
+      queueMicrotask(() => reopenAccounts(shell, first));
       return first;
     }
   }
@@ -149,12 +149,17 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
   return context.win;
 }
 
-/** The other accounts that had windows when the program ended get theirs back as well. */
-function reopenAccounts(shell: Shell): void {
-  const { accounts, windows } = shell;
-  for (const localId of new Set([DEFAULT_LOCAL_ID, ...accounts.list().map((account) => account.localId)])) {
-    if (windows.ofIdentity(localId).length === 0 && wereOpen(layoutPath(shell, localId))) shell.openAccountWindow(localId);
-  }
+/** The other accounts that had windows when the program ended get theirs back as well, behind the one used last. */
+function reopenAccounts(shell: Shell, first: Window): void {
+  const { accounts, windows, env } = shell;
+  const localIds = new Set([DEFAULT_LOCAL_ID, ...accounts.list().map((account) => account.localId)]);
+  const closed = [...localIds].filter((localId) => windows.ofIdentity(localId).length === 0 && wereOpen(layoutPath(shell, localId)));
+  if (closed.length === 0) return;
+  for (const localId of closed) shell.openAccountWindow(localId);
+  // Each account's further windows open in between; the last one would stay in front.
+  queueMicrotask(() => windows.all().at(-1)?.contents.once('finished-load', () => {
+    if (!first.destroyed) bringToFront(first, env);
+  }));
 }
 
 /** The profile's record, made on first use. An account that is being added has none in the registry yet. */
