@@ -28,7 +28,14 @@ export function usePagePreview(allowed: boolean) {
     clearTimeout(timer.current);
     setTarget(null);
   }, []);
-  useEffect(() => close, [close]);
+  useEffect(() => {
+    // Who presses has seen enough, and what opens then is not to be covered.
+    addEventListener('pointerdown', close, true);
+    return () => {
+      removeEventListener('pointerdown', close, true);
+      close();
+    };
+  }, [close]);
   useEffect(() => { if (sliding || gone || !allowed) close(); }, [sliding, gone, allowed, close]);
 
   const open = useCallback((element: HTMLElement, tabId: string | null, title: string) => {

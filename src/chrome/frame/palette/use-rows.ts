@@ -1,4 +1,4 @@
-import { useDeferredValue, useMemo, useState } from 'react';
+import { useDeferredValue, useEffect, useMemo, useState } from 'react';
 import { browsingHistory } from '../../state/browsing-history.ts';
 import type { CommandCtx } from '../../state/commands.ts';
 import { useStore } from '../../state/store-context.ts';
@@ -28,6 +28,11 @@ export function useRows(text: string, context: CommandCtx, suggestions: string[]
   const settledTabs = useDeferredValue(tabs);
   // Read once for the life of the palette: the record is long, and every key would read it again.
   const [past] = useState(() => ({ history: browsingHistory().search('', Infinity), recentlyClosed: browsingHistory().recentlyClosed(PAST_LIMIT) }));
+  // The first look through all of them is the slow one, so it comes before the first key.
+  useEffect(() => {
+    const idle = requestIdleCallback(() => void localOmniResults('a', tabs, apps, past));
+    return () => cancelIdleCallback(idle);
+  }, [past]);
   const known = useMemo((): PaletteRow[] => {
     const local = text.trim() ? localOmniResults(text, settledTabs, apps, { ...past, history: pagesWith(past.history, text, PAST_LIMIT) }) : [];
     const matching = filterCommands(commandCatalog, text).filter((action) => action.available?.(context) !== false);
