@@ -134,6 +134,20 @@ test('settings of the frame: what belongs to the identity reaches its windows, t
   expect(await ask(own, 'media-set-pref', { audioinput: '' })).toEqual({ videoinput: 'cam' });
 });
 
+test('the inspector gets whole lists of tabs, though a window repeats only what changed', async () => {
+  const { shell, platform, open } = await setup();
+  const window = await open();
+  const setSource = vi.fn();
+  shell.inspect = { setSource, dispatch: () => null, watch: () => () => {} };
+  const [one, two, three] = ['t1', 't2', 't3'].map((tabId) => ({ tabId, url: `https://${tabId}.test/` }));
+  const next = { ...two, url: 'https://next.test/' };
+  for (const [sent, seen] of [[[one, two], [one, two]], [[next, 't1', three], [next, one, three]], [['t3', 't2'], [three, next]]]) {
+    await platform.invoke(window, 'vantle:inspect:set-source', { tabs: sent, apps: [], revision: 1 });
+    expect(setSource).toHaveBeenLastCalledWith(window.contents.id, { tabs: seen, apps: [], revision: 1 });
+  }
+  shell.inspect = null;
+});
+
 test('site data goes for the hosts that were named, after the user said so', async () => {
   const { platform, ask, open } = await setup();
   const window = await open();
