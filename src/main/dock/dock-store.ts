@@ -183,16 +183,16 @@ export class DockStore {
   closeTab(tabId: string): void {
     const tab = this.#tabs.get(tabId);
     if (!tab) return;
-    const wasCurrent = this.#currentTabId === tabId;
-    const successor = this.#successorOf(tab);
-    this.#dropTab(tabId);
     const app = this.#apps.get(tab.appId);
+    const losesCurrent = this.#currentTabId === tabId || !this.#tabs.has(this.#currentTabId);
+    const successor = losesCurrent || app?.selectedTabId === tabId ? this.#successorOf(tab) : null;
+    this.#dropTab(tabId);
     const siblings = this.#tabsOf(tab.appId);
     if (app && siblings.length === 0 && !app.pinned) this.#dropApp(app.appId);
     else if (app?.selectedTabId === tabId) {
       this.#touchApp(app).selectedTabId = (successor?.appId === app.appId ? successor : lowest(siblings))?.tabId ?? '';
     }
-    if (wasCurrent || !this.#tabs.has(this.#currentTabId)) {
+    if (losesCurrent) {
       if (successor) this.#select(successor);
       else this.#setCurrent('');
     }
@@ -289,7 +289,9 @@ export class DockStore {
   }
 
   #tabsOf(appId: string): DockTabRecord[] {
-    return [...this.#tabs.values()].filter((tab) => tab.appId === appId);
+    const own: DockTabRecord[] = [];
+    for (const tab of this.#tabs.values()) if (tab.appId === appId) own.push(tab);
+    return own;
   }
 
   #touchApp(app: DockAppRecord): DockAppRecord {
