@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { until } from './harness/page.ts';
+import { type Page, until } from './harness/page.ts';
 
 test('a page has one popup at a time, over itself alone, and Escape closes it', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/popup'] });
@@ -45,4 +45,35 @@ test('a sign-in that ends in the popup goes on in the tab', async () => {
   await popup.run("location.href = 'https://alpha.test/welcome?code=1'");
   await opener.until("location.pathname === '/welcome'");
   await until(async () => (await app.tabs()).length === 1, 'the popup closed');
+});
+
+test('a question lies over the page that asks, wherever that page is shown, and has the keys', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/popup'] });
+  const frame = await app.window();
+  const opener = await app.tab('/popup');
+  const isSeen = () => frame.run<boolean>("document.querySelector('.page-dialog')?.checkVisibility() ?? false");
+  const ask = (page: Page) => void page.run("setTimeout(() => { document.title = 'heard ' + prompt('Who?', 'Ada'); }); 0").catch(() => {});
+  ask(opener);
+  await until(isSeen, 'the question');
+  await frame.press('Control+t');
+  await until(async () => !(await isSeen()), 'the question out of sight');
+  await frame.press('Control+Shift+[');
+  await until(isSeen, 'the question again');
+  await frame.press('Enter');
+  await opener.until("document.title === 'heard Ada'");
+
+  await frame.press('Control+,');
+  const settings = await app.tab('/settings');
+  ask(settings);
+  await frame.click('.page-dialog .primary');
+  await settings.until("document.title === 'heard Ada'");
+});
+
+test('a page can close its tab', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const frame = await app.window();
+  void (await app.tab('/page')).run('close()').catch(() => {});
+  await until(async () => !(await app.tabs()).some((url) => url.includes('/page')), 'the end of the page');
+  await frame.press('Control+Shift+T');
+  await app.tab('/page');
 });

@@ -28,15 +28,7 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
   form.append(title, words, ...(field ? [field] : []), buttons);
   box.append(form);
 
-  const place = () => {
-    const { left, top, width, height } = guest.getBoundingClientRect();
-    Object.assign(box.style, { left: `${left}px`, top: `${top}px`, width: `${width}px`, height: `${height}px` });
-    box.hidden = width === 0;
-  };
-  const watch = new ResizeObserver(place);
-  watch.observe(guest);
   const end = (answer: string | null) => {
-    watch.disconnect();
     for (const name of ['guest-closed', 'loadcommit']) guest.removeEventListener(name, gone);
     box.remove();
     guest.focus();
@@ -46,14 +38,16 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
   for (const name of ['guest-closed', 'loadcommit']) guest.addEventListener(name, gone);
   box.addEventListener('close', () => end(box.returnValue === 'yes' ? (field?.value ?? '') : null));
   box.addEventListener('keydown', (event) => { if (event.key === 'Escape') box.close('no'); });
-  (guest.closest('main') ?? document.body).append(box);
-  place();
+  guest.after(box); // in the frame of the page, so that it goes where the page goes
   box.show();
-  const first = field ?? buttons.querySelector<HTMLButtonElement>('button:last-child');
-  first?.focus();
+  (field ?? buttons.querySelector<HTMLElement>('.primary'))?.focus();
   field?.select();
   return promise;
 }
+
+/** Where the keys belong while a page in this place waits for an answer. */
+export const answerField = (place: HTMLElement): HTMLElement | null =>
+  place.querySelector('.page-dialog .field') ?? place.querySelector('.page-dialog .primary');
 
 function button(label: string, value: string): HTMLButtonElement {
   return Object.assign(document.createElement('button'), { className: value === 'yes' ? 'button primary' : 'button', textContent: label, value });

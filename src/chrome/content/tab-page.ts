@@ -4,6 +4,7 @@ import { paneFrameCss } from '../../shared/split.ts';
 import type { ClosedFormState, ClosedTabNavigation, ClosedTabScroll } from '../state/closed-navigation.ts';
 import { buildClosedFormRestoreScript } from './closed-form-state.ts';
 import type { CreateGuestView, GuestView } from './guest-view.ts';
+import { answerField } from './page-dialog.ts';
 import { topPopup } from './popup-frame.ts';
 import { scrollScript } from './watch-page.ts';
 
@@ -73,9 +74,9 @@ export class TabPage {
     Object.assign(this.frame.style, rect.visible ? { display: '', left, width } : { display: 'none' });
   }
 
-  /** A popup that lies over the page has the keyboard before it. */
+  /** What lies over the page has the keyboard before it: a question, or a popup. */
   focus(): void {
-    (topPopup(this.frame) ?? this.view.element).focus();
+    (answerField(this.frame) ?? topPopup(this.frame) ?? this.view.element).focus();
   }
 
   mute(muted: boolean): void {
