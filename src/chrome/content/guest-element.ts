@@ -70,6 +70,14 @@ class Guest implements GuestView {
       const { newUrl, isTopLevel } = event as Event & { newUrl: string; isTopLevel: boolean };
       if (isTopLevel) request(['redirect', token, newUrl]);
     });
+    // Chromium 156: the first page of an element now and then stays see-through, black on black in a dark window. A change of
+    // the attribute makes the engine tell the page again.
+    for (const moment of ['loadcommit', 'loadstop']) {
+      element.addEventListener(moment, () => {
+        element.setAttribute('allowtransparency', '');
+        element.removeAttribute('allowtransparency');
+      }, { once: true });
+    }
     element.addEventListener('audiostatechanged', (event) => request(['audible', token, (event as Event & { audible: boolean }).audible]));
     element.addEventListener('close', () => this.news('close-wish', null));
     element.addEventListener('permissionrequest', (event) => {

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { startApp } from './harness/app.ts';
+
+/** What people do without thinking, in one sitting. */
+test('typing into a new tab, correcting an address, zooming and answering a page work as hands expect', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Start'] });
+  const frame = await app.window();
+  await app.tab('Start');
+
+  await frame.press('Control+t');
+  const home = await app.tab('quibnet.test/home');
+  await home.until("document.activeElement.matches('input')");
+  await home.type('closed.test/typo\n');
+  await frame.until("document.querySelector('[data-id=address]')?.innerText.includes('closed.test/typo')");
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.value === 'https://closed.test/typo'");
+  await frame.type('alpha.test/page?title=Found\n');
+  const page = await app.tab('Found');
+
+  const width = await page.run<number>('innerWidth');
+  const frameWidth = await frame.run('innerWidth');
+  await page.press('Control+=');
+  await page.until(`innerWidth < ${width}`);
+  expect(await frame.run('innerWidth')).toBe(frameWidth);
+  await page.press('Control+0');
+  await page.until(`innerWidth === ${width}`);
+
+  await page.run("void setTimeout(() => { document.title = 'Said ' + prompt('Name?'); })");
+  await frame.until("document.activeElement.matches('.page-dialog input')");
+  await frame.type('Ann\n');
+  await page.until("document.title === 'Said Ann'");
+});
