@@ -5,6 +5,8 @@ import { report } from './report.ts';
 
 /** Keys with Ctrl that would make the engine's own window do something. The page may still use them. */
 const ENGINE_KEYS = new Set(['n', 'o', 's', 'u', 'h', 'e', 'g', 'q', 'j', 'p', 't', 'w', 'r', 'f', 'd', 'tab', 'f4', 'f5', 'pageup', 'pagedown', '+', '=', '-', '0', '1', '2', '3', '4', '5', '6', '7', '8', '9']);
+/** Further ones with Ctrl and Shift; without Shift they edit text. */
+const ENGINE_SHIFT_KEYS = new Set(['a', 'b', 'c', 'i', 'delete']);
 const ENGINE_PLAIN_KEYS = new Set(['f1', 'f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12', 'browserback', 'browserforward', 'browserrefresh', 'browserhome', 'browsersearch', 'browserfavorites']);
 const CONTROLS = 'button, input, select, textarea, summary, label, [role=button], [role=menuitem], [role=tab], [role=checkbox], [role=link], [contenteditable]';
 
@@ -33,7 +35,9 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
       report('quib:shortcut', habit);
     }
     const key = event.key.toLowerCase();
-    if (event.isTrusted && (event.ctrlKey || event.metaKey ? ENGINE_KEYS : ENGINE_PLAIN_KEYS).has(key)) event.preventDefault();
+    const control = event.ctrlKey || event.metaKey;
+    const isEngines = (control ? ENGINE_KEYS : ENGINE_PLAIN_KEYS).has(key) || (control && event.shiftKey && ENGINE_SHIFT_KEYS.has(key));
+    if (event.isTrusted && isEngines) event.preventDefault();
   });
 
   zoomByWheel();
