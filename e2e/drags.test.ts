@@ -63,7 +63,7 @@ test('edges, apps and tabs follow the pointer also over pages, and are where the
   // Held at the top edge of the list, the tab from its end comes to the group at its beginning.
   const last = '.tab[data-drag-id="t39"]';
   await frame.run("document.querySelector('.sb-scroll').scrollTop = 1e6");
-  const list = await frame.run<DOMRect>("document.querySelector('.sb-scroll').getBoundingClientRect().toJSON()");
+  const list = await frame.run<{ top: number }>("document.querySelector('.sb-scroll').getBoundingClientRect().toJSON()");
   await pull(frame, last, [
     middle, { x: 200, y: list.top + 4 }, async () => void await frame.until("document.querySelector('.sb-scroll').scrollTop === 0"),
     () => frame.find('.tab[data-drag-id="t1"]'),
