@@ -112,6 +112,7 @@ function writePreferences(profile: string): void {
     ...known,
     enable_do_not_track: true, // every request says "DNT: 1"
     credentials_enable_service: false, // passwords are ours
+    webrtc: { ip_handling_policy: 'default_public_interface_only' }, // calls do not tell pages the addresses of the local network
   }), { mode: 0o600 });
 }
 
