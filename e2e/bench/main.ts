@@ -7,6 +7,7 @@ import { readFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from '../harness/page.ts';
 import { type Browser, openOurs, openStock } from './browsers.ts';
+import { measureTabSwitch } from './tab-switch.ts';
 
 type Measure = { name: string; unit: string; rounds?: number; take: (open: () => Promise<Browser>) => Promise<number> };
 
@@ -85,6 +86,8 @@ for (const { name, unit, rounds: some = rounds, take } of measures) {
   const [one, other] = [median(ours), median(stock)];
   console.log(`${name.padEnd(34)}${one.toFixed(0).padStart(10)}${other.toFixed(0).padStart(10)}${(one / other).toFixed(2).padStart(8)}  ${unit}`);
 }
+
+await measureTabSwitch();
 
 /** As people open many tabs: a link, with the control key held. */
 async function openTab({ sites }: Browser, page: Page, run: number): Promise<void> {
