@@ -87,7 +87,11 @@ export class Guests {
     for (const { method, params } of sure?.preparations() ?? likely?.framePreparations() ?? []) void send(method, params);
     void send('Runtime.runIfWaitingForDebugger');
     const opening = await named;
-    if (!opening) return; // its element is gone already
+    if (!opening) {
+      // Its element is gone already, or it is a part of the engine's own print dialog, which must get its requests answered.
+      connection.forget(sessionId);
+      return void connection.send('Target.detachFromTarget', { sessionId }).catch(() => {});
+    }
     this.#openings.delete(opening.token);
     const { owner, opener: from, token } = opening;
     let { page } = opening;
