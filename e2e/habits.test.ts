@@ -17,6 +17,11 @@ test('typing into a new tab, correcting an address, zooming and answering a page
   await frame.type('alpha.test/page?title=Found\n');
   const page = await app.tab('Found');
 
+  await page.run("location.href = '/never'");
+  await frame.until("document.querySelector('[data-id=address] .spinner')");
+  await page.press('Escape');
+  await frame.until("!document.querySelector('[data-id=address] .spinner')");
+
   const width = await page.run<number>('innerWidth');
   const frameWidth = await frame.run('innerWidth');
   await page.press('Control+=');
@@ -29,4 +34,13 @@ test('typing into a new tab, correcting an address, zooming and answering a page
   await frame.until("document.activeElement.matches('.page-dialog input')");
   await frame.type('Ann\n');
   await page.until("document.title === 'Said Ann'");
+
+  await page.run("location.href = '/popup'");
+  const opener = await app.tab('/popup');
+  await opener.click('#small');
+  const popup = await app.tab('/child');
+  await popup.click('h1');
+  await popup.press('Control+w');
+  await expect.poll(() => app.tabs(), { timeout: 20_000 }).not.toContainEqual(expect.stringContaining('/child'));
+  expect(await opener.run('heard.textContent')).toBe('hello from the child'); // closed alone: its tab is still there
 });

@@ -62,7 +62,7 @@ function Keys() {
       // In a new tab people type at once. Until its page is there the address field takes that, this first letter included.
       if (!command && isText(event) && document.activeElement === document.body && isActiveTabLoading(getState())) return run('focus-omni');
       if (!command) return;
-      event.preventDefault();
+      if (command !== 'stop') event.preventDefault(); // Escape also closes menus and boxes
       run(command);
     };
     addEventListener('keydown', press);

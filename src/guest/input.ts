@@ -31,7 +31,7 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
   addEventListener('keydown', (event) => {
     const habit = shortcuts && event.isTrusted && !event.defaultPrevented ? habitualCommand(event, navigator.platform.startsWith('Mac')) : null;
     if (habit) {
-      event.preventDefault();
+      if (habit !== 'stop') event.preventDefault(); // Escape also closes what the page has open
       report('quib:shortcut', habit);
     }
     const key = event.key.toLowerCase();

@@ -2,7 +2,7 @@
 export type ChromeCommand =
   | 'new-tab' | 'reopen-closed-tab' | 'reopen-closed-window' | 'close-tab' | 'next-tab' | 'prev-tab' | 'hibernate-others'
   | 'split' | 'close-split' | 'show-tab-in-window' | 'toggle-sidebar-side' | 'toggle-sidebar-mode' | 'back' | 'forward'
-  | 'reload' | 'go-home' | 'command-palette' | 'focus-omni' | 'toggle-task-manager' | 'toggle-downloads' | 'toggle-history'
+  | 'reload' | 'stop' | 'go-home' | 'command-palette' | 'focus-omni' | 'toggle-task-manager' | 'toggle-downloads' | 'toggle-history'
   | 'toggle-passwords' | 'toggle-inspector' | 'toggle-sessions' | 'toggle-protection' | 'toggle-chat' | 'share-chat'
   | 'open-settings' | 'open-feedback' | 'open-media' | 'import-bookmarks' | 'find' | 'fullscreen' | 'print'
   | 'picture-in-picture' | 'translate-page' | 'reader';
@@ -48,6 +48,7 @@ export function keyToCommand({ key, metaKey, ctrlKey, shiftKey }: ShortcutKey): 
 
 const HABITS: Record<string, ChromeCommand> = {
   f5: 'reload',
+  escape: 'stop',
   'alt+arrowleft': 'back',
   'alt+arrowright': 'forward',
   'alt+home': 'go-home',

@@ -8,6 +8,13 @@ import './popup-frame.css';
 export const topPopup = (place: HTMLElement): HTMLElement | undefined =>
   [...place.querySelectorAll<HTMLElement>(':scope > .popup-frame > controlledframe')].at(-1);
 
+/** False when the keyboard is not in a popup. */
+export function closeFocusedPopup(): boolean {
+  const frame = document.activeElement?.closest('.popup-frame');
+  frame?.dispatchEvent(new Event('close'));
+  return !!frame;
+}
+
 /** `start` fills the popup once it has its place. */
 export function floatPopup(popup: GuestView, opener: HTMLElement, start: () => void): void {
   const below = opener.closest<HTMLElement>('.popup-frame');

@@ -7,6 +7,7 @@ import type { VantleCommand } from '../../shared/bridge/vantle-commands.ts';
 import type { ChromeTab, PanelKind, PanelState } from '../../shared/records.ts';
 import { enterSplit, paneOf, survivingTab } from '../../shared/split.ts';
 import { tell } from '../bridge/vantle.ts';
+import { closeFocusedPopup } from '../content/popup-frame.ts';
 import { beginClosedTabNavigationReplay } from '../content/recently-closed-navigation.ts';
 import { addTab, appHomeUrl, closeTab, dockOf, hibernateTabs, selectTab } from './app-model.ts';
 import { homePage, settings } from './boot-record.ts';
@@ -52,7 +53,7 @@ const commands: Record<ChromeCommand, (context: Context, argument?: string) => u
   'new-tab': ({ state, dispatch }, url) => dispatch(addTab(dockOf(state), url || homePage())),
   'reopen-closed-tab': reopenClosedTab,
   'reopen-closed-window': (_, id) => tell('reopen-closed-window', id ? { id } : {}),
-  'close-tab': ({ state, dispatch }) => state.activeTabId && dispatch(closeTab(dockOf(state), state.activeTabId)),
+  'close-tab': ({ state, dispatch }) => closeFocusedPopup() || (state.activeTabId && dispatch(closeTab(dockOf(state), state.activeTabId))),
   'next-tab': (context) => step(context, 1),
   'prev-tab': (context) => step(context, -1),
   'hibernate-others': ({ state, dispatch }) => {
@@ -72,6 +73,7 @@ const commands: Record<ChromeCommand, (context: Context, argument?: string) => u
 
   back: ({ state }) => (navRef.current ? navRef.current.back() : tell('nav-back', { id: state.activeTabId ?? '' })),
   forward: ({ state }) => (navRef.current ? navRef.current.forward() : tell('nav-forward', { id: state.activeTabId ?? '' })),
+  stop: ({ state }) => tabById(state.tabs, state.activeTabId)?.loading && navRef.current?.stop(),
   reload: () => (navRef.current ? navRef.current.reload() : tell('nav-reload', {})),
   'go-home': ({ state }) => {
     const app = state.apps.find(({ id }) => id === activeTab(state)?.app);
