@@ -47,13 +47,14 @@ function chromePage(outDir: string, development: boolean): InlineConfig {
     root: join(root, 'src/chrome'),
     publicDir: false,
     base: '/',
-    plugins: [react(), installable()],
+    plugins: [react(), installable(), frameAhead()],
     build: {
       ...common(development).build,
       outDir,
       // The page may load only files of its own: nothing inline.
       assetsInlineLimit: 0,
       modulePreload: false,
+      cssCodeSplit: false,
       rollupOptions: { input: join(root, 'src/chrome/chrome.html') },
     },
   };
@@ -79,6 +80,19 @@ const common = (development: boolean): InlineConfig => ({
   define: { 'process.env.NODE_ENV': JSON.stringify(development ? 'development' : 'production') },
   build: { target: 'esnext', emptyOutDir: true, reportCompressedSize: false, sourcemap: development ? 'inline' : false, minify: !development, chunkSizeWarningLimit: 5000 },
 });
+
+/** The frame is fetched at once, while the small script that starts the first page runs. */
+function frameAhead(): Plugin {
+  return {
+    name: 'frame-ahead',
+    transformIndexHtml: {
+      order: 'post',
+      handler: (_html, { bundle = {} }) => Object.values(bundle)
+        .filter((file) => file.type === 'chunk' && file.isDynamicEntry && file.name === 'start-frame')
+        .map(({ fileName }) => ({ tag: 'link', attrs: { rel: 'modulepreload', href: `/${fileName}` }, injectTo: 'head' })),
+    },
+  };
+}
 
 /** What makes the engine accept the page as an isolated web app: its manifest and an icon. */
 function installable(): Plugin {

@@ -93,7 +93,10 @@ function Theme() {
 
 function SidebarWidthVar() {
   const width = useStore(({ config }) => sidebarWidth(config));
-  useEffect(() => document.documentElement.style.setProperty('--sbw', `${width}px`), [width]);
+  const isFilled = useStore((state) => state.tabs.length > 0);
+  useEffect(() => {
+    if (isFilled) document.documentElement.style.setProperty('--sbw', `${width}px`);
+  }, [width, isFilled]);
   return null;
 }
 

@@ -1,4 +1,4 @@
-import type { WindowIdentity } from '../shared/records.ts';
+import type { FirstPage, WindowIdentity } from '../shared/records.ts';
 import type { Contents } from './contents.ts';
 import type { Source } from './events.ts';
 import type { Session } from './session.ts';
@@ -65,6 +65,8 @@ export type ShellWindowOptions = {
   bounds: { width: number; height: number; x?: number; y?: number };
   background: string;
   maxLive: string;
+  /** Asked when the chrome page starts. */
+  first?: () => FirstPage | undefined;
 };
 
 /** A small trusted window that neither the chrome page nor a guest can draw, script or cover. */

@@ -1,41 +1,40 @@
 /** The card in which the window's pages are shown, and what is drawn over them. */
-import { useContext, useLayoutEffect, useRef, useSyncExternalStore } from 'react';
+import { useContext, useLayoutEffect, useSyncExternalStore } from 'react';
+import { createPortal } from 'react-dom';
 import { isChromeFlush } from '../../shared/chrome-config.ts';
 import { paneFrameCss, paneRect } from '../../shared/split.ts';
 import { bootRecord } from '../state/boot-record.ts';
 import { browsingHistory } from '../state/browsing-history.ts';
 import { StateCtx, useStore } from '../state/store-context.ts';
 import { cardInsets } from './card-geometry.ts';
-import './content.css';
 import { createGuestView } from './guest-element.ts';
 import { GuestHost } from './guest-host.ts';
 import type { CreateGuestView } from './guest-view.ts';
 import { maxLiveTabs } from './live-tabs.ts';
+import { pageCard, pagesIn } from './page-card.ts';
 import { subscribeTrouble, troubleOf } from './page-trouble.ts';
 import { PaneChrome } from './pane-chrome.tsx';
 import { TroubleCard } from './trouble-card.tsx';
 
 export function ContentHost({ create = createGuestView }: { create?: CreateGuestView }) {
   const store = useContext(StateCtx);
-  const pages = useRef<HTMLDivElement>(null);
+  const card = pageCard();
   const insets = useStore(cardInsets);
   const flush = useStore(isChromeFlush);
   const isSplit = useStore((state) => state.split !== null);
   const isLifted = useStore((state) => state.fullscreenTabId !== null);
+  const classes = ['content-card', flush && 'flush', isSplit && 'split', isLifted && 'full'].filter(Boolean).join(' ');
+  // Until the first state arrives, the place that the page was opened with holds.
+  const isFilled = useStore((state) => state.tabs.length > 0);
   useLayoutEffect(() => {
-    const host = new GuestHost({ card: pages.current!, store, history: browsingHistory(), create, maxLive: maxLiveTabs(bootRecord().maxLive) });
+    if (isFilled) Object.assign(card, { className: classes }).style.inset = [insets.top, insets.right, insets.bottom, insets.left].join(' ');
+  }, [card, classes, insets, isFilled]);
+  useLayoutEffect(() => {
+    const host = new GuestHost({ card: pagesIn(card), store, history: browsingHistory(), create, maxLive: maxLiveTabs(bootRecord().maxLive) });
     return () => host.dispose();
-  }, [store, create]);
+  }, [card, store, create]);
 
-  const classes = ['content-card', flush && 'flush', isSplit && 'split', isLifted && 'full'];
-  return (
-    <main className={classes.filter(Boolean).join(' ')} data-tab-host="webview" style={insets}>
-      {/* Filled without React: a page that is moved in the document loads anew. */}
-      <div className="guests" ref={pages} />
-      <Troubles />
-      {isSplit ? <PaneChrome /> : null}
-    </main>
-  );
+  return createPortal(<><Troubles />{isSplit ? <PaneChrome /> : null}</>, card);
 }
 
 /** Over each shown tab whose page has failed. */

@@ -30,11 +30,34 @@ const guests = new Map<string, Guest>();
 let port: MessagePort | null = null;
 
 export const createGuestView: CreateGuestView = ({ url, tabId }) => {
-  const guest = new Guest({ tabId });
+  const guest = tabId && first?.url === url ? first.guest : open(url);
+  if (guest === first?.guest) first = null;
+  if (tabId) guest.element.dataset.tabId = tabId;
+  guest.listen();
+  return guest;
+};
+
+/** The page that the window will show first, before there is a tab for it. */
+let first: { url: string; guest: Guest } | null = null;
+
+export function openFirstGuest(url: string): HTMLElement {
+  first = { url, guest: open(url) };
+  return first.guest.element;
+}
+
+/** The window shows another page after all. */
+export function dropFirstGuest(): void {
+  first?.guest.element.parentElement?.remove();
+  first?.guest.dispose();
+  first = null;
+}
+
+function open(url: string): Guest {
+  const guest = new Guest();
   request(['open', guest.token, null]);
   guest.element.src = toEngineAddress(url);
   return guest;
-};
+}
 
 class Guest implements GuestView {
   readonly element: ControlledFrame;
@@ -52,15 +75,16 @@ class Guest implements GuestView {
   readonly #listeners = new Map<string, Set<Listener>>();
   readonly #answers = new Map<number, PromiseWithResolvers<unknown>>();
   #lastRun = 0;
+  /** What happened before anybody listened. */
+  #unheard: Parameters<Guest['news']>[] | null = [];
 
-  constructor({ tabId = '', token = GUEST_NAME + crypto.randomUUID() }: { tabId?: string; token?: string }) {
+  constructor(token = GUEST_NAME + crypto.randomUUID()) {
     this.token = token;
     const element = document.createElement('controlledframe') as ControlledFrame;
     this.element = element;
     const { partition } = (globalThis as unknown as { vantleBoot: ChromeBoot }).vantleBoot;
     element.setAttribute('partition', partition); // name and partition must stand before the first address
     element.setAttribute('name', token);
-    if (tabId) element.dataset.tabId = tabId;
     guests.set(token, this);
     element.addEventListener('loadabort', (event) => {
       const { url, code, reason, isTopLevel } = event as Event & { url: string; code: number; reason: string; isTopLevel: boolean };
@@ -108,8 +132,18 @@ class Guest implements GuestView {
     return () => void set.delete(entry);
   }
 
+  /** Whoever asked for the guest adds its listeners now, and then hears everything from the beginning. */
+  listen(): void {
+    queueMicrotask(() => {
+      const unheard = this.#unheard ?? [];
+      this.#unheard = null;
+      for (const news of unheard) this.news(...news);
+    });
+  }
+
   /** Something the main process tells about this guest. */
   news(event: string, payload: unknown, state?: GuestState): void {
+    if (this.#unheard) return void this.#unheard.push([event, payload, state]);
     if (state) Object.assign(this, state);
     if (event === 'answer') {
       const [id, ok, value] = payload as [number, boolean, unknown];
@@ -192,7 +226,8 @@ class Guest implements GuestView {
 
   #openPopup({ wish, token, url, joined }: PopupOrder): void {
     const window = this.#wish(wish);
-    const popup = new Guest({ token });
+    const popup = new Guest(token);
+    popup.listen();
     floatPopup(popup, this.element, () => {
       if (joined) return window?.attach(popup.element);
       // Nothing ties it to its opener, so it may as well be a new page.

@@ -12,6 +12,7 @@ import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
 import { pruneDockStatuses, setDockMedia } from './dock-status.ts';
+import { dropFirstGuest } from './guest-element.ts';
 import type { CreateGuestView } from './guest-view.ts';
 import { liveTabs, tabsToEvict, touchMru } from './live-tabs.ts';
 import { followPage } from './page-events.ts';
@@ -88,6 +89,7 @@ export class GuestHost {
     const ids = new Set(live.map(({ id }) => id));
     for (const tabId of this.#held.keys()) if (!ids.has(tabId)) this.#drop(tabId);
     for (const tab of live) if (!this.#held.has(tab.id)) this.#open(tab.id, tab.cachedUrl || tab.url);
+    if (live.length > 0) dropFirstGuest(); // unless a tab has taken it
     if (isShownDifferently) {
       for (const [tabId, { page }] of this.#held) page.place(paneRect(state, tabId), split !== null);
     }
@@ -109,7 +111,7 @@ export class GuestHost {
     const stops = [page.view.on('attached', notifyInspectContentChanged), followPage(page, { store, history, stoppedLoading: (id) => this.#settled(id) })];
     this.#held.set(tabId, { page, stops });
     page.place(paneRect(store.getState(), tabId), store.getState().split !== null);
-    card.append(page.frame);
+    if (!page.frame.isConnected) card.append(page.frame);
   }
 
   #drop(tabId: string): void {

@@ -21,7 +21,7 @@ type Options = {
 
 export class TabPage {
   readonly tabId: string;
-  readonly frame = document.createElement('div');
+  readonly frame: HTMLElement;
   readonly view: GuestView;
   pendingRestore: PendingRestore | null = null;
   /** The address of the last failed load, until the page stops loading. */
@@ -44,10 +44,12 @@ export class TabPage {
     this.#past = past;
     this.#target = url;
     this.view = create({ url, tabId });
+    const { element } = this.view;
+    this.frame = element.parentElement ?? document.createElement('div'); // the window's first page is in its place already
     this.frame.className = 'guest-frame';
     this.frame.dataset.tabFrame = tabId;
     this.frame.style.display = 'none';
-    this.frame.append(this.view.element);
+    if (!element.parentElement) this.frame.append(element);
     this.view.on('printing', (on) => { this.#isPrinting = on; });
     // Of a blank page nothing more is told.
     for (const event of [url === 'about:blank' ? 'attached' : 'start-loading', 'load-failed'] as const) this.view.on(event, () => this.#started());

@@ -2,21 +2,17 @@
  * Whether somebody is signed in, known before any page lives: only a page could show the engine's cookies. The note holds
  * the time at which the sign-in ends and nothing secret, and follows every change of the cookie.
  */
-import { join } from 'node:path';
 import type { Session } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
 import { isAuthCookie, readAuthToken } from '../accounts/auth-cookies.ts';
-import { readJson, writeJsonAtomic } from './files.ts';
+import { writeJsonAtomic } from './files.ts';
+import { signedInFile, signedInUntil } from './signed-in-note.ts';
 
 export type SignedIn = { check(): Promise<boolean> };
 
 export function followSignIn(session: Session, settings: Settings, userData: string, { now = () => Date.now() / 1000 } = {}): SignedIn {
-  const file = join(userData, 'signed-in.json');
-  const noted = readJson(file, (value) => {
-    const { until } = value as { until?: unknown };
-    return typeof until === 'number' ? until : null;
-  });
-  let until = noted ?? 0;
+  const file = signedInFile(userData);
+  let until = signedInUntil(userData);
   session.cookies.on('changed', ({ cookie, removed, cause }) => {
     if (!isAuthCookie(cookie, settings) || (removed && cause === 'overwrite')) return;
     // A cookie without an end lasts as long as the engine, which is as long as this process.

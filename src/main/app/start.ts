@@ -6,19 +6,19 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { EngineError } from '../../platform/chromium/engine.ts';
+import { type HeadStartOptions, startAhead } from '../../platform/chromium/head-start.ts';
 import { ProfileInUse, takeInstance } from '../../platform/desktop/single-instance.ts';
 import type { Platform } from '../../platform/index.ts';
 import { type LocalHost, readLocalHosts, resolverRules } from '../../shared/local-hosts.ts';
 import { readSettings, type Settings } from '../../shared/settings.ts';
 import { httpCacheSettingsFile, diskCacheSizeSwitchValue, readMaxHttpCacheMb } from './http-cache.ts';
 import { setLocalHosts } from './http.ts';
-import { lastWords } from './last-words.ts';
 import { isBackgroundLaunch } from './launch-targets.ts';
 import { appName, appRoot, appVersion, isPackaged, launcher, logsPath, userDataPath } from './paths.ts';
-import { createPlatform } from './platform.ts';
 import { Quit } from './quit.ts';
 import { reaper } from './reaper.ts';
 import { installErrorTelemetry } from './telemetry.ts';
+import { isSignedIn } from './signed-in-note.ts';
 import { flushMainLog, openMainLog } from './ulog.ts';
 
 /** What the local service offers; it lies outside of what the main process may import. */
@@ -65,26 +65,29 @@ async function run(): Promise<void> {
   openMainLog(logsPath());
   const hosts = await localHosts(settings, env, userData, headless);
   setLocalHosts(hosts);
-  engine = createPlatform({
-    userData, headless, settings, program: env.QUIB_CHROMIUM || undefined,
+  const background = isBackgroundLaunch(args);
+  const options: HeadStartOptions = {
+    userData, headless, program: env.QUIB_CHROMIUM || undefined,
+    opensWindow: !background && (isSignedIn(userData) || (!isPackaged() && !!env.QUIB_TEST_AUTH_TOKEN)),
     dist: join(appRoot(), 'dist'),
     hostRules: [...resolverRules(hosts), 'MAP *.invalid ~NOTFOUND'], // names of our own; no network needs to be asked
     trustedKeys: hosts.map(({ spki }) => spki).filter(Boolean),
-    name: appName(),
-    icon: join(appRoot(), 'dist/chrome/icon.png'),
-    launcher: launcher(),
     switches: [
       `--disk-cache-size=${diskCacheSizeSwitchValue(readMaxHttpCacheMb(httpCacheSettingsFile(userData)))}`,
       ...(env.QUIB_DISABLE_GPU === '1' ? ['--disable-gpu'] : []),
       // A second way in, beside our own pipe: tests press keys and look at pages through it.
       ...(env.QUIB_REMOTE_CONTROL === '1' && !isPackaged() ? ['--remote-debugging-port=0'] : []),
     ],
-  });
+  };
+  const ahead = await startAhead(options);
+  engine = import('./platform.ts').then(({ createPlatform }) => createPlatform({
+    ...options, ahead, settings, name: appName(), icon: join(appRoot(), 'dist/chrome/icon.png'), launcher: launcher(),
+  }));
   engine.catch(() => {}); // awaited below
   const { ready } = await import('./ready.ts');
   await ready({
     platform: await engine, settings, userData, env, args, lock, quit,
-    version: appVersion(), packaged: isPackaged(), background: isBackgroundLaunch(args),
+    version: appVersion(), packaged: isPackaged(), background,
   });
 }
 
@@ -121,6 +124,7 @@ function configured<Value>(read: () => Value): Value {
 async function refuse(error: unknown): Promise<void> {
   const { message = String(error), stack = message, syscall } = error as Partial<NodeJS.ErrnoException>;
   const known = error instanceof EngineError || error instanceof ProfileInUse || error instanceof Misconfigured || syscall !== undefined;
+  const { lastWords } = await import('./last-words.ts');
   await lastWords(`Failed to start: ${message}`, known ? message : stack);
   process.exit(1);
 }

@@ -1,5 +1,5 @@
 /** Answers a freshly loaded chrome page with its whole state. Runs again after each reload. */
-import type { ChromeConfig, ChromeTab, SplitView, WindowViewState } from '../../shared/records.ts';
+import type { ChromeConfig, ChromeTab, FirstPage, SplitView, WindowViewState } from '../../shared/records.ts';
 import { reconcileSplit } from '../../shared/split.ts';
 import { switchValue } from '../app/launch-targets.ts';
 import { dockRecoveryMessage, dockScopeFor, hibernateRestoredTabs, withOpenedTab } from '../dock/index.ts';
@@ -64,6 +64,18 @@ function initialState(context: ShellWindowContext): Record<string, unknown> {
     groups, activeTabId,
     split: seeds.split ?? split,
   };
+}
+
+/** What `initialState` will most likely make the window show. The page drops it should it be wrong. */
+export function firstPage(context: ShellWindowContext): FirstPage | undefined {
+  const view = context.shell.state.shellWindowViews.get(context.shellContentsId) ?? {};
+  const { current: { tabs }, view: last } = dockScopeFor(context);
+  const opened = context.opts.externalUrl ?? context.opts.initialUrl;
+  const activeTabId = activeTab(context, view, tabs.map(({ id }) => id), last.activeTabId);
+  const active = tabs.find(({ id }) => id === activeTabId);
+  const url = opened ?? (active?.cachedUrl || active?.url);
+  if (!url || (!opened && splitOf(context, tabs, activeTabId, last.split))) return undefined;
+  return { url, config: applyConfigPatch(configForShell(context), view.sidebar ?? {}), panel: view.panel ?? null, fullscreen: view.fullscreen === true };
 }
 
 /** The address the window was opened for. A reload must not open it again. */

@@ -19,8 +19,11 @@ export function downloadsPart(shell: Shell): ShellPart {
   tracked.set(shell, downloads);
   return {
     name: 'downloads',
-    firstLoad: ({ isPrivate, contentSession, profileState }) => {
+    windowOpened: ({ isPrivate, contentSession, profileState }) => {
       if (!isPrivate) downloads.attach(contentSession, profileState ?? undefined);
+    },
+    firstLoad: ({ isPrivate, profileState }) => {
+      if (!isPrivate) downloads.tell(profileState?.id);
     },
     releaseProfile: ({ id, session }) => downloads.release(id, session),
   };
@@ -55,7 +58,7 @@ class Downloads {
     this.#shell = shell;
   }
 
-  /** For each new window, which also gets what there is already. */
+  /** For each new window. */
   attach(session: Session, profile?: { id: string; root: string }): void {
     if (profile && !this.#histories.has(profile.id)) {
       const history = new ProfileDownloadHistory(join(profile.root, 'download-history.json'), downloadsPath());
@@ -68,7 +71,6 @@ class Downloads {
       const active = new Set<DownloadItem>();
       this.#sessions.set(session, { profile: profile?.id, active, stop: session.onDownload((item) => this.#begin(item, profile?.id, active)) });
     }
-    this.#tell(profile?.id);
   }
 
   release(profile: string, session: Session): void {
@@ -132,11 +134,11 @@ class Downloads {
 
   #changed(profile: string | undefined, { save = false } = {}): void {
     if (save && profile) this.#histories.get(profile)?.save(this.#records.list(profile));
-    this.#tell(profile);
+    this.tell(profile);
   }
 
   /** The list goes to every window of the identity, the notice to its first one. */
-  #tell(profile: string | undefined): void {
+  tell(profile: string | undefined): void {
     const list = this.newestFirst(profile);
     for (const window of this.#shell.windows.ofIdentity(profile)) window.contents.send('vantle:downloads', list);
     if (this.#records.isDismissed(profile)) return;

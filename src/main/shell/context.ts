@@ -150,6 +150,8 @@ export type ShellPart = {
   popupOpened?(context: ShellWindowContext, popup: Contents, opener: Contents): void;
   /** A password to offer in the context menu of a password field. Only the first part that has this is asked. */
   suggestPassword?(guest: Contents, window: Window, menu: ContextMenu): Promise<{ webContentsId: number; requestId: string } | null>;
+  /** Once per window, before it has any page: its first one loads beside the chrome page. */
+  windowOpened?(context: ShellWindowContext): void;
   /** Once per window, after its chrome page loaded for the first time. */
   firstLoad?(context: ShellWindowContext): void;
   focusChanged?(context: ShellWindowContext, focused: boolean): void;

@@ -67,11 +67,11 @@ export function applyZoomToGuests(shell: Shell): void {
 export const safeDiagnosticHost = (value: unknown): string => (typeof value === 'string' && URL.parse(value)?.hostname) || 'unknown-host';
 
 async function reportManifest(context: ShellWindowContext, guest: Contents): Promise<void> {
-  const { win } = context;
+  const { shell, win } = context;
   const { url } = guest;
   const parsed = await readWebManifest(guest);
   if (!win.destroyed && !guest.destroyed && guest.url === url && /^https?:/.test(url)) {
-    win.contents.send('vantle:manifest', { wcId: guest.id, parsed });
+    shell.sendToShell(win, 'vantle:manifest', { wcId: guest.id, parsed });
     if (parsed?.hasManifest) rememberAppColors(context, url, parsed);
   }
 }

@@ -91,7 +91,7 @@ export class Prompts {
 
   readonly part: ShellPart = {
     name: 'prompts',
-    firstLoad: (context) => this.#attach(context),
+    windowOpened: (context) => this.#attach(context),
     releaseProfile: ({ session, root }) => {
       const scope = join(root, 'site-permissions.json');
       this.#permissions.refuse(({ owner }) => owner.permissionScope === scope);

@@ -2,12 +2,14 @@
 import type { Window } from '../../platform/index.ts';
 import { BRIDGE_HANDSHAKE_CHANNEL, type HostHandshake } from '../../shared/bridge/bridge-port-protocol.ts';
 import { mouseButtonToCommand } from '../../shared/keys.ts';
+import type { FirstPage } from '../../shared/records.ts';
 import { accountSitePermissionsPath, DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
 import { refreshAccount } from '../accounts/account-menu.ts';
 import { isAuthCookie } from '../accounts/auth-cookies.ts';
 import { ulog } from '../app/ulog.ts';
 import { dispatchCommand } from '../commands/dispatch.ts';
 import { CommandRateLimiter, confirmDestructive, resolveOwnedGuest } from '../commands/gate.ts';
+import { firstPage } from '../commands/ready.ts';
 import { createBrowserController } from './browser-controller.ts';
 import type { PrivateShellSession, ProfileShellSession, Shell, ShellOpenOptions, ShellWindowContext } from './context.ts';
 import { firstLoad } from './first-load.ts';
@@ -37,7 +39,7 @@ export type NewWindow = {
 export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowContext {
   const { platform, state, windows } = shell;
   const saved = restorableBounds(init.requested, platform.displays);
-  const win = openWindow(shell, init, saved);
+  const win = openWindow(shell, init, saved, () => firstPage(context));
   const context = createContext(shell, win, init);
   const { shellContentsId, identity, disposables } = context;
   init.opened(context);
@@ -63,6 +65,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   disposables.defer(registerWindowInvokeHandler(platform.channels, 'vantle:invoke', shellContentsId, (command, args) => dispatchCommand(context, command, args)));
 
   serveInspector(context);
+  shell.eachPart((part) => part.windowOpened?.(context));
 
   const { contents } = win;
   let crashed = false;
@@ -97,7 +100,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   }
 }
 
-function openWindow({ platform, state, env }: Shell, { options, privateState, profileState, isIdentityPrimary }: NewWindow, saved: WinState | null): Window {
+function openWindow({ platform, state, env }: Shell, { options, privateState, profileState, isIdentityPrimary }: NewWindow, saved: WinState | null, first: () => FirstPage | undefined): Window {
   const { width, height, x, y } = saved ?? { ...DEFAULT_SIZE, x: undefined, y: undefined };
   const isDefaultPrimary = isIdentityPrimary && !profileState;
   const beside = !isDefaultPrimary && state.shellWin && !state.shellWin.destroyed ? state.shellWin.bounds : null;
@@ -108,6 +111,7 @@ function openWindow({ platform, state, env }: Shell, { options, privateState, pr
     bounds: { width, height, ...position },
     background: windowBackgroundColor(platform.theme),
     maxLive: env.QUIB_MAX_LIVE_TABS ?? '',
+    first,
   });
 }
 

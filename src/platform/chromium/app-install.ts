@@ -2,23 +2,20 @@
  * Installs the chrome page as an app, once per profile. Only the engine's own developer page can do that, so everything
  * tied to that page stays in this file. Never uninstall: all cookies and storage of all tabs go with the app.
  */
-import { readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { writeFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { APP_HOST } from './app-server.ts';
 import type { Connection } from './connection.ts';
 import { EngineError } from './engine.ts';
+import { knownOrigin, originNote } from './head-start.ts';
 
 /** The origin of the installed app, for example "isolated-app://abc…". */
 export async function appOrigin(connection: Connection, profile: string, version: string): Promise<string> {
-  const note = join(profile, 'vantle-app');
-  try {
-    return readFileSync(note, 'utf8');
-  } catch {
-    const origin = await install(connection, version);
-    writeFileSync(note, origin);
-    return origin;
-  }
+  const known = knownOrigin(profile);
+  if (known) return known;
+  const origin = await install(connection, version);
+  writeFileSync(originNote(profile), origin);
+  return origin;
 }
 
 async function install(connection: Connection, version: string): Promise<string> {

@@ -27,6 +27,8 @@ export class Connection {
   #lastId = 0;
   #parts: Buffer[] = [];
   #closed: string | null = null;
+  /** Events of the browser itself before anybody listens. */
+  #early: [string, Fields][] | null = [];
 
   constructor(out: Writable, incoming: Readable) {
     this.#out = out;
@@ -52,6 +54,10 @@ export class Connection {
   /** Hears the events of one session; "" is the browser itself. */
   listen(sessionId: string, listener: EventListener): void {
     this.#listeners.set(sessionId, listener);
+    if (sessionId) return;
+    const early = this.#early ?? [];
+    this.#early = null;
+    for (const event of early) listener(...event);
   }
 
   /** The session is over: nothing that waits for its answers may hang. */
@@ -89,7 +95,8 @@ export class Connection {
 
   #receive(message: Fields): void {
     if (message.id === undefined) {
-      this.#listeners.get(message.sessionId ?? '')?.(message.method, message.params);
+      if (!message.sessionId && this.#early) this.#early.push([message.method, message.params]);
+      else this.#listeners.get(message.sessionId ?? '')?.(message.method, message.params);
       return;
     }
     const waiting = this.#waiting.get(message.id);

@@ -36,7 +36,8 @@ export class EngineError extends Error {
   override name = 'EngineError';
 }
 
-export async function startEngine(options: EngineOptions): Promise<Engine> {
+/** `started` may already talk to it: what is said before it is up waits in the pipe. */
+export async function startEngine(options: EngineOptions, started: (connection: Connection) => void = () => {}): Promise<Engine> {
   const program = options.program ?? findProgram();
   if (!options.headless && process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
     throw new EngineError('There is no display to open a window on.');
@@ -55,10 +56,12 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     child.once('exit', (code, signal) => resolve(signal ? `signal ${signal}` : `exit code ${code}`));
   });
   void ended.then((reason) => connection.close(`the engine ended (${reason})`));
+  const greeting = connection.send('Browser.getVersion');
+  started(connection);
 
   let product: string;
   try {
-    product = (await connection.send('Browser.getVersion')).product;
+    product = (await greeting).product;
   } catch {
     throw new EngineError(`Chromium at ${program} ended right after its start (${await ended}).`);
   }

@@ -11,7 +11,6 @@ import type { Source } from '../events.ts';
 import type { Pictures } from '../pictures.ts';
 import type { Sessions } from '../session.ts';
 import type { ShellWindowOptions, Windows } from '../window.ts';
-import { APP_HOST, startAppServer } from './app-server.ts';
 import { PageChannels } from './channels.ts';
 import { copyImage } from './copy-image.ts';
 import { reachBy } from './certificates.ts';
@@ -20,6 +19,7 @@ import type { Fields } from './connection.ts';
 import { Downloads } from './downloads.ts';
 import { EngineHost } from './engine-host.ts';
 import { Guests } from './guests.ts';
+import { type HeadStart, type HeadStartOptions, SHELL_PAGE, startAhead } from './head-start.ts';
 import { HiddenPages } from './hidden-pages.ts';
 import { HOST_WORLD, hostScript } from './host-script.ts';
 import { preparePage } from './page-window.ts';
@@ -29,7 +29,7 @@ import { turnBack } from './stray-pages.ts';
 import { ownPage } from './own-page.ts';
 import { EncodedPicture, enginePictures } from './pictures.ts';
 import { hearReports } from './reports.ts';
-import { SHARE_HOST_SCRIPT, SHARE_SWITCH, serveScreenShares } from './screen-share.ts';
+import { SHARE_HOST_SCRIPT, serveScreenShares } from './screen-share.ts';
 import { type PartitionSession, PartitionSessions } from './session.ts';
 import { shellScript } from './shell-script.ts';
 import { prepareSmall } from './small-window.ts';
@@ -37,19 +37,10 @@ import { EngineWindows, type Launch } from './windows.ts';
 
 export { EngineError } from './engine.ts';
 
-export type ChromiumOptions = {
-  /** The engine's profile lives in the folder "engine" below. */
-  userData: string;
+export type ChromiumOptions = HeadStartOptions & {
   settings: Settings;
-  /** Where the build put the chrome page, "bridge-script.js" and "guest-script.js". */
-  dist: string;
-  headless?: boolean;
-  /** "MAP name address:port" rules, for test sites and the local service. */
-  hostRules?: string[];
-  /** Base64 SHA-256 of public keys whose certificates need no authority: the local service's own. */
-  trustedKeys?: string[];
-  switches?: string[];
-  program?: string;
+  /** The engine with these options, when it was started already. */
+  ahead?: HeadStart;
   theme?: () => 'light' | 'dark';
   /** Seals the sign-in cookie on disk. Asked for when it is needed, since the keyring takes a while to open. */
   secrets?: () => Secrets | null;
@@ -75,9 +66,9 @@ export type ChromiumPlatform = {
 };
 
 export async function createChromium(options: ChromiumOptions): Promise<ChromiumPlatform> {
-  const { userData, dist, settings, headless = false, hostRules = [], trustedKeys = [], switches = [] } = options;
+  const { userData, dist, settings, hostRules = [] } = options;
   const profile = join(userData, 'engine');
-  const server = await startAppServer(join(dist, 'chrome'));
+  const ahead = options.ahead ?? (await startAhead(options));
   const channels = new PageChannels();
   const pages = new Pages(channels);
   const theme = () => options.theme?.() ?? 'light';
@@ -102,11 +93,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   serveScreenShares(channels);
   const guests = new Guests(pages, channels, (page, x, y) => copyImage(page, runOnOwnPage, x, y));
 
-  const host = new EngineHost({
-    profile, headless, program: options.program,
-    hostRules: [`MAP ${APP_HOST} 127.0.0.1:${server.port}`, ...hostRules],
-    switches: [SHARE_SWITCH, ...(trustedKeys.length ? [`--ignore-certificate-errors-spki-list=${trustedKeys.join(',')}`] : []), ...switches],
-  });
+  const host = new EngineHost(ahead);
   host.on('attached', (connection, params) => {
     const { type, url, openerId } = params.targetInfo;
     if (type === 'other' && url === '') return void guests.arrived(connection, params);
@@ -129,15 +116,17 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     await host.start();
     downloads.start();
   } catch (error) {
-    server.close();
+    ahead.server.close();
     throw error;
   }
 
-  const prepareShell = ({ identity, session, maxLive, background }: ShellWindowOptions): Launch => ({
-    path: 'chrome.html',
+  const prepareShell = ({ identity, session, maxLive, background, first }: ShellWindowOptions): Launch => ({
+    path: SHELL_PAGE,
     prepare(send) {
+      // A page that starts so early is told what its session wants before anybody names its window.
+      const isSure = new Set(pages.all().filter(({ kind }) => kind === 'chrome').map((page) => page.session)).size === 1;
       const boot: ChromeBoot = {
-        identity, settings, maxLive, os: process.platform, theme: theme(),
+        identity, settings, maxLive, os: process.platform, theme: theme(), first: isSure ? first?.() : undefined,
         partition: sessions.of(session.partition).enginePartition,
       };
       send('Page.enable');
@@ -172,7 +161,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     windows, contents: pages, sessions, channels, pictures: enginePictures, engine: host, appOrigin: host.origin,
     async dispose() {
       await host.stop();
-      server.close();
+      ahead.server.close();
     },
   };
 }

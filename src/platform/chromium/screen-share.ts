@@ -13,8 +13,6 @@ const CHANNEL = 'quib:share-screen';
 
 /** The engine shows screens and windows in a chooser of its own, and lists them to nobody. */
 export const SHARE_SOURCES: CaptureSource[] = [{ id: 'screen:choose', name: 'A screen or window…', kind: 'screen' }];
-/** The user has agreed to the tab in our own picker already. */
-export const SHARE_SWITCH = '--auto-accept-this-tab-capture';
 
 /** For the page's own world, and for the world of our scripts, in every document of a session's pages. */
 export const SHARE_PAGE_SCRIPT = `(${offerSharing})();`;

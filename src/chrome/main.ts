@@ -1,16 +1,20 @@
-/** Starts the chrome page as soon as the bridge script hands it the port to the main process. */
-import { createRoot } from 'react-dom/client';
+/**
+ * Starts the chrome page: first the page that the user wants to see, then, as soon as the bridge script hands over the port to
+ * the main process, the frame around it. The frame is a file of its own, many times as large as this one.
+ */
 import { BRIDGE_PORT_MESSAGE, parseHandshake } from '../shared/bridge/bridge-port-protocol.ts';
-import { App } from './app.tsx';
 import { bridgeFromPort } from './bridge/bridge-client.ts';
 import { isOwnDocument } from './bridge/own-document.ts';
+import { openFirstPage } from './content/page-card.ts';
 import { bootRecord } from './state/boot-record.ts';
 import { applyHostHandshake } from './state/platform.ts';
 import './theme.css';
 
 const PORT_WAIT_MS = 4000;
 
+const frame = import('./start-frame.tsx');
 awaitShellPort();
+openFirstPage();
 
 function awaitShellPort(): void {
   const root = document.getElementById('root');
@@ -26,7 +30,7 @@ function awaitShellPort(): void {
     applyHostHandshake(parseHandshake(data.handshake));
     globalThis.vantle = bridgeFromPort(port);
     clearConnecting(root);
-    if (root) createRoot(root).render(<App />);
+    if (root) void frame.then(({ showFrame }) => showFrame(root));
   });
 }
 

@@ -1,0 +1,39 @@
+/** The card that holds the pages. It is there before the frame is drawn around it, so that the first page loads meanwhile. */
+import { isChromeFlush, sidebarWidth } from '../../shared/chrome-config.ts';
+import { bootRecord } from '../state/boot-record.ts';
+import type { ChromeState } from '../state/types.ts';
+import { cardInsets } from './card-geometry.ts';
+import './content.css';
+import { openFirstGuest } from './guest-element.ts';
+
+let card: HTMLElement | null = null;
+
+export function pageCard(): HTMLElement {
+  if (card?.isConnected) return card;
+  card = document.createElement('main');
+  card.className = 'content-card';
+  card.dataset.tabHost = 'webview';
+  const pages = document.createElement('div');
+  pages.className = 'guests';
+  card.append(pages);
+  document.body.prepend(card);
+  return card;
+}
+
+/** The pages themselves, each in a frame of its own. */
+export const pagesIn = (within: HTMLElement): HTMLElement => within.firstElementChild as HTMLElement;
+
+export function openFirstPage(): void {
+  const { first } = bootRecord();
+  if (!first) return;
+  const { url, config, panel, fullscreen } = first;
+  const state = { config, fullscreenTabId: null, ui: { panel, fullscreen, revealSide: null } };
+  document.documentElement.style.setProperty('--sbw', `${sidebarWidth(config)}px`);
+  const place = pageCard();
+  Object.assign(place.style, cardInsets(state as ChromeState));
+  place.classList.toggle('flush', isChromeFlush(state as ChromeState));
+  const frame = document.createElement('div');
+  frame.className = 'guest-frame';
+  frame.append(openFirstGuest(url));
+  pagesIn(place).append(frame);
+}

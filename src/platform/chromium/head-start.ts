@@ -1,0 +1,93 @@
+/**
+ * Starts the engine before most of our own code is even loaded, since it takes longer to come up than we do. Imports as little
+ * as it can for the same reason.
+ */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { APP_HOST, type AppServer, startAppServer } from './app-server.ts';
+import type { Connection } from './connection.ts';
+import { type Engine, type EngineOptions, startEngine } from './engine.ts';
+import { APP_PERMISSIONS } from './permissions.ts';
+
+export type HeadStartOptions = {
+  /** The engine's profile lives in the folder "engine" below. */
+  userData: string;
+  /** Where the build put the chrome page, "bridge-script.js" and "guest-script.js". */
+  dist: string;
+  headless?: boolean;
+  /** "MAP name address:port" rules, for test sites and the local service. */
+  hostRules?: string[];
+  /** Base64 SHA-256 of public keys whose certificates need no authority: the local service's own. */
+  trustedKeys?: string[];
+  switches?: string[];
+  program?: string;
+  /** A shell window will be wanted first, so the engine opens one as soon as it can. */
+  opensWindow?: boolean;
+};
+
+export type HeadStart = {
+  server: AppServer;
+  options: EngineOptions;
+  engine: Promise<Engine>;
+  /** The window that was asked for at once: whether the engine could open it. */
+  readonly window: Promise<boolean> | null;
+};
+
+export const SHELL_PAGE = 'chrome.html';
+/** The user has agreed to the tab in our own picker already. */
+const SHARE_SWITCH = '--auto-accept-this-tab-capture';
+const APPS_MS = 10_000;
+
+export async function startAhead(given: HeadStartOptions): Promise<HeadStart> {
+  const { userData, dist, headless = false, hostRules = [], trustedKeys = [], switches = [], program, opensWindow = false } = given;
+  const profile = join(userData, 'engine');
+  const server = await startAppServer(join(dist, 'chrome'));
+  const options: EngineOptions = {
+    profile, headless, program,
+    hostRules: [`MAP ${APP_HOST} 127.0.0.1:${server.port}`, ...hostRules],
+    switches: [SHARE_SWITCH, ...(trustedKeys.length ? [`--ignore-certificate-errors-spki-list=${trustedKeys.join(',')}`] : []), ...switches],
+  };
+  const origin = opensWindow ? knownOrigin(profile) : null;
+  let window: HeadStart['window'] = null;
+  const engine = startEngine(options, (connection) => {
+    if (!origin) return;
+    prepareForPages(connection, origin);
+    window = launchApp(connection, origin, SHELL_PAGE).then(() => true, () => false);
+  });
+  engine.catch(() => {}); // whoever takes over waits for it
+  return { server, options, engine, get window() { return window; } };
+}
+
+/** The origin of the installed chrome page, for example "isolated-app://abc…"; null before the first start has installed it. */
+export function knownOrigin(profile: string): string | null {
+  try {
+    return readFileSync(originNote(profile), 'utf8');
+  } catch {
+    return null;
+  }
+}
+
+export const originNote = (profile: string): string => join(profile, 'vantle-app');
+
+/** New pages wait before their first script until they were told what they need. */
+export function prepareForPages(connection: Connection, origin: string): void {
+  // Workers are left out, or each would wait for us.
+  void connection.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }, { type: 'other' }, { type: 'webview' }] });
+  for (const name of APP_PERMISSIONS) void connection.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
+}
+
+/** Right after its start the engine has not read its apps yet: it then says that the address belongs to none. */
+export async function launchApp(connection: Connection, origin: string, path: string): Promise<void> {
+  const until = Date.now() + APPS_MS;
+  while (true) {
+    try {
+      await connection.send('PWA.getOsAppState', { manifestId: `${origin}/` }).catch(() => {}); // answered once it has
+      await connection.send('PWA.launch', { manifestId: `${origin}/`, url: `${origin}/${path}` });
+      return;
+    } catch (error) {
+      if (!/not in the scope/.test((error as Error).message) || Date.now() > until) throw error;
+      await delay(30);
+    }
+  }
+}
