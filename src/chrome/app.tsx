@@ -29,8 +29,6 @@ const MENU_CMD: Record<string, string> = {
 };
 
 export function App({ createGuest }: { createGuest?: CreateGuestView }) {
-  // The first answer is slow; asked now, the media settings and prompts have it when they open.
-  useEffect(() => void navigator.mediaDevices?.enumerateDevices().catch(() => {}), []);
   return (
     <>
       <div className="backdrop" />

@@ -6,10 +6,12 @@ import { startFind } from './find.ts';
 import { reportInput } from './input.ts';
 import { reportContextMenu } from './context-menu.ts';
 import { reportPageState } from './page-state.ts';
+import { styleScrollbars } from './scrollbars.ts';
 
 const inChromePage = location.protocol === 'isolated-app:';
 reportInput({ shortcuts: !inChromePage });
 reportContextMenu();
+if (!inChromePage) styleScrollbars();
 if (window.top === window && !inChromePage) {
   reportPageState();
   startFind();

@@ -6,7 +6,11 @@ import type { Rect, Window } from './window.ts';
 
 export type ContentsKind = 'chrome' | 'guest' | 'popup' | 'small' | 'hidden';
 
-/** Numbered script worlds. The page's own is 0; scripts of different numbers do not see each other. */
+/**
+ * Numbered script worlds. The page's own is 0; scripts of different numbers do not see each other. Every page has the world of
+ * our own scripts, `OWN_WORLD`, already; each further one costs it time and memory.
+ */
+export const OWN_WORLD = -1;
 export const PAGE_WORLD = 0;
 
 export type LoadFailure = { code: number; description: string; url: string; mainFrame: boolean };

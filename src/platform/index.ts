@@ -8,7 +8,7 @@ import type { Sessions } from './session.ts';
 import type { Windows } from './window.ts';
 
 export type * from './channels.ts';
-export { isPageGone, PAGE_WORLD, PageGone } from './contents.ts';
+export { isPageGone, OWN_WORLD, PAGE_WORLD, PageGone } from './contents.ts';
 export type * from './contents.ts';
 export type * from './desktop.ts';
 export { Emitter } from './events.ts';

@@ -10,17 +10,9 @@ import { followWindowKeys } from './window-keys.ts';
 
 const ABORTED = -3;
 
-/** Scrollbars that lie over the page like the rest of the frame does. */
-const SCROLLBAR_STYLE = `
-::-webkit-scrollbar { width: 12px; height: 12px; background: transparent; }
-::-webkit-scrollbar-track, ::-webkit-scrollbar-track-piece, ::-webkit-scrollbar-corner { background: transparent; }
-::-webkit-scrollbar-thumb { background: rgb(128 128 128 / 45%); background-clip: padding-box; border: 3px solid transparent; border-radius: 8px; }
-::-webkit-scrollbar-thumb:hover { background-color: rgb(128 128 128 / 70%); }`;
-
 export function attachGuest(context: ShellWindowContext, guest: Contents): void {
   const { shell, win, isPrivate } = context;
   armQuibSsoCompanion(guest.session, shell.settings);
-  void guest.insertStyle(SCROLLBAR_STYLE, { always: true }).catch(() => {});
   shell.eachPart((part) => part.guestAttached?.(context, guest));
 
   guest.on('finished-load', () => {
@@ -108,7 +100,6 @@ function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = o
     return 'deny';
   };
   opener.setOpenPolicy(judge, (popup) => {
-    void popup.insertStyle(SCROLLBAR_STYLE, { always: true }).catch(() => {});
     shell.eachPart((part) => part.popupOpened?.(context, popup, opener));
     popup.on('input', ({ type, key }) => { if (type === 'keyDown' && key?.key === 'Escape') popup.close(); });
     handOffSignIn(popup, { opener, tab, settings: shell.settings });

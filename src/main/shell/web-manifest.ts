@@ -2,7 +2,7 @@
  * What a page says about itself as an app. A script out of the page's reach only gathers the facts; they are judged here,
  * since a page may claim anything: its start address and scope must lie on its own origin, and every text has a limit.
  */
-import type { Contents, Session } from '../../platform/index.ts';
+import { type Contents, OWN_WORLD, type Session } from '../../platform/index.ts';
 
 export type ManifestIcon = { src: string; sizes: string; type: string; purpose: string };
 
@@ -29,7 +29,6 @@ export type PageFacts = {
   faviconHref: string;
 };
 
-const MANIFEST_WORLD = 2;
 const MAX_TEXT = 200;
 const MAX_ADDRESS = 4096;
 const MAX_LIST = 50;
@@ -43,7 +42,7 @@ export async function readWebManifest(page: Contents): Promise<NormalizedManifes
   const without = knownWithout.get(page.session) ?? new Set();
   knownWithout.set(page.session, without);
   try {
-    const answer = await page.run(`(${gather})(${!without.has(origin)})`, { world: MANIFEST_WORLD });
+    const answer = await page.run(`(${gather})(${!without.has(origin)})`, { world: OWN_WORLD });
     const { manifest, guessed, ...facts } = JSON.parse(String(answer)) as PageFacts & { manifest: unknown; guessed: boolean };
     if (guessed && !manifest) without.add(origin);
     return normalizeManifest(manifest, { ...facts, pageUrl: address });

@@ -3,13 +3,12 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { GuestRequest, GuestState } from '../../shared/guest-wire.ts';
 import { GUEST_NAME, GUEST_PORT } from '../../shared/guest-wire.ts';
 import type { Sender } from '../channels.ts';
-import { PageGone } from '../contents.ts';
+import { OWN_WORLD, PageGone } from '../contents.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
 import type { Pages } from './pages.ts';
 import { Popups } from './popups.ts';
-import { OWN_WORLD } from './scripts.ts';
 import type { PartitionSession } from './session.ts';
 import type { EngineWindow } from './windows.ts';
 

@@ -10,12 +10,15 @@ export class EncodedPicture implements Picture {
   readonly width: number;
   readonly height: number;
   readonly #bytes: Uint8Array;
+  /** Another width than the bytes have. They are drawn anew only once, in the format that is asked for in the end. */
+  readonly #scaled: { width?: number };
 
-  constructor(bytes: Uint8Array) {
+  constructor(bytes: Uint8Array, scaledTo?: number) {
     this.#bytes = bytes;
     const { width, height } = sizeOf(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength));
-    this.width = width;
-    this.height = height;
+    this.#scaled = scaledTo === undefined || scaledTo === width ? {} : { width: scaledTo };
+    this.width = scaledTo ?? width;
+    this.height = scaledTo === undefined ? height : Math.max(1, Math.round(height * scaledTo / width));
   }
 
   static from(bytes: Uint8Array): EncodedPicture {
@@ -27,16 +30,15 @@ export class EncodedPicture implements Picture {
   }
 
   async resize(width: number): Promise<Picture> {
-    if (this.empty || width === this.width) return this;
-    return new EncodedPicture(await EncodedPicture.redraw(this.#bytes, { width, type: 'image/png' }));
+    return this.empty || width === this.width ? this : new EncodedPicture(this.#bytes, width);
   }
 
   async toPng(): Promise<Uint8Array> {
-    return isPng(this.#bytes) ? this.#bytes : EncodedPicture.redraw(this.#bytes, { type: 'image/png' });
+    return isPng(this.#bytes) && !this.#scaled.width ? this.#bytes : EncodedPicture.redraw(this.#bytes, { ...this.#scaled, type: 'image/png' });
   }
 
   async toJpeg(quality: number): Promise<Uint8Array> {
-    return EncodedPicture.redraw(this.#bytes, { type: 'image/jpeg', quality });
+    return EncodedPicture.redraw(this.#bytes, { ...this.#scaled, type: 'image/jpeg', quality });
   }
 }
 

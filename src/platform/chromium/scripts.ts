@@ -1,11 +1,9 @@
 /** Scripts and styles that we put into a page's main frame. Whoever waits for one is told when its document leaves. */
-import { PageGone } from '../contents.ts';
+import { OWN_WORLD, PageGone } from '../contents.ts';
 import type { Unlisten } from '../events.ts';
 import type { Fields } from './connection.ts';
 import { HOST_WORLD } from './host-script.ts';
 
-/** The world of our own scripts, where `quibHost` is. Each further one costs every document a few milliseconds. */
-export const OWN_WORLD = -1;
 const worldName = (number: number): string => (number === OWN_WORLD ? HOST_WORLD : `quib-${number}`);
 
 type Send = (method: string, params?: Fields) => Promise<Fields>;

@@ -27,13 +27,28 @@ function serveShell(guests: string, windows: string): void {
   });
   page.addEventListener('resize', tell);
   page.document.addEventListener('visibilitychange', tell);
-  // Nothing announces that a window was moved.
+  // Nothing announces that a window was moved. Whoever moves it has the pointer on its title row or beside it, so that is
+  // when to look, and for a while after; a window that is left alone costs nothing.
+  const LOOKS = 20;
   let place = '';
-  page.setInterval(() => {
+  let looks = 0;
+  const look = () => {
     const now = `${page.screenX},${page.screenY}`;
-    if (now !== place) tell();
-    place = now;
-  }, 500);
+    if (now !== place) {
+      place = now;
+      looks = LOOKS;
+      tell();
+    }
+    if (--looks > 0) page.setTimeout(look, 500);
+  };
+  const watch = () => {
+    if (looks <= 0) page.setTimeout(look, 500);
+    looks = LOOKS;
+  };
+  watch();
+  for (const event of ['focus', 'blur', 'mouseover', 'mouseout']) {
+    page.addEventListener(event, ({ relatedTarget }: any) => { if (!relatedTarget) watch(); }, { passive: true });
+  }
 
   // The engine draws the window's edge in the colour that the document names.
   const edge = page.document.createElement('meta');
