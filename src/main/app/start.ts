@@ -12,7 +12,6 @@ import type { Platform } from '../../platform/index.ts';
 import { type LocalHost, readLocalHosts, resolverRules } from '../../shared/local-hosts.ts';
 import { readSettings, type Settings } from '../../shared/settings.ts';
 import { httpCacheSettingsFile, diskCacheSizeSwitchValue, readMaxHttpCacheMb } from './http-cache.ts';
-import { setLocalHosts } from './http.ts';
 import { isBackgroundLaunch } from './launch-targets.ts';
 import { appName, appRoot, appVersion, isPackaged, launcher, logsPath, userDataPath } from './paths.ts';
 import { Quit } from './quit.ts';
@@ -64,7 +63,6 @@ async function run(): Promise<void> {
 
   openMainLog(logsPath());
   const hosts = await localHosts(settings, env, userData, headless);
-  setLocalHosts(hosts);
   const background = isBackgroundLaunch(args);
   const options: HeadStartOptions = {
     userData, headless, program: env.QUIB_CHROMIUM || undefined,
@@ -84,6 +82,7 @@ async function run(): Promise<void> {
     ...options, ahead, settings, name: appName(), icon: join(appRoot(), 'dist/chrome/icon.png'), launcher: launcher(),
   }));
   engine.catch(() => {}); // awaited below
+  (await import('./http.ts')).setLocalHosts(hosts);
   const { ready } = await import('./ready.ts');
   await ready({
     platform: await engine, settings, userData, env, args, lock, quit,

@@ -2,7 +2,6 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { postJson } from './http.ts';
 import { appVersion, quibDir } from './paths.ts';
 import { recordRingEntry, scrubAddresses } from './ulog.ts';
 
@@ -60,6 +59,7 @@ export async function flushErrorTelemetry(): Promise<void> {
   buffer = [];
   try {
     const token = await target.readToken().catch(() => '');
+    const { postJson } = await import('./http.ts'); // heavy, and the engine waits for this file to be loaded
     await postJson(`${target.serviceOrigin}/api/errorLogCaptureNoAuth`, { input: { entries, version: appVersion() } }, { token, timeoutMs: FLUSH_TIMEOUT_MS });
   } catch { /* a batch that cannot be delivered is lost */ } finally {
     flushing = false;

@@ -1,7 +1,7 @@
 /** Serves the chrome page's files to the installed app, on a loopback port that the engine alone is told about. */
-import { readFile } from 'node:fs/promises';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { readFileSync } from 'node:fs';
+import type { RequestListener, Server } from 'node:http';
+import { type AddressInfo, createServer } from 'node:net';
 import { extname, join, normalize } from 'node:path';
 
 /** The app's made-up address. It is part of the app's identity in every profile, so it must never change. */
@@ -17,24 +17,29 @@ const TYPES: Record<string, string> = {
 export type AppServer = { port: number; close(): void };
 
 export async function startAppServer(folder: string): Promise<AppServer> {
-  const server = createServer(async (request, response) => {
+  const answer: RequestListener = (request, response) => {
     const path = normalize(decodeURIComponent(URL.parse(request.url ?? '/', 'http://x')?.pathname ?? '/'));
     const send = (type: string, body: string | Uint8Array) => response.writeHead(200, { 'content-type': type, 'cache-control': 'no-cache' }).end(body);
     if (path === `/${BLANK_PAGE}`) return send(TYPES['.html']!, '<!doctype html><meta charset="utf-8"><title></title>');
     try {
-      send(TYPES[extname(path)] ?? 'application/octet-stream', await readFile(join(folder, path)));
+      send(TYPES[extname(path)] ?? 'application/octet-stream', readFileSync(join(folder, path)));
     } catch {
       response.writeHead(404).end();
     }
+  };
+  // The engine starts as soon as the port is known. What Node needs to speak HTTP takes longer to load, and is needed later.
+  let web: Server | undefined;
+  const server = createServer((socket) => {
+    web ??= Object.assign(process.getBuiltinModule('node:http').createServer(answer), { keepAliveTimeout: 60_000 });
+    web.emit('connection', socket);
   });
-  server.keepAliveTimeout = 60_000;
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(0, '127.0.0.1', resolve));
   server.unref();
   return {
     port: (server.address() as AddressInfo).port,
     close: () => {
       server.close();
-      server.closeAllConnections();
+      web?.closeAllConnections();
     },
   };
 }

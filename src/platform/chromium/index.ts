@@ -132,7 +132,9 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       send('Page.enable');
       send('Emulation.setDefaultBackgroundColorOverride', { color: toColor(background) }); // instead of a white flash
       send('Page.addScriptToEvaluateOnNewDocument', { source: `Object.defineProperty(globalThis, 'vantleBoot', { value: ${JSON.stringify(boot)} });` });
-      send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source: [pages.guestScript, shellScript(), script('bridge-script.js')].join('\n') });
+      // The engine puts a blank frame into each element that shows a page. Nothing of ours has to run there.
+      const source = ['if (top === globalThis) {', pages.guestScript, shellScript(), script('bridge-script.js'), '}'].join('\n');
+      send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source });
     },
   });
   const windows = new EngineWindows(pages, channels, host.launch, {

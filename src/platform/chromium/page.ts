@@ -215,6 +215,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   #committed(sessionId: string, frame: Fields): void {
     const top = frame.id === this.#target?.targetId;
+    if (!top && this.kind === 'chrome') return; // the engine's own, within the elements that show pages
     this.#frames?.committed(sessionId, frame, top).catch(() => {}); // the frame left meanwhile
     if (!top) return;
     this.#scripts.leaveDocument();
