@@ -9,6 +9,7 @@ import { FrameLayers } from './frame/layers.tsx';
 import { Sidebar } from './frame/sidebar.tsx';
 import { isMac } from './frame/title-bar.tsx';
 import { useCommand } from './state/commands.ts';
+import { whenFilled } from './state/first-state.ts';
 import { InspectSource } from './state/inspect-source.ts';
 import { IS_MOBILE } from './state/platform.ts';
 import { tabById, useGetState, useStore } from './state/store-context.ts';
@@ -52,9 +53,10 @@ export function App({ createGuest }: { createGuest?: CreateGuestView }) {
 
 /** Keys of this page, the application menu, and keys that the main process caught in pages. */
 function Keys() {
-  const run = useCommand();
+  const act = useCommand();
   const getState = useGetState();
   useEffect(() => {
+    const run = (command: string) => whenFilled(() => act(command));
     const press = (event: KeyboardEvent) => {
       const command = keyToCommand(event) ?? (event.defaultPrevented ? null : habitualCommand(event, isMac));
       // In a new tab people type at once. Until its page is there the address field takes that, this first letter included.
@@ -72,7 +74,7 @@ function Keys() {
       removeEventListener('keydown', press);
       for (const stop of stops) stop?.();
     };
-  }, [run, getState]);
+  }, [act, getState]);
   return null;
 }
 

@@ -7,6 +7,7 @@ import { addApp, addTab, classifyLoadedTab, dockOf, enrichAppFromManifest, match
 import { browsingHistory } from './browsing-history.ts';
 import { closeTabOfPage } from './closed-tabs.ts';
 import type { DockSync } from './dock-sync.ts';
+import { windowFilled } from './first-state.ts';
 import { isRealPwa, verdicts } from './pwa-verdict-cache.ts';
 import { forgetProfileStorage } from './storage.ts';
 import type { ChromeStore } from './store.ts';
@@ -98,7 +99,7 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Partial<Vant
     if (catalog.length > 0) verdicts().seedRegisteredApps(catalog, { registered: true });
   }, () => {});
   // Last, so that the state it brings finds its listener.
-  bridge.invoke('ready').catch((error) => console.error(`ready: ${error instanceof Error ? error.message : error}`));
+  bridge.invoke('ready').catch((error) => console.error(`ready: ${error instanceof Error ? error.message : error}`)).then(windowFilled);
   return () => {
     for (const stop of stops) stop?.();
   };
