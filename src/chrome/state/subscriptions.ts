@@ -14,6 +14,8 @@ import type { ChromeStore } from './store.ts';
 import { dismissToast, patchToast, upsertToast } from './toast-model.ts';
 import type { ContextMenuParams } from './types.ts';
 
+const STATE_WAIT_MS = 8000;
+
 type CatalogEntry = { appId: string; title: string; icon?: string; url: string };
 
 /** Each listener is missing where the phone's host does not offer it. */
@@ -99,8 +101,12 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Partial<Vant
     if (catalog.length > 0) verdicts().seedRegisteredApps(catalog, { registered: true });
   }, () => {});
   // Last, so that the state it brings finds its listener.
-  bridge.invoke('ready').catch((error) => console.error(`ready: ${error instanceof Error ? error.message : error}`)).then(windowFilled);
+  const ready = () => bridge.invoke('ready').catch((error) => console.error(`ready: ${error instanceof Error ? error.message : error}`));
+  ready().then(windowFilled);
+  // A window without tabs has not got its state: on a machine that can hardly breathe, the question or the answer may be lost.
+  const again = setInterval(() => (getState().tabs.length > 0 ? clearInterval(again) : void ready()), STATE_WAIT_MS);
   return () => {
+    clearInterval(again);
     for (const stop of stops) stop?.();
   };
 }

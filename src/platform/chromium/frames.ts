@@ -18,6 +18,8 @@ export class Frames {
   readonly #connection: Connection;
   readonly #receive: Receive;
   readonly #worlds = new Map<string, World>();
+  /** The newest document of each frame, connected or not. */
+  readonly #newest = new Map<string, FrameRecord>();
   #early: HostMessage[] = [];
 
   constructor(connection: Connection, receive: Receive) {
@@ -30,7 +32,10 @@ export class Frames {
     for (const [key, world] of this.#worlds) if (top || world.frameId === frame.id) this.#worlds.delete(key);
     const record = { id: frame.id, url: fromEngineAddress(frame.url + (frame.urlFragment ?? '')), origin: originOf(frame.securityOrigin), top };
     const send = (method: string, params: Fields) => this.#connection.send(method, params, sessionId);
+    if (top) this.#newest.clear();
+    this.#newest.set(frame.id, record);
     const { executionContextId: contextId } = await send('Page.createIsolatedWorld', { frameId: frame.id, worldName: HOST_WORLD });
+    if (this.#newest.get(frame.id) !== record) return; // a busy page got its next document meanwhile; the world may be that one's
     const world = { sessionId, contextId, frameId: frame.id, frame: record };
     this.#worlds.set(`${sessionId} ${contextId}`, world);
     void send('Runtime.addBinding', { name: BINDING, executionContextId: contextId });

@@ -62,5 +62,6 @@ function installHost(): void {
   Object.defineProperty(page, 'quibHost', { value: Object.freeze(host) });
   Object.defineProperty(page, 'quibReceive', { value: receive });
   Object.defineProperty(page, 'quibConnect', { value: connect });
+  connect(); // a page that was slow to start may have been connected before this ran
 }
 // biome-ignore-end lint/suspicious/noExplicitAny: see above
