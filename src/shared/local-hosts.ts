@@ -23,7 +23,9 @@ export const resolverRules = (hosts: LocalHost[]): string[] =>
 /** What "QUIB_LOCAL_HOSTS" holds: a JSON list, set by whoever serves names for this run, such as a test. */
 export function readLocalHosts(text: string | undefined): LocalHost[] {
   if (!text) return [];
-  const hosts = JSON.parse(text) as LocalHost[];
-  if (!Array.isArray(hosts) || !hosts.every(({ name, address, port }) => name && address && port > 0)) throw new Error('QUIB_LOCAL_HOSTS must be a JSON list of hosts.');
-  return hosts;
+  try {
+    const hosts = JSON.parse(text) as LocalHost[];
+    if (hosts.every(({ name, address, port }) => name && address && port > 0)) return hosts;
+  } catch { /* said below */ }
+  throw new Error('QUIB_LOCAL_HOSTS must be a JSON list of hosts.');
 }
