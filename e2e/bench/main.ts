@@ -1,5 +1,5 @@
 /**
- * npm run bench [-- ROUNDS]: this browser beside the stock engine, on the same machine in the same run and taking turns.
+ * npm run bench [-- ROUNDS [NAME]]: this browser beside the stock engine, on the same machine in the same run and taking turns.
  * Prints medians and their ratio; below 1.05 is noise.
  */
 import { execFileSync } from 'node:child_process';
@@ -76,7 +76,8 @@ const measures: Measure[] = [
 ];
 
 console.log(`${''.padEnd(34)}${'ours'.padStart(10)}${'stock'.padStart(10)}${'ratio'.padStart(8)}`);
-for (const { name, unit, rounds: some = rounds, take } of measures) {
+const wanted = process.argv[3] ?? '';
+for (const { name, unit, rounds: some = rounds, take } of measures.filter(({ name }) => name.includes(wanted))) {
   const ours: number[] = [];
   const stock: number[] = [];
   for (let round = 0; round < Math.min(some, rounds); round++) {
@@ -87,7 +88,7 @@ for (const { name, unit, rounds: some = rounds, take } of measures) {
   console.log(`${name.padEnd(34)}${one.toFixed(0).padStart(10)}${other.toFixed(0).padStart(10)}${(one / other).toFixed(2).padStart(8)}  ${unit}`);
 }
 
-await measureTabSwitch();
+if ('tab switch'.includes(wanted)) await measureTabSwitch();
 
 /** As people open many tabs: a link, with the control key held. */
 async function openTab({ sites }: Browser, page: Page, run: number): Promise<void> {

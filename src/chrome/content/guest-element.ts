@@ -26,6 +26,11 @@ type PermissionEvent = Event & { permission: string; url?: string; origin?: stri
 type PopupOrder = { wish: number; token: string; url: string; joined: boolean };
 type Listener = (...args: unknown[]) => void;
 
+declare global {
+  /** The element of the window's first page, made before the first script of ours was there, and what happened in it. */
+  var vantleFirst: { url: string; token: string; element: ControlledFrame; unheard: Event[] } | undefined;
+}
+
 const guests = new Map<string, Guest>();
 let port: MessagePort | null = null;
 
@@ -40,9 +45,14 @@ export const createGuestView: CreateGuestView = ({ url, tabId }) => {
 /** The page that the window will show first, before there is a tab for it. */
 let first: { url: string; guest: Guest } | null = null;
 
-export function openFirstGuest(url: string): HTMLElement {
-  first = { url, guest: open(url) };
-  return first.guest.element;
+/** Takes over the element that the engine was told to make, and hears what happened in it so far. */
+export function openFirstGuest(): void {
+  const made = globalThis.vantleFirst;
+  if (!made) return;
+  globalThis.vantleFirst = undefined;
+  first = { url: made.url, guest: new Guest(made.token, made.element) };
+  request(['open', made.token, null]);
+  for (const event of made.unheard) made.element.dispatchEvent(event);
 }
 
 /** The window shows another page after all. */
@@ -78,13 +88,14 @@ class Guest implements GuestView {
   /** What happened before anybody listened. */
   #unheard: Parameters<Guest['news']>[] | null = [];
 
-  constructor(token = GUEST_NAME + crypto.randomUUID()) {
+  constructor(token = GUEST_NAME + crypto.randomUUID(), element = document.createElement('controlledframe') as ControlledFrame) {
     this.token = token;
-    const element = document.createElement('controlledframe') as ControlledFrame;
     this.element = element;
-    const { partition } = (globalThis as unknown as { vantleBoot: ChromeBoot }).vantleBoot;
-    element.setAttribute('partition', partition); // name and partition must stand before the first address
-    element.setAttribute('name', token);
+    if (!element.hasAttribute('name')) {
+      const { partition } = (globalThis as unknown as { vantleBoot: ChromeBoot }).vantleBoot;
+      element.setAttribute('partition', partition); // name and partition must stand before the first address
+      element.setAttribute('name', token);
+    }
     guests.set(token, this);
     element.addEventListener('loadabort', (event) => {
       const { url, code, reason, isTopLevel } = event as Event & { url: string; code: number; reason: string; isTopLevel: boolean };

@@ -6,10 +6,9 @@ import { cardInsets } from './card-geometry.ts';
 import './content.css';
 import { openFirstGuest } from './guest-element.ts';
 
-let card: HTMLElement | null = null;
-
 export function pageCard(): HTMLElement {
-  if (card?.isConnected) return card;
+  let card = document.querySelector<HTMLElement>('.content-card');
+  if (card) return card;
   card = document.createElement('main');
   card.className = 'content-card';
   card.dataset.tabHost = 'webview';
@@ -26,14 +25,11 @@ export const pagesIn = (within: HTMLElement): HTMLElement => within.firstElement
 export function openFirstPage(): void {
   const { first } = bootRecord();
   if (!first) return;
-  const { url, config, panel, fullscreen } = first;
+  const { config, panel, fullscreen } = first;
   const state = { config, fullscreenTabId: null, ui: { panel, fullscreen, revealSide: null } };
   document.documentElement.style.setProperty('--sbw', `${sidebarWidth(config)}px`);
   const place = pageCard();
   Object.assign(place.style, cardInsets(state as ChromeState));
   place.classList.toggle('flush', isChromeFlush(state as ChromeState));
-  const frame = document.createElement('div');
-  frame.className = 'guest-frame';
-  frame.append(openFirstGuest(url));
-  pagesIn(place).append(frame);
+  openFirstGuest();
 }

@@ -1,5 +1,4 @@
 /** Errors and warnings of this process, reported to the service in batches. Broken telemetry never disturbs the browser. */
-import { randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { appVersion, quibDir } from './paths.ts';
@@ -97,7 +96,7 @@ export function isBenignShellNoise(message: string): boolean {
 export function getInstallId(): string {
   const known = currentInstallId();
   if (known) return known;
-  installId = randomUUID();
+  installId = crypto.randomUUID();
   try {
     mkdirSync(dirname(installIdFile()), { recursive: true });
     writeFileSync(installIdFile(), installId);

@@ -1,6 +1,9 @@
 /** The platform on the system's Chromium. `createPlatform` starts the engine and installs the chrome page where needed. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { startFirstPage } from '../../shared/first-page.ts';
+import { GUEST_NAME } from '../../shared/guest-wire.ts';
+import { toEngineAddress } from '../../shared/own-address.ts';
 import type { ChromeBoot } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
 import type { Channels } from '../channels.ts';
@@ -131,7 +134,13 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       };
       send('Page.enable');
       send('Emulation.setDefaultBackgroundColorOverride', { color: toColor(background) }); // instead of a white flash
-      send('Page.addScriptToEvaluateOnNewDocument', { source: `Object.defineProperty(globalThis, 'vantleBoot', { value: ${JSON.stringify(boot)} });` });
+      const start = boot.first && { url: boot.first.url, src: toEngineAddress(boot.first.url), token: GUEST_NAME + crypto.randomUUID(), partition: boot.partition };
+      send('Page.addScriptToEvaluateOnNewDocument', {
+        source: `if (top === globalThis) {
+          Object.defineProperty(globalThis, 'vantleBoot', { value: ${JSON.stringify(boot)} });
+          ${start ? `(${startFirstPage})(${JSON.stringify(start)});` : ''}
+        }`,
+      });
       // The engine puts a blank frame into each element that shows a page. Nothing of ours has to run there.
       const source = ['if (top === globalThis) {', pages.guestScript, shellScript(), script('bridge-script.js'), '}'].join('\n');
       send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source });

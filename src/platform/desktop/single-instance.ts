@@ -1,7 +1,6 @@
 /** One running browser per userData folder. A later launch hands its arguments to the running one and ends. */
 import { mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
-import { randomUUID } from 'node:crypto';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -99,7 +98,7 @@ async function serve(held: DatabaseSync, addressFile: string): Promise<InstanceL
 
 /** In a folder that other users cannot enter. The system allows a socket only a short path (104 bytes at the least). */
 function freshAddress(userData: string): string {
-  if (process.platform === 'win32') return `\\\\.\\pipe\\quib-vantle-${randomUUID()}`;
+  if (process.platform === 'win32') return `\\\\.\\pipe\\quib-vantle-${crypto.randomUUID()}`;
   const near = join(userData, 'instance.socket');
   return Buffer.byteLength(near) < 100 ? near : join(mkdtempSync(join(tmpdir(), 'quib-vantle-')), 'instance.socket');
 }
