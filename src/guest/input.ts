@@ -16,6 +16,8 @@ const WHEEL_NOTCH = 50;
 export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
   const first = { capture: true, passive: false } as const;
   addEventListener('keydown', (event) => {
+    removeEventListener('keydown', hearLast); // so that it comes after what the page has added since
+    addEventListener('keydown', hearLast);
     if (!event.isTrusted || event.key === 'Unidentified') return; // the second carries an editing command of ours
     const { key, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, repeat } = event;
     const command = shortcuts ? keyToCommand(event) : null;
@@ -28,7 +30,7 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
     report('quib:input', 'keyDown', { key: { key, meta, control, shift, alt, repeat } });
   }, first);
   // The last to hear it, so that a page that uses the key has had it.
-  addEventListener('keydown', (event) => {
+  function hearLast(event: KeyboardEvent): void {
     const habit = shortcuts && event.isTrusted && !event.defaultPrevented ? habitualCommand(event, navigator.platform.startsWith('Mac')) : null;
     if (habit) {
       if (habit !== 'stop') event.preventDefault(); // Escape also closes what the page has open
@@ -38,7 +40,7 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
     const control = event.ctrlKey || event.metaKey;
     const isEngines = (control ? ENGINE_KEYS : ENGINE_PLAIN_KEYS).has(key) || (control && event.shiftKey && ENGINE_SHIFT_KEYS.has(key));
     if (event.isTrusted && isEngines) event.preventDefault();
-  });
+  }
 
   zoomByWheel();
 

@@ -211,7 +211,7 @@ function followSignIn({ shell, win, isPrivate, localId, contentSession, disposab
 
 function followNavigationKeys({ shell, win, disposables }: ShellWindowContext): void {
   const run = (command: string | null) => {
-    if (command && !win.destroyed) win.contents.send('vantle:run-command', command);
+    if (command) shell.sendToShell(win, 'vantle:run-command', command);
   };
   win.on('app-command', run);
   win.on('open-url', (url) => shell.sendToShell(win, 'vantle:new-tab', { url, background: false }));
