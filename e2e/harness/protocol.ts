@@ -54,7 +54,8 @@ export class Protocol {
 
   #receive({ id, method, params, sessionId, result, error }: Fields): void {
     if (id !== undefined) {
-      this.#settle(id, error ? new Error(`${this.#waiting.get(id)?.method}: ${error.message}`) : result);
+      const Failure = /^Session with given id not found/.test(error?.message) ? PageGone : Error;
+      this.#settle(id, error ? new Failure(`${this.#waiting.get(id)?.method}: ${error.message}`) : result);
       return;
     }
     if (method === 'Target.detachedFromTarget') {
