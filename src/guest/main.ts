@@ -5,6 +5,7 @@
 import { startFind } from './find.ts';
 import { reportInput } from './input.ts';
 import { reportContextMenu } from './context-menu.ts';
+import { guardWork } from './leave.ts';
 import { reportPageState } from './page-state.ts';
 import { styleScrollbars } from './scrollbars.ts';
 
@@ -15,4 +16,5 @@ if (!inChromePage) styleScrollbars();
 if (window.top === window && !inChromePage) {
   reportPageState();
   startFind();
+  guardWork();
 }

@@ -1,6 +1,9 @@
 /** What the guest script tells about its page, one channel for each kind. The main process turns them into the page's events. */
 export type FoundLink = { on: 'link' | 'control' | 'content'; url?: string };
 
+/** Asked by the guest script as a page's own question; the chrome page knows it by its words. */
+export const LEAVE_QUESTION = 'Leave this page? What you typed may be lost.';
+
 export type GuestReports = {
   'quib:title': [title: string];
   'quib:favicons': [addresses: string[]];

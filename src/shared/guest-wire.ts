@@ -5,7 +5,8 @@
 export const GUEST_PORT = 'quib:guests';
 export const GUEST_NAME = 'quib-guest:';
 
-export type GuestState = { url: string; canGoBack: boolean; canGoForward: boolean; loading: boolean };
+/** `touched`: the user has clicked or typed in the document at hand. */
+export type GuestState = { url: string; canGoBack: boolean; canGoForward: boolean; loading: boolean; touched: boolean };
 
 /** From the element: verb, token and what belongs to the verb. */
 export type GuestRequest =

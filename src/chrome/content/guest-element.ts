@@ -1,8 +1,9 @@
 /** Guests on the engine's own element. What happens in them is told by the main process, which alone sees it all in order. */
+import { LEAVE_QUESTION } from '../../shared/guest-reports.ts';
 import { GUEST_NAME, GUEST_PORT, type GuestNews, type GuestRequest, type GuestState } from '../../shared/guest-wire.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import type { ChromeBoot } from '../../shared/records.ts';
-import { askOverPage } from './page-dialog.ts';
+import { askOverPage, askToLeave } from './page-dialog.ts';
 import { floatPopup } from './popup-frame.ts';
 import type { CreateGuestView, GuestView, GuestViewEvents } from './guest-view.ts';
 
@@ -76,6 +77,7 @@ class Guest implements GuestView {
   canGoBack = false;
   canGoForward = false;
   loading = false;
+  touched = false;
   readonly token: string;
   /** Windows that the page wants to open, until the main process has judged them. */
   readonly #wishes = new Map<number, NewWindowEvent['window']>();
@@ -124,7 +126,8 @@ class Guest implements GuestView {
     element.addEventListener('dialog', async (event) => {
       event.preventDefault();
       const { messageType: kind, messageText: text, url, defaultPromptText: initial = '', dialog } = event as DialogEvent;
-      const answer = await askOverPage(element, { kind, text, url, initial });
+      const isLeaving = kind === 'confirm' && text === LEAVE_QUESTION;
+      const answer = isLeaving ? ((await askToLeave(element)) ? '' : null) : await askOverPage(element, { kind, text, url, initial });
       if (answer === null) dialog.cancel();
       else dialog.ok(answer);
     });

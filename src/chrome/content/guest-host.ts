@@ -4,7 +4,7 @@
  */
 import { paneRect } from '../../shared/split.ts';
 import { tell } from '../bridge/vantle.ts';
-import { hibernateTabs, wakeTab } from '../state/app-model.ts';
+import { dockOf, hibernateTabs, selectTab, wakeTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { notifyInspectContentChanged } from '../state/inspect-source.ts';
 import { type ContentId, type ContentNav, contentIdsRef, navRef, pageIdRef, tabIdForWebContents, webContentsIdOf } from '../state/refs.ts';
@@ -196,6 +196,18 @@ export class GuestHost {
     this.#options.store.dispatch({ fullscreenTabId: null });
   }
 
+  #mayClose(tabIds: string[]): Promise<boolean> | null {
+    const { store } = this.#options;
+    const pages = tabIds.map((id) => this.#held.get(id)?.page).filter((page) => page?.mayObject) as TabPage[];
+    if (pages.length === 0) return null;
+    return (async () => {
+      for (const page of pages) {
+        if (!await page.mayLeave(null, () => store.dispatch(selectTab(dockOf(store.getState()), page.tabId)))) return false;
+      }
+      return true;
+    })();
+  }
+
   #contentIds(): ContentId[] {
     return this.#options.store.getState().tabs.map(({ id, hibernated }) => {
       const webContentsId = hibernated ? -1 : (this.#held.get(id)?.page.view.id ?? -1);
@@ -206,9 +218,13 @@ export class GuestHost {
   #nav(): ContentNav {
     const { store } = this.#options;
     const active = () => this.#held.get(store.getState().activeTabId ?? '')?.page;
+    const leave = (way: number | null, go: (page: TabPage) => void) => {
+      const page = active();
+      page?.leave(way, () => go(page));
+    };
     const loadInTab = (tabId: string, url: string) => {
       const page = this.#held.get(tabId)?.page;
-      if (page) return page.load(url);
+      if (page) return page.leave(url, () => page.load(url));
       this.#firstLoads.set(tabId, url);
       if (!tabById(store.getState().tabs, tabId)?.crashed) return;
       clearTrouble(tabId);
@@ -224,9 +240,10 @@ export class GuestHost {
         const { activeTabId } = store.getState();
         if (activeTabId) loadInTab(activeTabId, url);
       },
-      back: () => active()?.back(),
-      forward: () => active()?.forward(),
-      reload: () => active()?.view.reload(),
+      back: () => leave(-1, (page) => page.back()),
+      forward: () => leave(1, (page) => page.forward()),
+      reload: () => leave(null, (page) => page.view.reload()),
+      mayClose: (tabIds) => this.#mayClose(tabIds),
       stop: () => active()?.view.stop(),
       edit: (operation) => active()?.view.edit(operation),
       copyImageAt: (x, y) => active()?.view.copyImageAt(x, y),

@@ -35,6 +35,8 @@ export interface GuestView {
   readonly canGoBack: boolean;
   readonly canGoForward: boolean;
   readonly loading: boolean;
+  /** The user has clicked or typed in this document, which may have something to lose. */
+  readonly touched: boolean;
 
   on<Name extends keyof GuestViewEvents>(name: Name, listener: (...args: GuestViewEvents[Name]) => void): () => void;
 

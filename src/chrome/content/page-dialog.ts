@@ -1,30 +1,36 @@
-/** A page's own "alert", "confirm" and "prompt", drawn over that page alone: other tabs stay usable. */
+/** A page's own "alert", "confirm" and "prompt", and whether it may be left, drawn over that page alone: other tabs stay usable. */
 import './page-dialog.css';
 
 export type PageDialog = { kind: string; text: string; url: string; initial: string };
+
+/** The page has something that would be lost. Staying is the answer of whoever presses a key without reading. */
+export const askToLeave = async (guest: HTMLElement): Promise<boolean> =>
+  await askOverPage(guest, { kind: 'leave', text: 'What you typed may be lost.', url: '', initial: '' }) !== null;
 
 /** Answers with the text of a prompt, "" for a plain OK, and null for Cancel or a page that went away. */
 export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: PageDialog): Promise<string | null> {
   const { promise, resolve } = Promise.withResolvers<string | null>();
   const box = document.createElement('dialog');
   box.className = 'page-dialog';
+  box.dataset.kind = kind;
   const form = document.createElement('form');
   form.method = 'dialog';
   const title = document.createElement('h2');
-  title.textContent = `${URL.parse(url)?.host || 'This page'} says`;
+  title.textContent = kind === 'leave' ? 'Leave this page?' : `${URL.parse(url)?.host || 'This page'} says`;
   const words = document.createElement('p');
   words.textContent = text;
   const field = kind === 'prompt' ? document.createElement('input') : null;
   if (field) Object.assign(field, { className: 'field', value: initial });
   const buttons = document.createElement('footer');
-  if (kind !== 'alert') {
-    const cancel = button('Cancel', 'no');
+  if (kind === 'confirm' || kind === 'prompt') {
+    const cancel = button('Cancel', 'no', false);
     // Enter in the field presses the form's first button that sends it, which must be OK.
     cancel.type = 'button';
     cancel.onclick = () => box.close('no');
     buttons.append(cancel);
   }
-  buttons.append(button('OK', 'yes'));
+  if (kind === 'leave') buttons.append(button('Leave', 'yes', false), button('Stay', 'no', true));
+  else buttons.append(button('OK', 'yes', true));
   form.append(title, words, ...(field ? [field] : []), buttons);
   box.append(form);
 
@@ -34,13 +40,25 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
     guest.focus();
     resolve(answer);
   };
-  const gone = () => end(null);
+  const gone = (event: Event & { isTopLevel?: boolean }) => { if (event.isTopLevel !== false) end(null); };
   for (const name of ['guest-closed', 'loadcommit']) guest.addEventListener(name, gone);
+  const takeFocus = () => (field ?? buttons.querySelector<HTMLElement>('.primary'))?.focus();
+  // What closes in the frame just now gives the focus back to the page, and pages that load out of sight take it.
+  box.addEventListener('focusout', () => setTimeout(() => {
+    const { activeElement } = document;
+    if (activeElement === document.body || activeElement === guest || !activeElement?.checkVisibility()) takeFocus();
+  }));
   box.addEventListener('close', () => end(box.returnValue === 'yes' ? (field?.value ?? '') : null));
-  box.addEventListener('keydown', (event) => { if (event.key === 'Escape') box.close('no'); });
+  box.addEventListener('keydown', (event) => {
+    if (event.key === 'Escape') box.close('no');
+    if (!event.repeat || field) return;
+    // Held since before the question, such as the key that closes tabs: no answer to it.
+    event.preventDefault();
+    event.stopPropagation();
+  });
   guest.after(box); // in the frame of the page, so that it goes where the page goes
   box.show();
-  (field ?? buttons.querySelector<HTMLElement>('.primary'))?.focus();
+  takeFocus();
   field?.select();
   return promise;
 }
@@ -49,6 +67,8 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
 export const answerField = (place: HTMLElement): HTMLElement | null =>
   place.querySelector('.page-dialog .field') ?? place.querySelector('.page-dialog .primary');
 
-function button(label: string, value: string): HTMLButtonElement {
-  return Object.assign(document.createElement('button'), { className: value === 'yes' ? 'button primary' : 'button', textContent: label, value });
+export const isAskedToLeave = (place: HTMLElement): boolean => place.querySelector('.page-dialog[data-kind=leave]') !== null;
+
+function button(label: string, value: string, isPrimary: boolean): HTMLButtonElement {
+  return Object.assign(document.createElement('button'), { className: isPrimary ? 'button primary' : 'button', textContent: label, value });
 }

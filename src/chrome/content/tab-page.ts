@@ -4,9 +4,12 @@ import { paneFrameCss } from '../../shared/split.ts';
 import type { ClosedFormState, ClosedTabNavigation, ClosedTabScroll } from '../state/closed-navigation.ts';
 import { buildClosedFormRestoreScript } from './closed-form-state.ts';
 import type { CreateGuestView, GuestView } from './guest-view.ts';
-import { answerField } from './page-dialog.ts';
+import { answerField, askToLeave, isAskedToLeave } from './page-dialog.ts';
 import { topPopup } from './popup-frame.ts';
 import { scrollScript } from './watch-page.ts';
+
+/** A page that hangs cannot say what it would lose, and must not hold up who wants to be rid of it. */
+const OBJECTION_MS = 500;
 
 /** Scroll position and form values to bring back once the page at `url` has loaded. */
 export type PendingRestore = { url: string; scroll?: ClosedTabScroll | null; form?: ClosedFormState };
@@ -27,6 +30,8 @@ export class TabPage {
   /** The address of the last failed load, until the page stops loading. */
   failedUrl: string | null = null;
   readonly #past: Options['past'];
+  /** Where the user wants to go from here, while the page is asked. */
+  #leaving: (() => void) | null = null;
   #unanswered = false;
   #isPrinting = false;
   /** Back or Forward went beyond what the engine knows; from then on only we know the way. */
@@ -91,6 +96,38 @@ export class TabPage {
     this.#target = url;
     if (this.#isOnItsWay) this.view.load(url);
     else this.#next = url;
+  }
+
+  /** Only then is it worth asking. Who closes a tab while a question lies over its page has answered it. */
+  get mayObject(): boolean {
+    return this.view.touched && !answerField(this.frame);
+  }
+
+  /**
+   * False when the page has something to lose and the user stays, or when it went elsewhere before the answer. `way` is for
+   * steps that may stay in the same document: an address, or a number of steps in the history. `show` brings the page in sight.
+   */
+  async mayLeave(way: string | number | null, show = () => {}): Promise<boolean> {
+    const late = new Promise((resolve) => setTimeout(resolve, OBJECTION_MS));
+    const objects = await Promise.race([this.view.run(`quibMinds(${JSON.stringify(way)})`).catch(() => false), late]);
+    if (objects !== true) return true;
+    if (answerField(this.frame)) return false; // asked already
+    show();
+    return askToLeave(this.view.element);
+  }
+
+  /** Takes the page elsewhere, if need be after a question. Of several wishes before the answer the last one counts. */
+  leave(way: string | number | null, go: () => void): void {
+    const isAsked = this.#leaving !== null;
+    if (!isAsked && isAskedToLeave(this.frame)) return; // about something else, which comes first
+    if (!isAsked && !this.mayObject) return go();
+    this.#leaving = go;
+    if (isAsked) return;
+    void this.mayLeave(way).then((may) => {
+      const last = this.#leaving;
+      this.#leaving = null;
+      if (may) last?.();
+    });
   }
 
   get canGoBack(): boolean {

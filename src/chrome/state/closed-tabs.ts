@@ -1,11 +1,11 @@
 /** Tabs that a patch removes: remembered as recently closed, and brought back by Undo. */
 import type { ChromeTab } from '../../shared/records.ts';
 import { cancelClosedTabNavigationReplay } from '../content/recently-closed-navigation.ts';
-import { closeTab, dockOf } from './app-model.ts';
+import { closeApp, closeTab, dockOf } from './app-model.ts';
 import { browsingHistory, type RecentlyClosedEntry } from './browsing-history.ts';
 import { IS_MOBILE } from './platform.ts';
 import type { ChromeStore } from './store.ts';
-import type { ChromeAction, ChromePatch, ChromeState } from './types.ts';
+import type { ChromeAction, ChromePatch, ChromeState, DockSlice } from './types.ts';
 
 export type ClosedTabUndo = { value: ChromeTab; index: number }[];
 
@@ -39,6 +39,16 @@ export function restoreClosedTabs({ tabs, apps, groups }: Pick<ChromeState, 'tab
   );
   const first = undo[0]?.value;
   return { tabs: restored, apps, groups, ...(first && { activeTabId: first.id, activeAppId: first.app }) };
+}
+
+/** What a patch made for `before` closes, closed in a state that has changed since. */
+export function closeLater(before: ChromeState, { tabs = before.tabs, apps = before.apps }: Partial<DockSlice>, now: ChromeState): DockSlice {
+  const missing = <T extends { id: string }>(all: T[], kept: T[]) => {
+    const ids = new Set(kept.map(({ id }) => id));
+    return all.filter(({ id }) => !ids.has(id));
+  };
+  const withoutTabs = missing(before.tabs, tabs).reduce((dock, { id }) => closeTab(dock, id), dockOf(now));
+  return missing(before.apps, apps).reduce((dock, { id }) => closeApp(dock, id), withoutTabs);
 }
 
 export const tabsOf = (action: ChromeAction): ChromeTab[] | undefined =>

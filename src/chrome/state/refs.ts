@@ -12,6 +12,8 @@ export type ContentNav = {
   forward(): void;
   reload(): void;
   stop(): void;
+  /** null, at once, when none of the tabs' pages can have anything to lose. Else the user may be asked. */
+  mayClose(tabIds: string[]): Promise<boolean> | null;
   edit(operation: 'cut' | 'copy' | 'paste'): void;
   copyImageAt(x: number, y: number): void;
   replaceMisspelling(word: string): void;

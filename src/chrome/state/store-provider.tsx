@@ -2,14 +2,15 @@
 import { type ReactNode, useEffect, useMemo } from 'react';
 import { tell } from '../bridge/vantle.ts';
 import { browsingHistory } from './browsing-history.ts';
-import { captureClosedTabs, rememberRemovedTabs, restoreClosedTabs, tabsOf } from './closed-tabs.ts';
+import { type ClosedTabUndo, captureClosedTabs, closeLater, rememberRemovedTabs, restoreClosedTabs, tabsOf } from './closed-tabs.ts';
 import { syncDock } from './dock-sync.ts';
 import { IS_MOBILE } from './platform.ts';
+import { navRef } from './refs.ts';
 import { type ChromeStore, createChromeStore } from './store.ts';
 import { DispatchCtx, StateCtx } from './store-context.ts';
 import { connect } from './subscriptions.ts';
 import { dismissToast, registerLocalToastAction, UPDATE_TOAST_ID, updateToast, upsertToast } from './toast-model.ts';
-import type { ChromeState, Dispatch } from './types.ts';
+import type { ChromeAction, ChromeState, Dispatch, DockSlice } from './types.ts';
 import { keepViewWritten } from './view-writer.ts';
 
 const UNDO_MS = 10_000;
@@ -37,11 +38,10 @@ export function StoreProvider({ children }: { children: ReactNode }) {
   );
 }
 
-/** The dispatch that components get: tabs that a patch drops can be had back. */
+/** The dispatch that components get: tabs that a patch drops may object, and can be had back. */
 export function offeringUndo(store: ChromeStore): Dispatch {
-  return (action) => {
+  const perform = (action: ChromeAction, closed: ClosedTabUndo | null) => {
     const before = store.getState();
-    const closed = captureClosedTabs(before, tabsOf(action));
     const remembered = rememberRemovedTabs(before, action);
     store.dispatch(action);
     if (!closed) return;
@@ -61,6 +61,18 @@ export function offeringUndo(store: ChromeStore): Dispatch {
         actions: [{ id: 'undo', label: 'Undo', primary: true }], lifetime: 'auto', durationMs: UNDO_MS,
       }),
     }));
+  };
+  return (action) => {
+    const before = store.getState();
+    const closed = captureClosedTabs(before, tabsOf(action));
+    const answer = closed && navRef.current?.mayClose(closed.map(({ value }) => value.id));
+    if (!answer) return perform(action, closed);
+    void answer.then((may) => {
+      if (!may) return;
+      const now = store.getState();
+      const later = closeLater(before, action as Partial<DockSlice>, now);
+      perform(later, captureClosedTabs(now, later.tabs));
+    });
   };
 }
 

@@ -129,10 +129,19 @@ export class Guests {
       this.#byToken.delete(token);
       tell('closed');
     });
-    const state = (): GuestState => ({ url: page.url, canGoBack: page.canGoBack, canGoForward: page.canGoForward, loading: page.loading });
+    let touched = false;
+    const state = (): GuestState => ({ url: page.url, canGoBack: page.canGoBack, canGoForward: page.canGoForward, loading: page.loading, touched });
     const tell = (event: string, payload: unknown = null) => owner.send(GUEST_PORT, event, token, payload, state());
     page.on('start-loading', () => tell('start-loading'));
-    page.on('committed', ({ url, sameDocument, mainFrame }) => tell('navigate', { url, inPage: sameDocument, mainFrame }));
+    page.on('committed', ({ url, sameDocument, mainFrame }) => {
+      if (mainFrame && !sameDocument) touched = false;
+      tell('navigate', { url, inPage: sameDocument, mainFrame });
+    });
+    page.on('input', () => {
+      if (touched) return;
+      touched = true;
+      tell('touched');
+    });
     page.on('dom-ready', () => tell('dom-ready'));
     page.on('title', (title) => tell('title', title));
     page.on('favicons', (icons) => tell('favicons', icons));

@@ -1,0 +1,68 @@
+import { expect, test } from 'vitest';
+import { startApp } from './harness/app.ts';
+
+test('what was typed into a page that minds is not lost without a question, whoever takes the page away', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Before'] });
+  const frame = await app.window();
+  const before = await app.tab('Before');
+  await before.run("location.href = '/leave'");
+  const page = await app.tab('/leave');
+  const asked = () => frame.until("document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?') && document.activeElement.textContent === 'Stay'");
+  const answered = () => frame.until("!document.querySelector('.page-dialog')");
+  const typed = () => page.run("document.querySelector('input').value");
+  const stay = async () => {
+    await asked();
+    await frame.press('Enter');
+    await answered();
+    expect(await typed()).toBe('work');
+  };
+
+  await page.press('Control+r'); // nothing done yet, nothing to ask
+  await page.until("performance.getEntriesByType('navigation')[0].type === 'reload' && document.readyState === 'complete'");
+  await page.click('input');
+  await page.type('work');
+
+  await page.press('Control+r');
+  await stay();
+  await page.press('Alt+ArrowLeft');
+  await stay();
+  await page.press('Control+l');
+  await frame.until("document.activeElement.matches('input')");
+  await frame.type('alpha.test/page?title=Elsewhere\n');
+  await stay();
+  for (const step of ["location.href = '/page'", "Object.assign(document.createElement('a'), { href: 'https://beta.test/page' }).click()", 'location.reload()']) {
+    await page.run(`void setTimeout(() => { ${step}; })`);
+    await stay();
+  }
+  await page.run("history.pushState(null, '', '/leave?step=2')");
+  await page.press('Alt+ArrowLeft'); // within the document
+  await page.until("location.search === ''");
+  expect(await typed()).toBe('work');
+
+  await frame.press('Control+t');
+  await app.tab('quibnet.test/home');
+  await frame.click('text=/leave of alpha.test', { button: 'middle' });
+  await stay(); // its tab came to the front with the question
+  await page.press('Control+w');
+  await asked();
+  await frame.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', autoRepeat: true, modifiers: 2, key: 'w', code: 'KeyW', windowsVirtualKeyCode: 87 }); // still held
+  await frame.press('F5');
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  await asked();
+  expect(await typed()).toBe('work');
+  await frame.press('Control+w'); // who insists has answered
+  await frame.until("document.querySelectorAll('.guest-frame').length === 1");
+  await frame.run("[...document.querySelectorAll('button')].find(({ textContent }) => textContent === 'Undo').click()");
+
+  const again = await app.tab('/leave');
+  await again.click('input');
+  await again.press('Control+w');
+  await asked();
+  await again.run("onbeforeunload = null; location.href = '/hang'"); // the page went on by itself: the question has lost its object
+  await answered();
+  const hanging = await app.tab('/hang');
+  await hanging.click('h1');
+  await hanging.run('void setTimeout(() => { for (;;); })');
+  await frame.click('text=/hang of alpha.test', { button: 'middle' });
+  await expect.poll(() => app.tabs()).toEqual([expect.stringContaining('quibnet.test/home')]);
+});
