@@ -149,6 +149,7 @@ export class GuestHost {
 
   /** Who was reading or typing in a page goes on in the next one; a field of the frame keeps the keyboard. */
   #isKeyboardFree(lastTabId: string | null): boolean {
+    if (document.querySelector('[aria-modal="true"]')) return false; // it may be about to take the keyboard
     const focused = document.activeElement;
     return !focused || focused === document.body || (lastTabId !== null && this.#held.get(lastTabId)?.page.frame.contains(focused) === true);
   }

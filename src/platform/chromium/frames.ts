@@ -18,7 +18,7 @@ export class Frames {
   readonly #connection: Connection;
   readonly #receive: Receive;
   readonly #worlds = new Map<string, World>();
-  /** The newest document of each frame, connected or not. */
+  /** The newest document of each frame that is not connected yet. */
   readonly #newest = new Map<string, FrameRecord>();
   #early: HostMessage[] = [];
 
@@ -32,12 +32,13 @@ export class Frames {
     for (const [key, world] of this.#worlds) if (top || world.frameId === frame.id) this.#worlds.delete(key);
     const record = { id: frame.id, url: fromEngineAddress(frame.url + (frame.urlFragment ?? '')), origin: originOf(frame.securityOrigin), top };
     const send = (method: string, params: Fields) => this.#connection.send(method, params, sessionId);
-    if (top) this.#newest.clear();
-    this.#newest.set(frame.id, record);
+    const place = `${sessionId} ${frame.id}`;
+    this.#newest.set(place, record);
     const { executionContextId: contextId } = await send('Page.createIsolatedWorld', { frameId: frame.id, worldName: HOST_WORLD });
-    if (this.#newest.get(frame.id) !== record) return; // a busy page got its next document meanwhile; the world may be that one's
+    if (this.#newest.get(place) !== record) return; // a busy page got its next document meanwhile; the world may be that one's
     const world = { sessionId, contextId, frameId: frame.id, frame: record };
     this.#worlds.set(`${sessionId} ${contextId}`, world);
+    this.#newest.delete(place);
     void send('Runtime.addBinding', { name: BINDING, executionContextId: contextId });
     void send('Runtime.evaluate', { contextId, expression: `${script}\nquibConnect()` });
     if (top) for (const message of this.#early.splice(0)) this.#deliver(world, message);

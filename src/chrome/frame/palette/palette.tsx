@@ -143,6 +143,7 @@ function usePaletteActions(context: ReturnType<typeof useCommandCtx>) {
     close(restoreFocus: boolean) {
       dispatch({ ui: { cmdk: false } });
       requestAnimationFrame(() => {
+        if (getState().ui.cmdk) return; // open again already
         const element = restoreFocus && returnFocus();
         if (element) element.focus();
         else focusPage();
@@ -164,20 +165,32 @@ function activeAddress({ tabs, activeTabId }: Parameters<Parameters<typeof useSt
   return url === 'about:blank' ? '' : url;
 }
 
-/** A visited page that has the focus gives it up a moment after it is taken. */
+/** How long a visited page may still take the focus back: it gives it up late, and one that just loaded takes it late. */
+const CONTESTED_MS = 400;
+
 function useTakeFocus(input: RefObject<HTMLInputElement | null>): void {
   useLayoutEffect(() => {
     const seed = input.current?.value;
+    const end = performance.now() + CONTESTED_MS;
     const take = () => {
       input.current?.focus();
       // Who already types must not have it taken away.
       if (input.current?.value === seed) input.current?.select();
     };
     take();
-    let frame = requestAnimationFrame(() => {
-      if (document.activeElement === input.current && document.hasFocus()) return;
-      if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
-      frame = requestAnimationFrame(take);
+    let frame = requestAnimationFrame(function look() {
+      if (performance.now() > end) return;
+      const { activeElement: focused } = document;
+      if (focused instanceof HTMLIFrameElement || focused?.localName === 'controlledframe' || !document.hasFocus()) {
+        if (focused instanceof HTMLElement) focused.blur();
+        frame = requestAnimationFrame(() => {
+          take();
+          frame = requestAnimationFrame(look);
+        });
+      } else {
+        if (focused === document.body) take();
+        frame = requestAnimationFrame(look);
+      }
     });
     return () => cancelAnimationFrame(frame);
   }, [input]);
