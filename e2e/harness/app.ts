@@ -23,6 +23,7 @@ export type AppOptions = {
   start?: boolean;
 };
 
+const WATCHER = 'e2e-watcher';
 const root = join(import.meta.dirname, '../..');
 const node = join(root, 'node_modules/node/bin/node');
 
@@ -207,7 +208,7 @@ export class App implements AsyncDisposable {
   /** A test runner that is stopped, however hard, takes its applications along: its end closes the shell's input. */
   #outliveNobody(child: ChildProcess): void {
     const script = 'read done || { kill -9 "-$1"; sleep 1; rm -rf "$2"; }';
-    const watcher = spawn('sh', ['-c', script, 'watcher', String(child.pid), this.home], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
+    const watcher = spawn('sh', ['-c', script, WATCHER, String(child.pid), this.home], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
     watcher.stdin.on('error', () => {}); // it was stopped with us
     watcher.unref();
     child.once('exit', () => watcher.stdin.end('done\n'));
@@ -253,7 +254,8 @@ export class App implements AsyncDisposable {
 export function processesNaming(folder: string): number[] {
   return readdirSync('/proc').filter((name) => /^\d+$/.test(name)).map(Number).filter((pid) => {
     try {
-      return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(folder);
+      const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+      return command.includes(folder) && !command.includes(`\0${WATCHER}\0`); // which is the harness's own
     } catch {
       return false; // it ended meanwhile
     }
