@@ -115,7 +115,9 @@ function writePreferences(profile: string): void {
     ...known,
     enable_do_not_track: true, // every request says "DNT: 1"
     credentials_enable_service: false, // passwords are ours
-    webrtc: { ip_handling_policy: 'default_public_interface_only' }, // calls do not tell pages the addresses of the local network
+    // Stricter settings hide the machine from itself, and a shared screen comes from the window next door. Pages that may not
+    // use the camera get made-up names in place of local addresses all the same.
+    webrtc: { ip_handling_policy: 'default' },
   }), { mode: 0o600 });
 }
 
