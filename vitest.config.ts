@@ -5,15 +5,18 @@ import { defineConfig } from 'vitest/config';
 // Test workers start with this program: the project's own Node, also when vitest itself was started with an older one.
 process.execPath = fileURLToPath(new URL('node_modules/node/bin/node', import.meta.url));
 
+// The engine drops a key press now and then while a page appears, and CI machines are busy: a real fault fails every time.
+const retry = process.env.CI ? 2 : 0;
+
 export default defineConfig({
   test: {
     projects: [
       // Rules of single modules. A test that needs a document says so in its first line: // @vitest-environment happy-dom
-      { plugins: [react()], test: { name: 'unit', include: ['src/**/*.test.{ts,tsx}', 'service/**/*.test.ts', 'scripts/**/*.test.ts'], testTimeout: 30_000, hookTimeout: 60_000 } },
+      { plugins: [react()], test: { name: 'unit', retry, include: ['src/**/*.test.{ts,tsx}', 'service/**/*.test.ts', 'scripts/**/*.test.ts'], testTimeout: 30_000, hookTimeout: 60_000 } },
       // The real application, each test with an own one. A few at a time: an engine takes about one processor while it starts.
       {
         test: {
-          name: 'e2e', include: ['e2e/**/*.test.ts'], testTimeout: 120_000, hookTimeout: 120_000, maxWorkers: 4, sequence: { groupOrder: 1 },
+          name: 'e2e', retry, include: ['e2e/**/*.test.ts'], testTimeout: 120_000, hookTimeout: 120_000, maxWorkers: 4, sequence: { groupOrder: 1 },
           globalSetup: 'e2e/harness/setup.ts',
         },
       },

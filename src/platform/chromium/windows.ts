@@ -97,7 +97,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
 
   #change(bounds: Fields): void {
     if (!this.#place) return void this.#wanted.push(bounds);
-    void this.#set(bounds).then(() => this.refresh(), () => {});
+    void this.#set(bounds).then(() => this.refresh()).catch(() => {}); // the window was closed meanwhile
   }
 
   show({ activate = true } = {}): void {
