@@ -17,8 +17,9 @@ const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resol
 const number = (url: URL, name: string, otherwise: number) => Number(url.searchParams.get(name) ?? otherwise);
 /** The same page at the other of the two sites. */
 const elsewhere = (url: URL, path: string) => `${url.protocol}//${url.host.includes('alpha') ? 'beta.test' : 'alpha.test'}${path}`;
+const DOT = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64');
 const pictures = (url: URL, otherwise: number) => Array.from({ length: number(url, 'count', otherwise) }, (_, index) =>
-  `<img src="/icon.svg?${index}-${url.searchParams.get('run') ?? ''}" width="16" height="16" alt="">`).join('');
+  `<img src="/dot.png?${index}-${url.searchParams.get('run') ?? ''}" width="16" height="16" alt="">`).join('');
 const lorem = 'The station clock had stopped at ten past four, and nobody in the town could say which day. People set their watches by the bakery instead, which opened when the bread was done. ';
 
 export const pages: Record<string, Page> = {
@@ -122,6 +123,7 @@ export const pages: Record<string, Page> = {
   '/painted': { about: 'Hears of it', respond: ({ response }) => void response.writeHead(204).end() },
   '/loaded': { about: 'Hears of it', respond: ({ response }) => void response.writeHead(204).end() },
   '/icon.svg': { about: 'The icon of every page', respond: ({ url, response }) => void response.writeHead(200, { 'content-type': 'image/svg+xml', 'cache-control': 'max-age=60' }).end(icon(url.host.includes('beta') ? '#28a' : '#a62')) },
+  '/dot.png': { about: 'One point, as cheap to draw as a picture can be', respond: ({ response }) => void response.writeHead(200, { 'content-type': 'image/png', 'cache-control': 'max-age=60' }).end(DOT) },
   '/heavy-icon': { about: 'Its icon is far too large', body: '<link rel="icon" href="/heavy.svg">' },
   '/heavy.svg': { about: 'That icon', respond: ({ response }) => void response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(icon('#333') + ' '.repeat(600_000)) },
   '/': {

@@ -24,6 +24,7 @@ export async function startSites(): Promise<Sites> {
   const stranger = { name: 'A stranger', ...makeAuthority('A stranger') };
   const names = ['alpha.test', 'beta.test'];
   const visits: Visit[] = [];
+  const counts = new Map<string, number>();
   const waiting = new Map<string, (visit: Visit) => void>();
   const respond = async (exchange: Exchange) => {
     const { url, request } = exchange;
@@ -35,7 +36,9 @@ export async function startSites(): Promise<Sites> {
       waiting.get(path)?.(visit);
       waiting.delete(path);
     }
-    await answer(exchange, visit, visits.filter((other) => other.url === url.href).length);
+    const count = (counts.get(visit.url) ?? 0) + 1;
+    counts.set(visit.url, count);
+    await answer(exchange, visit, count);
   };
   const good = await listen('alpha.test', makeCertificate(names.flatMap((name) => [name, `*.${name}`]), authority), authority.certificate, respond);
   const bad = await listen('bad.test', makeCertificate(['bad.test'], stranger), authority.certificate, respond);
