@@ -57,7 +57,7 @@ export class Connection {
     if (sessionId) return;
     const early = this.#early ?? [];
     this.#early = null;
-    for (const event of early) listener(...event);
+    for (const event of early) tell(listener, ...event);
   }
 
   /** The session is over: nothing that waits for its answers may hang. */
@@ -96,7 +96,7 @@ export class Connection {
   #receive(message: Fields): void {
     if (message.id === undefined) {
       if (!message.sessionId && this.#early) this.#early.push([message.method, message.params]);
-      else this.#listeners.get(message.sessionId ?? '')?.(message.method, message.params);
+      else tell(this.#listeners.get(message.sessionId ?? ''), message.method, message.params);
       return;
     }
     const waiting = this.#waiting.get(message.id);
@@ -104,6 +104,15 @@ export class Connection {
     this.#waiting.delete(message.id);
     if (message.error) waiting.reject(new ProtocolError(waiting.method, message.error.message, message.error.code));
     else waiting.resolve(message.result);
+  }
+}
+
+/** A listener that throws must not take the rest of what the engine just said along: other pages wait for it. */
+function tell(listener: EventListener | undefined, method: string, params: Fields): void {
+  try {
+    listener?.(method, params);
+  } catch (error) {
+    queueMicrotask(() => { throw error; }); // reaches the process's own error handler
   }
 }
 

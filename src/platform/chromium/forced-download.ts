@@ -25,12 +25,11 @@ export async function startDownload(page: Page, url: string): Promise<void> {
   }
 }
 
-export function turnIntoDownload(send: Send, { requestId, responseStatusCode, responseHeaders, request }: Fields): void {
+export function turnIntoDownload(send: Send, { requestId, responseStatusCode, responseHeaders }: Fields): void {
   const isFile = responseStatusCode >= 200 && responseStatusCode < 300;
   if (!isFile) return void send('Fetch.continueResponse', { requestId });
   const given = responseHeaders.find(({ name }: Fields) => name.toLowerCase() === 'content-disposition')?.value ?? '';
-  const name = decodeURIComponent(new URL(request.url).pathname.split('/').at(-1) ?? '').replace(/["\\\r\n]/g, '');
-  const disposition = /filename/i.test(given) ? given.replace(/^\s*inline/i, 'attachment') : `attachment; filename="${name}"`;
+  const disposition = given.replace(/^[^;]*/, 'attachment'); // without a name in it the engine takes the address's
   void send('Fetch.continueResponse', {
     requestId, responseCode: responseStatusCode,
     responseHeaders: [...responseHeaders.filter(({ name }: Fields) => name.toLowerCase() !== 'content-disposition'), { name: 'content-disposition', value: disposition }],

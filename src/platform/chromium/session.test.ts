@@ -29,6 +29,7 @@ beforeAll(async () => {
   site = await serveSite({
     '/page': '<title>Page</title><a id="link" href="/file">file</a>',
     '/file': (_request, response) => void response.writeHead(200, { 'content-disposition': 'attachment; filename="report.pdf"' }).end('content'),
+    ...Object.fromEntries(['/plain.png', '/caf%C3%A9.png', '/100%.png', '/a%22b.png'].map((path) => [path, '<title>Page</title>'])),
     '/slow': (_request, response) => {
       response.writeHead(200, { 'content-disposition': 'attachment; filename="slow.bin"', 'content-length': '1000000' });
       response.write(Buffer.alloc(100_000));
@@ -175,6 +176,24 @@ test('downloads: to the place that a listener names, never over another file; re
   await expect.poll(() => ends, soon).toEqual(['completed', 'cancelled']);
   expect(readdirSync(files).toSorted()).toEqual(['report (1).pdf', 'report.pdf']);
   expect(readdirSync(join(platform.userData, 'engine/vantle-downloads'))).toEqual([]);
+  end();
+}, 90_000);
+
+test('a picture saved from its page keeps its name, whatever signs are in it', async () => {
+  const guest = await openGuest(platform, window, `${site.origin}/page`);
+  await guest.settled();
+  const names: string[] = [];
+  const end = platform.sessions.default.onDownload((item) => {
+    names.push(item.suggestedName);
+    item.cancel();
+  });
+  for (const path of ['/plain.png', '/caf%C3%A9.png', '/100%.png', '/a%22b.png']) {
+    const { length } = names;
+    guest.page.download(site.origin + path);
+    await expect.poll(() => names.length, soon).toBeGreaterThan(length);
+  }
+  expect(names).toEqual(['plain.png', 'café.png', '100%.png', 'a_b.png']);
+  expect(guest.page.url).toBe(`${site.origin}/page`);
   end();
 }, 90_000);
 
