@@ -14,7 +14,9 @@ type Entry = { cookies: Cookie[]; pending: Pending[] };
 export class CookieMirror {
   readonly #file: string;
   readonly #secrets: () => Secrets | null;
-  #entries: Map<string, Entry> | null = null;
+  readonly #entries = new Map<string, Entry>();
+  /** The keyring may open long after the first question, when the user has typed its password. */
+  #isRead = false;
   #saving = false;
 
   constructor(file: string, secrets: () => Secrets | null) {
@@ -37,15 +39,16 @@ export class CookieMirror {
   }
 
   #load(): Map<string, Entry> {
-    if (this.#entries) return this.#entries;
-    this.#entries = new Map();
     const secrets = this.#secrets();
-    if (!secrets?.available) return this.#entries;
+    if (this.#isRead || !secrets?.available) return this.#entries;
+    this.#isRead = true;
     try {
       const now = Date.now() / 1000;
       for (const [partition, { cookies, pending }] of Object.entries(JSON.parse(secrets.decrypt(readFileSync(this.#file))) as Record<string, Entry>)) {
+        const newer = this.#entries.get(partition);
         // The engine forgets cookies without an end when it ends itself.
-        this.#entries.set(partition, { cookies: cookies.filter(({ expirationDate = 0 }) => expirationDate > now), pending });
+        const kept = newer?.cookies ?? cookies.filter(({ expirationDate = 0 }) => expirationDate > now);
+        this.#entries.set(partition, { cookies: kept, pending: [...pending, ...(newer?.pending ?? [])] });
       }
     } catch { /* none yet, or sealed with a key that is gone: the next page fills it again */ }
     return this.#entries;

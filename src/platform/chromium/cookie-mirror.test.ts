@@ -1,0 +1,33 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setImmediate as turn } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import type { Cookie } from '../session.ts';
+import { CookieMirror, type Pending } from './cookie-mirror.ts';
+
+test('a keyring that opens late costs no account its sign-in, nor a sign-out that still has to happen', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'mirror-'));
+  const file = join(folder, 'cookies');
+  const keyring = { available: true, backend: 'test', encrypt: (text: string) => Buffer.from(text), decrypt: (sealed: Uint8Array) => Buffer.from(sealed).toString() };
+  const cookie = (value: string): Cookie => ({ name: 'auth', value, domain: 'quibnet.test', path: '/', secure: true, httpOnly: true, sameSite: 'lax', expirationDate: Date.now() / 1000 + 100 });
+  const signOut: Pending = { method: 'Network.deleteCookies', params: { name: 'auth' } };
+  const before = new CookieMirror(file, () => keyring);
+  before.write('persist:work', { cookies: [cookie('work')], pending: [signOut] });
+  before.write('persist:home', { cookies: [cookie('old')], pending: [] });
+  await turn();
+
+  const locked = { ...keyring, available: false };
+  const mirror = new CookieMirror(file, () => locked);
+  expect(mirror.read('persist:work')).toBeNull();
+  mirror.write('persist:home', { cookies: [cookie('new')], pending: [] });
+  await turn();
+  locked.available = true;
+  expect(mirror.read('persist:work')).toEqual({ cookies: [expect.objectContaining({ value: 'work' })], pending: [signOut] });
+  mirror.write('persist:other', { cookies: [], pending: [] });
+  await turn();
+
+  const after = new CookieMirror(file, () => keyring);
+  expect(['persist:work', 'persist:home'].map((partition) => after.read(partition)?.cookies[0]?.value)).toEqual(['work', 'new']);
+  rmSync(folder, { recursive: true });
+});
