@@ -107,11 +107,12 @@ function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = o
   });
 }
 
-/** The app store's own pages stay in its tab; everything it leads to opens beside it. */
+/** The app store's own pages stay in its tab; everything it leads to opens beside it. Elsewhere the tab is as free as any other. */
 function keepStoreOnStore({ shell, win }: ShellWindowContext, guest: Contents): void {
   const { host } = new URL(shell.settings.serviceOrigin);
+  const isService = (address: string) => URL.parse(address)?.host === host;
   guest.setNavigationGuard((url) => {
-    if (URL.parse(url)?.host === host) return true;
+    if (isService(url) || !isService(guest.url)) return true;
     shell.sendToShell(win, 'vantle:new-tab', { url, background: false, fromAppStore: true });
     return false;
   });

@@ -182,6 +182,20 @@ test('a window closed while it opens, and an account nobody signed in to, leave 
   expect(() => shell.openUnifiedShell({ profileId: localId })).toThrow('That account is not signed in on this device.');
 });
 
+test('links of the app store open beside it, and only as long as the tab is there', async () => {
+  const { platform, shell, sent, load } = setup();
+  const window = shell.openUnifiedShell();
+  await load(window);
+  const guest = platform.guest(window, 'https://quibnet.test/apps');
+  let mayGo = (_url: string): boolean => true;
+  Object.assign(guest, { setNavigationGuard(judge: typeof mayGo) { mayGo = judge; } });
+  guest.emit('committed', { url: guest.url, mainFrame: true });
+  expect(['https://quibnet.test/home', 'https://notes.quibnet.test/'].map(mayGo)).toEqual([true, false]);
+  guest.url = 'https://news.test/'; // typed into the address field
+  expect(mayGo('https://elsewhere.test/')).toBe(true);
+  expect(sent(window, 'vantle:new-tab')).toEqual([{ url: 'https://notes.quibnet.test/', background: false, fromAppStore: true }]);
+});
+
 test('signing out goes on with the next account, and never leaves the program without a window', async () => {
   const { shell, command, platform, load } = setup();
   shell.accounts.bind('ann', 'Ann', true);
