@@ -93,3 +93,13 @@ test('a closed tab keeps its way: back and forward move in it, a new page cuts i
   visit(...Array.from({ length: 21 }, (_, index) => `p${index}`));
   expect(history.tabNavigation(tab.id)).toMatchObject({ index: 19, entries: { 0: 'https://p1.test/', length: 20 } });
 });
+
+test('an app that closes with all its tabs writes the long record once', () => {
+  const { history, open } = setUp();
+  let writes = 0;
+  history.subscribe(() => writes++);
+  const entries = history.recordClosedTabs(['https://a.test/', 'about:blank', 'https://b.test/'].map((url) => mkTab(url)));
+  expect(entries.map((entry) => entry?.url)).toEqual(['https://a.test/', undefined, 'https://b.test/']);
+  expect(open().recentlyClosed().map(({ url }) => url)).toEqual(['https://b.test/', 'https://a.test/']);
+  expect(writes).toBe(1);
+});

@@ -12,6 +12,7 @@ export type RecentlyClosedEntry = {
 };
 export type HistoryImportEntry = { url: string; title: string; lastVisitedAt: number; visitCount: number };
 export type ImportCounts = { added: number; addedIds: string[]; duplicates: number; rejected: number };
+type ClosedTab = Pick<ChromeTab, 'id' | 'url' | 'title' | 'favicon' | 'group'>;
 type HistoryStoreData = { version: 1; history: HistoryEntry[]; recentlyClosed: RecentlyClosedEntry[] };
 
 export const HISTORY_STORAGE_KEY = 'quib-browser-history-v1';
@@ -150,18 +151,26 @@ export class BrowsingHistoryStore {
 
   // Closed tabs
 
-  recordClosedTab(tab: Pick<ChromeTab, 'id' | 'url' | 'title' | 'favicon' | 'group'>): RecentlyClosedEntry | null {
-    const url = historySafeUrl(tab.url);
-    if (!url) return null;
-    const tracked = this.#tabNavigation.get(tab.id) ?? { entries: [url], index: 0 };
-    this.#tabNavigation.delete(tab.id);
+  recordClosedTab(tab: ClosedTab): RecentlyClosedEntry | null {
+    return this.recordClosedTabs([tab])[0] ?? null;
+  }
+
+  /** Null for a tab that is not worth remembering. All at once, since each write carries the whole record. */
+  recordClosedTabs(tabs: ClosedTab[]): (RecentlyClosedEntry | null)[] {
     const closedAt = this.#now();
-    const { title, favicon, group } = tab;
-    const navigation = normalizeClosedNavigation(tracked);
-    const entry = { id: newId('c', closedAt), url, title: cleanTitle(title), favicon, group, closedAt, ...(navigation && { navigation }) };
+    const entries = tabs.map((tab) => this.#closedEntry(tab, closedAt));
+    const newest = entries.filter((entry) => entry !== null).reverse();
     const data = this.read();
-    this.write({ ...data, recentlyClosed: [entry, ...data.recentlyClosed] });
-    return entry;
+    if (newest.length > 0) this.write({ ...data, recentlyClosed: [...newest, ...data.recentlyClosed] });
+    return entries;
+  }
+
+  #closedEntry({ id, url: address, title, favicon, group }: ClosedTab, closedAt: number): RecentlyClosedEntry | null {
+    const url = historySafeUrl(address);
+    if (!url) return null;
+    const navigation = normalizeClosedNavigation(this.#tabNavigation.get(id) ?? { entries: [url], index: 0 });
+    this.#tabNavigation.delete(id);
+    return { id: newId('c', closedAt), url, title: cleanTitle(title), favicon, group, closedAt, ...(navigation && { navigation }) };
   }
 
   recentlyClosed(limit = CLOSED_LIMIT): RecentlyClosedEntry[] {

@@ -11,11 +11,12 @@ export type ClosedTabUndo = { value: ChromeTab; index: number }[];
 
 /** Gives what was remembered, by tab. */
 export function rememberRemovedTabs(state: ChromeState, patch: ChromeAction): Map<string, RecentlyClosedEntry | null> {
-  const removed = captureClosedTabs(state, tabsOf(patch)) ?? [];
-  return new Map(removed.map(({ value }) => {
-    const entry = browsingHistory().recordClosedTab(value);
-    cancelClosedTabNavigationReplay(value.id);
-    return [value.id, entry];
+  const removed = (captureClosedTabs(state, tabsOf(patch)) ?? []).map(({ value }) => value);
+  if (removed.length === 0) return new Map();
+  const entries = browsingHistory().recordClosedTabs(removed);
+  return new Map(removed.map(({ id }, index) => {
+    cancelClosedTabNavigationReplay(id);
+    return [id, entries[index] ?? null];
   }));
 }
 
