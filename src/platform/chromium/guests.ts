@@ -42,14 +42,21 @@ export class Guests {
 
   /** For an element that comes at our wish, whose page may be known already. */
   expect(token: string, owner: Page, page: Page | null = null): Promise<Page> {
+    return this.#await({ token, owner, opener: null, page }).arrived.promise;
+  }
+
+  #await(element: Omit<Opening, 'arrived'>): Opening {
     const arrived = Promise.withResolvers<Page>();
-    this.#openings.set(token, { token, owner, opener: null, page, arrived });
-    owner.once('destroyed', () => {
-      this.#openings.delete(token);
-      arrived.reject(new PageGone('The window was closed while it opened.'));
-    });
-    arrived.promise.catch(() => {});
-    return arrived.promise;
+    const opening = { ...element, arrived };
+    this.#openings.set(opening.token, opening);
+    const stops = [element.owner, element.page].map((one) => one?.once('destroyed', () => this.#giveUp(opening)));
+    arrived.promise.catch(() => {}).finally(() => { for (const stop of stops) stop?.(); });
+    return opening;
+  }
+
+  #giveUp({ token, arrived }: Opening): void {
+    this.#openings.delete(token);
+    arrived.reject(new PageGone('The element went before its page came.'));
   }
 
   /** The page of an element wants a window of its own. */
@@ -157,10 +164,14 @@ export class Guests {
       tell: (name, ...args) => order(0, name, args),
       ask: (name, ...args) => {
         const answer = Promise.withResolvers<unknown>();
-        this.#questions.set(++this.#lastQuestion, answer);
-        page.once('destroyed', () => answer.reject(new PageGone('The page is gone.')));
-        answer.promise.catch(() => {});
-        order(this.#lastQuestion, name, args);
+        const id = ++this.#lastQuestion;
+        this.#questions.set(id, answer);
+        const off = page.once('destroyed', () => answer.reject(new PageGone('The page is gone.')));
+        answer.promise.catch(() => {}).finally(() => {
+          off();
+          this.#questions.delete(id);
+        });
+        order(id, name, args);
         return answer.promise;
       },
     };
@@ -179,16 +190,14 @@ export class Guests {
     const [verb, token] = message;
     if (verb === 'open') {
       const opener = message[2] ? this.#byToken.get(message[2]) ?? null : null;
-      const arrived = Promise.withResolvers<Page>();
-      arrived.promise.catch(() => {});
-      const opening = { token, owner, opener, page: null, arrived };
-      this.#openings.set(token, opening);
+      const opening = this.#await({ token, owner, opener, page: null });
       this.#early.get(token)?.(opening);
       return;
     }
     const page = this.#byToken.get(token);
     if (verb === 'closed') {
-      this.#openings.delete(token);
+      const opening = this.#openings.get(token);
+      if (opening) this.#giveUp(opening);
       this.#early.get(token)?.();
       page?.destroy();
       return;
@@ -204,10 +213,7 @@ export class Guests {
       case 'interrupt': return page.interrupt();
       case 'redirect': return page.redirected(message[2]);
       case 'abort': return page.aborted(message[2]);
-      case 'answer':
-        this.#questions.get(message[2])?.resolve(message[3]);
-        this.#questions.delete(message[2]);
-        return;
+      case 'answer': return this.#questions.get(message[2])?.resolve(message[3]);
       case 'new-window': return this.#popups.asked(owner, page, message[2], message[3]);
       case 'permission': {
         const [, , id, wish] = message;

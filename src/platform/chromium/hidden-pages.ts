@@ -21,16 +21,24 @@ export class HiddenPages {
   async open({ session, url = 'about:blank' }: { session: PartitionSession; url?: string }): Promise<Page> {
     const { pages, guests, windows } = this.#parts;
     const page = pages.create({ kind: 'hidden', session, window: null });
-    const shells = (windows.all() as EngineWindow[]).filter(({ kind, frame }) => kind === 'shell' && frame.target && frame.url && !frame.loading);
-    const shell = shells.find(({ frame }) => frame.session === session) ?? shells[0];
-    const host = shell?.frame ?? (await this.#keep(page)).frame;
-    const token = GUEST_NAME + crypto.randomUUID();
-    page.close = () => page.destroy(); // an embedded page goes only with its element
-    const arrived = guests.expect(token, host, page);
-    page.once('destroyed', () => void host.run(`document.querySelector('[data-hidden="${token}"]')?.remove()`).catch(() => {}));
-    host.once('destroyed', () => page.destroy());
-    await host.run(`(${embed})(${JSON.stringify({ token, partition: session.enginePartition, url: toEngineAddress(url) })})`);
-    return arrived;
+    try {
+      const shells = (windows.all() as EngineWindow[]).filter(({ kind, frame }) => kind === 'shell' && frame.target && frame.url && !frame.loading);
+      const shell = shells.find(({ frame }) => frame.session === session) ?? shells[0];
+      const host = shell?.frame ?? (await this.#keep(page)).frame;
+      const token = GUEST_NAME + crypto.randomUUID();
+      page.close = () => page.destroy(); // an embedded page goes only with its element
+      const arrived = guests.expect(token, host, page);
+      const off = host.once('destroyed', () => page.destroy());
+      page.once('destroyed', () => {
+        off();
+        void host.run(`document.querySelector('[data-hidden="${token}"]')?.remove()`).catch(() => {});
+      });
+      await host.run(`(${embed})(${JSON.stringify({ token, partition: session.enginePartition, url: toEngineAddress(url) })})`);
+      return await arrived;
+    } catch (error) {
+      page.destroy(); // or it would count as a live page of its session for ever
+      throw error;
+    }
   }
 
   #keep(page: Page): Promise<EngineWindow> {

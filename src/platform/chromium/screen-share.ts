@@ -4,6 +4,7 @@
  */
 import type { CaptureSource, DisplayMediaAnswer, DisplayMediaRequest } from '../session.ts';
 import type { PageChannels } from './channels.ts';
+import type { FrameRecord } from './frames.ts';
 import type { Page } from './page.ts';
 
 export type ShareJudge = (request: DisplayMediaRequest) => Promise<DisplayMediaAnswer>;
@@ -19,20 +20,29 @@ export const SHARE_PAGE_SCRIPT = `(${offerSharing})();`;
 export const SHARE_HOST_SCRIPT = `(${relay})(${JSON.stringify(CHANNEL)});`;
 
 export function serveScreenShares(channels: PageChannels): void {
+  /** How to end each share, by the frame that started it and its number: no other page may go on with it. */
+  const shares = new Map<string, () => void>();
   channels.handle(CHANNEL, 'guest', async ({ contents, frame }, message) => {
     const page = contents as Page;
     const host = page.window?.contents;
     const wish = message as Wish;
     if (!host) return null;
-    if ('answer' in wish) return host.run(`quibShares.get(${Number(wish.id)})?.connect(${JSON.stringify(wish.answer)})`);
-    if ('end' in wish) return host.run(`quibShares.get(${Number(wish.id)})?.end()`);
+    const keyOf = (id: number) => `${(frame as FrameRecord).id} ${Number(id)}`;
+    if ('end' in wish) return shares.get(keyOf(wish.id))?.();
+    if ('answer' in wish) return shares.has(keyOf(wish.id)) ? host.run(`quibShares.get(${Number(wish.id)})?.connect(${JSON.stringify(wish.answer)})`) : null;
     const choice = await page.session.shareJudge?.({ contents, origin: frame.origin, video: wish.start.video, audio: wish.start.audio });
     if (!choice || page.destroyed) return null;
     const place = choice === 'this-tab' ? await page.element?.ask('origin') : null;
     const share = await host.run(`(${capture})(${JSON.stringify({ place, audio: wish.start.audio })})`, { gesture: true }) as { id: number };
-    const end = () => void host.run(`quibShares.get(${share.id})?.end()`).catch(() => {});
-    page.once('destroyed', end);
-    page.on('committed', ({ mainFrame, sameDocument }) => { if (mainFrame && !sameDocument) end(); });
+    const watched = new DisposableStack();
+    const end = () => {
+      if (!shares.delete(keyOf(share.id))) return;
+      watched.dispose();
+      void host.run(`quibShares.get(${share.id})?.end()`).catch(() => {});
+    };
+    shares.set(keyOf(share.id), end);
+    watched.defer(page.once('destroyed', end));
+    watched.defer(page.on('committed', ({ mainFrame, sameDocument }) => { if (mainFrame && !sameDocument) end(); }));
     return share;
   });
 }

@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import type { Sender } from '../channels.ts';
+import { Emitter } from '../events.ts';
+import { PageChannels } from './channels.ts';
+import { serveScreenShares } from './screen-share.ts';
+
+test('a shared screen answers to the page that asked for it, and to no other', async () => {
+  const channels = new PageChannels();
+  serveScreenShares(channels);
+  const done: string[] = [];
+  const host = { run: async (script: string) => (script.startsWith('quibShares') ? void done.push(script) : { id: 1 }) };
+  const openPage = (id: string) => {
+    const page = Object.assign(new Emitter<Record<string, unknown[]>>(), { kind: 'guest', window: { contents: host }, session: { shareJudge: async () => ({ id: 'screen', name: '' }) } });
+    const sender = { contents: page, frame: { id, url: '', origin: 'https://a.test', top: true } } as unknown as Sender;
+    return { page, ask: (wish: object) => channels.receive(['invoke', 1, 'quib:share-screen', [wish]], sender, () => {}) };
+  };
+  const [owner, other] = [openPage('one'), openPage('two')];
+  await owner.ask({ start: { video: true, audio: false } });
+  await other.ask({ id: 1, answer: {} });
+  await other.ask({ id: 1, end: true });
+  expect(done).toEqual([]);
+  await owner.ask({ id: 1, answer: {} });
+  owner.page.emit('committed', { mainFrame: true, sameDocument: false });
+  await owner.ask({ id: 1, end: true }); // over already
+  expect(done).toEqual(['quibShares.get(1)?.connect({})', 'quibShares.get(1)?.end()']);
+});
