@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
+import { until } from './harness/page.ts';
 
 test('what was typed into a page that minds is not lost without a question, whoever takes the page away', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Before'] });
@@ -65,4 +66,18 @@ test('what was typed into a page that minds is not lost without a question, whoe
   await hanging.run('void setTimeout(() => { for (;;); })');
   await frame.click('text=/hang of alpha.test', { button: 'middle' });
   await expect.poll(() => app.tabs()).toEqual([expect.stringContaining('quibnet.test/home')]);
+});
+
+test('a page with something to lose stays awake, however many tabs are open', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/leave'], env: { QUIB_MAX_LIVE_TABS: '2' } });
+  const frame = await app.window();
+  const page = await app.tab('/leave');
+  await page.click('input');
+  await page.type('work');
+  for (const tabs of [2, 3, 4]) {
+    await frame.press('Control+t');
+    await frame.until(`document.querySelectorAll('.tab').length === ${tabs}`);
+  }
+  await frame.until("document.querySelectorAll('.asleep-tab').length === 2");
+  expect(await page.run("document.querySelector('input').value")).toBe('work');
 });

@@ -40,6 +40,7 @@ export class GuestHost {
   readonly #stops: (() => void)[] = [];
   #mru: string[] = [];
   #seen: ChromeState | null = null;
+  #liveCount = 0;
   #evicting: ReturnType<typeof setTimeout> | undefined;
   #picturing: ReturnType<typeof setTimeout> | undefined;
 
@@ -97,7 +98,9 @@ export class GuestHost {
     if (activeTabId !== before?.activeTabId) this.#activated(activeTabId, before?.activeTabId ?? null);
     if (state.tabs.length !== before?.tabs.length) pruneDockStatuses(state.tabs.map(({ id }) => id));
     this.#endLostFullscreen(state);
-    if (live.length > this.#options.maxLive) this.#evicting ??= setTimeout(() => this.#evict());
+    const isCountNew = live.length !== this.#liveCount;
+    this.#liveCount = live.length;
+    if (live.length > this.#options.maxLive && (isCountNew || isShownDifferently)) this.#evicting ??= setTimeout(() => void this.#evict());
   }
 
   #open(tabId: string, address: string): void {
@@ -173,12 +176,21 @@ export class GuestHost {
     this.#picturing = setTimeout(() => isActive() && this.#thumbs.settled(tabId), PICTURE_DELAY_MS);
   }
 
-  #evict(): void {
-    this.#evicting = undefined;
+  /** Pages that the user has typed into are asked first. One with something to lose stays awake. */
+  async #evict(): Promise<void> {
     const { store, maxLive } = this.#options;
-    const state = store.getState();
-    const evicted = tabsToEvict(state, this.#mru, maxLive);
-    if (evicted.length > 0) store.dispatch(hibernateTabs(state, evicted));
+    const asked = new Map<string, boolean>();
+    while (true) {
+      const state = store.getState();
+      const evicted = tabsToEvict(state, this.#mru, maxLive, [...asked.keys()].filter((id) => asked.get(id)));
+      const unasked = evicted.filter((id) => !asked.has(id) && this.#held.get(id)?.page.view.touched);
+      if (unasked.length === 0) {
+        this.#evicting = undefined;
+        if (evicted.length > 0) store.dispatch(hibernateTabs(state, evicted));
+        return;
+      }
+      await Promise.all(unasked.map(async (id) => asked.set(id, await this.#held.get(id)!.page.minds())));
+    }
   }
 
   #focused(webContentsId: number): void {

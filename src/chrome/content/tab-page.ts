@@ -103,14 +103,18 @@ export class TabPage {
     return this.view.touched && !answerField(this.frame);
   }
 
+  /** Whether the page itself says that something would be lost. */
+  async minds(way: string | number | null = null): Promise<boolean> {
+    const late = new Promise((resolve) => setTimeout(resolve, OBJECTION_MS));
+    return await Promise.race([this.view.run(`quibMinds(${JSON.stringify(way)})`).catch(() => false), late]) === true;
+  }
+
   /**
    * False when the page has something to lose and the user stays, or when it went elsewhere before the answer. `way` is for
    * steps that may stay in the same document: an address, or a number of steps in the history. `show` brings the page in sight.
    */
   async mayLeave(way: string | number | null, show = () => {}): Promise<boolean> {
-    const late = new Promise((resolve) => setTimeout(resolve, OBJECTION_MS));
-    const objects = await Promise.race([this.view.run(`quibMinds(${JSON.stringify(way)})`).catch(() => false), late]);
-    if (objects !== true) return true;
+    if (!(await this.minds(way))) return true;
     if (answerField(this.frame)) return false; // asked already
     show();
     return askToLeave(this.view.element);
