@@ -1,16 +1,23 @@
 /** A hidden page of our own app, on which the main process uses what only pages have: clipboard, displays, canvas. */
-import type { Connection } from './connection.ts';
+import { type Connection, ProtocolError } from './connection.ts';
 import { BLANK_PAGE } from './app-server.ts';
 
-/** Opens the page at the first script, and a new one after the engine came back. */
+/** Opens the page at the first script, and a new one after the page or the engine was lost. */
 export function ownPage(engine: { connection: Connection; origin: string; createHidden(): Promise<string> }): (script: string) => Promise<unknown> {
   let opened: { connection: Connection; sessionId: Promise<string> } | null = null;
   return async (script) => {
-    const { connection, origin, createHidden } = engine;
-    if (opened?.connection !== connection) opened = { connection, sessionId: open(connection, origin, createHidden) };
-    const { sessionId } = opened;
-    sessionId.catch(() => { if (opened?.sessionId === sessionId) opened = null; });
-    return evaluate(connection, await sessionId, script);
+    for (let isAgain = false; ; isAgain = true) {
+      const { connection, origin, createHidden } = engine;
+      if (opened?.connection !== connection) opened = { connection, sessionId: open(connection, origin, createHidden) };
+      const used = opened;
+      try {
+        return await evaluate(connection, await used.sessionId, script);
+      } catch (error) {
+        if (!(error instanceof ProtocolError)) throw error; // the script's own failure
+        if (opened === used) opened = null;
+        if (isAgain || connection.closed) throw error;
+      }
+    }
   };
 }
 
@@ -21,7 +28,12 @@ async function open(connection: Connection, origin: string, createHidden: () => 
   for (const name of ['window-management', 'clipboard-read', 'clipboard-write']) {
     await connection.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
   }
-  const loaded = new Promise<void>((resolve) => connection.listen(sessionId, (method) => { if (method === 'Page.domContentEventFired') resolve(); }));
+  const loaded = new Promise<void>((resolve) => connection.listen(sessionId, (method) => {
+    if (method === 'Page.domContentEventFired') resolve();
+    if (method !== 'Inspector.targetCrashed') return;
+    connection.forget(sessionId); // it would answer nothing any more
+    void connection.send('Target.closeTarget', { targetId });
+  }));
   await connection.send('Page.enable', {}, sessionId);
   await connection.send('Page.navigate', { url: `${origin}/${BLANK_PAGE}` }, sessionId);
   await loaded;

@@ -26,6 +26,15 @@ test('the clipboard gives back what it got', async () => {
   expect(await clipboard.readText()).toBe(text);
 });
 
+test('what needs a page of our own works again after that page crashed', async () => {
+  const clipboard = createClipboard(platform.runOnOwnPage);
+  await clipboard.writeText('before');
+  const waiting = platform.runOnOwnPage('new Promise((resolve) => setTimeout(resolve, 1000, "done"))');
+  for (const { pid, type } of await platform.processes()) if (type === 'renderer') process.kill(pid, 'SIGKILL');
+  expect(await clipboard.readText()).toBe('before');
+  expect(await waiting).toBe('done');
+}, 20_000);
+
 test('displays are known at once after the start, and the nearest one answers for a place outside', async () => {
   const displays = new EngineDisplays(platform.runOnOwnPage);
   await displays.start(AbortSignal.timeout(1000));
