@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
+import type { Page } from './harness/page.ts';
 
 test('a file given at the start is shown with what lies beside it, and nothing else of the machine can be read', async () => {
   await using app = await startApp({ start: false });
@@ -10,6 +11,7 @@ test('a file given at the start is shown with what lies beside it, and nothing e
   mkdirSync(folder);
   writeFileSync(join(folder, 'style.css'), 'h1 { color: rgb(1, 2, 3); }');
   writeFileSync(join(folder, 'secret.txt'), 'beside');
+  writeFileSync(join(folder, 'script.md'), '0');
   writeFileSync(join(app.home, 'above.js'), 'document.title = "above";');
   writeFileSync(join(folder, 'Paper.HTML'), `<link rel="stylesheet" href="style.css"><script src="../above.js"></script><h1>Paper</h1>
     <iframe src="secret.txt"></iframe><script>fetch('secret.txt').then((r) => r.text()).then((t) => { document.title = t; }, () => { document.title ||= 'refused'; });</script>`);
@@ -22,14 +24,22 @@ test('a file given at the start is shown with what lies beside it, and nothing e
   await frame.until(`document.body.innerText.includes('Paper.HTML')`);
 
   // Another site gets none of it, whatever name it tries.
+  const runs = (site: Page, address: string) => site.run(`new Promise((resolve) => {
+    const script = document.createElement('script');
+    script.src = ${JSON.stringify(address)};
+    script.onload = script.onerror = ({ type }) => resolve(type);
+    document.body.append(script);
+  })`);
   app.launch(['https://alpha.test/page']);
   const other = await app.tab('alpha.test/page');
   const address = await page.run<string>('location.href');
   expect(address).not.toBe(pathToFileURL(join(folder, 'Paper.HTML')).href);
-  expect(await other.run(`fetch(${JSON.stringify(address)}, { mode: 'no-cors' }).then(() => new Promise((resolve) => {
-    const picture = document.createElement('script');
-    picture.src = new URL('../above.js', ${JSON.stringify(address)});
-    picture.onload = picture.onerror = () => resolve(document.title);
-    document.body.append(picture);
-  }))`)).not.toBe('above');
+  expect(await runs(other, new URL('../above.js', address).href)).toBe('error');
+
+  // Nor does a site in a tab that showed a file before.
+  app.launch([join('my papers', 'script.md')]);
+  const script = await app.tab('script.md');
+  const shown = await script.run<string>('location.href');
+  await script.run("void setTimeout(() => { location.href = 'https://alpha.test/page?title=After'; })");
+  expect(await runs(await app.tab('After'), shown)).toBe('error');
 });

@@ -69,10 +69,12 @@ export function serveLocalFiles(platform: Platform): { prepare(): void } {
       again = '';
       void contents.load(url).catch(() => {}); // the tab says so itself
     });
-    contents.on('committed', ({ url, mainFrame }) => {
-      if (!mainFrame) return;
+    contents.on('committed', ({ url, mainFrame, sameDocument }) => {
+      if (!mainFrame || sameDocument) return;
       again = '';
-      if (!isFile(url)) stopWhenUnused(session);
+      if (isFile(url)) return;
+      asked.delete(contents); // or the site that came after the file could load it
+      stopWhenUnused(session);
     });
     contents.on('destroyed', () => stopWhenUnused(session));
   });
