@@ -56,7 +56,8 @@ async function sitesCatalog({ settings }: Shell): Promise<CatalogEntry[]> {
   }
 }
 
-/** Each icon is asked for once, whatever comes of it. */
+/** Each icon is asked for once, whatever comes of it; over a long day the oldest are forgotten. */
+const KEPT_ICONS = 1000;
 const icons = new Map<string, Promise<string | null>>();
 
 function fetchIcon(url: string): Promise<string | null> {
@@ -67,6 +68,7 @@ function fetchIcon(url: string): Promise<string | null> {
     return ok && /^image\//i.test(type) && body.length > 0 ? `data:${type};base64,${body.toString('base64')}` : null;
   }).catch(() => null);
   icons.set(url, icon);
+  if (icons.size > KEPT_ICONS) icons.delete(icons.keys().next().value!);
   return icon;
 }
 

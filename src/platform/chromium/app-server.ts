@@ -18,10 +18,10 @@ export type AppServer = { port: number; close(): void };
 
 export async function startAppServer(folder: string): Promise<AppServer> {
   const answer: RequestListener = (request, response) => {
-    const path = normalize(decodeURIComponent(URL.parse(request.url ?? '/', 'http://x')?.pathname ?? '/'));
     const send = (type: string, body: string | Uint8Array) => response.writeHead(200, { 'content-type': type, 'cache-control': 'no-cache' }).end(body);
-    if (path === `/${BLANK_PAGE}`) return send(TYPES['.html']!, '<!doctype html><meta charset="utf-8"><title></title>');
     try {
+      const path = normalize(decodeURIComponent(URL.parse(request.url ?? '/', 'http://x')?.pathname ?? '/'));
+      if (path === `/${BLANK_PAGE}`) return send(TYPES['.html']!, '<!doctype html><meta charset="utf-8"><title></title>');
       send(TYPES[extname(path)] ?? 'application/octet-stream', readFileSync(join(folder, path)));
     } catch {
       response.writeHead(404).end();

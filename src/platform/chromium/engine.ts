@@ -1,6 +1,6 @@
 /** One run of the system's Chromium: finds it, starts it over a pipe, and ends it with all its processes. */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, rmSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, renameSync, rmSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir, hostname } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -111,7 +111,7 @@ function writePreferences(profile: string): void {
   try {
     known = JSON.parse(readFileSync(file, 'utf8'));
   } catch { /* a new profile, or one the engine would not read either */ }
-  writeFileSync(file, JSON.stringify({
+  writeFileSync(`${file}.new`, JSON.stringify({
     ...known,
     enable_do_not_track: true, // every request says "DNT: 1"
     credentials_enable_service: false, // passwords are ours
@@ -119,6 +119,7 @@ function writePreferences(profile: string): void {
     // use the camera get made-up names in place of local addresses all the same.
     webrtc: { ip_handling_policy: 'default' },
   }), { mode: 0o600 });
+  renameSync(`${file}.new`, file); // all that the engine remembers is in it: never half written
 }
 
 /**

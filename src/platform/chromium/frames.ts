@@ -34,11 +34,13 @@ export class Frames {
     const send = (method: string, params: Fields) => this.#connection.send(method, params, sessionId);
     const place = `${sessionId} ${frame.id}`;
     this.#newest.set(place, record);
-    const { executionContextId: contextId } = await send('Page.createIsolatedWorld', { frameId: frame.id, worldName: HOST_WORLD });
+    const contextId: number | null = await send('Page.createIsolatedWorld', { frameId: frame.id, worldName: HOST_WORLD })
+      .then(({ executionContextId }) => executionContextId, () => null); // the frame left meanwhile
     if (this.#newest.get(place) !== record) return; // a busy page got its next document meanwhile; the world may be that one's
+    this.#newest.delete(place);
+    if (contextId === null) return;
     const world = { sessionId, contextId, frameId: frame.id, frame: record };
     this.#worlds.set(`${sessionId} ${contextId}`, world);
-    this.#newest.delete(place);
     void send('Runtime.addBinding', { name: BINDING, executionContextId: contextId });
     void send('Runtime.evaluate', { contextId, expression: `${script}\nquibConnect()` });
     if (top) for (const message of this.#early.splice(0)) this.#deliver(world, message);

@@ -151,7 +151,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   startBlank(script: string): void {
     if (!this.#target || this.#hasDocument || this.loading) return;
     const { sessionId, targetId } = this.#target;
-    this.#frames?.committed(sessionId, { id: targetId, url: 'about:blank', securityOrigin: '://' }, true, script).catch(() => {});
+    void this.#frames?.committed(sessionId, { id: targetId, url: 'about:blank', securityOrigin: '://' }, true, script);
   }
 
   /** A popup may have its first document before the engine reports to us. */
@@ -216,7 +216,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   #committed(sessionId: string, frame: Fields): void {
     const top = frame.id === this.#target?.targetId;
     if (!top && this.kind === 'chrome') return; // the engine's own, within the elements that show pages
-    this.#frames?.committed(sessionId, frame, top).catch(() => {}); // the frame left meanwhile
+    void this.#frames?.committed(sessionId, frame, top);
     if (!top) return;
     this.#scripts.leaveDocument();
     this.#hasDocument = true;
