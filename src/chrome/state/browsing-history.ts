@@ -47,7 +47,7 @@ export class BrowsingHistoryStore {
       text = this.#storage?.getItem(HISTORY_STORAGE_KEY) ?? null;
     } catch {}
     if (text !== this.#parsed.text) this.#parsed = { text, data: parse(text) };
-    return this.#prune(this.#parsed.data);
+    return (this.#parsed.data = this.#prune(this.#parsed.data));
   }
 
   /** A record that finds no room is not stored; the old one stays. */
@@ -240,12 +240,12 @@ export class BrowsingHistoryStore {
     this.write({ ...data, history: data.history.filter(stays) });
   }
 
-  #prune(data: HistoryStoreData): HistoryStoreData {
+  #prune({ history, recentlyClosed }: HistoryStoreData): HistoryStoreData {
     const now = this.#now();
     return {
       version: 1,
-      history: data.history.filter((entry) => now - entry.lastVisitedAt <= HISTORY_RETENTION_MS).slice(0, HISTORY_LIMIT),
-      recentlyClosed: data.recentlyClosed.filter((entry) => now - entry.closedAt <= CLOSED_RETENTION_MS).slice(0, CLOSED_LIMIT),
+      history: staying(history, (entry) => now - entry.lastVisitedAt <= HISTORY_RETENTION_MS, HISTORY_LIMIT),
+      recentlyClosed: staying(recentlyClosed, (entry) => now - entry.closedAt <= CLOSED_RETENTION_MS, CLOSED_LIMIT),
     };
   }
 
@@ -278,6 +278,12 @@ function parse(text: string | null): HistoryStoreData {
       hasPage(entry) && (entry.group === null || typeof entry.group === 'string') && typeof entry.closedAt === 'number'
       && (entry.navigation === undefined || normalizeClosedNavigation(entry.navigation) !== null)),
   };
+}
+
+/** The same list while all of it stays, so that what was made for it, such as an index, still holds. */
+function staying<Entry>(list: Entry[], stays: (entry: Entry) => boolean, limit: number): Entry[] {
+  const kept = list.filter(stays).slice(0, limit);
+  return kept.length === list.length ? list : kept;
 }
 
 const hasPage = (entry: any) => typeof entry?.id === 'string' && typeof entry.url === 'string' && typeof entry.title === 'string';

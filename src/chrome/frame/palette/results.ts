@@ -1,6 +1,7 @@
 /** Which rows the palette lists, in which order, and what choosing one does. */
 import type { ChromeTab, DockApp } from '../../../shared/records.ts';
 import { tabById } from '../../state/store-context.ts';
+import { type Named, PageIndex } from './page-index.ts';
 
 export type OmniAction = 'switch' | 'open-app' | 'reopen' | 'navigate';
 export type OmniResult = {
@@ -12,60 +13,22 @@ export type Sources = { history?: PastPage[]; recentlyClosed?: PastPage[] };
 
 /** -1 for no match. */
 export function scoreText(query: string, title: string, url: string): number {
-  return scoreWanted(wantedFrom(query), lowered({ title, url }));
-}
-
-const wantedFrom = (query: string) => query.trim().toLowerCase();
-
-type Lowered = { name: string; address: string };
-type Named = { title: string; url: string };
-const loweredNames = new WeakMap<Named, Lowered>();
-
-/** Every key asks thousands of tabs anew, so what is compared is made once for each state of a tab. */
-function lowered(page: Named): Lowered {
-  let known = loweredNames.get(page);
-  if (!known) loweredNames.set(page, (known = { name: (page.title || page.url).trim().toLowerCase(), address: page.url.toLowerCase() }));
-  return known;
-}
-
-function scoreWanted(wanted: string, { name, address }: Lowered): number {
-  if (!wanted) return 0;
-  const at = name.indexOf(wanted);
-  if (at === 0) return name.length === wanted.length ? 1000 : 850;
-  if (address.startsWith(wanted) || (address.startsWith(wanted, HTTPS.length) && address.startsWith(HTTPS))) return 760;
-  if (at > 0) return beginsWord(name, wanted, at) ? 650 : 520;
-  return address.includes(wanted) ? 400 : -1;
-}
-
-const HTTPS = 'https://';
-
-function beginsWord(name: string, wanted: string, first: number): boolean {
-  if (/\s/.test(wanted)) return false;
-  for (let at = first; at >= 0; at = name.indexOf(wanted, at + 1)) if (/\s/.test(name.charAt(at - 1))) return true;
-  return false;
+  const [match] = new PageIndex([{ title, url }]).matches(query);
+  return match?.score ?? -1;
 }
 
 /** The first pages that hold the text in their title or address. */
-export function pagesWith<Page extends PastPage>(pages: Page[], query: string, limit: number): Page[] {
-  const wanted = wantedFrom(query);
-  const found: Page[] = [];
-  for (const page of pages) {
-    if (found.length >= limit) break;
-    const { name, address } = lowered(page);
-    if (name.includes(wanted) || address.includes(wanted)) found.push(page);
-  }
-  return found;
-}
+export const pagesWith = <Page extends PastPage>(pages: Page[], query: string, limit: number): Page[] =>
+  indexOf(pages).matches(query).take(limit).map(({ page }) => page).toArray();
 
 export function localOmniResults(query: string, tabs: ChromeTab[], apps: DockApp[], { history = [], recentlyClosed = [] }: Sources, limit = 6): OmniResult[] {
-  const wanted = wantedFrom(query);
   const best = bestOf(limit);
   const past = new Set([...recentlyClosed, ...history].map(({ url }) => url));
   /** Addresses of the past that are listed already. */
   const listed = new Set<string>();
   const represented = new Set<string>();
   for (const app of apps) {
-    const tab = tabById(tabs, app.selectedTabId) ?? tabs.find((other) => other.app === app.id);
+    const tab = tabById(tabs, app.selectedTabId) ?? firstTabs(tabs).get(app.id);
     const url = tab?.url || app.startUrl || app.scope;
     if (!url) continue;
     if (tab) represented.add(tab.id);
@@ -77,18 +40,16 @@ export function localOmniResults(query: string, tabs: ChromeTab[], apps: DockApp
       appId: app.id, tabId: tab?.id, url, icon: app.icon, source: 'Dock app', action: tab ? 'switch' : 'open-app',
     }));
   }
-  for (const tab of tabs) {
-    const score = scoreWanted(wanted, lowered(tab));
-    if (score < 0 || represented.has(tab.id)) continue;
+  for (const { page: tab, score } of indexOf(tabs).matches(query)) {
+    if (represented.has(tab.id)) continue;
     if (past.has(tab.url)) listed.add(tab.url);
     best.offer(score + 50, tab.title || tab.url, `tab:${tab.id}`, () => ({
       tabId: tab.id, url: tab.url, icon: tab.favicon, source: 'Open tab', action: 'switch',
     }));
   }
   const addPast = (pages: PastPage[], kind: string, source: string, action: OmniAction, bonus: number) => {
-    for (const page of pages) {
-      const score = listed.has(page.url) ? -1 : scoreWanted(wanted, lowered(page));
-      if (score < 0) continue;
+    for (const { page, score } of new PageIndex(pages).matches(query)) {
+      if (listed.has(page.url)) continue;
       listed.add(page.url);
       best.offer(score + bonus, page.title || page.url, `${kind}:${page.id}`, () => ({ url: page.url, icon: page.favicon, source, action }));
     }
@@ -97,6 +58,20 @@ export function localOmniResults(query: string, tabs: ChromeTab[], apps: DockApp
   addPast(history, 'history', 'History', 'navigate', 0);
   return best.results;
 }
+
+/** Made once for each state of a list: every key asks thousands of pages anew. */
+function oncePer<List extends object, Value>(make: (list: List) => Value): (list: List) => Value {
+  const made = new WeakMap<List, Value>();
+  return (list) => {
+    let value = made.get(list);
+    if (value === undefined) made.set(list, (value = make(list)));
+    return value;
+  };
+}
+
+const indexes = oncePer((pages: Named[]) => new PageIndex(pages));
+const indexOf = <Page extends Named>(pages: Page[]) => indexes(pages) as PageIndex<Page>;
+const firstTabs = oncePer((tabs: ChromeTab[]) => new Map(tabs.toReversed().map((tab) => [tab.app, tab])));
 
 type Ranked = Pick<OmniResult, 'score' | 'title' | 'id'>;
 const titles = new Intl.Collator();

@@ -1,5 +1,5 @@
 import { Compass, CornerDownLeft, Eye, Layers, type LucideIcon, PanelLeft, Search, SunMoon, User, Wrench } from 'lucide-react';
-import { memo, type MouseEvent, useEffect, useRef } from 'react';
+import { memo, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { appTile } from '../../ui/app-tile.ts';
 import { elideMiddle, prettyUrl } from '../../ui/omni.ts';
 import { TileIcon } from '../../ui/tile-icon.tsx';
@@ -15,23 +15,33 @@ const GROUP_GLYPHS: Record<string, LucideIcon> = {
 
 type RowsProps = { rows: PaletteRow[]; highlighted: number; onPick(row: PaletteRow, event: MouseEvent): void };
 
+/** More than the box can show. */
+const FIRST_ROWS = 20;
+
 export function PaletteRows({ rows, highlighted, onPick }: RowsProps) {
   const list = useRef<HTMLDivElement>(null);
+  /** Most lists are only looked at from above, and each key may bring a new one: the rest is drawn for who goes there. */
+  const [whole, setWhole] = useState(false);
+  if (highlighted >= 0 && !whole) setWhole(true);
   useEffect(() => { list.current?.children[highlighted]?.scrollIntoView({ block: 'nearest' }); }, [highlighted]);
+  const press = (event: MouseEvent) => {
+    const row = rows[[...event.currentTarget.children].findIndex((element) => element.contains(event.target as Node))];
+    if (row && event.button !== 2) onPick(row, event);
+  };
   return (
-    <div ref={list} className="cmdk-list scrolls" role="listbox" id={LIST_ID} aria-label="Omnibox results">
-      {rows.map((row, index) => <Row key={row.id} row={row} index={index} selected={index === highlighted} onPick={onPick} />)}
+    // biome-ignore lint/a11y/useFocusableInteractive: the input keeps the focus and names the chosen row
+    <div ref={list} className="cmdk-list scrolls" role="listbox" id={LIST_ID} aria-label="Omnibox results" onMouseDown={press} onScroll={() => setWhole(true)}>
+      {(whole ? rows : rows.slice(0, FIRST_ROWS)).map((row, index) => <Row key={row.id} row={row} index={index} selected={index === highlighted} />)}
     </div>
   );
 }
 
-const Row = memo(function Row({ row, index, selected, onPick }: { row: PaletteRow; index: number; selected: boolean; onPick: RowsProps['onPick'] }) {
+const Row = memo(function Row({ row, index, selected }: { row: PaletteRow; index: number; selected: boolean }) {
   return (
     // biome-ignore lint/a11y/useFocusableInteractive: the input keeps the focus and names the chosen row
     <div
       className="cmdk-row" role="option" id={rowId(index)} aria-selected={selected} aria-disabled={isDead(row)}
       aria-label={`${row.title}. ${row.group}. ${cmdKActionLabel(rowTarget(row))}`}
-      onMouseDown={(event) => { if (event.button !== 2) onPick(row, event); }}
     >
       <RowIcon row={row} />
       <span className="cut" dir="auto">{row.title}</span>

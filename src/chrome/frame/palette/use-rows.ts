@@ -1,4 +1,4 @@
-import { useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { useDeferredValue, useMemo, useState } from 'react';
 import { browsingHistory } from '../../state/browsing-history.ts';
 import type { CommandCtx } from '../../state/commands.ts';
 import { useStore } from '../../state/store-context.ts';
@@ -20,6 +20,11 @@ const PAST_LIMIT = 12;
 
 export const rowTarget = (row: PaletteRow): ActivationTarget => (row.kind === 'local' ? { kind: 'local', action: row.result.action } : { kind: row.kind });
 
+/** The same ones at every key, so that only what changes is drawn again. */
+const commandRows = new Map(commandCatalog.map((action): [PaletteCommand, PaletteRow] => [action, {
+  kind: 'command', id: `command:${action.id}`, title: action.title, group: isMissing(action.id) ? NOT_AVAILABLE : action.group, action,
+}]));
+
 /** What matches the text: pages and apps first, then commands, then what a search service suggests. */
 export function useRows(text: string, context: CommandCtx, suggestions: string[]): PaletteRow[] {
   const tabs = useStore((state) => state.tabs);
@@ -27,21 +32,18 @@ export function useRows(text: string, context: CommandCtx, suggestions: string[]
   // A page that changes its title while the user types must not hold up the typing.
   const settledTabs = useDeferredValue(tabs);
   // Read once for the life of the palette: the record is long, and every key would read it again.
-  const [past] = useState(() => ({ history: browsingHistory().search('', Infinity), recentlyClosed: browsingHistory().recentlyClosed(PAST_LIMIT) }));
-  // The first look through all of them is the slow one, so it comes before the first key.
-  useEffect(() => {
-    const idle = requestIdleCallback(() => void localOmniResults('a', tabs, apps, past));
-    return () => cancelIdleCallback(idle);
-  }, [past]);
+  const [past] = useState(() => browsingHistory().read());
   const known = useMemo((): PaletteRow[] => {
-    const local = text.trim() ? localOmniResults(text, settledTabs, apps, { ...past, history: pagesWith(past.history, text, PAST_LIMIT) }) : [];
+    const local = text.trim() ? localOmniResults(text, settledTabs, apps, {
+      history: pagesWith(past.history, text, PAST_LIMIT), recentlyClosed: past.recentlyClosed.slice(0, PAST_LIMIT),
+    }) : [];
     const matching = filterCommands(commandCatalog, text).filter((action) => action.available?.(context) !== false);
     // A command without a service only answers those who look for it alone.
     const working = matching.filter(({ id }) => !isMissing(id));
     const commands = local.length + working.length > 0 ? working : matching;
     return [
       ...local.map((result) => ({ kind: 'local' as const, id: result.id, title: result.title, group: result.source, result })),
-      ...commands.map((action) => ({ kind: 'command' as const, id: `command:${action.id}`, title: action.title, group: isMissing(action.id) ? NOT_AVAILABLE : action.group, action })),
+      ...commands.map((action) => commandRows.get(action)!),
     ];
   }, [text, settledTabs, apps, past, context]);
   return useMemo(() => [
