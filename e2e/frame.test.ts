@@ -51,6 +51,23 @@ test('the palette opens over a focused page, leads to tabs and commands, and giv
   await frame.until("document.documentElement.dataset.theme === 'dark'");
 });
 
+test('nothing is lost when one types right after Ctrl+K', async () => {
+  await using app = await startApp();
+  const frame = await app.window();
+  const page = await go(app, frame, 'Letters');
+  await page.run("addEventListener('keydown', ({ key }) => { document.title += key; })");
+  for (let time = 0; time < 3; time++) {
+    await page.until('document.hasFocus()');
+    // As from a keyboard: each key goes to what has the focus just then.
+    await frame.press('Control+k');
+    await frame.type('lisbon trains');
+    await frame.until("document.querySelector('.cmdk input').value === 'lisbon trains'");
+    await frame.press('Escape');
+    await frame.until("!document.querySelector('.cmdk')");
+  }
+  expect(await page.run('document.title')).toBe('Letters');
+});
+
 test('without a mouse: a tab is found in the list, its menu makes a group, and the group is there', async () => {
   await using app = await startApp();
   const frame = await app.window();

@@ -10,11 +10,16 @@ const ENGINE_SHIFT_KEYS = new Set(['a', 'b', 'c', 'i', 'delete']);
 const ENGINE_PLAIN_KEYS = new Set(['f1', 'f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12', 'browserback', 'browserforward', 'browserrefresh', 'browserhome', 'browsersearch', 'browserfavorites']);
 const CONTROLS = 'button, input, select, textarea, summary, label, [role=button], [role=menuitem], [role=tab], [role=checkbox], [role=link], [contenteditable]';
 
+/** Longer than the address field takes to open, even on a busy machine. */
+const TYPES_AHEAD_MS = 1000;
+
 /** Pixels that one notch of a wheel scrolls at least; touchpads send many small ones. */
 const WHEEL_NOTCH = 50;
 
 export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
   const first = { capture: true, passive: false } as const;
+  /** The address field was asked for, and until it has the focus what is typed still arrives here. */
+  let typesAhead = false;
   addEventListener('keydown', (event) => {
     removeEventListener('keydown', hearLast); // so that it comes after what the page has added since
     addEventListener('keydown', hearLast);
@@ -25,6 +30,14 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
       event.preventDefault();
       event.stopImmediatePropagation();
       report('quib:shortcut', command);
+      typesAhead = command === 'command-palette' || command === 'focus-omni';
+      if (typesAhead) setTimeout(() => { typesAhead = false; }, TYPES_AHEAD_MS);
+      return;
+    }
+    if (typesAhead && event.key.length === 1 && !control && !meta && !alt) {
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      report('quib:typed', key);
       return;
     }
     report('quib:input', 'keyDown', { key: { key, meta, control, shift, alt, repeat } });
@@ -61,7 +74,10 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
   }, { capture: true, passive: true });
 
   addEventListener('focus', () => report('quib:focus', true));
-  addEventListener('blur', () => report('quib:focus', false));
+  addEventListener('blur', () => {
+    typesAhead = false;
+    report('quib:focus', false);
+  });
   if (document.hasFocus()) report('quib:focus', true);
 }
 

@@ -26,6 +26,8 @@ export type WindowEvents = {
   'leave-full-screen': [];
   /** A command of the chrome page, from a shortcut pressed while one of the window's guests has the focus. */
   'app-command': [string];
+  /** A letter for the address field that a guest still got. */
+  typed: [string];
   /** An address that the engine would have opened in a window of its own: a link of the chrome page, or one dropped on it. */
   'open-url': [string];
 };

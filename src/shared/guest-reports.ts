@@ -15,6 +15,8 @@ export type GuestReports = {
   'quib:focus': [focused: boolean];
   /** A shortcut of the browser, kept from the page. */
   'quib:shortcut': [command: string];
+  /** A letter typed on the way to the address field, kept from the page. */
+  'quib:typed': [letter: string];
   'quib:input': [type: 'mouseDown' | 'keyDown' | 'touchStart', details: { button?: number; key?: { key: string; meta: boolean; control: boolean; shift: boolean; alt: boolean; repeat: boolean } } & Partial<FoundLink>];
   'quib:context-menu': [menu: ReportedMenu];
 };

@@ -32,6 +32,7 @@ export function bridgeFromPort(port: MessagePort): VantleBridge {
     onManifest: hears('vantle:manifest'),
     onMenuAction: hears('menu-action'),
     onRunCommand: hears('vantle:run-command'),
+    onTyped: hears('vantle:typed'),
     onThreatPolicy: hears('vantle:threat-policy'),
     onThreatBlocked: hears('vantle:threat-blocked'),
     onRecentlyClosedWindows: (listener) => events.on('vantle:recently-closed-windows', () => listener()),

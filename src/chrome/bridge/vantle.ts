@@ -26,6 +26,7 @@ export type VantleBridge = {
   onManifest: Listen<{ wcId: number; parsed: NormalizedManifest | null }>;
   onMenuAction: Listen<string>;
   onRunCommand: Listen<string>;
+  onTyped: Listen<string>;
   onThreatPolicy: Listen<{ rules?: unknown[] }>;
   onThreatBlocked: Listen<{ webContentsId: number; verdict: ThreatVerdict }>;
   onRecentlyClosedWindows(listener: () => void): () => void;

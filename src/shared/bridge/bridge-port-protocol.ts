@@ -52,6 +52,7 @@ export const REPLAY_BY_CHANNEL = {
   'vantle:manifest': 'event',
   'menu-action': 'event',
   'vantle:run-command': 'event',
+  'vantle:typed': 'event',
   'vantle:threat-blocked': 'event',
   'vantle:recently-closed-windows': 'event',
   'vantle:guest-focus': 'event',

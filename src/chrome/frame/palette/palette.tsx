@@ -1,5 +1,6 @@
 import { ArrowRight, Globe, Search, X } from 'lucide-react';
-import { type KeyboardEvent, type MouseEvent, type RefObject, useLayoutEffect, useRef, useState } from 'react';
+import { type Dispatch, type KeyboardEvent, type MouseEvent, type RefObject, type SetStateAction, useLayoutEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { failedAddress } from '../../content/page-trouble.ts';
 import { addTab, selectApp, selectTab } from '../../state/app-model.ts';
 import { useCommandCtx } from '../../state/commands.ts';
@@ -40,6 +41,7 @@ function Palette() {
   const highlighted = Math.min(chosen, rows.length - 1);
   const { close, open, activate, openTyped } = usePaletteActions(context);
   useTakeFocus(input);
+  useTypedAhead(text, setText);
 
   const type = (next: string) => {
     setText(next);
@@ -165,6 +167,19 @@ function activeAddress({ tabs, activeTabId }: Parameters<Parameters<typeof useSt
   return url === 'about:blank' ? '' : url;
 }
 
+/** What a visited page got before it gave up the focus comes first, also when later letters are here already. */
+function useTypedAhead(seed: string, setText: Dispatch<SetStateAction<string>>): void {
+  useLayoutEffect(() => {
+    let ahead = 0;
+    return vantle.onTyped((letter) => {
+      const at = ahead;
+      ahead += letter.length;
+      // At once, since the next key changes what the field then shows.
+      flushSync(() => setText((text) => (at === 0 && text === seed ? letter : text.slice(0, at) + letter + text.slice(at))));
+    });
+  }, [setText]);
+}
+
 /** How long a visited page may still take the focus back: it gives it up late, and one that just loaded takes it late. */
 const CONTESTED_MS = 400;
 
@@ -178,20 +193,25 @@ function useTakeFocus(input: RefObject<HTMLInputElement | null>): void {
       if (input.current?.value === seed) input.current?.select();
     };
     take();
-    let frame = requestAnimationFrame(function look() {
+    let frame = 0;
+    const look = () => {
       if (performance.now() > end) return;
       const { activeElement: focused } = document;
-      if (focused instanceof HTMLIFrameElement || focused?.localName === 'controlledframe' || !document.hasFocus()) {
-        if (focused instanceof HTMLElement) focused.blur();
-        frame = requestAnimationFrame(() => {
-          take();
-          frame = requestAnimationFrame(look);
-        });
-      } else {
-        if (focused === document.body) take();
-        frame = requestAnimationFrame(look);
-      }
-    });
-    return () => cancelAnimationFrame(frame);
+      const isOnPage = focused instanceof HTMLIFrameElement || focused?.localName === 'controlledframe' || !document.hasFocus();
+      if (!isOnPage && focused !== document.body) return; // until somebody takes it
+      if (focused instanceof HTMLElement && focused !== document.body) focused.blur();
+      else take();
+      lookSoon();
+    };
+    const lookSoon = () => {
+      cancelAnimationFrame(frame);
+      frame = requestAnimationFrame(look);
+    };
+    lookSoon();
+    addEventListener('blur', lookSoon, true);
+    return () => {
+      cancelAnimationFrame(frame);
+      removeEventListener('blur', lookSoon, true);
+    };
   }, [input]);
 }
