@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { connectBus, Variant } from '../src/platform/desktop/bus.ts';
-import { installed, startPrivateBus } from '../src/platform/desktop/private-bus.ts';
+import { installed, startPrivateBus } from '../src/platform/desktop/testing/private-bus.ts';
 import { startApp } from './harness/app.ts';
 import { until } from './harness/page.ts';
 

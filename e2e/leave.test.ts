@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { until } from './harness/page.ts';
 
 test('what was typed into a page that minds is not lost without a question, whoever takes the page away', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Before'] });

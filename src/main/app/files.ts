@@ -1,5 +1,5 @@
 /** The one way to read and write our own JSON files: nothing half written, nothing unreadable thrown away. */
-import { chmodSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
 
@@ -164,9 +164,4 @@ function toText(value: unknown, { indent }: WriteOptions): string {
 function replace(temporary: string, path: string): void {
   if (damaged.has(path)) setAsideDamaged(path);
   renameSync(temporary, path);
-}
-
-/** For files that an older version wrote too openly. */
-export function makePrivate(file: string): void {
-  if (process.platform !== 'win32') chmodSync(file, 0o600);
 }

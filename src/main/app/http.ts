@@ -1,5 +1,4 @@
 /** Requests of the main process to the Quibnet service and to other outside servers. */
-import { lookup } from 'node:dns';
 import { Agent, type RequestOptions, request as httpsRequest } from 'node:https';
 import { request as httpRequest } from 'node:http';
 import { isIP } from 'node:net';
@@ -90,7 +89,7 @@ function once(url: URL, options: HttpRequest, signal: AbortSignal): Promise<Http
     const fail = (error: Error) => reject(signal.aborted && signal.reason instanceof Error ? signal.reason : error);
     const request = secure
       ? httpsRequest(url, { ...sent, agent: (agent ??= new LocalAgent({ keepAlive: true, maxSockets: 16 })) })
-      : httpRequest(url, { ...sent, lookup });
+      : httpRequest(url, sent);
     request.on('error', fail);
     request.on('response', (response) => {
       const chunks: Buffer[] = [];

@@ -2,12 +2,11 @@
  * Every road into the browser's windows ends here. Signed in, a launch opens or brings forward a shell window; signed out,
  * it opens the service's sign-in page in a small window of its own and keeps what was asked for until somebody signed in.
  */
-import { randomUUID } from 'node:crypto';
 import type { Contents, Platform, Window } from '../../platform/index.ts';
 import type { WindowIdentity } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
-import { DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
-import { isAuthCookie, quibAuthUrl } from '../accounts/auth-cookies.ts';
+import { createPrivateSessionId, DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
+import { isAuthCookie, quibAuthUrl, signInUrl } from '../accounts/auth-cookies.ts';
 import type { Shell, ShellOpenOptions } from '../shell/context.ts';
 import { switchValue } from './launch-targets.ts';
 import { followSignIn, type SignedIn } from './signed-in.ts';
@@ -54,9 +53,9 @@ export class Launch {
       const signedIn = await this.hasQuibAuth();
       ulog('launch', `hasQuibAuth=${signedIn} → ${signedIn ? 'openBrowserShell' : 'openLoginGate'}`);
       if (signedIn) return this.openBrowserShell(url, kind);
-      const signInUrl = quibAuthUrl(url, this.#deps.settings);
-      this.#pendingOpen = url && !signInUrl ? { url, kind } : null;
-      await this.openLoginGate(signInUrl);
+      const gateUrl = quibAuthUrl(url, this.#deps.settings);
+      this.#pendingOpen = url && !gateUrl ? { url, kind } : null;
+      await this.openLoginGate(gateUrl);
     } catch (error) {
       await this.#failed(`[launch] auth/open threw: ${(error as Error).message}`, error);
     }
@@ -79,15 +78,15 @@ export class Launch {
     return (last !== null && last.localId !== DEFAULT_LOCAL_ID) || this.#signedIn.check();
   }
 
-  async openLoginGate(signInUrl?: string | null): Promise<void> {
+  async openLoginGate(url?: string | null): Promise<void> {
     if (this.#gate) {
       const gate = await this.#gate;
       gate.show();
       gate.focus();
-      if (signInUrl) await settled(gate.contents).then(() => gate.contents.load(signInUrl)).catch((error) => console.warn('[launch] the sign-in page did not load:', error));
+      if (url) await settled(gate.contents).then(() => gate.contents.load(url)).catch((error) => console.warn('[launch] the sign-in page did not load:', error));
       return;
     }
-    const opening = this.#openGate(signInUrl);
+    const opening = this.#openGate(url);
     this.#gate = opening;
     const forget = () => {
       if (this.#gate === opening) this.#gate = null;
@@ -124,7 +123,7 @@ export class Launch {
   }
 
   openPrivateBrowserShell(accountId?: string): void {
-    this.#open('openPrivateBrowserShell', { forceNew: true, privateSessionId: randomUUID(), ...(accountId && { privateAccountId: accountId }) });
+    this.#open('openPrivateBrowserShell', { forceNew: true, privateSessionId: createPrivateSessionId(), ...(accountId && { privateAccountId: accountId }) });
   }
 
   /** Told when the shell windows gain or lose the keyboard. The last listener set holds. */
@@ -132,13 +131,12 @@ export class Launch {
     this.#onShellFocusChange = listener;
   }
 
-  async #openGate(signInUrl?: string | null): Promise<Window> {
+  async #openGate(url?: string | null): Promise<Window> {
     const { platform, settings, env } = this.#deps;
     const session = platform.sessions.default;
-    const origin = settings.serviceOrigin;
     const gate = await platform.windows.openPage({
       title: 'Sign in to quibnet',
-      url: signInUrl || env.QUIB_BROWSER_LOGIN || `${origin}/oauth?origin=${encodeURIComponent(origin)}`,
+      url: url || env.QUIB_BROWSER_LOGIN || signInUrl(settings),
       width: 460,
       height: 680,
       session,

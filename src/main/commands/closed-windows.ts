@@ -1,5 +1,6 @@
 /** Recently closed windows, and new windows of the caller's identity. */
 import type { Toast } from '../../shared/records.ts';
+import { normalizeTransferTabId } from '../../shared/tab-transfer.ts';
 import { dockScopeFor } from '../dock/index.ts';
 import { resolveClosedWindow } from '../shell/closed-windows.ts';
 import type { ShellWindowContext } from '../shell/context.ts';
@@ -24,7 +25,7 @@ export const closedWindowCommands: CommandBlock = (context, command, args) => {
     case 'reopen-closed-window':
       return reopen(context, fields(args).id);
     case 'open-new-window': {
-      const tabId = normalizeTabId(fields(args).tabId);
+      const tabId = normalizeTransferTabId(fields(args).tabId);
       shell.openUnifiedShell({
         forceNew: true,
         ...(profileState && { profileId: profileState.id }),
@@ -57,9 +58,4 @@ function reopen(context: ShellWindowContext, id: unknown): unknown {
     sendToPrimaryShell('vantle:toast', toast);
   }
   return { ok: true, missingTabs, restoredTabId: view.activeTabId ?? null };
-}
-
-function normalizeTabId(value: unknown): string | null {
-  const id = typeof value === 'string' ? value.trim() : '';
-  return id.length >= 1 && id.length <= 200 ? id : null;
 }

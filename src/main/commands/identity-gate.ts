@@ -1,8 +1,8 @@
 /** Answers, in private and profile windows, the commands that belong to the default identity alone. */
 import type { VantleCommand } from '../../shared/bridge/vantle-commands.ts';
 import { ulog } from '../app/ulog.ts';
+import { zoomPercent } from '../app/zoom-steps.ts';
 import type { ShellWindowContext } from '../shell/context.ts';
-import { zoomFactor } from '../shell/guests.ts';
 import { type CommandBlock, fields } from './block.ts';
 
 const REFUSED_EVERYWHERE: readonly VantleCommand[] = [
@@ -37,7 +37,7 @@ function emptyAnswer({ shell }: ShellWindowContext, command: VantleCommand, reas
     case 'sessions-list': return { sessions: [], selfId: null, enabled: false, localOnly: true, reason };
     case 'menu-info':
       return {
-        version: shell.version, searchQueryUrl: '', zoomPct: Math.round(zoomFactor(shell) * 100), isDefaultBrowser: false,
+        version: shell.version, searchQueryUrl: '', zoomPct: zoomPercent(shell.state.zoomStep), isDefaultBrowser: false,
         platform: process.platform, account: null, accountAvailable: false, localOnly: true, reason,
       };
     case 'refresh-account': return { ok: false, account: null, available: false, localOnly: true, reason };

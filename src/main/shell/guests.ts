@@ -2,6 +2,7 @@
 import type { Contents, ContextMenu, LoadFailure, OpenRequest, OpenVerdict } from '../../platform/index.ts';
 import { armQuibSsoCompanion } from '../accounts/auth-cookies.ts';
 import { ulog } from '../app/ulog.ts';
+import { zoomFactor } from '../app/zoom-steps.ts';
 import { rememberAppColors } from '../dock/index.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
 import { handOffSignIn } from './sign-in-hand-off.ts';
@@ -16,7 +17,7 @@ export function attachGuest(context: ShellWindowContext, guest: Contents): void 
   shell.eachPart((part) => part.guestAttached?.(context, guest));
 
   guest.on('finished-load', () => {
-    if (shell.state.zoomStep !== 0) guest.setZoom(zoomFactor(shell));
+    if (shell.state.zoomStep !== 0) guest.setZoom(zoomFactor(shell.state.zoomStep));
     if (!isPrivate) ulog('webview', `did-finish-load ${guest.url}`);
     void reportManifest(context, guest);
   });
@@ -47,15 +48,6 @@ export function attachChromeMenu({ win }: ShellWindowContext): void {
   });
 }
 
-export const zoomFactor = ({ state }: Shell): number => 1.1 ** state.zoomStep;
-
-/** One zoom for the pages of all windows. */
-export function applyZoomToGuests(shell: Shell): void {
-  for (const contents of shell.platform.contents.all()) {
-    if (contents.kind === 'guest' && !contents.destroyed) contents.setZoom(zoomFactor(shell));
-  }
-}
-
 export const safeDiagnosticHost = (value: unknown): string => (typeof value === 'string' && URL.parse(value)?.hostname) || 'unknown-host';
 
 async function reportManifest(context: ShellWindowContext, guest: Contents): Promise<void> {
@@ -75,7 +67,7 @@ function reportContextMenus({ shell, win }: ShellWindowContext, guest: Contents)
     const { x, y, linkURL, srcURL, mediaType, editFlags, misspelledWord, dictionarySuggestions, selectionText } = menu;
     win.contents.send('vantle:context-menu', {
       x, y, linkURL, srcURL, mediaType, editFlags, misspelledWord, dictionarySuggestions, selectionText,
-      webContentsId: guest.id, zoom: zoomFactor(shell),
+      webContentsId: guest.id, zoom: zoomFactor(shell.state.zoomStep),
       ...(suggestion ? { passwordGenerationSuggestion: suggestion } : {}),
     });
   };

@@ -200,4 +200,3 @@ function emptyState(): UnifiedShellState {
     dockRecoveryNotified: false, mediaDevices: [], mediaInUse: {}, feedbackShots: new Map(), zoomStep: 0,
   };
 }
-

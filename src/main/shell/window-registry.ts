@@ -83,14 +83,6 @@ export class WindowRegistry {
     }
   }
 
-  focusActive(): void {
-    const win = this.active();
-    if (!win) return;
-    if (win.minimized) win.restore();
-    win.show();
-    win.focus();
-  }
-
   registerBrowser(ownerId: number, controller: BrowserController): () => void {
     this.#browsers.set(ownerId, controller);
     this.#activeBrowser = ownerId;

@@ -21,7 +21,6 @@ export type PageOptions = { id: number; kind: ContentsKind; session: PartitionSe
 export type Target = { connection: Connection; sessionId: string; targetId: string };
 export type GuestElement = { attached(): void; tell(command: string, ...args: unknown[]): void; ask(command: string, ...args: unknown[]): Promise<unknown> };
 
-
 export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly id: number;
   readonly kind: ContentsKind;

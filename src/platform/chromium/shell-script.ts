@@ -1,12 +1,12 @@
 /**
  * Runs beside `quibHost` in the document of a shell window: hands the guest elements a port of their own to the main
- * process, and reports what the engine does not tell about the window around the page. Sent as text, like `installHost`.
+ * process, and says when the window around the page may have changed, which the engine does not. Sent as text, like `installHost`.
  */
+import { GUEST_PORT } from '../../shared/guest-wire.ts';
 
-export const GUEST_CHANNEL = 'quib:guests';
 export const WINDOW_CHANNEL = 'quib:window';
 
-export const shellScript = (): string => `(${serveShell})(${JSON.stringify(GUEST_CHANNEL)}, ${JSON.stringify(WINDOW_CHANNEL)});`;
+export const shellScript = (): string => `(${serveShell})(${JSON.stringify(GUEST_PORT)}, ${JSON.stringify(WINDOW_CHANNEL)});`;
 
 // biome-ignore-start lint/suspicious/noExplicitAny: page globals are unknown here
 function serveShell(guests: string, windows: string): void {
@@ -21,10 +21,7 @@ function serveShell(guests: string, windows: string): void {
     host.on(guests, (...message: unknown[]) => port.postMessage(message));
   }, true);
 
-  const tell = () => host.send(windows, {
-    visible: page.document.visibilityState === 'visible', x: page.screenX, y: page.screenY,
-    width: page.outerWidth, height: page.outerHeight, innerWidth: page.innerWidth, innerHeight: page.innerHeight,
-  });
+  const tell = () => host.send(windows);
   page.addEventListener('resize', tell);
   page.document.addEventListener('visibilitychange', tell);
   // Nothing announces that a window was moved. Whoever moves it has the pointer on its title row or beside it, so that is

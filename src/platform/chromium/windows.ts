@@ -167,7 +167,7 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
     this.#pages = pages;
     this.#launch = launch;
     this.#prepareShell = prepareShell;
-    channels.listen(WINDOW_CHANNEL, 'chrome', ({ contents }, state) => this.#reported(contents.window as EngineWindow, state as Fields));
+    channels.listen(WINDOW_CHANNEL, 'chrome', ({ contents }) => void (contents.window as EngineWindow).refresh().catch(() => {}));
   }
 
   openShell(options: ShellWindowOptions): Window {
@@ -230,10 +230,6 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
       if (this.#windows.size === 0) this.emit('all-closed');
     });
     this.emit('opened', window);
-  }
-
-  #reported(window: EngineWindow, state: Fields): void {
-    void window.refresh().catch(() => {});
   }
 
   /** The engine was about to open an address outside of our windows. */

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { connectBus } from './bus.ts';
-import { installed, type PrivateBus, startPrivateBus } from './private-bus.ts';
+import { installed, type PrivateBus, startPrivateBus } from './testing/private-bus.ts';
 import { openSecrets, systemKeyring } from './secrets.ts';
 
 const missing = ['dbus-daemon', 'gnome-keyring-daemon'].filter((program) => !installed(program));

@@ -3,7 +3,7 @@ import { type Bus, connectBus, type Interface, Variant } from './bus.ts';
 import { createShortcuts } from './media-keys.ts';
 import { createNotifications } from './notifications.ts';
 import { createPowerSaver } from './power-saver.ts';
-import { installed, type PrivateBus, startPrivateBus } from './private-bus.ts';
+import { installed, type PrivateBus, startPrivateBus } from './testing/private-bus.ts';
 import { createTheme } from './theme.ts';
 import { createTray } from './tray.ts';
 
