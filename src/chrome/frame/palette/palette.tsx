@@ -1,5 +1,5 @@
 import { ArrowRight, Globe, Search, X } from 'lucide-react';
-import { type Dispatch, type KeyboardEvent, type MouseEvent, type RefObject, type SetStateAction, useLayoutEffect, useRef, useState } from 'react';
+import { type Dispatch, type KeyboardEvent, type MouseEvent, type RefObject, type SetStateAction, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { failedAddress } from '../../content/page-trouble.ts';
 import { addTab, selectApp, selectTab } from '../../state/app-model.ts';
@@ -18,13 +18,21 @@ import { LIST_ID, OpenHint, PaletteRows, rowId } from './rows.tsx';
 import { useSearchQueryUrl } from './search-providers.ts';
 import { SearchWith } from './search-with.tsx';
 import { remoteSuggestionConsent, setRemoteSuggestionConsent, useRemoteSuggestions } from './suggestions.ts';
-import { isDead, type PaletteRow, rowTarget, useRows } from './use-rows.ts';
+import { isDead, type PaletteRow, prepareRows, rowTarget, useRows } from './use-rows.ts';
 
 const OMNI_GLYPHS = { globe: Globe, search: Search, lock: ArrowRight };
+
+/** By then the window has started, and its first page mostly too. */
+const START_MS = 3000;
 
 /** Address field and command palette: the way to every tab, app, page, search and command. */
 export function CmdK() {
   const open = useStore((state) => state.ui.cmdk);
+  const getState = useGetState();
+  useEffect(() => {
+    const timer = setTimeout(() => requestIdleCallback(() => prepareRows(getState())), START_MS);
+    return () => clearTimeout(timer);
+  }, [getState]);
   return open ? <Palette /> : null;
 }
 

@@ -2,6 +2,7 @@ import { useDeferredValue, useMemo, useState } from 'react';
 import { browsingHistory } from '../../state/browsing-history.ts';
 import type { CommandCtx } from '../../state/commands.ts';
 import { useStore } from '../../state/store-context.ts';
+import type { ChromeState } from '../../state/types.ts';
 import { isMissing, NOT_AVAILABLE } from '../menus/missing.ts';
 import { commandCatalog, filterCommands, type PaletteCommand } from './command-registry.ts';
 import { type ActivationTarget, localOmniResults, type OmniResult, pagesWith } from './results.ts';
@@ -24,6 +25,12 @@ export const rowTarget = (row: PaletteRow): ActivationTarget => (row.kind === 'l
 const commandRows = new Map(commandCatalog.map((action): [PaletteCommand, PaletteRow] => [action, {
   kind: 'command', id: `command:${action.id}`, title: action.title, group: isMissing(action.id) ? NOT_AVAILABLE : action.group, action,
 }]));
+
+/** Reads and indexes what the palette searches, so that its first opening need not. */
+export function prepareRows({ tabs, apps }: ChromeState): void {
+  const { history } = browsingHistory().read();
+  localOmniResults('https://', tabs, apps, { history: pagesWith(history, 'https://', PAST_LIMIT) });
+}
 
 /** What matches the text: pages and apps first, then commands, then what a search service suggests. */
 export function useRows(text: string, context: CommandCtx, suggestions: string[]): PaletteRow[] {
