@@ -14,7 +14,7 @@ const TYPES: Record<string, string> = {
   '.svg': 'image/svg+xml', '.png': 'image/png', '.woff2': 'font/woff2', '.webmanifest': 'application/manifest+json',
 };
 
-export type AppServer = { port: number; close(): void };
+export type AppServer = { port: number; warmUp(path: string): void; close(): void };
 
 export async function startAppServer(folder: string): Promise<AppServer> {
   const answer: RequestListener = (request, response) => {
@@ -35,8 +35,11 @@ export async function startAppServer(folder: string): Promise<AppServer> {
   });
   await new Promise<void>((resolve, reject) => server.once('error', reject).listen(0, '127.0.0.1', resolve));
   server.unref();
+  const { port } = server.address() as AddressInfo;
   return {
-    port: (server.address() as AddressInfo).port,
+    port,
+    /** The first answer takes Node much longer than any later one, so we ask for it ourselves while the engine comes up. */
+    warmUp: (path) => void process.getBuiltinModule('node:http').get({ port, path: `/${path}`, agent: false }, (response) => response.resume()).on('error', () => {}),
     close: () => {
       server.close();
       web?.closeAllConnections();

@@ -83,6 +83,7 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
   const off = [
     'HardwareMediaKeyHandling', 'GlobalMediaControls', // media keys and controls are ours
     'MediaRouter', // looks for devices in the network
+    'SpareRendererForSitePerProcess', // a process kept ready, which no page in a partition of its own can take
   ];
   return [
     '--remote-debugging-pipe', // the only way to talk to it, closed to other programs

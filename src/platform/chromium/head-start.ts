@@ -56,6 +56,7 @@ export async function startAhead(given: HeadStartOptions): Promise<HeadStart> {
     window = launchApp(connection, origin, SHELL_PAGE).then(() => true, () => false);
   });
   engine.catch(() => {}); // whoever takes over waits for it
+  server.warmUp(SHELL_PAGE);
   return { server, options, engine, get window() { return window; } };
 }
 

@@ -224,7 +224,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#address = fromEngineAddress(frame.url);
     this.#process.reset();
     this.#loads.committed(frame);
-    if (!this.#loads.onErrorPage) void this.#readResponse(frame);
+    if (this.kind !== 'chrome' && !this.#loads.onErrorPage) void this.#readResponse(frame);
   }
 
   /** The page has the status of its own response from its start. A busy one answers late, so nothing waits for it. */

@@ -60,13 +60,14 @@ export class PartitionSession implements api.Session {
   }
 
   /** What a new page of this session is told before it asks for its first address. */
-  preparations(): { method: string; params: Fields }[] {
-    return [...this.cookies.takePending(), ...this.framePreparations()];
+  preparations({ blank = false } = {}): { method: string; params: Fields }[] {
+    return [...this.cookies.takePending(), ...this.framePreparations({ blank })];
   }
 
-  /** The part of it that each cross-site frame of a page needs as well. */
-  framePreparations(): { method: string; params: Fields }[] {
-    return [this.#appearance(), SHARE_IN_PAGE, ...(this.certificates.judge ? HOLD_CERTIFICATES : []), ...[this.requests.command()].filter((command) => command !== null)];
+  /** The part of it that each cross-site frame of a page needs as well. A blank page is not worth the time that scripts take. */
+  framePreparations({ blank = false } = {}): { method: string; params: Fields }[] {
+    const share = { method: 'Page.addScriptToEvaluateOnNewDocument', params: { source: SHARE_PAGE_SCRIPT, runImmediately: !blank } };
+    return [this.#appearance(), share, ...(this.certificates.judge ? HOLD_CERTIFICATES : []), ...[this.requests.command()].filter((command) => command !== null)];
   }
 
   /** Pages see the theme that the user chose for the browser, not the desktop's. */
@@ -160,8 +161,6 @@ export class PartitionSessions implements api.Sessions {
     return this.of('');
   }
 }
-
-const SHARE_IN_PAGE = { method: 'Page.addScriptToEvaluateOnNewDocument', params: { source: SHARE_PAGE_SCRIPT, runImmediately: true } };
 
 /** Pages in the partition itself; those of the chrome belong to the session by name only. */
 const isVisited = ({ kind }: Page): boolean => kind !== 'chrome' && kind !== 'small';
