@@ -99,6 +99,7 @@ function fillPage({ title, body, style, theme, channel }: Content, script: (send
     const policy = page.trustedTypes.createPolicy('small-window', { createHTML: (text: string) => text });
     const make = (tag: string, fields: object) => Object.assign(document.createElement(tag), fields);
     document.title = title;
+    document.documentElement.lang = 'en';
     document.documentElement.dataset.theme = theme;
     document.head.append(make('style', { textContent: style }), make('meta', { name: 'theme-color', content: theme === 'dark' ? '#151318' : '#ffffff' }));
     const close = make('button', { id: 'close', type: 'button', tabIndex: -1, ariaLabel: 'Close', onclick: () => send('close-window') });

@@ -1,5 +1,5 @@
 import {
-  ArrowUp, Bell, BookOpen, Camera, ChartNoAxesColumn, ChevronsLeftRight, Clock, CreditCard, Download, Expand, Globe, Import, KeyRound, Layers2, MessageSquare,
+  AppWindow, ArrowUp, Bell, BookOpen, Camera, ChartNoAxesColumn, ChevronsLeftRight, Clock, CreditCard, Download, Expand, Globe, Import, KeyRound, Layers2, MessageSquare,
   Mic, Moon, PanelLeft, Puzzle, RefreshCw, Search, Shield, User, Volume2, Wrench, ZoomOut,
 } from 'lucide-react';
 import type { AccountMenu, UpdateStatus } from '../../../shared/records.ts';
@@ -55,7 +55,7 @@ export function mainMenuItems(state: MainMenuState): MenuItem[] {
       { id: 'theme', icon: <Moon />, label: 'Theme', control: <Seg value={themeSource} options={THEMES} onPick={setTheme} />, step: stepTheme, spoken: themeSource },
       { id: 'zoom', icon: <ZoomOut />, label: 'Zoom', control: <Stepper value={zoom} onStep={stepZoom} />, step: stepZoom, spoken: zoom },
       { id: 'fullscreen', icon: <Expand />, label: 'Fullscreen' },
-      { id: 'new-window', icon: <PanelLeft />, label: 'New window' },
+      { id: 'new-window', icon: <AppWindow />, label: 'New window' },
       { id: 'sidebar', icon: <PanelLeft />, label: 'Sidebar', submenu: sidebarRows(config) },
     ],
     [{
