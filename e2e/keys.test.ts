@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { until } from './harness/page.ts';
+import { type Page, until } from './harness/page.ts';
 
 test('keys are not lost while pages come and go, a dialog opened from a menu has them, and a page prints', async () => {
   await using app = await startApp();
@@ -33,4 +33,25 @@ test('keys are not lost while pages come and go, a dialog opened from a menu has
   await last.press('Control+p');
   await until(async () => (await frame.text()).includes('Printing'), 'the print dialog');
   expect(await app.windows()).toHaveLength(1);
+});
+
+test('who presses a tab goes on typing in its page, from the first letter', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/form?title=One'] });
+  const frame = await app.window();
+  const one = await app.tab('One');
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.send('Input.insertText', { text: 'alpha.test/form?title=Two' });
+  await frame.press('Alt+Enter');
+  const two = await app.tab('Two');
+  await two.until('document.hasFocus()');
+  const city = (page: Page) => page.run<string>('document.forms[0].city.value');
+  for (const page of [one, two]) await page.run('document.forms[0].city.focus()');
+  for (const title of ['One', 'One', 'Two', 'One', 'Two', 'Two']) {
+    const page = title === 'One' ? one : two;
+    const before = await city(page);
+    await frame.click(`.hit[aria-label^="${title}"]`);
+    await frame.type('Oslo'); // where the window has its keyboard, as on a real one
+    await expect.poll(async () => [...await city(page)].sort().join('')).toBe([...before, ...'Oslo'].sort().join(''));
+  }
 });

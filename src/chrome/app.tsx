@@ -12,9 +12,9 @@ import { useCommand } from './state/commands.ts';
 import { whenFilled } from './state/first-state.ts';
 import { InspectSource } from './state/inspect-source.ts';
 import { IS_MOBILE } from './state/platform.ts';
-import { tabById, useGetState, useStore } from './state/store-context.ts';
+import { navRef } from './state/refs.ts';
+import { useStore } from './state/store-context.ts';
 import { StoreProvider } from './state/store-provider.tsx';
-import type { ChromeState } from './state/types.ts';
 import { OverlayProvider, VANTLE_OVERLAY } from './ui/overlay/index.ts';
 import './root.css';
 
@@ -54,13 +54,14 @@ export function App({ createGuest }: { createGuest?: CreateGuestView }) {
 /** Keys of this page, the application menu, and keys that the main process caught in pages. */
 function Keys() {
   const act = useCommand();
-  const getState = useGetState();
   useEffect(() => {
     const run = (command: string) => whenFilled(() => act(command));
     const press = (event: KeyboardEvent) => {
       const command = keyToCommand(event) ?? (event.defaultPrevented ? null : habitualCommand(event, isMac));
+      const taken = command || event.defaultPrevented ? null : navRef.current?.takeKey(event);
       // In a new tab people type at once. Until its page is there the address field takes that, this first letter included.
-      if (!command && isText(event) && document.activeElement === document.body && isActiveTabLoading(getState())) return run('focus-omni');
+      if (taken === 'early' && isText(event)) return run('focus-omni');
+      if (taken === 'taken') event.preventDefault();
       if (!command) return;
       if (command !== 'stop') event.preventDefault(); // Escape also closes menus and boxes
       run(command);
@@ -74,12 +75,11 @@ function Keys() {
       removeEventListener('keydown', press);
       for (const stop of stops) stop?.();
     };
-  }, [act, getState]);
+  }, [act]);
   return null;
 }
 
 const isText = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean => /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey;
-const isActiveTabLoading = ({ tabs, activeTabId }: ChromeState): boolean => tabById(tabs, activeTabId)?.loading === true;
 
 function Theme() {
   const theme = useStore((state) => state.theme);

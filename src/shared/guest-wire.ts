@@ -8,6 +8,9 @@ export const GUEST_NAME = 'quib-guest:';
 /** `touched`: the user has clicked or typed in the document at hand. */
 export type GuestState = { url: string; canGoBack: boolean; canGoForward: boolean; loading: boolean; touched: boolean };
 
+/** A key press as the engine takes it. */
+export type PageKey = { key: string; code: string; location: number; modifiers: number; autoRepeat: boolean; windowsVirtualKeyCode: number; text?: string };
+
 /** From the element: verb, token and what belongs to the verb. */
 export type GuestRequest =
   | ['open', string, string | null]
@@ -17,6 +20,8 @@ export type GuestRequest =
   | ['run', string, number, string, boolean]
   | ['answer', string, number, unknown]
   | ['edit', string, 'cut' | 'copy' | 'paste']
+  /** It came to the frame, but was meant for the page. */
+  | ['key', string, PageKey]
   | ['copy-image', string, number, number]
   | ['replace-misspelling', string, string]
   | ['download', string, string]

@@ -14,6 +14,7 @@ import type { ChromeState } from '../state/types.ts';
 import { pruneDockStatuses, setDockMedia } from './dock-status.ts';
 import { dropFirstGuest } from './guest-element.ts';
 import type { CreateGuestView } from './guest-view.ts';
+import { leaveKeyboard } from './keyboard.ts';
 import { liveTabs, tabsToEvict, touchMru } from './live-tabs.ts';
 import { followPage } from './page-events.ts';
 import { clearTrouble, setTrouble, troubleOf } from './page-trouble.ts';
@@ -56,9 +57,11 @@ export class GuestHost {
       store.subscribe(() => this.#follow()),
       vantle.onGuestFocus(({ webContentsId }) => this.#focused(webContentsId)),
       vantle.onMediaPlayback((entries) => setDockMedia(entries ?? [], this.#contentIds())),
+      () => removeEventListener('mousedown', leaveKeyboard),
       () => clearInterval(pictures),
       () => clearInterval(pulse),
     );
+    addEventListener('mousedown', leaveKeyboard);
     this.#follow();
   }
 
@@ -154,7 +157,11 @@ export class GuestHost {
   #isKeyboardFree(lastTabId: string | null): boolean {
     if (document.querySelector('[aria-modal="true"]')) return false; // it may be about to take the keyboard
     const focused = document.activeElement;
-    return !focused || focused === document.body || (lastTabId !== null && this.#held.get(lastTabId)?.page.frame.contains(focused) === true);
+    return !focused || focused === document.body || focused === this.#active()?.view.element || (lastTabId !== null && this.#held.get(lastTabId)?.page.frame.contains(focused) === true);
+  }
+
+  #active(): TabPage | undefined {
+    return this.#held.get(this.#options.store.getState().activeTabId ?? '')?.page;
   }
 
   /** On its way to another document a page would swallow the browser's shortcuts. The frame takes them so long. */
@@ -230,7 +237,7 @@ export class GuestHost {
 
   #nav(): ContentNav {
     const { store } = this.#options;
-    const active = () => this.#held.get(store.getState().activeTabId ?? '')?.page;
+    const active = () => this.#active();
     const leave = (way: number | null, go: (page: TabPage) => void) => {
       const page = active();
       page?.leave(way, () => go(page));
@@ -247,6 +254,12 @@ export class GuestHost {
       takeKeyboard: () => {
         const page = active();
         if (page && this.#isKeyboardFree(null)) this.#giveKeyboard(page);
+      },
+      takeKey: (event) => {
+        const page = active();
+        if (!page || !this.#isKeyboardFree(null)) return null;
+        if (!page.takesKeys) return 'early';
+        return page.press(event) ? 'taken' : null;
       },
       loadInTab,
       loadURL: (url) => {

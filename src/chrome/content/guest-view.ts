@@ -2,6 +2,8 @@
  * A visited page as the chrome page holds it: an element in the document with the page's state mirrored beside it, so that
  * everything here can be read inside an event. `createGuestView` (guest-element.ts) makes one on the engine's own element.
  */
+import type { PageKey } from '../../shared/guest-wire.ts';
+
 export type GuestViewEvents = {
   /** The main process knows the guest from now on; `id` is set. */
   attached: [];
@@ -49,6 +51,8 @@ export interface GuestView {
   /** In a world of our own that the page cannot reach, unless `page` is set. Rejects when the page goes away. */
   run(script: string, options?: { page?: boolean }): Promise<unknown>;
   setMuted(muted: boolean): void;
+  /** A key that the user pressed for this page, but that came to the frame. */
+  press(key: PageKey): void;
   edit(command: 'cut' | 'copy' | 'paste'): void;
   copyImageAt(x: number, y: number): void;
   replaceMisspelling(word: string): void;

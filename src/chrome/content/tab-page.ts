@@ -5,6 +5,7 @@ import type { ClosedFormState, ClosedTabNavigation, ClosedTabScroll } from '../s
 import { buildClosedFormRestoreScript } from './closed-form-state.ts';
 import type { CreateGuestView, GuestView } from './guest-view.ts';
 import { answerField, askToLeave, isAskedToLeave } from './page-dialog.ts';
+import { giveKeyboard, passedOn } from './keyboard.ts';
 import { topPopup } from './popup-frame.ts';
 import { scrollScript } from './watch-page.ts';
 
@@ -83,7 +84,18 @@ export class TabPage {
 
   /** What lies over the page has the keyboard before it: a question, or a popup. */
   focus(): void {
-    (answerField(this.frame) ?? topPopup(this.frame) ?? this.view.element).focus();
+    const field = answerField(this.frame);
+    if (field) field.focus();
+    else giveKeyboard(topPopup(this.frame) ?? this.view.element);
+  }
+
+  /** A key that came to the frame though the page should have it. False when it is not for the page. */
+  press(event: KeyboardEvent): boolean {
+    const key = answerField(this.frame) || topPopup(this.frame) ? null : passedOn(event);
+    if (!key) return false;
+    giveKeyboard(this.view.element, { isAstray: true });
+    this.view.press(key);
+    return true;
   }
 
   mute(muted: boolean): void {

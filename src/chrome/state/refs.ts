@@ -5,6 +5,8 @@ export type FindOptions = { forward: boolean; findNext: boolean };
 export type ContentNav = {
   /** Gives the keys to the active page, at once or when it has something to show, unless the frame uses them by then. */
   takeKeyboard(): void;
+  /** For a key that nobody in the frame has used: "taken" by the active page, or too "early" for it. */
+  takeKey(event: KeyboardEvent): 'taken' | 'early' | null;
   loadURL(url: string): void;
   /** Also for a tab whose page is still being made. */
   loadInTab(tabId: string, url: string): void;

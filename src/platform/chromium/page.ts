@@ -1,6 +1,7 @@
 /** A page on the engine: its mirrored state, its events in their order, and what can be done with it. */
 import { STATUS_CODES } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
+import type { PageKey } from '../../shared/guest-wire.ts';
 import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
 import type { ConsoleLine, Contents, ContentsEvents, ContentsKind, LoadFailure, OpenRequest, OpenVerdict } from '../contents.ts';
 import { PageGone } from '../contents.ts';
@@ -322,6 +323,12 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     // A key event may carry an editing command, which the engine runs as if the user had chosen it.
     await this.#send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Unidentified', commands: [command] });
     await this.#send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'Unidentified' });
+  }
+
+  /** As if pressed in the page. */
+  press(key: PageKey): void {
+    void this.#send('Input.dispatchKeyEvent', { type: key.text ? 'keyDown' : 'rawKeyDown', unmodifiedText: key.text, ...key });
+    void this.#send('Input.dispatchKeyEvent', { type: 'keyUp', ...key, text: undefined });
   }
 
   async insertText(text: string): Promise<void> {
