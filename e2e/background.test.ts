@@ -36,7 +36,21 @@ test.skipIf(!there)(`in the background the browser lives on without a window, an
   const ended = new Promise((resolve) => app.main.once('exit', resolve));
   const [, [, , items]] = await panel.call({ to: to!, path: '/MenuBar', iface: 'com.canonical.dbusmenu', member: 'GetLayout', signature: 'iias', args: [0, -1, []] }) as [number, [number, object, [number, { label?: string }][]]];
   const quit = items.find(([, { label }]) => label === 'Quit quibnet')!;
-  void panel.call({ to: to!, path: '/MenuBar', iface: 'com.canonical.dbusmenu', member: 'Event', signature: 'isvu', args: [quit[0], 'clicked', new Variant('s', ''), 0] }).catch(() => {});
+  const chooseQuit = () => void panel.call({ to: to!, path: '/MenuBar', iface: 'com.canonical.dbusmenu', member: 'Event', signature: 'isvu', args: [quit[0], 'clicked', new Variant('s', ''), 0] }).catch(() => {});
+  // A page that minds is asked before anything ends.
+  const frame = await app.window();
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.send('Input.insertText', { text: 'alpha.test/leave' });
+  await frame.press('Alt+Enter');
+  const page = await app.tab('/leave');
+  await page.click('input');
+  await page.type('work');
+  for (const answer of ['Stay', 'Leave']) {
+    chooseQuit();
+    await frame.click(`text=${answer}`);
+    if (answer === 'Stay') await frame.until("!document.querySelector('.page-dialog')");
+  }
   expect(await ended).toBe(0);
   await app.stop();
   await app.start();

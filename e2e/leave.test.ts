@@ -64,7 +64,35 @@ test('what was typed into a page that minds is not lost without a question, whoe
   await hanging.click('h1');
   await hanging.run('void setTimeout(() => { for (;;); })');
   await frame.click('text=/hang of alpha.test', { button: 'middle' });
-  await expect.poll(() => app.tabs()).toEqual([expect.stringContaining('quibnet.test/home')]);
+  await expect.poll(() => app.tabs(), { timeout: 20_000 }).toEqual([expect.stringContaining('quibnet.test/home')]);
+});
+
+test('a window whose page minds stays as it is until the user agrees to its end', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/leave'] });
+  const frame = await app.window();
+  const page = await app.tab('/leave');
+  await page.click('input');
+  await page.type('work');
+  await frame.press('Control+N');
+  await app.window(1);
+  const asked = () => frame.until("document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?') && document.activeElement.textContent === 'Stay'");
+  const places = (): { view?: { sidebar?: object } }[] => JSON.parse(app.read('chrome-window-state.json') ?? '{"windows":[]}').windows;
+  await expect.poll(() => places().filter(({ view }) => view?.sidebar).length, { timeout: 20_000 }).toBe(2);
+  const before = places();
+  for (const close of [() => frame.click('[aria-label="Close"]'), () => page.press('Control+Shift+W')]) {
+    await close();
+    await asked();
+    await frame.press('Enter');
+    await frame.until("!document.querySelector('.page-dialog')");
+    expect(await app.windows()).toHaveLength(2);
+    expect(await page.run("document.querySelector('input').value")).toBe('work');
+  }
+  expect(places()).toEqual(before);
+  expect(await frame.run("vantle.invoke('recently-closed-windows-list')")).toEqual([]);
+  await page.press('Control+Shift+W');
+  await asked();
+  await frame.click('text=Leave');
+  await expect.poll(() => app.windows(), { timeout: 20_000 }).not.toContain(frame.targetId);
 });
 
 test('a page with something to lose stays awake, however many tabs are open', async () => {

@@ -74,6 +74,8 @@ export type ContentsEvents = {
 export interface Contents extends Source<ContentsEvents> {
   /** Positive, unique for the life of the process, the same number the chrome page knows the guest by. */
   readonly id: number;
+  /** The user has clicked or typed in the document at hand, which may have something to lose. Told of guests only. */
+  readonly touched: boolean;
   readonly kind: ContentsKind;
   readonly session: Session;
   /** The window that shows this page: a guest's or popup's is the shell window that holds it. */

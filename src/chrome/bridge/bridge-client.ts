@@ -37,6 +37,7 @@ export function bridgeFromPort(port: MessagePort): VantleBridge {
     onThreatBlocked: hears('vantle:threat-blocked'),
     onRecentlyClosedWindows: (listener) => events.on('vantle:recently-closed-windows', () => listener()),
     onGuestFocus: hears('vantle:guest-focus'),
+    onAskToLeave: hears('vantle:ask-to-leave'),
     onFullscreenChange: (listener) =>
       events.on('window-fullscreen-changed', (on, [safeTop]) => listener(on === true, typeof safeTop === 'number' ? safeTop : 0)),
     onContextMenu: hears('vantle:context-menu'),

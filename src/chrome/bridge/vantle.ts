@@ -31,6 +31,8 @@ export type VantleBridge = {
   onThreatBlocked: Listen<{ webContentsId: number; verdict: ThreatVerdict }>;
   onRecentlyClosedWindows(listener: () => void): () => void;
   onGuestFocus: Listen<{ webContentsId: number }>;
+  /** The window is to be closed; the number goes back with every "leave-answer". */
+  onAskToLeave: Listen<number>;
   onFullscreenChange(listener: (on: boolean, safeTop: number) => void): () => void;
   onContextMenu: Listen<ContextMenuParams>;
   onDownloads: Listen<DownloadRecord[]>;

@@ -56,6 +56,7 @@ export class GuestHost {
     this.#stops.push(
       store.subscribe(() => this.#follow()),
       vantle.onGuestFocus(({ webContentsId }) => this.#focused(webContentsId)),
+      vantle.onAskToLeave?.((id) => void this.#answerLeave(id)),
       vantle.onMediaPlayback((entries) => setDockMedia(entries ?? [], this.#contentIds())),
       () => removeEventListener('mousedown', leaveKeyboard),
       () => clearInterval(pictures),
@@ -216,13 +217,24 @@ export class GuestHost {
     this.#options.store.dispatch({ fullscreenTabId: null });
   }
 
-  #mayClose(tabIds: string[]): Promise<boolean> | null {
+  /** The whole window is to go. */
+  async #answerLeave(id: number): Promise<void> {
+    const say = (word: string) => tell('leave-answer', { id, word });
+    say('heard');
+    say(await this.#mayClose([...this.#held.keys()], () => say('asking')) === false ? 'stay' : 'leave');
+  }
+
+  #mayClose(tabIds: string[], asking = () => {}): Promise<boolean> | null {
     const { store } = this.#options;
     const pages = tabIds.map((id) => this.#held.get(id)?.page).filter((page) => page?.mayObject) as TabPage[];
     if (pages.length === 0) return null;
     return (async () => {
       for (const page of pages) {
-        if (!await page.mayLeave(null, () => store.dispatch(selectTab(dockOf(store.getState()), page.tabId)))) return false;
+        const show = () => {
+          asking();
+          store.dispatch(selectTab(dockOf(store.getState()), page.tabId));
+        };
+        if (!await page.mayLeave(null, show)) return false;
       }
       return true;
     })();

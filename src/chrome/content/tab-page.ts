@@ -10,7 +10,7 @@ import { topPopup } from './popup-frame.ts';
 import { scrollScript } from './watch-page.ts';
 
 /** A page that hangs cannot say what it would lose, and must not hold up who wants to be rid of it. */
-const OBJECTION_MS = 500;
+const OBJECTION_MS = 1000;
 
 /** Scroll position and form values to bring back once the page at `url` has loaded. */
 export type PendingRestore = { url: string; scroll?: ClosedTabScroll | null; form?: ClosedFormState };

@@ -10,7 +10,7 @@ function setup(identity = {}) {
   const note = (name: string) => (...args: unknown[]) => void calls.push([name, ...args]);
   const window = () => ({ destroyed: false, fullscreen: true, maximized: true, close: note('close'), setFullscreen: note('fullscreen'), unmaximize: note('unmaximize'), contents: { send: note('send'), setZoom: note('zoom'), edit: async (command: string) => note('edit')(command) } }) as unknown as Window;
   const focused = window();
-  const shell = { windows: { identityOf: (win: Window | null) => (win ? identity : null), activeBrowser: () => null } } as unknown as Shell;
+  const shell = { platform: { contents: { all: () => [] } }, windows: { identityOf: (win: Window | null) => (win ? identity : null), activeBrowser: () => null } } as unknown as Shell;
   const launch = { openNewBrowserShell: note('new'), openPrivateBrowserShell: note('private') } as unknown as Launch;
   return { menu: new Menu({ windows: { focused: () => focused } } as unknown as Platform, shell, launch), calls, other: window() };
 }

@@ -2,6 +2,7 @@
 import { type Contents, isPageGone, type Platform, type Window } from '../../platform/index.ts';
 import type { Toast } from '../../shared/records.ts';
 import type { Shell } from '../shell/context.ts';
+import { closeWindow } from '../shell/leaving.ts';
 import type { Launch } from './launch.ts';
 import { percentToLevel, stepLevelDown, stepLevelUp, levelToPercent } from './zoom-steps.ts';
 
@@ -45,7 +46,7 @@ export class Menu {
       'file.newPrivateWindow': () => this.#launch.openPrivateBrowserShell(identity().profileId),
       'file.openProfile': () => this.sendToFocused('vantle:state', { ui: { quibMenu: true } }),
       'file.reopenClosedWindow': () => this.sendToFocused('vantle:run-command', 'reopen-closed-window'),
-      'file.closeWindow': () => window?.close(),
+      'file.closeWindow': () => window && closeWindow(this.#shell, window),
       'file.openProject': () => this.#openProject(),
       'view.httpCacheSize': () => this.#start('openHttpCacheSettings'),
       'view.toggleFullScreen': () => window?.setFullscreen(!window.fullscreen),

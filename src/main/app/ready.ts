@@ -5,6 +5,7 @@ import type { PermissionName, Platform } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
 import { readAuthToken } from '../accounts/auth-cookies.ts';
 import type { Shell } from '../shell/context.ts';
+import { mayQuit } from '../shell/leaving.ts';
 import { createShell } from '../shell/unified-shell.ts';
 import { bringIntoSight, currentDisplays } from '../shell/window-state.ts';
 import { initBackgroundRuntime, isBackgroundActive, realAutostartDeps } from './background.ts';
@@ -88,7 +89,7 @@ export async function ready(given: Ready): Promise<void> {
 
   initBackgroundRuntime({
     openUI: () => void launch.launchQuibVantle(),
-    quit: () => quit.request(),
+    quit: () => void mayQuit(shell).then((may) => { if (may) quit.request(); }),
     trayIcon: join(appRoot(), 'dist/chrome/icon.png'),
     platform,
     autostart: realAutostartDeps(platform, launcher()),

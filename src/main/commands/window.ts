@@ -1,5 +1,6 @@
 /** The chrome page draws its own title row, so the window's buttons, its theme and the clipboard come through here. */
 import type { ShellWindowContext } from '../shell/context.ts';
+import { closeWindow, type LeaveWord } from '../shell/leaving.ts';
 import { normalizeThemeSource, saveThemeSource, themeStatePatch } from '../shell/preferences.ts';
 import { demoToast } from '../shell/toasts.ts';
 import { type CommandBlock, fields } from './block.ts';
@@ -17,8 +18,13 @@ export const windowCommands: CommandBlock = (context, command, args) => {
       else win.maximize();
       return null;
     case 'window-close':
-      win.close();
+      closeWindow(shell, win);
       return null;
+    case 'leave-answer': {
+      const { id, word } = fields(args);
+      shell.state.leaveQuestions.get(Number(id))?.(word as LeaveWord);
+      return null;
+    }
     case 'toggle-fullscreen':
       win.setFullscreen(!win.fullscreen);
       return null;

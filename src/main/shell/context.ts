@@ -15,6 +15,7 @@ import type { Prompts } from './prompts.ts';
 import type { SitePermissions } from './site-permissions.ts';
 import type { ToastClicks } from './toasts.ts';
 import type { WindowRegistry } from './window-registry.ts';
+import type { LeaveWord } from './leaving.ts';
 import type { WinState } from './window-state.ts';
 
 export type ShellOpenOptions = {
@@ -80,6 +81,8 @@ export type UnifiedShellState = {
   readonly shellChromeConfigs: Map<number, ChromeConfig>;
   /** The places of windows that are not drawn yet, whose own bounds say nothing. */
   readonly openingWindows: Map<number, WinState>;
+  /** What pages that are asked before their window closes have to say, by the number of the question. */
+  readonly leaveQuestions: Map<number, (word: LeaveWord) => void>;
   shellLayoutQuitting: boolean;
   restoringShellLayout: boolean;
   readonly restoringProfileLayouts: Set<string>;

@@ -194,7 +194,7 @@ function emptyState(): UnifiedShellState {
     shellWin: null,
     readyShells: new Set(), pendingShellSends: new Map(),
     shellWindowViews: new Map(), shellVisibleTabIds: new Map(), shellChromeConfigs: new Map(),
-    openingWindows: new Map(), shellLayoutQuitting: false, restoringShellLayout: false, restoringProfileLayouts: new Set(),
+    openingWindows: new Map(), leaveQuestions: new Map(), shellLayoutQuitting: false, restoringShellLayout: false, restoringProfileLayouts: new Set(),
     privateShellSessions: new Map(), profileShellSessions: new Map(), dockScopes: new Map(),
     pendingAccountWindows: new Set(), lastAccountFetch: new Map(), lastAccountValue: new Map(),
     dockRecoveryNotified: false, mediaDevices: [], mediaInUse: {}, feedbackShots: new Map(), zoomStep: 0,

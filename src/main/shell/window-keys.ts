@@ -3,6 +3,7 @@ import type { Contents, KeyPress } from '../../platform/index.ts';
 import { createPrivateSessionId } from '../accounts/account-names.ts';
 import { applyZoomToGuests, nextZoomStep } from '../app/zoom-steps.ts';
 import type { ShellWindowContext } from './context.ts';
+import { closeWindow } from './leaving.ts';
 
 /** The key for "+" needs Shift on some keyboards. */
 const ZOOM: Record<string, 1 | -1 | 0> = { 'ctrl++': 1, 'ctrl+shift++': 1, 'ctrl+=': 1, 'ctrl+-': -1, 'ctrl+0': 0 };
@@ -24,5 +25,5 @@ function run({ shell, win, identity, profileState }: ShellWindowContext, { key, 
   else if (name === 'ctrl+n') shell.openUnifiedShell({ forceNew: true, ...identity });
   else if (name === 'ctrl+shift+n') {
     shell.openUnifiedShell({ forceNew: true, privateSessionId: createPrivateSessionId(), ...(profileState && { privateAccountId: profileState.id }) });
-  } else if (name === 'ctrl+shift+w') win.close();
+  } else if (name === 'ctrl+shift+w') closeWindow(shell, win);
 }

@@ -138,17 +138,16 @@ export class Guests {
       this.#byToken.delete(token);
       tell('closed');
     });
-    let touched = false;
-    const state = (): GuestState => ({ url: page.url, canGoBack: page.canGoBack, canGoForward: page.canGoForward, loading: page.loading, touched });
+    const state = (): GuestState => ({ url: page.url, canGoBack: page.canGoBack, canGoForward: page.canGoForward, loading: page.loading, touched: page.touched });
     const tell = (event: string, payload: unknown = null) => owner.send(GUEST_PORT, event, token, payload, state());
     page.on('start-loading', () => tell('start-loading'));
     page.on('committed', ({ url, sameDocument, mainFrame }) => {
-      if (mainFrame && !sameDocument) touched = false;
+      if (mainFrame && !sameDocument) page.touched = false;
       tell('navigate', { url, inPage: sameDocument, mainFrame });
     });
     page.on('input', () => {
-      if (touched) return;
-      touched = true;
+      if (page.touched) return;
+      page.touched = true;
       tell('touched');
     });
     page.on('dom-ready', () => tell('dom-ready'));

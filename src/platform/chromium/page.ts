@@ -33,6 +33,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   audible = false;
   focused = false;
   destroyed = false;
+  touched = false;
 
   /** The element in the chrome page that shows a guest; some things only it can do. */
   element: GuestElement | null = null;

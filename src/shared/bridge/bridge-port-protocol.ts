@@ -56,6 +56,7 @@ export const REPLAY_BY_CHANNEL = {
   'vantle:threat-blocked': 'event',
   'vantle:recently-closed-windows': 'event',
   'vantle:guest-focus': 'event',
+  'vantle:ask-to-leave': 'event',
   'vantle:context-menu': 'event',
   'vantle:pdf-response': 'event',
   'vantle:push': 'event',

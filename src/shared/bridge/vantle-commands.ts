@@ -17,7 +17,7 @@ export const VANTLE_COMMANDS = [
   // Shell and content layers of the phone
   'show-shell', 'show-content',
   // Window, chrome configuration, accounts, imports and the phone's lists
-  'cursor-point', 'window-close', 'window-minimize', 'window-maximize', 'toggle-fullscreen', 'zoom-step',
+  'cursor-point', 'window-close', 'leave-answer', 'window-minimize', 'window-maximize', 'toggle-fullscreen', 'zoom-step',
   'set-chrome-config', 'set-window-view-state', 'show-tab-in-window', 'open-new-window',
   'recently-closed-windows-list', 'reopen-closed-window', 'remove-closed-window', 'clear-closed-windows',
   'adblock-stats', 'toggle-chrome-config', 'set-theme', 'set-search-engine', 'make-default-browser', 'menu-info',

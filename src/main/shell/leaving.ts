@@ -1,0 +1,46 @@
+/**
+ * What the user typed into a window's pages is not thrown away with the window without a question. The chrome page asks the
+ * pages, and then the user. Where no page can have anything to lose, everything happens at once and as it always did.
+ */
+import type { Window } from '../../platform/index.ts';
+import type { Shell } from './context.ts';
+
+export type LeaveWord = 'heard' | 'asking' | 'stay' | 'leave';
+
+/** A chrome page that hangs must not keep its window open. */
+const HEARING_MS = 5000;
+let lastQuestion = 0;
+
+/** As the user wishes: by its button, a key or the menu. */
+export function closeWindow(shell: Shell, window: Window): void {
+  if (!hasWork(shell, window)) return window.close();
+  void ask(shell, window).then((may) => { if (may && !window.destroyed) window.close(); });
+}
+
+/** One after another; the first page that is to stay ends it. */
+export async function mayQuit(shell: Shell): Promise<boolean> {
+  for (const window of shell.windows.all()) {
+    if (!window.destroyed && hasWork(shell, window) && !await ask(shell, window)) return false;
+  }
+  return true;
+}
+
+const hasWork = ({ platform }: Shell, window: Window): boolean => platform.contents.all().some((page) => page.window === window && page.touched);
+
+function ask({ state }: Shell, window: Window): Promise<boolean> {
+  const id = ++lastQuestion;
+  const { promise, resolve } = Promise.withResolvers<boolean>();
+  const late = setTimeout(() => resolve(true), HEARING_MS);
+  const stop = window.once('closed', () => resolve(true));
+  state.leaveQuestions.set(id, (word) => {
+    clearTimeout(late);
+    if (word === 'asking' && !window.focused) window.show();
+    if (word === 'stay' || word === 'leave') resolve(word === 'leave');
+  });
+  window.contents.send('vantle:ask-to-leave', id);
+  return promise.finally(() => {
+    clearTimeout(late);
+    stop();
+    state.leaveQuestions.delete(id);
+  });
+}
