@@ -17,8 +17,6 @@ const ANNOUNCE_MS = 10_000;
 const BLANK_MS = 300;
 
 type Opening = { token: string; owner: Page; opener: Page | null; page: Page | null; arrived: PromiseWithResolvers<Page> };
-/** Part of the guest script: a page must not find the name that pairs it with its element. We may not have read it yet on an error page. */
-export const HIDE_NAME = `if (name.startsWith(${JSON.stringify(GUEST_NAME)}) && location.protocol !== 'chrome-error:') name = '';`;
 /** A page of the engine that belongs to no element yet. */
 export type Arrival = { connection: Connection; sessionId: string; targetId: string; early: [string, Fields][] };
 
@@ -88,7 +86,7 @@ export class Guests {
       this.#popups.arrived(opener, arrival);
       return;
     }
-    const named = readName(send).then((name) => this.#openings.get(name) ?? this.#announced(name), () => undefined);
+    const named = takeName(send).then((name) => this.#openings.get(name) ?? this.#announced(name), () => undefined);
     // The name comes too late for what must be said first: a page that stands still in a process with others never answers
     // (seen in 156). Nearly always all windows are of one session; else the oldest element that waits is the likely one.
     const [sure, likely] = this.#sessionOfNext();
@@ -238,12 +236,15 @@ export class Guests {
   }
 }
 
-/** The first address of a page may fail, which leaves it without a document for a moment. */
-async function readName(send: (method: string, params?: Fields) => Promise<Fields>): Promise<string> {
+/**
+ * The page must not find the name that pairs it with its element. One whose first address fails has no document for a moment.
+ * Chromium 156 does not tell the name with "Page.getFrameTree".
+ */
+async function takeName(send: (method: string, params?: Fields) => Promise<Fields>): Promise<string> {
   for (let tries = 1; ; tries++) {
     try {
-      const { frameTree } = await send('Page.getFrameTree'); // asking the page by a script would make it start its scripts twice
-      return frameTree.frame.name ?? '';
+      const { result } = await send('Runtime.evaluate', { expression: '((name) => { globalThis.name = ""; return name; })(name)', returnByValue: true });
+      return result.value;
     } catch (error) {
       if (tries === 40) throw error;
       await delay(25);

@@ -21,7 +21,7 @@ import { CookieMirror } from './cookie-mirror.ts';
 import type { Fields } from './connection.ts';
 import { Downloads } from './downloads.ts';
 import { EngineHost } from './engine-host.ts';
-import { Guests, HIDE_NAME } from './guests.ts';
+import { Guests } from './guests.ts';
 import { type HeadStart, type HeadStartOptions, SHELL_PAGE, startAhead } from './head-start.ts';
 import { HiddenPages } from './hidden-pages.ts';
 import { HOST_WORLD, hostScript } from './host-script.ts';
@@ -92,7 +92,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     },
   });
   const script = (name: string) => readFileSync(join(dist, name), 'utf8');
-  pages.guestScript = `${hostScript()}\n${HIDE_NAME}\nglobalThis.quibService = ${JSON.stringify(new URL(settings.serviceOrigin).hostname)};\n${script('guest-script.js')}\n${SHARE_HOST_SCRIPT}`;
+  pages.guestScript = `${hostScript()}\nglobalThis.quibService = ${JSON.stringify(new URL(settings.serviceOrigin).hostname)};\n${script('guest-script.js')}\n${SHARE_HOST_SCRIPT}`;
   serveScreenShares(channels);
   const guests = new Guests(pages, channels, (page, x, y) => copyImage(page, runOnOwnPage, x, y));
 
