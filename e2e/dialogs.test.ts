@@ -38,8 +38,10 @@ test('a download lands in the folder for downloads, leaves the page where it is,
   await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['notes.txt']);
   expect(await page.run('document.title')).toBe('Here');
   await frame.until("document.querySelector('[data-id=toast-downloads]')?.innerText.includes('Download complete')");
+  await page.run("document.getElementById('get').target = '_blank'");
   await page.click('#get');
   await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['notes (1).txt', 'notes.txt']);
+  await frame.until("!document.querySelector('.popup-frame')"); // opened for the file alone
   await frame.until("document.querySelector('[data-id=toast-downloads]').innerText.includes('2 downloads complete')");
   expect(await frame.run("vantle.invoke('list-downloads')")).toMatchObject([{ path: join(app.downloads, 'notes (1).txt'), received: 2000 }, { path: join(app.downloads, 'notes.txt') }]);
   await frame.click('[data-id=toast-downloads] [aria-label=Dismiss]');

@@ -106,6 +106,8 @@ export class Downloads {
     const item = new Download({ url, suggestedName: suggestedFilename, contents }, () => void this.#host.send('Browser.cancelDownload', { guid }));
     this.#running.set(guid, item);
     session.begin(item);
+    // A page that was opened for the file alone would stay empty.
+    if (!item.cancelled && contents?.kind === 'popup' && contents.url === '') contents.close();
   }
 
   async #progress({ guid, totalBytes, receivedBytes, state }: Fields): Promise<void> {
