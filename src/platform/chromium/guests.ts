@@ -2,7 +2,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { GuestRequest, GuestState } from '../../shared/guest-wire.ts';
 import { GUEST_NAME, GUEST_PORT } from '../../shared/guest-wire.ts';
-import type { Sender } from '../channels.ts';
 import { OWN_WORLD, PageGone } from '../contents.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
@@ -37,7 +36,7 @@ export class Guests {
     this.#copyImage = copyImage;
     this.#pages = pages;
     this.#popups = new Popups(pages, this);
-    channels.listen(GUEST_PORT, 'chrome', (sender, ...message) => this.#request(sender, message as GuestRequest));
+    channels.listen(GUEST_PORT, 'chrome', ({ contents }, ...message) => this.#request(contents as Page, message as GuestRequest));
   }
 
   /** For an element that comes at our wish, whose page may be known already. */
@@ -184,8 +183,7 @@ export class Guests {
     connection.listen(sessionId, (method, params) => this.#pages.event(page, connection, sessionId, method, params));
   }
 
-  #request({ contents }: Sender, message: GuestRequest): void {
-    const owner = contents as Page;
+  #request(owner: Page, message: GuestRequest): void {
     const [verb, token] = message;
     if (verb === 'open') {
       const opener = message[2] ? this.#byToken.get(message[2]) ?? null : null;
@@ -201,8 +199,10 @@ export class Guests {
       page?.destroy();
       return;
     }
-    if (!page && verb === 'abort') return void this.#openings.get(token)?.arrived.promise.then((late) => late.aborted(message[2]), () => {});
-    if (!page || page.window !== owner.window) return;
+    // What the element asks while its page is still being paired must be answered all the same: a first address that is a
+    // file waits for its permission, and a refused one for its failure.
+    if (!page) return void this.#openings.get(token)?.arrived.promise.then(() => this.#request(owner, message), () => {});
+    if (page.window !== owner.window) return;
     switch (verb) {
       case 'load': return void page.load(message[2]).catch(() => {});
       case 'back': return page.back();
