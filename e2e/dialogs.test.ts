@@ -47,3 +47,16 @@ test('a download lands in the folder for downloads, leaves the page where it is,
   await frame.click('[data-id=toast-downloads] [aria-label=Dismiss]');
   await expect.poll(() => frame.run("vantle.invoke('list-downloads')"), SOON).toEqual([]);
 });
+
+test('a tab that is opened for a file brings the file and goes again', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Here'] });
+  const frame = await app.window();
+  const page = await app.tab('Here');
+  await page.until('document.body');
+  await page.run(`{ document.body.innerHTML = '<a style="font-size: 60px" href="/download?name=clicked.txt">get</a>'; }`);
+  await page.click('a', { button: 'middle' });
+  await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['clicked.txt']);
+  app.launch(['https://alpha.test/download?name=given.txt']); // from another program
+  await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['clicked.txt', 'given.txt']);
+  await frame.until("document.querySelectorAll('.tab').length === 1 && document.querySelector('.tab.active').innerText.includes('Here')");
+});

@@ -107,7 +107,7 @@ export class Downloads {
     this.#running.set(guid, item);
     session.begin(item);
     // A page that was opened for the file alone would stay empty.
-    if (!item.cancelled && contents?.kind === 'popup' && contents.url === '') contents.close();
+    if (!item.cancelled && contents?.url === '' && (contents.kind === 'guest' || contents.kind === 'popup')) contents.close();
   }
 
   async #progress({ guid, totalBytes, receivedBytes, state }: Fields): Promise<void> {
