@@ -1,9 +1,10 @@
 import { X } from 'lucide-react';
 import { useEffect, useRef } from 'react';
 import type { DownloadRecord, Toast, ToastAction } from '../../shared/records.ts';
+import { UPDATE_INSTALL_ACTION } from '../../shared/update-toast.ts';
 import { tell } from '../bridge/vantle.ts';
 import { useStore } from '../state/store-context.ts';
-import { runLocalToastAction, UPDATE_INSTALL_ACTION } from '../state/toast-model.ts';
+import { runLocalToastAction } from '../state/toast-model.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Surface } from '../ui/surface.tsx';
 import { type TransitionRow, useListTransition } from '../ui/transitions.tsx';

@@ -1,5 +1,6 @@
 /** Owns the window's store: fills it from the main process, writes it back, and remembers what the user closes. */
 import { type ReactNode, useEffect, useMemo } from 'react';
+import { UPDATE_TOAST_ID, updateToast } from '../../shared/update-toast.ts';
 import { tell } from '../bridge/vantle.ts';
 import { browsingHistory } from './browsing-history.ts';
 import { type ClosedTabUndo, captureClosedTabs, closeLater, rememberRemovedTabs, restoreClosedTabs, tabsOf } from './closed-tabs.ts';
@@ -9,7 +10,7 @@ import { navRef } from './refs.ts';
 import { type ChromeStore, createChromeStore } from './store.ts';
 import { DispatchCtx, StateCtx } from './store-context.ts';
 import { connect } from './subscriptions.ts';
-import { dismissToast, registerLocalToastAction, UPDATE_TOAST_ID, updateToast, upsertToast } from './toast-model.ts';
+import { dismissToast, registerLocalToastAction, upsertToast } from './toast-model.ts';
 import type { ChromeAction, ChromeState, Dispatch, DockSlice } from './types.ts';
 import { keepViewWritten } from './view-writer.ts';
 

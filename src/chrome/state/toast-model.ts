@@ -1,8 +1,5 @@
 /** The stack of notices, and the buttons of notices that the page itself made. */
-import type { Toast, UpdateStatus } from '../../shared/records.ts';
-
-export const UPDATE_TOAST_ID = 'update';
-export const UPDATE_INSTALL_ACTION = 'install';
+import type { Toast } from '../../shared/records.ts';
 
 const localActions = new Map<string, (actionId: string) => void>();
 
@@ -25,26 +22,4 @@ export function runLocalToastAction(id: string, actionId: string): boolean {
   localActions.delete(id);
   run?.(actionId);
   return run !== undefined;
-}
-
-export function updateToast(update: UpdateStatus | null | undefined): Toast | null {
-  const base = { id: UPDATE_TOAST_ID, kind: 'update', lifetime: 'sticky' } as const;
-  const version = update?.version && `v${update.version}`;
-  switch (update?.status) {
-    case 'downloaded':
-      return {
-        ...base,
-        title: version ? `Restart to update — ${version}` : 'Restart to update',
-        meta: 'A new version downloaded in the background',
-        actions: [{ id: UPDATE_INSTALL_ACTION, label: 'Restart now', primary: true }, { id: 'dismiss', label: 'Later' }],
-      };
-    case 'downloading': {
-      const pct = Math.round(update.percent ?? 0);
-      return { ...base, title: 'Downloading update…', meta: `Downloading ${pct}%`, state: 'progressing', pct };
-    }
-    case 'installing':
-      return { ...base, title: 'Installing…', ...(version && { meta: version }) };
-    default:
-      return null;
-  }
 }

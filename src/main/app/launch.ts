@@ -2,7 +2,7 @@
  * Every road into the browser's windows ends here. Signed in, a launch opens or brings forward a shell window; signed out,
  * it opens the service's sign-in page in a small window of its own and keeps what was asked for until somebody signed in.
  */
-import type { Contents, Platform, Window } from '../../platform/index.ts';
+import { type Contents, isPageGone, type Platform, type Window } from '../../platform/index.ts';
 import type { WindowIdentity } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
 import { createPrivateSessionId, DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
@@ -173,7 +173,7 @@ export class Launch {
   async #failed(line: string, error: unknown): Promise<void> {
     console.error(line);
     const { platform, giveUp } = this.#deps;
-    if (platform.windows.all().length > 0) return;
+    if (platform.windows.all().length > 0 || isPageGone(error)) return; // gone: the user closed the window while it opened
     await platform.dialogs.errorBox('quib-vantle', `Failed to start: ${(error as Error).message ?? error}`).catch(() => {});
     if (platform.windows.all().length === 0) giveUp();
   }

@@ -1,9 +1,8 @@
 /** Builds the notices that the chrome page draws, and remembers who wants to know about a click on one. */
 import type { Window } from '../../platform/index.ts';
-import type { DownloadRecord, Toast, ToastAction, UpdateStatus } from '../../shared/records.ts';
+import type { DownloadRecord, Toast, ToastAction } from '../../shared/records.ts';
+import { updateToast } from '../../shared/update-toast.ts';
 
-export const UPDATE_TOAST_ID = 'update';
-export const UPDATE_INSTALL_ACTION = 'install';
 export const DOWNLOADS_TOAST_ID = 'downloads';
 export const PUSH_OPEN_ACTION = 'open';
 export const DEMO_TOAST_KINDS = ['update', 'update-progress', 'download', 'download-done', 'push', 'info'] as const;
@@ -31,28 +30,6 @@ export class ToastClicks {
 
   forget(id: string): void {
     this.#callbacks.delete(id);
-  }
-}
-
-export function updateToast(status: UpdateStatus | null | undefined): Toast | null {
-  const base = { id: UPDATE_TOAST_ID, kind: 'update', lifetime: 'sticky' } as const;
-  const version = status?.version ? `v${status.version}` : '';
-  switch (status?.status) {
-    case 'downloaded':
-      return {
-        ...base,
-        title: `Restart to update${version && ` — ${version}`}`,
-        meta: 'A new version downloaded in the background',
-        actions: [{ id: UPDATE_INSTALL_ACTION, label: 'Restart now', primary: true }, { id: 'dismiss', label: 'Later' }],
-      };
-    case 'downloading': {
-      const pct = Math.round(status.percent ?? 0);
-      return { ...base, title: 'Downloading update…', meta: `Downloading ${pct}%`, state: 'progressing', pct };
-    }
-    case 'installing':
-      return { ...base, title: 'Installing…', ...(version && { meta: version }) };
-    default:
-      return null;
   }
 }
 
