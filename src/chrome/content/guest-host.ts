@@ -197,7 +197,7 @@ export class GuestHost {
         if (evicted.length > 0) store.dispatch(hibernateTabs(state, evicted));
         return;
       }
-      await Promise.all(unasked.map(async (id) => asked.set(id, await this.#held.get(id)!.page.minds())));
+      await Promise.all(unasked.map(async (id) => asked.set(id, await this.#held.get(id)!.page.minds() !== false)));
     }
   }
 

@@ -115,10 +115,10 @@ export class TabPage {
     return this.view.touched && !answerField(this.frame);
   }
 
-  /** Whether the page itself says that something would be lost. */
-  async minds(way: string | number | null = null): Promise<boolean> {
-    const late = new Promise((resolve) => setTimeout(resolve, OBJECTION_MS));
-    return await Promise.race([this.view.run(`quibMinds(${JSON.stringify(way)})`).catch(() => false), late]) === true;
+  /** Whether the page itself says that something would be lost. Null when it is too busy to answer. */
+  minds(way: string | number | null = null): Promise<boolean | null> {
+    const late = new Promise<null>((resolve) => setTimeout(resolve, OBJECTION_MS, null));
+    return Promise.race([this.view.run(`quibMinds(${JSON.stringify(way)})`).then((answer) => answer === true, () => false), late]);
   }
 
   /**

@@ -10,8 +10,8 @@ import type { Contents, OwnAnswer, Platform, Session, Unlisten } from '../../pla
 
 const FILES = 'file:///';
 const MAX_SIZE = 256 * 1024 * 1024;
-/** The word about a navigation may come just after its request. */
-const WORD_MS = 500;
+/** The word about a navigation may come after its request, and that about a new page after the requests of what lies beside it. */
+const WORD_MS = 2000;
 
 /** Scripts, forms and popups work, but the page's origin is nobody's: it reads no other file, not even as a frame. */
 const OWN_ORIGIN = 'sandbox allow-scripts allow-forms allow-modals allow-popups allow-popups-to-escape-sandbox allow-downloads allow-pointer-lock allow-presentation';
@@ -40,8 +40,8 @@ export function serveLocalFiles(platform: Platform): { prepare(): void } {
       if (!contents) return refusal(403, 'This file was not opened by you.');
       const path = pathOf(url);
       if (!path) return refusal(400, 'This is no address of a file.');
-      const beside = isFile(contents.url) && await liesBeside(path, pathOf(contents.url));
-      for (const until = Date.now() + WORD_MS; !beside && asked.get(contents) !== withoutHash(url);) {
+      const isAllowed = async () => asked.get(contents) === withoutHash(url) || (isFile(contents.url) && await liesBeside(path, pathOf(contents.url)));
+      for (const until = Date.now() + WORD_MS; !(await isAllowed());) {
         if (Date.now() > until) return refusal(403, 'This file was not opened by you.');
         await new Promise((resolve) => setTimeout(resolve, 10));
       }
