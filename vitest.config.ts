@@ -16,7 +16,7 @@ export default defineConfig({
       // The real application, each test with an own one. A few at a time: an engine takes about one processor while it starts.
       {
         test: {
-          name: 'e2e', retry, include: ['e2e/**/*.test.ts'], testTimeout: 120_000, hookTimeout: 120_000, maxWorkers: 4, sequence: { groupOrder: 1 },
+          name: 'e2e', retry, include: ['e2e/**/*.test.ts'], testTimeout: 240_000, hookTimeout: 120_000, maxWorkers: 4, sequence: { groupOrder: 1 },
           globalSetup: 'e2e/harness/setup.ts',
         },
       },

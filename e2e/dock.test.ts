@@ -22,7 +22,7 @@ const stored = (app: App) => (JSON.parse(app.read('dock-store.json') ?? '{"tabs"
 const sorted = async (ids: Promise<string[]>) => (await ids).sort();
 const tabIn = (id: string) => `.tab[data-drag-id="${id}"]`;
 
-const patient = { timeout: 20_000 };
+const patient = { timeout: 60_000 };
 
 /** Again where the row had moved on before the press arrived. */
 async function close(window: Page, id: string): Promise<void> {

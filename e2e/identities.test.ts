@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
 import { type Page, until } from './harness/page.ts';
 
-const SOON = { timeout: 20_000 };
+const SOON = { timeout: 60_000 };
 
 /** In a new tab. The page that just loaded may take the focus while we type, so the field is looked at before Enter. */
 async function go(frame: Page, address: string): Promise<void> {
@@ -39,6 +39,17 @@ async function addAccount(app: App, name: string): Promise<Page> {
   await signIn(await app.tab('/oauth'), name);
   await frame.until(`document.body.innerText.includes('${name}')`);
   return frame;
+}
+
+/**
+ * By key, once its page is there: Chromium 156 drops keys while one process takes a page over from another, as after a sign-in,
+ * and neither page hears of them.
+ */
+async function closeWindow(app: App, frame: Page): Promise<void> {
+  const left = (await app.windows()).length - 1;
+  await frame.until("document.activeElement.localName === 'controlledframe' && !document.querySelector('.hit[aria-label*=\", loading\"]')");
+  await frame.press('Control+Shift+W');
+  await expect.poll(async () => (await app.windows()).length, SOON).toBe(left);
 }
 
 const accounts = (app: App) => (JSON.parse(app.read('browser-accounts.json') ?? '{"accounts":[]}').accounts as { name: string; localId: string; signedOut?: true }[]);
@@ -78,8 +89,7 @@ test('three identities side by side have cookies, storage and tabs of their own;
 
   await expect.poll(() => filesWith(app.home, 'zebra-own').length, SOON).toBeGreaterThan(0);
   expect(filesWith(app.home, 'zebra-secret')).toEqual([]);
-  await secret.press('Control+Shift+W');
-  await expect.poll(async () => (await app.windows()).length, SOON).toBe(2);
+  await closeWindow(app, secret);
   await app.stop();
   expect(filesWith(app.home, 'zebra-secret')).toEqual([]);
 });
@@ -106,8 +116,7 @@ test('switching to an account again and again while its window opens opens one w
   await using app = await startApp();
   const bob = await addAccount(app, 'Bob');
   const { localId } = accounts(app).find(({ name }) => name === 'Bob')!;
-  await bob.press('Control+Shift+W');
-  await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);
+  await closeWindow(app, bob);
   const own = await app.window();
   const answers = await own.run(`Promise.all([1, 2, 3].map(() => vantle.invoke('accounts-switch', { localId: '${localId}' })))`);
   expect(answers).toEqual([{ ok: true }, { ok: true }, { ok: true }]);
@@ -124,8 +133,7 @@ test('a closed window comes back with its tab, and says when a tab is gone', asy
   await first.press('Control+N');
   const second = await app.window(1);
   await second.until("document.body.innerText.includes('Kept')");
-  await second.press('Control+Shift+W');
-  await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);
+  await closeWindow(app, second);
   await expect.poll(async () => ((await first.run("vantle.invoke('recently-closed-windows-list')")) as unknown[]).length, SOON).toBe(1);
   expect(await first.run("vantle.invoke('reopen-closed-window')")).toMatchObject({ ok: true, missingTabs: 0 });
   const back = await app.window(1);
@@ -138,8 +146,7 @@ test('an account is deleted only after a box that the page cannot answer, and th
   const bob = await addAccount(app, 'Bob');
   const home = await app.tab('quibnet.test/home');
   await home.run("localStorage.secret = 'walrus-4711'");
-  await bob.press('Control+Shift+W');
-  await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);
+  await closeWindow(app, bob);
   await expect.poll(() => filesWith(app.home, 'walrus-4711').length, SOON).toBeGreaterThan(0);
   const own = await app.window();
   const kept = () => own.run<string[]>("Object.keys(localStorage).filter((key) => key.startsWith('profile:'))");

@@ -77,7 +77,7 @@ export class App implements AsyncDisposable {
     const main = this.launch(args);
     const ended = new Promise<never>((_, reject) => main.once('exit', (code, signal) => reject(new Error(`The application ended (${signal ?? code}):\n${this.output}`))));
     ended.catch(() => {});
-    this.#protocol = await Promise.race([ended, until(() => this.#connect(), 'a running engine', 30_000)]);
+    this.#protocol = await Promise.race([ended, until(() => this.#connect(), 'a running engine')]);
   }
 
   /** One more start of the program, as from the desktop's menu; the running one takes its arguments over. */
@@ -123,7 +123,7 @@ export class App implements AsyncDisposable {
 
   /** The chrome page of a window, in the order of opening. */
   async window(index = 0): Promise<Page> {
-    const target = await until(async () => (await this.windows())[index], `window ${index + 1}`, 20_000);
+    const target = await until(async () => (await this.windows())[index], `window ${index + 1}`);
     const page = await this.#page(target!);
     await page.until("!!document.querySelector('#root:not([data-bridge-state]) > *')"); // drawn, and connected to the main process
     return page;

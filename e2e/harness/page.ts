@@ -7,8 +7,8 @@ export type Point = { x: number; y: number };
 /** What to point at: a CSS selector, text that an element shows ("text=New tab"), or a place in the page. */
 export type Target = string | Point;
 
-// Long, since a machine may be busy with other engines; what holds is seen at once all the same.
-const TIMEOUT = 20_000;
+// Long: with several engines on few processors a window was seen to need half a minute. What holds is seen at once all the same.
+const TIMEOUT = 60_000;
 
 export class Page {
   readonly protocol: Protocol;

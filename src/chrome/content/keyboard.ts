@@ -31,12 +31,14 @@ export function giveKeyboard(element: HTMLElement, { isAstray = false } = {}): v
   element.focus();
 }
 
-/** What another page has to hear for the same key. null for one that only this document can finish, such as half a letter. */
+/**
+ * What the page has to hear for the same key. null for one that only this document can finish, such as half a letter, and for
+ * those with which the main process does something wherever they are pressed: it would do it twice.
+ */
 export function passedOn(event: KeyboardEvent): PageKey | null {
   const { key, code, keyCode, location, repeat, ctrlKey, altKey, metaKey, shiftKey, isComposing } = event;
-  if (isComposing || ['Dead', 'Process', 'Unidentified', 'Shift', 'Control', 'Alt', 'AltGraph', 'Meta'].includes(key)) return null;
   const isThirdLevel = event.getModifierState('AltGraph'); // its letters come with Ctrl and Alt on some keyboards
-  const modifiers = isThirdLevel ? 0 : Number(altKey) + Number(ctrlKey) * 2 + Number(metaKey) * 4 + Number(shiftKey) * 8;
-  const isText = [...key].length === 1 && !(modifiers & ~8);
-  return { key, code, location, modifiers, autoRepeat: repeat, windowsVirtualKeyCode: keyCode, ...((isText || key === 'Enter') && { text: isText ? key : '\r' }) };
+  if (isComposing || (!isThirdLevel && (ctrlKey || altKey || metaKey)) || /^(F\d+|Dead|Process|Unidentified|Shift|Control|Alt|AltGraph|Meta)$/.test(key)) return null;
+  const text = key === 'Enter' ? '\r' : [...key].length === 1 ? key : undefined;
+  return { key, code, location, modifiers: shiftKey && !isThirdLevel ? 8 : 0, autoRepeat: repeat, windowsVirtualKeyCode: keyCode, ...(text && { text }) };
 }

@@ -89,13 +89,16 @@ export class TabPage {
     else giveKeyboard(topPopup(this.frame) ?? this.view.element);
   }
 
-  /** A key that came to the frame though the page should have it. False when it is not for the page. */
+  /** A key came to the frame though the page should have it. False when the frame may go on with it. */
   press(event: KeyboardEvent): boolean {
-    const key = answerField(this.frame) || topPopup(this.frame) ? null : passedOn(event);
-    if (!key) return false;
-    giveKeyboard(this.view.element, { isAstray: true });
-    this.view.press(key);
-    return true;
+    if (answerField(this.frame) || topPopup(this.frame)) {
+      this.focus();
+      return false;
+    }
+    giveKeyboard(this.view.element, { isAstray: true }); // also for Ctrl alone: what follows it then reaches the page
+    const key = passedOn(event);
+    if (key) this.view.press(key);
+    return key !== null;
   }
 
   mute(muted: boolean): void {

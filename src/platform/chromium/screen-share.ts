@@ -54,15 +54,16 @@ async function capture({ place, audio }: { place: { x: number; y: number } | nul
   const { document, navigator } = page;
   const shares = (page.quibShares ??= new Map());
   const stream = await navigator.mediaDevices.getDisplayMedia({ video: true, audio, ...(place && { preferCurrentTab: true, selfBrowserSurface: 'include' }) });
+  let shown: any = null;
   if (place) {
     // Of this window only the page that asked is shown.
     const at = [place.x - page.screenX + 5, place.y - page.screenY + 5];
-    const element = document.elementsFromPoint(...at).find((one: any) => one.localName === 'controlledframe');
-    if (!element) {
+    shown = document.elementsFromPoint(...at).find((one: any) => one.localName === 'controlledframe');
+    if (!shown) {
       for (const track of stream.getTracks()) track.stop();
       throw new Error('The tab is not in sight.');
     }
-    await stream.getVideoTracks()[0].cropTo(await page.CropTarget.fromElement(element));
+    await stream.getVideoTracks()[0].cropTo(await page.CropTarget.fromElement(shown));
   }
   const peer = new page.RTCPeerConnection();
   for (const track of stream.getTracks()) peer.addTrack(track, stream);
@@ -74,6 +75,14 @@ async function capture({ place, audio }: { place: { x: number; y: number } | nul
   };
   shares.set(id, { end, connect: (answer: unknown) => peer.setRemoteDescription(answer).then(() => true) });
   peer.onconnectionstatechange = () => { if (peer.connectionState === 'failed') end(); };
+  // Chromium 156 captures a page only when something in it changes. The one picture of a page at rest is taken before the other
+  // side can receive it, which then waits for ever; so it is drawn again, unseen, until a picture has been sent.
+  const redraw = async () => {
+    const isSent = !shares.has(id) || [...(await peer.getStats()).values()].some((one: any) => one.type === 'outbound-rtp' && one.framesSent > 0);
+    shown.style.opacity = isSent || shown.style.opacity ? '' : '0.999';
+    if (!isSent) page.setTimeout(redraw, 100);
+  };
+  if (shown) void redraw();
   for (const track of stream.getTracks()) track.onended = end; // stopped in the engine's own bar
   await peer.setLocalDescription();
   await new Promise<void>((resolve) => {

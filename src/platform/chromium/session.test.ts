@@ -92,10 +92,7 @@ test('permissions: refused without an answerer, else as it says, also later', as
   expect(await listen()).toBe('NotAllowedError');
 }, 90_000);
 
-// While several engines start side by side, a capture now and then gives no picture.
-const capturing = { timeout: 30_000, retry: process.env.CI ? 5 : 0 };
-
-test('a page shares what the user chose: here itself, without the window around it', capturing, async () => {
+test('a page shares what the user chose: here itself, without the window around it', async () => {
   const { default: session } = platform.sessions;
   session.onCertificateError(() => true);
   session.onDisplayMedia(null);
@@ -120,7 +117,7 @@ test('a page shares what the user chose: here itself, without the window around 
   session.onDisplayMedia(async ({ origin }) => (origin === 'https://secure.quib.test' ? 'this-tab' : null));
   expect(await share()).toBe('red to its corners');
   await expect.poll(() => window.contents.run('quibShares.size'), soon).toBe(0);
-});
+}, 90_000);
 
 test('pages see the theme of the browser, also when it changes', async () => {
   const guest = await openGuest(platform, window, `${site.origin}/page`);

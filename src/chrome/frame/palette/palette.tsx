@@ -203,9 +203,9 @@ function useTakeFocus(input: RefObject<HTMLInputElement | null>): void {
     take();
     let frame = 0;
     const look = () => {
-      if (performance.now() > end) return;
       const { activeElement: focused } = document;
-      const isOnPage = focused instanceof HTMLIFrameElement || focused?.localName === 'controlledframe' || !document.hasFocus();
+      const isTaken = focused instanceof HTMLIFrameElement || focused?.localName === 'controlledframe'; // by a page that loaded just now
+      const isOnPage = isTaken || (performance.now() < end && !document.hasFocus()); // later the user is in another window
       if (!isOnPage && focused !== document.body) return; // until somebody takes it
       if (focused instanceof HTMLElement && focused !== document.body) focused.blur();
       else take();
