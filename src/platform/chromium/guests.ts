@@ -11,6 +11,7 @@ import { Popups } from './popups.ts';
 import type { PartitionSession } from './session.ts';
 import type { EngineWindow } from './windows.ts';
 
+/** How long an element and its page wait for each other; a busy machine takes its time. */
 const ANNOUNCE_MS = 10_000;
 /** A page that is on its way nowhere by then stays blank. */
 const BLANK_MS = 300;
@@ -241,12 +242,12 @@ export class Guests {
  * Chromium 156 does not tell the name with "Page.getFrameTree".
  */
 async function takeName(send: (method: string, params?: Fields) => Promise<Fields>): Promise<string> {
-  for (let tries = 1; ; tries++) {
+  for (const until = Date.now() + ANNOUNCE_MS; ;) {
     try {
       const { result } = await send('Runtime.evaluate', { expression: '((name) => { globalThis.name = ""; return name; })(name)', returnByValue: true });
       return result.value;
     } catch (error) {
-      if (tries === 40) throw error;
+      if (Date.now() > until) throw error;
       await delay(25);
     }
   }
