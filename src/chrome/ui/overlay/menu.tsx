@@ -63,6 +63,11 @@ export function Menu(props: MenuProps) {
             ref={popup} className="menu scrolls" data-id={props['data-id']} aria-label={label}
             style={{ ...useSurfaceStyle('menu'), minWidth: width }} finalFocus={returnFocus}
             onContextMenu={(event) => event.preventDefault()}
+            onKeyDown={(event) => {
+              if (event.key !== 'Tab' || event.target instanceof HTMLInputElement) return;
+              event.preventDefault(); // it would wander off while the menu stays
+              latest.current.onDismiss('escape');
+            }}
           >
             <Rows items={items} pick={pick} closeAll={() => latest.current.onDismiss('escape')} />
           </Base.Popup>

@@ -1,7 +1,7 @@
 import { Popover } from '@base-ui/react/popover';
 import { type CSSProperties, type ReactNode, useRef } from 'react';
 import { anchorTarget, type Align, type Anchor, type Side } from './anchor.ts';
-import { firstFocus, useFocusReturn } from './focus.ts';
+import { firstFocus, keepTabInside, useFocusReturn } from './focus.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
@@ -34,7 +34,7 @@ export function Overlay({ open, anchor, side = 'bottom', align = 'start', offset
           className="ov-layer" data-overlay-layer="" anchor={anchorTarget(anchor)} positionMethod="fixed"
           side={side} align={align} sideOffset={offset} collisionPadding={8}
         >
-          <Popover.Popup ref={popup} className="popover scrolls" style={{ ...surface, width, ...style }} data-id={rest['data-id']} aria-label={label} initialFocus={firstFocus(popup)} finalFocus={returnFocus}>
+          <Popover.Popup ref={popup} className="popover scrolls" style={{ ...surface, width, ...style }} data-id={rest['data-id']} aria-label={label} initialFocus={firstFocus(popup)} finalFocus={returnFocus} onKeyDown={keepTabInside}>
             {children}
           </Popover.Popup>
         </Popover.Positioner>
