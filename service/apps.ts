@@ -17,7 +17,7 @@ export const catalogue = (serviceName: string): CatalogueEntry[] =>
 
 /** Pictures to choose from when someone makes an app of any site. */
 const dockGlyphs = [
-  'mail', 'message-circle', 'calendar-days', 'list-checks', 'notebook-pen', 'book-open', 'newspaper', 'image', 'camera', 'music',
+  'mail', 'message-circle', 'calendar-days', 'list-checks', 'notebook-pen', 'book-open', 'newspaper', 'image', 'camera', 'eighth-notes',
   'film', 'gamepad-2', 'shopping-bag', 'wallet', 'chart-line', 'briefcase', 'graduation-cap', 'code', 'terminal', 'cloud', 'globe',
   'map', 'plane', 'car', 'house', 'utensils', 'coffee', 'dumbbell', 'heart', 'star', 'leaf', 'palette', 'users', 'rocket',
 ];

@@ -67,6 +67,7 @@ test('every app of the catalogue has a page, a manifest and an icon', async () =
     const answers = await Promise.all(['/', '/manifest.webmanifest', '/icon.png'].map((path) => ask(path, { host: new URL(url).host })));
     expect(answers.map(({ status }) => status), url).toEqual([200, 200, 200]);
   }
-  expect((await ask('/dock-icons/cat-33.webp')).text).toContain('<svg');
+  const pictures = await Promise.all(Array.from({ length: 34 }, (_, index) => ask(`/dock-icons/cat-${String(index).padStart(2, '0')}.webp`)));
+  expect(pictures.filter(({ text }) => !text.includes('<svg'))).toEqual([]);
   expect((await ask('/dock-icons/cat-34.webp')).status).toBe(404);
 });

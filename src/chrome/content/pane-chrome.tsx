@@ -38,7 +38,7 @@ function PaneFrame({ pane, tabId }: { pane: Pane; tabId: string }) {
         onMouseDown={(event) => event.stopPropagation()} onClick={focus}
       >
         <TileIcon icon={tab.favicon} tile={appTile(tab.url)} letterSize={8} className="chip-icon" />
-        <span className="cut">{tab.title || prettyUrl(tab.url)}</span>
+        <span className="cut" dir="auto">{tab.title || prettyUrl(tab.url)}</span>
       </button>
     </div>
   );

@@ -45,7 +45,7 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
           return (
             <button type="button" key={tab.id} onClick={() => pickTab(tab.id)}>
               <TileIcon icon={app?.icon || tab.favicon} tile={appTile(tab.url)} letterSize={10} className="tiny" />
-              <span className="cut">{app?.title || tab.title || prettyUrl(tab.url)}</span>
+              <span className="cut" dir="auto">{app?.title || tab.title || prettyUrl(tab.url)}</span>
               <small className="cut">{prettyUrl(tab.url)}</small>
             </button>
           );
@@ -55,7 +55,7 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
         {apps.map((app) => (
           <button type="button" key={app.id} onClick={() => pickApp(app)}>
             <TileIcon icon={app.icon} tile={appTile(app.startUrl ?? '')} letterSize={10} className="tiny" />
-            <span className="cut">{app.title || prettyUrl(app.startUrl ?? '')}</span>
+            <span className="cut" dir="auto">{app.title || prettyUrl(app.startUrl ?? '')}</span>
           </button>
         ))}
       </div>

@@ -65,7 +65,7 @@ function AppForm({ app }: { app?: DockApp }) {
               <div className="site-grid">
                 {sites.map((site) => (
                   <button key={site.appId} type="button" data-tip={site.title} onClick={() => add(site)}>
-                    <TileIcon icon={site.icon} tile={appTile(site.url)} /><span className="cut">{site.title}</span>
+                    <TileIcon icon={site.icon} tile={appTile(site.url)} /><span className="cut" dir="auto">{site.title}</span>
                   </button>
                 ))}
               </div>

@@ -66,7 +66,7 @@ function ScreenShareDialog() {
           {request.sources.map(({ id, name, kind, thumbnail }) => (
             <button type="button" key={id} onClick={() => answer(id)}>
               {thumbnail ? <img src={thumbnail} alt="" /> : <span className="share-empty" aria-hidden>▣</span>}
-              <b className="cut">{name}</b>
+              <b className="cut" dir="auto">{name}</b>
               <small>{kind}</small>
             </button>
           ))}

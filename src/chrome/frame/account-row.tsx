@@ -46,7 +46,7 @@ export function AccountRow() {
         data-tip={`${name} · ${balance} AI credit remaining — switch account`}
       >
         <span className="avatar" aria-hidden>{name.charAt(0).toUpperCase()}</span>
-        <span className="cut" data-id="sidebar-account-name">{name}</span>
+        <span className="cut" dir="auto" data-id="sidebar-account-name">{name}</span>
         <span className={`balance ${isOutOfCredit(account) ? 'spent' : ''}`} data-id="sidebar-account-balance">{balance}</span>
       </button>
       <Menu

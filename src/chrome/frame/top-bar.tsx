@@ -96,7 +96,7 @@ function TabGroupPicker({ group }: { group: string | null }) {
         ref={button} type="button" className="group-picker" data-id="top-group-picker" data-tip="Show a tab group" aria-haspopup="menu" aria-expanded={open}
         onClick={() => setOpen(!open)}
       >
-        {iconOf(current?.id ?? group, 13)}<span className="cut">{topGroupLabel(group, groups)}</span><ChevronDown size={11} aria-hidden />
+        {iconOf(current?.id ?? group, 13)}<span className="cut" dir="auto">{topGroupLabel(group, groups)}</span><ChevronDown size={11} aria-hidden />
       </button>
       <Menu
         open={open} anchor={{ kind: 'element', ref: button }} label="Tab groups" data-id="top-group-menu" onPick={pick} onDismiss={() => setOpen(false)}

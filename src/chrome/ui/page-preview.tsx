@@ -71,7 +71,7 @@ export function PagePreview({ tabId, title, anchor }: PreviewTarget) {
     <div className="page-preview" style={{ left, top, width: WIDTH }} aria-hidden>
       <div className="shot">{shot ? <img src={shot} alt="" /> : <span>No preview available</span>}</div>
       <div className="caption">
-        <span className="cut">{title}</span>
+        <span className="cut" dir="auto">{title}</span>
         {load && (load.cpu > 0 || load.memMb > 0) ? <span className="load">{loadText(load, 0)}</span> : null}
       </div>
     </div>,

@@ -12,7 +12,8 @@ type Server = { name: string; status: string; transport: string; toolCount?: num
 type Tool = { name: string; category: string; description: string; installed: boolean; version: string | null; available: boolean };
 type Progress = { name: string; phase: 'download' | 'extract' | 'done' | 'failed'; pct: number; detail?: string };
 
-const Note = ({ children }: { children: ReactNode }) => <p className="menu-note">{children}</p>;
+/** Read out like a row that cannot be chosen: a menu holds nothing but rows. */
+const Note = ({ children }: { children: ReactNode }) => <div className="menu-note" role="menuitem" aria-disabled="true" tabIndex={-1}>{children}</div>;
 
 /** Asks when the pane opens, and again after each change. Undefined while waiting, null when refused. */
 function useList<T>(command: VantleCommand): [T | null | undefined, () => void] {

@@ -1,5 +1,7 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 
+let lastBefore: Element | null = null;
+
 /**
  * The element that had the focus when an overlay opened, a visited page included, and gets it back when the overlay goes.
  * It must be read before the overlay takes the focus, hence in the render that opens it.
@@ -7,7 +9,12 @@ import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef 
 export function useFocusReturn(open: boolean): () => HTMLElement | false {
   const before = useRef<Element | null>(null);
   const wasOpen = useRef(false);
-  if (open && !wasOpen.current) before.current = document.activeElement;
+  if (open && !wasOpen.current) {
+    const focused = document.activeElement;
+    // A menu's row that opens a dialog is gone when that closes: then it is where the menu itself was opened.
+    before.current = focused?.closest('[role="menu"]') ? lastBefore : focused;
+    lastBefore = before.current;
+  }
   useLayoutEffect(() => { wasOpen.current = open; }, [open]);
   return () => {
     const element = before.current;
@@ -38,6 +45,21 @@ export function useKeepFocus(popup: RefObject<HTMLElement | null>): void {
     });
     return () => cancelAnimationFrame(frame);
   }, [popup]);
+}
+
+/** Nobody can press on a page under a menu. One that takes the keyboard all the same has just loaded, and gives it back. */
+export function useHoldKeyboard(open: boolean, popup: RefObject<HTMLElement | null>): void {
+  useEffect(() => {
+    if (!open) return;
+    const look = () => requestAnimationFrame(() => {
+      const focused = document.activeElement;
+      if (!(focused instanceof HTMLElement) || focused.localName !== 'controlledframe') return;
+      focused.blur();
+      popup.current?.focus();
+    });
+    addEventListener('blur', look);
+    return () => removeEventListener('blur', look);
+  }, [open, popup]);
 }
 
 let keyboard = false;

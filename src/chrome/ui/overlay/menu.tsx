@@ -2,7 +2,7 @@ import { Menu as Base } from '@base-ui/react/menu';
 import { Check, ChevronRight } from 'lucide-react';
 import { memo, useEffect, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
 import { anchorTarget, type Align, type Anchor, type Side } from './anchor.ts';
-import { openedByKeyboard, useFocusReturn, watchModality } from './focus.ts';
+import { openedByKeyboard, useFocusReturn, useHoldKeyboard, watchModality } from './focus.ts';
 import { isHeading, isSeparator, sameItem, type MenuItem, type MenuRow } from './menu-items.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
@@ -35,6 +35,7 @@ export function Menu(props: MenuProps) {
   const armed = useArming(open, touchArming);
   const popup = useRef<HTMLDivElement>(null);
   useFirstRow(open, popup);
+  useHoldKeyboard(open, popup);
 
   // Rows keep the functions they were drawn with, so these must lead to the newest ones.
   const latest = useRef({ onPick, onDismiss });
