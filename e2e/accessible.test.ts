@@ -49,6 +49,8 @@ test('what opens over the window can be read and used by everybody, in both them
 test('the focus stays in a dialog however fast Tab comes, and returns to where it was; Escape closes the topmost alone', async () => {
   await using app = await startApp();
   const frame = await app.window();
+  const page = await app.tab('chat.quibnet');
+  await page.until('document.hasFocus()'); // it takes the keyboard once, when it has loaded
   await rename(frame);
   await frame.until("document.activeElement.matches('[data-id=app-dialog] input')");
   await Promise.all(Array.from({ length: 30 }, () => frame.press('Tab')));
@@ -58,5 +60,6 @@ test('the focus stays in a dialog however fast Tab comes, and returns to where i
   await frame.press('Escape');
   await frame.until("!document.querySelector('[data-id=icon-picker]') && document.activeElement.closest('[data-id=app-dialog]')");
   await frame.press('Escape');
-  await frame.until("!document.querySelector('[role=dialog]') && document.activeElement.closest('.dock-tile')");
+  await frame.until("!document.querySelector('[role=dialog]')");
+  await page.until('document.hasFocus()');
 });
