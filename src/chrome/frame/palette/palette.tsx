@@ -1,5 +1,5 @@
 import { ArrowRight, Globe, Search, X } from 'lucide-react';
-import { type Dispatch, type KeyboardEvent, type MouseEvent, type RefObject, type SetStateAction, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { type Dispatch, type KeyboardEvent, type MouseEvent, type RefObject, type SetStateAction, useDeferredValue, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { failedAddress } from '../../content/page-trouble.ts';
 import { addTab, selectApp, selectTab } from '../../state/app-model.ts';
@@ -45,7 +45,8 @@ function Palette() {
   const [chosen, setChosen] = useState(-1);
   const [consent, setConsent] = useState(() => remoteSuggestionConsent(pageStorage()));
   const ordinary = useStore((state) => !state.privateWindow && !state.profile);
-  const rows = useRows(text, context, useRemoteSuggestions(text, consent && ordinary));
+  // The letter itself is seen at once; a list that takes longer does not hold up the next one.
+  const rows = useRows(useDeferredValue(text), context, useRemoteSuggestions(text, consent && ordinary));
   const highlighted = Math.min(chosen, rows.length - 1);
   const { close, open, activate, openTyped } = usePaletteActions(context);
   useTakeFocus(input);
