@@ -5,7 +5,7 @@ import { defineConfig } from 'vitest/config';
 // Test workers start with this program: the project's own Node, also when vitest itself was started with an older one.
 process.execPath = fileURLToPath(new URL('node_modules/node/bin/node', import.meta.url));
 
-// The engine drops a key press now and then while a page appears, and CI machines are busy: a real fault fails every time.
+// CI machines are busy, and the engine drops keys while one process takes a page over from another: a real fault fails every time.
 const retry = process.env.CI ? 2 : 0;
 
 export default defineConfig({

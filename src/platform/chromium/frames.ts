@@ -3,6 +3,7 @@
  * origin of each document as it commits; our world in it is connected at that moment, so a message can never be taken for
  * one of the document before or after.
  */
+import { setTimeout as delay } from 'node:timers/promises';
 import { fromEngineAddress } from '../../shared/own-address.ts';
 import type { Connection, Fields } from './connection.ts';
 import { BINDING, HOST_WORLD, type HostMessage, type PageMessage } from './host-script.ts';
@@ -13,6 +14,7 @@ type World = { sessionId: string; contextId: number; frameId: string; frame: Fra
 
 /** More than a page that loads can collect; one that never connects must not fill the memory. */
 const EARLY_LIMIT = 1000;
+const MOST_TRIES = 6;
 
 export class Frames {
   readonly #connection: Connection;
@@ -34,8 +36,13 @@ export class Frames {
     const send = (method: string, params: Fields) => this.#connection.send(method, params, sessionId);
     const place = `${sessionId} ${frame.id}`;
     this.#newest.set(place, record);
-    const contextId: number | null = await send('Page.createIsolatedWorld', { frameId: frame.id, worldName: HOST_WORLD })
-      .then(({ executionContextId }) => executionContextId, () => null); // the frame left meanwhile
+    let contextId: number | null = null;
+    // The engine may refuse while one process takes the page over from another. Given up then, the document would never hear from us.
+    for (let tries = 1; contextId === null && tries <= MOST_TRIES && this.#newest.get(place) === record; tries++) {
+      if (tries > 1) await delay(25 * tries);
+      contextId = await send('Page.createIsolatedWorld', { frameId: frame.id, worldName: HOST_WORLD })
+        .then(({ executionContextId }) => executionContextId, () => null); // or the frame left meanwhile
+    }
     if (this.#newest.get(place) !== record) return; // a busy page got its next document meanwhile; the world may be that one's
     this.#newest.delete(place);
     if (contextId === null) return;
