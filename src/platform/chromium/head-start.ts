@@ -73,8 +73,8 @@ export const originNote = (profile: string): string => join(profile, 'vantle-app
 
 /** New pages wait before their first script until they were told what they need. */
 export function prepareForPages(connection: Connection, origin: string): void {
-  // Workers are left out, or each would wait for us.
-  void connection.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }, { type: 'other' }, { type: 'webview' }] });
+  // Workers are left out, or each would wait for us. A window of ours is a "page" when it is new, on a busy machine an "app" already.
+  void connection.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }, { type: 'app' }, { type: 'other' }, { type: 'webview' }] });
   for (const name of APP_PERMISSIONS) void connection.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
 }
 
