@@ -9,6 +9,9 @@ import type { Connection } from './connection.ts';
 import { EngineError } from './engine.ts';
 import { knownOrigin, originNote } from './head-start.ts';
 
+const OPEN_MS = 60_000;
+const INSTALL_TRIES = 3;
+
 /** The origin of the installed app, for example "isolated-app://abc…". */
 export async function appOrigin(connection: Connection, profile: string, version: string): Promise<string> {
   const known = knownOrigin(profile);
@@ -29,10 +32,10 @@ async function install(connection: Connection, version: string): Promise<string>
     const { sessionId } = await connection.send('Target.attachToTarget', { targetId: tool.targetId, flatten: true });
     const run = async (expression: string) => {
       const { result, exceptionDetails } = await connection.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true }, sessionId);
-      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.value ?? exceptionDetails.exception?.description ?? exceptionDetails.text);
       return result.value;
     };
-    const deadline = Date.now() + 15_000;
+    const deadline = Date.now() + OPEN_MS;
     while (!(await run(`!!document.querySelector('iwa-dev-app')?.shadowRoot`).catch(() => false))) {
       if (Date.now() > deadline) throw new Error('its developer page does not open');
       await delay(30);
@@ -42,12 +45,17 @@ async function install(connection: Connection, version: string): Promise<string>
       const page = new service.PageCallbackRouter(), handler = new service.PageHandlerRemote();
       service.PageHandlerFactory.getRemote().createPageHandler(page.$.bindNewPipeAndPassRemote(), handler.$.bindNewPipeAndPassReceiver());
       const known = async () => (await handler.getInstalledAppsInfo()).apps[0]?.webBundleId;
-      return await known() ?? (await handler.installAppFromDevProxy('http://${APP_HOST}'), await known());
+      let refusal = 'it refused the app';
+      for (let tries = 0; tries <= ${INSTALL_TRIES}; tries++) { // on a busy machine the engine gives up on the first one
+        const bundle = await known();
+        if (bundle) return bundle;
+        await handler.installAppFromDevProxy('http://${APP_HOST}').catch((error) => { refusal = error.message; });
+      }
+      throw refusal;
     })()`);
-    if (!bundle) throw new Error('it refused the app');
     return `isolated-app://${bundle}`;
   } catch (error) {
-    throw new EngineError(`Chromium ${version} could not take in the browser's window page: ${(error as Error).message}.`);
+    throw new EngineError(`Chromium ${version} could not take in the browser's window page: ${(error as Error).message.replace(/\.$/, '')}.`);
   } finally {
     void connection.send('Target.closeTarget', { targetId: tool.targetId });
     void connection.send('Target.closeTarget', { targetId: opener.targetId });
