@@ -79,7 +79,8 @@ test('a window whose page minds stays as it is until the user agrees to its end'
   const places = (): { view?: { sidebar?: object } }[] => JSON.parse(app.read('chrome-window-state.json') ?? '{"windows":[]}').windows;
   await expect.poll(() => places().filter(({ view }) => view?.sidebar).length, { timeout: 20_000 }).toBe(2);
   const before = places();
-  for (const close of [() => frame.click('[aria-label="Close"]'), () => page.press('Control+Shift+W')]) {
+  const ways = [() => frame.click('[aria-label="Close"]'), () => page.press('Control+Shift+W'), () => frame.send('Page.close')]; // the last as the desktop does it
+  for (const close of ways) {
     await close();
     await asked();
     await frame.press('Enter');

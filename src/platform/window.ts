@@ -28,6 +28,8 @@ export type WindowEvents = {
   'app-command': [string];
   /** A letter for the address field that a guest still got. */
   typed: [string];
+  /** The desktop was told to close the window, whose page objects: it stays until somebody closes it. */
+  'close-refused': [];
   /** An address that the engine would have opened in a window of its own: a link of the chrome page, or one dropped on it. */
   'open-url': [string];
 };

@@ -59,10 +59,12 @@ export class GuestHost {
       vantle.onAskToLeave?.((id) => void this.#answerLeave(id)),
       vantle.onMediaPlayback((entries) => setDockMedia(entries ?? [], this.#contentIds())),
       () => removeEventListener('mousedown', leaveKeyboard),
+      () => removeEventListener('beforeunload', this.#objectTo),
       () => clearInterval(pictures),
       () => clearInterval(pulse),
     );
     addEventListener('mousedown', leaveKeyboard);
+    addEventListener('beforeunload', this.#objectTo);
     this.#follow();
   }
 
@@ -216,6 +218,11 @@ export class GuestHost {
     page?.view.leaveFullscreen();
     this.#options.store.dispatch({ fullscreenTabId: null });
   }
+
+  /** The desktop closes the window: its pages are asked first, by way of the main process. */
+  #objectTo = (event: BeforeUnloadEvent) => {
+    if ([...this.#held.values()].some(({ page }) => page.mayObject)) event.preventDefault();
+  };
 
   /** The whole window is to go. */
   async #answerLeave(id: number): Promise<void> {

@@ -17,6 +17,7 @@ import { attachChromeMenu } from './guests.ts';
 import { serveInspector } from './inspect-routes.ts';
 import { registerWindowInvokeHandler } from './invoke-router.ts';
 import { isLayoutRestoring, saveLayout } from './layouts.ts';
+import { closeWindow } from './leaving.ts';
 import { loadThemeSource, themeStatePatch, windowBackgroundColor } from './preferences.ts';
 import { whenClosed, whenClosing } from './teardown.ts';
 import { followWindowKeys } from './window-keys.ts';
@@ -88,6 +89,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
     state.openingWindows.delete(shellContentsId);
     firstLoad(context);
   });
+  win.on('close-refused', () => closeWindow(shell, win));
   win.on('close', () => whenClosing(context, crashed));
   win.on('closed', () => {
     whenClosed(context);

@@ -17,6 +17,7 @@ import { EncodedPicture } from './pictures.ts';
 import { PageProcess } from './page-process.ts';
 import { Scripts } from './scripts.ts';
 import type { PartitionSession } from './session.ts';
+import type { EngineWindow } from './windows.ts';
 
 export type PageOptions = { id: number; kind: ContentsKind; session: PartitionSession; window: Window | null; opener?: Contents | null };
 export type Target = { connection: Connection; sessionId: string; targetId: string };
@@ -46,6 +47,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly #scripts = new Scripts((method, params) => this.#send(method, params), () => this.#target?.targetId);
   #hasDocument = false;
   #crashed = false;
+  #reloads = false;
   /** Of the document at hand, also while it has not been told. */
   #address = '';
   readonly #loads = new Loads({ send: (method, params) => this.#send(method, params), emit: (...event) => this.emit(...event) });
@@ -143,9 +145,18 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
         return this.#frames?.called(sessionId, params);
       case 'Runtime.consoleAPICalled':
         return this.emit('console', consoleLine(params, sessionId === this.#target?.sessionId));
+      case 'Page.javascriptDialogOpening':
+        return this.#objected(params);
       case 'Inspector.targetCrashed':
         return this.crashed();
     }
+  }
+
+  /** A window's page minds that it goes. Who loads it anew knows what they do. */
+  #objected({ type }: Fields): void {
+    if (this.kind !== 'chrome' || type !== 'beforeunload') return;
+    void this.#send('Page.handleJavaScriptDialog', { accept: this.#reloads });
+    if (!this.#reloads) (this.window as EngineWindow).emit('close-refused');
   }
 
   /** The engine tells nothing of a blank page's document, yet shortcuts must work there too. */
@@ -221,7 +232,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (!top) return;
     this.#scripts.leaveDocument();
     this.#hasDocument = true;
-    this.#crashed = false;
+    this.#crashed = this.#reloads = false;
     for (const frameId of this.#focusedFrames) if (frameId !== frame.id) this.#focusedFrames.delete(frameId);
     this.#address = fromEngineAddress(frame.url);
     this.#process.reset();
@@ -248,6 +259,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   reload({ ignoreCache = false } = {}): void {
     this.#loads.reloads();
+    this.#reloads = true;
     // Asked for an embedded page, the engine reloads the page that holds it (seen in 156).
     if (this.element) this.element.tell('reload');
     else void this.#send('Page.reload', { ignoreCache });
