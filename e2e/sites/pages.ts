@@ -1,9 +1,10 @@
 /** The pages of the test sites. Each is as small as its purpose allows. */
 import type { Exchange } from '../../service/listen.ts';
+import { everyday } from './everyday.ts';
 import { pdf, wav } from './files.ts';
 import type { Visit } from './sites.ts';
 
-type Page = {
+export type Page = {
   about: string;
   title?: string;
   body?: string | ((exchange: Exchange, visit: Visit) => string);
@@ -126,6 +127,7 @@ export const pages: Record<string, Page> = {
   '/dot.png': { about: 'One point, as cheap to draw as a picture can be', respond: ({ response }) => void response.writeHead(200, { 'content-type': 'image/png', 'cache-control': 'max-age=60' }).end(DOT) },
   '/heavy-icon': { about: 'Its icon is far too large', body: '<link rel="icon" href="/heavy.svg">' },
   '/heavy.svg': { about: 'That icon', respond: ({ response }) => void response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(icon('#333') + ' '.repeat(600_000)) },
+  ...everyday,
   '/': {
     about: 'This list',
     body: () => `<ul>${Object.entries(pages).map(([path, { about }]) => `<li><a href="${path}">${path}</a> ${about}</li>`).join('')}</ul>`,

@@ -6,7 +6,7 @@ import { OWN_WORLD, PageGone } from '../contents.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
-import type { Pages } from './pages.ts';
+import { type Pages, WITH_FRAMES } from './pages.ts';
 import { Popups } from './popups.ts';
 import type { PartitionSession } from './session.ts';
 import type { EngineWindow } from './windows.ts';
@@ -75,7 +75,7 @@ export class Guests {
     void send('Page.enable');
     // Only popups may have their first document already; for others the blank one before it is not worth the time.
     void send('Page.addScriptToEvaluateOnNewDocument', { worldName: 'quib', runImmediately: openerId !== undefined, source: this.#pages.guestScript });
-    void send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }] });
+    void send('Target.setAutoAttach', WITH_FRAMES);
 
     const opener = openerId ? this.#pages.byTarget(openerId) : null;
     if (opener?.target) {

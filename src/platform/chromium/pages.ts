@@ -8,6 +8,12 @@ import { turnIntoDownload } from './forced-download.ts';
 import { isOfPartition } from './partition-mark.ts';
 import { Page, type PageOptions, type Target } from './page.ts';
 
+/**
+ * Frames of other sites are told to us before their first script. Workers must be asked for as well: the engine holds them
+ * back all the same, and those that nobody hears of never start (seen in 156).
+ */
+export const WITH_FRAMES = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }, { type: 'worker' }] };
+
 export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }> implements ContentsRegistry {
   readonly #channels: PageChannels;
   readonly #pages = new Map<number, Page>();
@@ -70,7 +76,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
 
   /** An event of a page or of one of its cross-site frames, which come as sessions of their own. */
   event(page: Page, connection: Connection, sessionId: string, method: string, params: Fields): void {
-    if (method === 'Target.attachedToTarget') return this.#frameArrived(page, connection, params);
+    if (method === 'Target.attachedToTarget') return params.targetInfo.type === 'worker' ? letWorkerGo(connection, sessionId, params) : this.#frameArrived(page, connection, params);
     if (method === 'Target.detachedFromTarget') {
       connection.forget(params.sessionId);
       return page.frameLeft(params.sessionId);
@@ -90,7 +96,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     connection.listen(sessionId, (method, params) => this.event(page, connection, sessionId, method, params));
     void connection.send('Page.enable', {}, sessionId);
     void connection.send('Page.addScriptToEvaluateOnNewDocument', { worldName: 'quib', runImmediately: true, source: this.guestScript }, sessionId);
-    void connection.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }] }, sessionId);
+    void connection.send('Target.setAutoAttach', WITH_FRAMES, sessionId);
     for (const { method, params } of page.session.framePreparations()) void connection.send(method, params, sessionId);
     page.frameArrived(sessionId);
     void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
@@ -99,4 +105,9 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
   createHidden(options: { session: Session; url?: string }): Promise<Contents> {
     return this.openHidden(options);
   }
+}
+
+function letWorkerGo(connection: Connection, owner: string, { sessionId }: Fields): void {
+  void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
+  void connection.send('Target.detachFromTarget', { sessionId }, owner);
 }

@@ -19,6 +19,7 @@ export class SessionPermissions {
 
   async asked(page: Page, { permission: name, url }: { permission: string; url: string }): Promise<boolean> {
     if (name === 'download') return true; // judged when it begins, with all that is known of it then
+    if (name === 'filesystem') return true; // the site's own storage, which shows nobody's files
     const permission = NAMES[name];
     if (!permission || !this.answer) return false;
     const origin = URL.parse(url)?.origin ?? '';
