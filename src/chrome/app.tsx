@@ -13,7 +13,7 @@ import { whenFilled } from './state/first-state.ts';
 import { InspectSource } from './state/inspect-source.ts';
 import { IS_MOBILE } from './state/platform.ts';
 import { navRef } from './state/refs.ts';
-import { useStore } from './state/store-context.ts';
+import { useGetState, useStore } from './state/store-context.ts';
 import { StoreProvider } from './state/store-provider.tsx';
 import { OverlayProvider, VANTLE_OVERLAY } from './ui/overlay/index.ts';
 import './root.css';
@@ -54,6 +54,7 @@ export function App({ createGuest }: { createGuest?: CreateGuestView }) {
 /** Keys of this page, the application menu, and keys that the main process caught in pages. */
 function Keys() {
   const act = useCommand();
+  const getState = useGetState();
   useEffect(() => {
     const run = (command: string) => whenFilled(() => act(command));
     const press = (event: KeyboardEvent) => {
@@ -70,12 +71,13 @@ function Keys() {
     const stops = [
       vantle.onMenuAction?.((action) => Object.hasOwn(MENU_CMD, action) && run(MENU_CMD[action]!)),
       vantle.onRunCommand?.((command) => run(command)),
+      vantle.onTyped?.(({ key }) => { if (!getState().ui.cmdk) navRef.current?.takeBack(key); }),
     ];
     return () => {
       removeEventListener('keydown', press);
       for (const stop of stops) stop?.();
     };
-  }, [act]);
+  }, [act, getState]);
   return null;
 }
 

@@ -1,5 +1,6 @@
 /** What the user presses. Only events that the engine vouches for count; the browser's shortcuts never reach the page. */
 import { habitualCommand, keyToCommand } from '../shared/keys.ts';
+import { passedOn } from '../shared/page-key.ts';
 import type { FoundLink } from '../shared/guest-reports.ts';
 import { report } from './report.ts';
 
@@ -10,16 +11,22 @@ const ENGINE_SHIFT_KEYS = new Set(['a', 'b', 'c', 'i', 'delete']);
 const ENGINE_PLAIN_KEYS = new Set(['f1', 'f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12', 'browserback', 'browserforward', 'browserrefresh', 'browserhome', 'browsersearch', 'browserfavorites']);
 const CONTROLS = 'button, input, select, textarea, summary, label, [role=button], [role=menuitem], [role=tab], [role=checkbox], [role=link], [contenteditable]';
 
-/** Longer than the address field takes to open, even on a busy machine. */
-const TYPES_AHEAD_MS = 1000;
+/** Longer than the address field is open without the keyboard, even on a busy machine. */
+const TYPES_AHEAD_MS = 5000;
 
 /** Pixels that one notch of a wheel scrolls at least; touchpads send many small ones. */
 const WHEEL_NOTCH = 50;
 
 export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
   const first = { capture: true, passive: false } as const;
-  /** The address field was asked for, and until it has the focus what is typed still arrives here. */
+  /**
+   * The address field was asked for. What is typed may still arrive here until it has the keyboard, and once more when the engine
+   * moves that back and forth. Once the field is closed we are told, and what came too late is sent back to us.
+   */
   let typesAhead = false;
+  let asked = 0;
+  const time = (event: Event) => performance.timeOrigin + event.timeStamp;
+  quibHost.on('quib:keep-keys', (closed) => { if (Number(closed) > asked) typesAhead = false; }); // or it was asked for again
   addEventListener('keydown', (event) => {
     removeEventListener('keydown', hearLast); // so that it comes after what the page has added since
     addEventListener('keydown', hearLast);
@@ -31,13 +38,14 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
       event.stopImmediatePropagation();
       report('quib:shortcut', command);
       typesAhead = command === 'command-palette' || command === 'focus-omni';
-      if (typesAhead) setTimeout(() => { typesAhead = false; }, TYPES_AHEAD_MS);
+      if (typesAhead) asked = time(event);
       return;
     }
-    if (typesAhead && event.key.length === 1 && !control && !meta && !alt) {
+    const typed = typesAhead && time(event) < asked + TYPES_AHEAD_MS ? passedOn(event) : null;
+    if (typed) {
       event.preventDefault();
       event.stopImmediatePropagation();
-      report('quib:typed', key);
+      report('quib:typed', { key: typed, time: time(event) });
       return;
     }
     report('quib:input', 'keyDown', { key: { key, meta, control, shift, alt, repeat } });
@@ -74,10 +82,7 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
   }, { capture: true, passive: true });
 
   addEventListener('focus', () => report('quib:focus', true));
-  addEventListener('blur', () => {
-    typesAhead = false;
-    report('quib:focus', false);
-  });
+  addEventListener('blur', () => report('quib:focus', false));
   if (document.hasFocus()) report('quib:focus', true);
 }
 

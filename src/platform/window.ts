@@ -1,3 +1,4 @@
+import type { TimedKey } from '../shared/page-key.ts';
 import type { FirstPage, WindowIdentity } from '../shared/records.ts';
 import type { Contents } from './contents.ts';
 import type { Source } from './events.ts';
@@ -27,7 +28,7 @@ export type WindowEvents = {
   /** A command of the chrome page, from a shortcut pressed while one of the window's guests has the focus. */
   'app-command': [string];
   /** A letter for the address field that a guest still got. */
-  typed: [string];
+  typed: [TimedKey];
   /** The desktop was told to close the window, whose page objects: it stays until somebody closes it. */
   'close-refused': [];
   /** An address that the engine would have opened in a window of its own: a link of the chrome page, or one dropped on it. */

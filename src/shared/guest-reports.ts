@@ -1,4 +1,6 @@
 /** What the guest script tells about its page, one channel for each kind. The main process turns them into the page's events. */
+import type { TimedKey } from './page-key.ts';
+
 export type FoundLink = { on: 'link' | 'control' | 'content'; url?: string };
 
 /** Asked by the guest script as a page's own question; the chrome page knows it by its words. */
@@ -15,8 +17,8 @@ export type GuestReports = {
   'quib:focus': [focused: boolean];
   /** A shortcut of the browser, kept from the page. */
   'quib:shortcut': [command: string];
-  /** A letter typed on the way to the address field, kept from the page. */
-  'quib:typed': [letter: string];
+  /** A key pressed on the way to the address field, kept from the page. */
+  'quib:typed': [key: TimedKey];
   'quib:input': [type: 'mouseDown' | 'keyDown' | 'touchStart', details: { button?: number; key?: { key: string; meta: boolean; control: boolean; shift: boolean; alt: boolean; repeat: boolean } } & Partial<FoundLink>];
   'quib:context-menu': [menu: ReportedMenu];
 };

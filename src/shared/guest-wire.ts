@@ -2,14 +2,13 @@
  * What a guest element in the chrome page and the main process tell each other, over a port that only they share. The
  * token is the element's name; the engine hands it to the new page, which pairs the two.
  */
+import type { PageKey } from './page-key.ts';
+
 export const GUEST_PORT = 'quib:guests';
 export const GUEST_NAME = 'quib-guest:';
 
 /** `touched`: the user has clicked or typed in the document at hand. */
 export type GuestState = { url: string; canGoBack: boolean; canGoForward: boolean; loading: boolean; touched: boolean };
-
-/** A key press as the engine takes it. */
-export type PageKey = { key: string; code: string; location: number; modifiers: number; autoRepeat: boolean; windowsVirtualKeyCode: number; text?: string };
 
 /** From the element: verb, token and what belongs to the verb. */
 export type GuestRequest =
@@ -22,6 +21,8 @@ export type GuestRequest =
   | ['edit', string, 'cut' | 'copy' | 'paste']
   /** It came to the frame, but was meant for the page. */
   | ['key', string, PageKey]
+  /** What the user types from then on is for the page, not for the address field. */
+  | ['keep-keys', string, time: number]
   | ['copy-image', string, number, number]
   | ['replace-misspelling', string, string]
   | ['download', string, string]

@@ -1,5 +1,6 @@
 /** The page's global `vantle`. The phone's host offers a part of it, so events are optional there. */
 import type { VantleCommand } from '../../shared/bridge/vantle-commands.ts';
+import type { TimedKey } from '../../shared/page-key.ts';
 import type { ChromeConfig, DockPatch, DownloadRecord, Toast, UpdateStatus } from '../../shared/records.ts';
 import type { NormalizedManifest } from '../state/pwa-verdict-cache.ts';
 import type { CertRequest, ChromePatch, ContextMenuParams, DisplayMediaRequest, PermissionRequest } from '../state/types.ts';
@@ -26,7 +27,7 @@ export type VantleBridge = {
   onManifest: Listen<{ wcId: number; parsed: NormalizedManifest | null }>;
   onMenuAction: Listen<string>;
   onRunCommand: Listen<string>;
-  onTyped: Listen<string>;
+  onTyped: Listen<TimedKey>;
   onThreatPolicy: Listen<{ rules?: unknown[] }>;
   onThreatBlocked: Listen<{ webContentsId: number; verdict: ThreatVerdict }>;
   onRecentlyClosedWindows(listener: () => void): () => void;

@@ -1,6 +1,7 @@
 /** Guests on the engine's own element. What happens in them is told by the main process, which alone sees it all in order. */
 import { LEAVE_QUESTION } from '../../shared/guest-reports.ts';
-import { GUEST_NAME, GUEST_PORT, type GuestNews, type GuestRequest, type GuestState, type PageKey } from '../../shared/guest-wire.ts';
+import { GUEST_NAME, GUEST_PORT, type GuestNews, type GuestRequest, type GuestState } from '../../shared/guest-wire.ts';
+import type { PageKey } from '../../shared/page-key.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import type { ChromeBoot } from '../../shared/records.ts';
 import { askOverPage, askToLeave } from './page-dialog.ts';
@@ -191,6 +192,7 @@ class Guest implements GuestView {
 
   setMuted(muted: boolean): void { this.element.setAudioMuted?.(muted); }
   press(key: PageKey): void { this.#ask(['key', this.token, key]); }
+  keepKeys(): void { this.#ask(['keep-keys', this.token, performance.timeOrigin + performance.now()]); }
   edit(command: 'cut' | 'copy' | 'paste'): void { this.#ask(['edit', this.token, command]); }
   copyImageAt(x: number, y: number): void { this.#ask(['copy-image', this.token, x, y]); }
   replaceMisspelling(word: string): void { this.#ask(['replace-misspelling', this.token, word]); }

@@ -272,6 +272,7 @@ export class GuestHost {
     return {
       takeKeyboard: () => {
         const page = active();
+        page?.view.keepKeys();
         if (page && this.#isKeyboardFree(null)) this.#giveKeyboard(page);
       },
       takeKey: (event) => {
@@ -279,6 +280,11 @@ export class GuestHost {
         if (!page || !this.#isKeyboardFree(null)) return null;
         if (!page.takesKeys) return 'early';
         return page.press(event) ? 'taken' : null;
+      },
+      takeBack: (key) => {
+        const view = active()?.view;
+        view?.keepKeys();
+        view?.press(key);
       },
       loadInTab,
       loadURL: (url) => {

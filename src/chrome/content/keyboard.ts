@@ -4,7 +4,6 @@
  * here, yet keys come to this document and would go nowhere. The same happens for the milliseconds of every move. Such keys are
  * sent after the page. One that follows within those milliseconds may be there first; nothing short of holding every key helps.
  */
-import type { PageKey } from '../../shared/guest-wire.ts';
 
 /** Sooner the engine has not moved it yet, and asking again would only start the steps anew. */
 const MOVE_MS = 300;
@@ -29,16 +28,4 @@ export function giveKeyboard(element: HTMLElement, { isAstray = false } = {}): v
   }
   moved = performance.now();
   element.focus();
-}
-
-/**
- * What the page has to hear for the same key. null for one that only this document can finish, such as half a letter, and for
- * those with which the main process does something wherever they are pressed: it would do it twice.
- */
-export function passedOn(event: KeyboardEvent): PageKey | null {
-  const { key, code, keyCode, location, repeat, ctrlKey, altKey, metaKey, shiftKey, isComposing } = event;
-  const isThirdLevel = event.getModifierState('AltGraph'); // its letters come with Ctrl and Alt on some keyboards
-  if (isComposing || (!isThirdLevel && (ctrlKey || altKey || metaKey)) || /^(F\d+|Dead|Process|Unidentified|Shift|Control|Alt|AltGraph|Meta)$/.test(key)) return null;
-  const text = key === 'Enter' ? '\r' : [...key].length === 1 ? key : undefined;
-  return { key, code, location, modifiers: shiftKey && !isThirdLevel ? 8 : 0, autoRepeat: repeat, windowsVirtualKeyCode: keyCode, ...(text && { text }) };
 }

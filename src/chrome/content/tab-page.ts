@@ -5,7 +5,8 @@ import type { ClosedFormState, ClosedTabNavigation, ClosedTabScroll } from '../s
 import { buildClosedFormRestoreScript } from './closed-form-state.ts';
 import type { CreateGuestView, GuestView } from './guest-view.ts';
 import { answerField, askToLeave, isAskedToLeave } from './page-dialog.ts';
-import { giveKeyboard, passedOn } from './keyboard.ts';
+import { passedOn } from '../../shared/page-key.ts';
+import { giveKeyboard } from './keyboard.ts';
 import { topPopup } from './popup-frame.ts';
 import { scrollScript } from './watch-page.ts';
 

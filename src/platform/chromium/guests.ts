@@ -224,6 +224,7 @@ export class Guests {
       case 'stop-find': return page.send('quib:stop-find');
       case 'leave-fullscreen': return void page.run('document.exitFullscreen()').catch(() => {});
       case 'key': return page.press(message[2]);
+      case 'keep-keys': return page.send('quib:keep-keys', message[2]);
       case 'edit': return void page.edit(message[2]).catch(() => {});
       case 'download': return page.download(message[2]);
       case 'copy-image': return void this.#copyImage(page, message[2], message[3]).catch(() => {}); // nothing there, or gone meanwhile

@@ -1,7 +1,7 @@
 /** A page on the engine: its mirrored state, its events in their order, and what can be done with it. */
 import { STATUS_CODES } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
-import type { PageKey } from '../../shared/guest-wire.ts';
+import type { PageKey } from '../../shared/page-key.ts';
 import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
 import type { ConsoleLine, Contents, ContentsEvents, ContentsKind, LoadFailure, OpenRequest, OpenVerdict } from '../contents.ts';
 import { PageGone } from '../contents.ts';

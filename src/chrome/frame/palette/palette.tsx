@@ -1,6 +1,5 @@
 import { ArrowRight, Globe, Search, X } from 'lucide-react';
-import { type Dispatch, type KeyboardEvent, type MouseEvent, type RefObject, type SetStateAction, useDeferredValue, useEffect, useLayoutEffect, useRef, useState } from 'react';
-import { flushSync } from 'react-dom';
+import { type KeyboardEvent, type MouseEvent, type RefObject, useDeferredValue, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { failedAddress } from '../../content/page-trouble.ts';
 import { addTab, selectApp, selectTab } from '../../state/app-model.ts';
 import { useCommandCtx } from '../../state/commands.ts';
@@ -18,6 +17,7 @@ import { LIST_ID, OpenHint, PaletteRows, rowId } from './rows.tsx';
 import { useSearchQueryUrl } from './search-providers.ts';
 import { SearchWith } from './search-with.tsx';
 import { remoteSuggestionConsent, setRemoteSuggestionConsent, useRemoteSuggestions } from './suggestions.ts';
+import { useTypedAhead } from './typed-ahead.ts';
 import { isDead, type PaletteRow, prepareRows, rowTarget, useRows } from './use-rows.ts';
 
 const OMNI_GLYPHS = { globe: Globe, search: Search, lock: ArrowRight };
@@ -40,7 +40,8 @@ function Palette() {
   const getState = useGetState();
   const context = useCommandCtx();
   const input = useRef<HTMLInputElement>(null);
-  const [text, setText] = useState(() => activeAddress(getState()));
+  const [seed] = useState(() => activeAddress(getState()));
+  const [text, setText] = useState(seed);
   /** A row only counts as chosen once the user moved there, so that Enter opens what was typed. */
   const [chosen, setChosen] = useState(-1);
   const [consent, setConsent] = useState(() => remoteSuggestionConsent(pageStorage()));
@@ -50,7 +51,7 @@ function Palette() {
   const highlighted = Math.min(chosen, rows.length - 1);
   const { close, open, activate, openTyped } = usePaletteActions(context);
   useTakeFocus(input);
-  useTypedAhead(text, setText);
+  useTypedAhead(input, seed, setText);
 
   const type = (next: string) => {
     setText(next);
@@ -174,19 +175,6 @@ function usePaletteActions(context: ReturnType<typeof useCommandCtx>) {
 function activeAddress({ tabs, activeTabId }: Parameters<Parameters<typeof useStore>[0]>[0]): string {
   const url = failedAddress(activeTabId) ?? tabById(tabs, activeTabId)?.url ?? '';
   return url === 'about:blank' ? '' : url;
-}
-
-/** What a visited page got before it gave up the focus comes first, also when later letters are here already. */
-function useTypedAhead(seed: string, setText: Dispatch<SetStateAction<string>>): void {
-  useLayoutEffect(() => {
-    let ahead = 0;
-    return vantle.onTyped((letter) => {
-      const at = ahead;
-      ahead += letter.length;
-      // At once, since the next key changes what the field then shows.
-      flushSync(() => setText((text) => (at === 0 && text === seed ? letter : text.slice(0, at) + letter + text.slice(at))));
-    });
-  }, [setText]);
 }
 
 /** How long a visited page may still take the focus back: it gives it up late, and one that just loaded takes it late. */
