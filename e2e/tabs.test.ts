@@ -162,7 +162,8 @@ test('reload and the familiar keys act on the page, also from within it', async 
 
 test('a page that fills the screen gives the window back when its tab is left, crashes or is closed', async () => {
   await using app = await startApp({ start: false });
-  const frame = await startWith(app, [{ url: 'https://alpha.test/media' }, { url: page('Two') }]);
+  // Two sites: pages of one may share a process and crash together.
+  const frame = await startWith(app, [{ url: 'https://alpha.test/media' }, { url: 'https://beta.test/page?title=Two' }]);
   const fill = async () => {
     const film = await app.tab('/media');
     await film.click('#full');
