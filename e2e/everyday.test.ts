@@ -11,3 +11,18 @@ test('pages have what web applications are built on, and keep their data over a 
   await app.start();
   expect(await (await app.tab('/abilities')).run('results')).toMatchObject({ ...works, database: 2 });
 });
+
+test('a field with suggestions offers them, to the keyboard and to the pointer', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/fields'] });
+  const page = await app.tab('/fields');
+  await page.click('#town');
+  await page.type('lo');
+  await page.press('ArrowDown');
+  await page.press('Enter');
+  expect(await page.run('[town.value, document.activeElement.id, heard.slice(-2)]')).toEqual(['London', 'town', ['input town London', 'change town London']]);
+  await page.press('Control+a');
+  await page.press('Backspace');
+  const list = await page.until<{ x: number; y: number }>("(() => { const box = document.querySelector('html > [role=listbox]')?.getBoundingClientRect(); return box && { x: box.x + 20, y: box.y + 18 }; })()");
+  await page.click(list);
+  expect(await page.run("[town.value, document.querySelector('[role=listbox]')]")).toEqual(['Lisbon', null]);
+});

@@ -8,11 +8,15 @@ import { reportContextMenu } from './context-menu.ts';
 import { guardWork } from './leave.ts';
 import { reportPageState } from './page-state.ts';
 import { styleScrollbars } from './scrollbars.ts';
+import { suggestFromLists } from './suggestions.ts';
 
 const inChromePage = location.protocol === 'isolated-app:';
 reportInput({ shortcuts: !inChromePage });
 reportContextMenu();
-if (!inChromePage) styleScrollbars();
+if (!inChromePage) {
+  styleScrollbars();
+  suggestFromLists();
+}
 if (window.top === window && !inChromePage) {
   reportPageState();
   startFind();
