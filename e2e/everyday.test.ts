@@ -26,3 +26,19 @@ test('a field with suggestions offers them, to the keyboard and to the pointer',
   await page.click(list);
   expect(await page.run("[town.value, document.querySelector('[role=listbox]')]")).toEqual(['Lisbon', null]);
 });
+
+test('closing a page that never stops, or never stops asking, does not leave the site\'s other tabs hanging', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Other'] });
+  const frame = await app.window();
+  const other = await app.tab('Other');
+  for (const [name, script] of [['Asks', "for (;;) alert('Again')"], ['Busy', 'for (;;);']] as const) {
+    app.launch([`https://alpha.test/page?title=${name}`]);
+    const page = await app.tab(name);
+    await page.click('h1');
+    await page.run(`void setTimeout(() => { ${script} })`);
+    await frame.until("document.querySelector('.page-dialog, .trouble.unresponsive') && document.activeElement.tagName !== 'CONTROLLEDFRAME'");
+    await frame.press('Control+w');
+    await frame.until("document.querySelectorAll('.guest-frame').length === 1");
+    expect(await other.run('document.title')).toBe('Other');
+  }
+});

@@ -33,6 +33,9 @@ declare global {
   var vantleFirst: { url: string; token: string; element: ControlledFrame; unheard: Event[] } | undefined;
 }
 
+/** Until the engine has told a busy page to stop. */
+const HALT_MS = 100;
+
 const guests = new Map<string, Guest>();
 let port: MessagePort | null = null;
 
@@ -202,6 +205,13 @@ class Guest implements GuestView {
   leaveFullscreen(): void { this.#ask(['leave-fullscreen', this.token]); }
   interrupt(): void { this.#ask(['interrupt', this.token]); }
 
+  async halt(): Promise<void> {
+    this.#ask(['halt', this.token]);
+    await delay(HALT_MS);
+    this.element.dispatchEvent(new Event('guest-closed')); // a question ends, and with it the script that has put it
+    await delay(HALT_MS);
+  }
+
   dispose(): void {
     if (!guests.has(this.token)) return;
     this.element.dispatchEvent(new Event('guest-closed')); // ends the windows that it has opened
@@ -257,6 +267,8 @@ class Guest implements GuestView {
     request(message);
   }
 }
+
+const delay = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
 function request(message: GuestRequest): void {
   if (!port) {

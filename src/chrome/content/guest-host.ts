@@ -139,11 +139,19 @@ export class GuestHost {
     if (!page || document.visibilityState === 'hidden' || document.querySelector('.page-dialog')) return;
     const { tabId } = page;
     page.checkPulse(
-      () => troubleOf(tabId) ?? setTrouble(tabId, { kind: 'unresponsive' }, () => {
+      () => {
+        if (troubleOf(tabId)) return;
+        setTrouble(tabId, { kind: 'unresponsive' }, () => {
+          clearTrouble(tabId);
+          page.view.interrupt();
+        });
+        if (this.#isKeyboardFree(null)) this.#giveKeyboard(page); // which it cannot take now, so the frame has the keys
+      },
+      () => {
+        if (troubleOf(tabId)?.kind !== 'unresponsive') return;
         clearTrouble(tabId);
-        page.view.interrupt();
-      }),
-      () => troubleOf(tabId)?.kind === 'unresponsive' && clearTrouble(tabId),
+        if (page === this.#active() && this.#isKeyboardFree(null)) this.#giveKeyboard(page);
+      },
     );
   }
 
@@ -278,7 +286,7 @@ export class GuestHost {
       takeKey: (event) => {
         const page = active();
         if (!page || !this.#isKeyboardFree(null)) return null;
-        if (!page.takesKeys) return 'early';
+        if (!page.takesKeys) return page.hangs ? null : 'early';
         return page.press(event) ? 'taken' : null;
       },
       takeBack: (key) => {

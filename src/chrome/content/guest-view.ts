@@ -64,6 +64,8 @@ export interface GuestView {
   leaveFullscreen(): void;
   /** Ends the script that keeps the page from answering, and loads the page anew. */
   interrupt(): void;
+  /** Ends that script and whatever the page asks, before the page is closed. */
+  halt(): Promise<void>;
   dispose(): void;
 }
 

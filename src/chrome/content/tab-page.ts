@@ -28,6 +28,8 @@ export class TabPage {
   readonly tabId: string;
   readonly frame: HTMLElement;
   readonly view: GuestView;
+  /** It has not answered for a while. */
+  hangs = false;
   pendingRestore: PendingRestore | null = null;
   /** The address of the last failed load, until the page stops loading. */
   failedUrl: string | null = null;
@@ -64,9 +66,9 @@ export class TabPage {
     this.view.on('stop-loading', () => { this.#target = null; });
   }
 
-  /** False while it has no document that stays: keys pressed now would be lost in the one that goes. */
+  /** False while it has no document that stays, or hangs: keys pressed now would be lost, the browser's shortcuts too. */
   get takesKeys(): boolean {
-    return this.view.url !== '' && this.#target === null;
+    return this.view.url !== '' && this.#target === null && !this.hangs;
   }
 
   get shown(): boolean {
@@ -120,9 +122,11 @@ export class TabPage {
   }
 
   /** Whether the page itself says that something would be lost. Null when it is too busy to answer. */
-  minds(way: string | number | null = null): Promise<boolean | null> {
+  async minds(way: string | number | null = null): Promise<boolean | null> {
     const late = new Promise<null>((resolve) => setTimeout(resolve, OBJECTION_MS, null));
-    return Promise.race([this.view.run(`quibMinds(${JSON.stringify(way)})`).then((answer) => answer === true, () => false), late]);
+    const answer = await Promise.race([this.view.run(`quibMinds(${JSON.stringify(way)})`).then((answer) => answer === true, () => false), late]);
+    this.hangs = answer === null;
+    return answer;
   }
 
   /**
@@ -180,11 +184,13 @@ export class TabPage {
    */
   checkPulse(silent: () => void, back: () => void): void {
     if (this.view.id < 0 || this.#isPrinting) return;
-    if (this.#unanswered) silent();
-    else {
+    if (this.#unanswered) {
+      this.hangs = true;
+      silent();
+    } else {
       this.#unanswered = true;
       const answered = () => {
-        this.#unanswered = false;
+        this.#unanswered = this.hangs = false;
         back();
       };
       this.view.run('0').then(answered, answered);
@@ -192,8 +198,14 @@ export class TabPage {
   }
 
   dispose(): void {
-    this.view.dispose();
-    this.frame.remove();
+    const end = () => {
+      this.view.dispose();
+      this.frame.remove();
+    };
+    if (!this.hangs && !answerField(this.frame)) return end();
+    // The engine would let its script go on, in the process of the site's other tabs, and these would hang too.
+    this.frame.style.display = 'none';
+    void this.view.halt().finally(end);
   }
 
   #started(): void {

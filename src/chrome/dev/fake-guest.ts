@@ -30,7 +30,7 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
     back() { if (index > 0) { index--; arrive(); } },
     forward() { if (index < entries.length - 1) { index++; arrive(); } },
     reload: arrive, stop() {}, run: async () => null, setMuted() {}, edit() {}, copyImageAt() {}, replaceMisspelling() {}, download() {},
-    find() {}, stopFind() {}, leaveFullscreen() {}, interrupt() {}, dispose() {},
+    find() {}, stopFind() {}, leaveFullscreen() {}, interrupt() {}, async halt() {}, dispose() {},
   };
   function arrive() {
     tell('start-loading');

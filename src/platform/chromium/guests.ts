@@ -211,6 +211,7 @@ export class Guests {
       case 'reload': return page.reload();
       case 'stop': return page.stop();
       case 'interrupt': return page.interrupt();
+      case 'halt': return void page.halt();
       case 'redirect': return page.redirected(message[2]);
       case 'abort': return page.aborted(message[2]);
       case 'answer': return this.#questions.get(message[2])?.resolve(message[3]);

@@ -271,7 +271,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   /** For a page whose script never ends. A killed process would take the site's other pages along. */
   interrupt(): void {
-    void this.#send('Runtime.terminateExecution').finally(() => this.reload());
+    void this.halt().finally(() => this.reload());
+  }
+
+  halt(): Promise<unknown> {
+    return this.#send('Runtime.terminateExecution');
   }
 
   back(): void {
