@@ -42,3 +42,22 @@ test('closing a page that never stops, or never stops asking, does not leave the
     expect(await other.run('document.title')).toBe('Other');
   }
 });
+
+test('text is found in a page and its frames, one after another', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/frames'] });
+  const frame = await app.window();
+  const page = await app.tab('/frames');
+  await page.until("frames.own.document.body?.innerText.includes('Next')");
+  await page.run("document.body.append('Next')");
+  await page.press('Control+f');
+  await frame.until("document.activeElement.matches('.find-bar input')");
+  await frame.type('next');
+  const isAt = (place: string) => page.until(`['', frames.own].map((one) => (one || window).CSS.highlights.has('quib-find-current')).join() === '${place}'`);
+  await isAt('true,false');
+  await frame.press('Enter');
+  await isAt('false,true');
+  await frame.press('Enter');
+  await isAt('true,false');
+  await frame.press('Escape');
+  await isAt('false,false');
+});

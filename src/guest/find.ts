@@ -1,5 +1,6 @@
 /** Finds text in the page and marks it without touching the page's elements. */
 import '../shared/quib-host.ts';
+import { report } from './report.ts';
 
 const STYLE = `::highlight(quib-find) { background-color: #ffd84d; color: #000; }
 ::highlight(quib-find-current) { background-color: #ff7a1a; color: #000; }`;
@@ -7,34 +8,30 @@ const STYLE = `::highlight(quib-find) { background-color: #ffd84d; color: #000; 
 const MOST = 2000;
 
 export function startFind(): void {
+  const frame = String(Math.random()); // tells it from the page's other frames
   let matches: Range[] = [];
-  let text = '';
-  let at = -1;
   let sheet: CSSStyleSheet | null = null;
 
   const stop = () => {
     CSS.highlights.delete('quib-find');
     CSS.highlights.delete('quib-find-current');
     matches = [];
-    text = '';
-    at = -1;
   };
-  quibHost.on('quib:find', (wanted, options) => {
-    const { forward, findNext } = options as { forward: boolean; findNext: boolean };
-    if (!findNext || wanted !== text) {
-      stop();
-      text = wanted as string;
-      matches = search(text);
-    }
+  quibHost.on('quib:find', (id, wanted) => {
+    stop();
+    matches = search(wanted as string);
     if (matches.length === 0) return;
     if (!sheet) {
       sheet = new CSSStyleSheet();
       sheet.replaceSync(STYLE);
     }
     if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet);
-    at = at < 0 ? firstInView(matches) : (at + (forward ? 1 : -1) + matches.length) % matches.length;
-    const current = matches[at]!;
     CSS.highlights.set('quib-find', new Highlight(...matches));
+    report('quib:found', id as number, frame, matches.length, firstInView(matches));
+  });
+  quibHost.on('quib:show-found', (wanted, index) => {
+    const current = wanted === frame ? matches[index as number] : undefined;
+    if (!current) return void CSS.highlights.delete('quib-find-current');
     const mark = new Highlight(current);
     mark.priority = 1;
     CSS.highlights.set('quib-find-current', mark);
@@ -45,7 +42,7 @@ export function startFind(): void {
 
 function search(wanted: string): Range[] {
   const needle = wanted.toLowerCase();
-  if (!needle || !document.body) return [];
+  if (!needle || !document.body || !innerWidth || !innerHeight) return []; // frames without a size are not for reading
   // One text for the whole page, so that a match may run through several elements. Blocks are kept apart.
   const pieces: { node: Text; from: number }[] = [];
   let all = '';

@@ -16,9 +16,9 @@ reportContextMenu();
 if (!inChromePage) {
   styleScrollbars();
   suggestFromLists();
+  startFind();
 }
 if (window.top === window && !inChromePage) {
   reportPageState();
-  startFind();
   guardWork();
 }

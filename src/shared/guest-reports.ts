@@ -21,6 +21,8 @@ export type GuestReports = {
   'quib:typed': [key: TimedKey];
   'quib:input': [type: 'mouseDown' | 'keyDown' | 'touchStart', details: { button?: number; key?: { key: string; meta: boolean; control: boolean; shift: boolean; alt: boolean; repeat: boolean } } & Partial<FoundLink>];
   'quib:context-menu': [menu: ReportedMenu];
+  /** What a frame has found for a search; `first` is the match to begin with. */
+  'quib:found': [search: number, frame: string, count: number, first: number];
 };
 
 export type ReportedMenu = {

@@ -6,6 +6,7 @@ import { OWN_WORLD, PageGone } from '../contents.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
+import { findIn, stopFind } from './find.ts';
 import { type Pages, WITH_FRAMES } from './pages.ts';
 import { Popups } from './popups.ts';
 import type { PartitionSession } from './session.ts';
@@ -221,8 +222,8 @@ export class Guests {
         return void page.session.permissions.asked(page, wish).then((allow) => page.element?.tell('permission', { id, allow }));
       }
       case 'audible': return page.told('audible', message[2]);
-      case 'find': return page.send('quib:find', message[2], message[3]);
-      case 'stop-find': return page.send('quib:stop-find');
+      case 'find': return findIn(page, message[2], message[3]);
+      case 'stop-find': return stopFind(page);
       case 'leave-fullscreen': return void page.run('document.exitFullscreen()').catch(() => {});
       case 'key': return page.press(message[2]);
       case 'keep-keys': return page.send('quib:keep-keys', message[2]);

@@ -21,6 +21,7 @@ import { CookieMirror } from './cookie-mirror.ts';
 import type { Fields } from './connection.ts';
 import { Downloads } from './downloads.ts';
 import { EngineHost } from './engine-host.ts';
+import { hearFound } from './find.ts';
 import { Guests } from './guests.ts';
 import { type HeadStart, type HeadStartOptions, SHELL_PAGE, startAhead } from './head-start.ts';
 import { HiddenPages } from './hidden-pages.ts';
@@ -156,6 +157,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const hidden = new HiddenPages({ pages, guests, windows });
   pages.openHidden = ({ session, url }) => hidden.open({ session: session as PartitionSession, ...(url && { url }) });
   hearReports(channels, windows);
+  hearFound(channels);
   host.on('died', () => windows.engineDied());
   host.on('restarted', () => windows.reopen());
 
