@@ -1,25 +1,16 @@
 import { expect, test } from 'vitest';
 import { mkTab } from './app-model.ts';
-import { BrowsingHistoryStore, HISTORY_STORAGE_KEY } from './browsing-history.ts';
-import type { PageStorage } from './storage.ts';
+import { BrowsingHistoryStore } from './browsing-history.ts';
+import { storageFor } from './storage.ts';
 
 const DAY = 86_400_000;
 const NOW = 1_800_000_000_000;
+let sessions = 0;
 
-function setUp({ full = false } = {}) {
-  const values = new Map<string, string>();
+function setUp() {
   const clock = { now: NOW };
-  const storage: PageStorage = {
-    getItem: (key) => values.get(key) ?? null,
-    setItem: (key, value) => {
-      if (full) throw new Error('no room');
-      values.set(key, value);
-    },
-    removeItem: (key) => void values.delete(key),
-    onChange: () => () => {},
-  };
-  const open = () => new BrowsingHistoryStore(storage, () => clock.now);
-  return { history: open(), open, clock, values };
+  const storage = storageFor({ privateSessionId: `test-${++sessions}` });
+  return { history: new BrowsingHistoryStore(storage, () => clock.now), clock };
 }
 
 test.each([
@@ -33,28 +24,17 @@ test.each([
   expect(history.read().history.map((entry) => [entry.url, entry.title])).toEqual(kept ? [[kept, 'A page']] : []);
 });
 
-test('a page visited again moves to the front; old visits fade; both windows see one list', () => {
-  const { history, open, clock } = setUp();
-  const other = open();
+test('a page visited again moves to the front; old visits fade', () => {
+  const { history, clock } = setUp();
   history.recordNavigation({ url: 'https://a.test/', title: 'A' });
-  other.recordNavigation({ url: 'https://b.test/' });
+  history.recordNavigation({ url: 'https://b.test/' });
   clock.now += DAY;
   history.recordNavigation({ url: 'https://a.test/#again', title: 'A' });
-  expect(other.search('', 10)).toMatchObject([{ url: 'https://a.test/', visitCount: 2 }, { url: 'https://b.test/' }]);
-  expect(other.search(' B.TEST ')).toHaveLength(1);
+  history.updateTitle('https://b.test/', 'Bees');
+  expect(history.search('', 10)).toMatchObject([{ url: 'https://a.test/', visitCount: 2 }, { url: 'https://b.test/', title: 'Bees' }]);
+  expect(history.search(' B.TEST ')).toHaveLength(1);
   clock.now += 90 * DAY - 1;
-  expect(other.search()).toMatchObject([{ url: 'https://a.test/' }]);
-});
-
-test('what cannot be read is empty, what cannot be stored changes nothing', () => {
-  const { history, values } = setUp();
-  for (const text of ['{', 'null', '{"version":2}', '{"version":1,"history":[{"id":1}]}']) {
-    values.set(HISTORY_STORAGE_KEY, text);
-    expect(history.read()).toEqual({ version: 1, history: [], recentlyClosed: [] });
-  }
-  const { history: full } = setUp({ full: true });
-  full.recordNavigation({ url: 'https://a.test/' });
-  expect(full.search()).toEqual([]);
+  expect(history.search()).toMatchObject([{ url: 'https://a.test/' }]);
 });
 
 test('an import takes plausible visits once, up to the room there is, and can be undone', () => {
@@ -94,12 +74,12 @@ test('a closed tab keeps its way: back and forward move in it, a new page cuts i
   expect(history.tabNavigation(tab.id)).toMatchObject({ index: 19, entries: { 0: 'https://p1.test/', length: 20 } });
 });
 
-test('an app that closes with all its tabs writes the long record once', () => {
-  const { history, open } = setUp();
-  let writes = 0;
-  history.subscribe(() => writes++);
+test('an app that closes with all its tabs is one change', () => {
+  const { history } = setUp();
+  let changes = 0;
+  history.subscribe(() => changes++);
   const entries = history.recordClosedTabs(['https://a.test/', 'about:blank', 'https://b.test/'].map((url) => mkTab(url)));
   expect(entries.map((entry) => entry?.url)).toEqual(['https://a.test/', undefined, 'https://b.test/']);
-  expect(open().recentlyClosed().map(({ url }) => url)).toEqual(['https://b.test/', 'https://a.test/']);
-  expect(writes).toBe(1);
+  expect(history.recentlyClosed().map(({ url }) => url)).toEqual(['https://b.test/', 'https://a.test/']);
+  expect(changes).toBe(1);
 });

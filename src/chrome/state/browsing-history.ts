@@ -1,67 +1,36 @@
-/** Visited pages and recently closed tabs of this identity, in one stored record that all its windows read and write. */
+/** Visited pages and recently closed tabs of this identity, and the way of each open tab. */
 import { historySafeUrl } from '../../shared/history-url.ts';
 import type { ChromeTab } from '../../shared/records.ts';
 import {
   type ClosedTabNavigation, navigated, normalizeClosedFormState, normalizeClosedNavigation, normalizeClosedTabScroll,
 } from './closed-navigation.ts';
+import { HistoryKeeper } from './history-keeper.ts';
+import {
+  CLOSED_LIMIT, HISTORY_LIMIT, HISTORY_RETENTION_MS, type HistoryEntry, type HistoryStoreData, type RecentlyClosedEntry,
+} from './history-record.ts';
 import { type PageStorage, pageStorage } from './storage.ts';
 
-export type HistoryEntry = { id: string; url: string; title: string; lastVisitedAt: number; visitCount: number };
-export type RecentlyClosedEntry = {
-  id: string; url: string; title: string; favicon?: string; group: string | null; closedAt: number; navigation?: ClosedTabNavigation;
-};
+export type { HistoryEntry, RecentlyClosedEntry } from './history-record.ts';
 export type HistoryImportEntry = { url: string; title: string; lastVisitedAt: number; visitCount: number };
 export type ImportCounts = { added: number; addedIds: string[]; duplicates: number; rejected: number };
 type ClosedTab = Pick<ChromeTab, 'id' | 'url' | 'title' | 'favicon' | 'group'>;
-type HistoryStoreData = { version: 1; history: HistoryEntry[]; recentlyClosed: RecentlyClosedEntry[] };
 
-export const HISTORY_STORAGE_KEY = 'quib-browser-history-v1';
-const DAY_MS = 24 * 3_600_000;
-const HISTORY_RETENTION_MS = 90 * DAY_MS;
-const HISTORY_LIMIT = 10_000;
-const CLOSED_RETENTION_MS = 30 * DAY_MS;
-const CLOSED_LIMIT = 50;
-
-const empty: HistoryStoreData = { version: 1, history: [], recentlyClosed: [] };
+const FUTURE_MS = 24 * 3_600_000;
 
 export class BrowsingHistoryStore {
-  readonly #storage: PageStorage | null;
+  readonly #keeper: HistoryKeeper;
   readonly #now: () => number;
   readonly #listeners = new Set<() => void>();
   /** Where each open tab has been; reaches storage only when the tab closes. */
   readonly #tabNavigation = new Map<string, ClosedTabNavigation>();
-  /** The record is large and mostly unchanged since the last look, so it is parsed once per text. */
-  #parsed: { text: string | null; data: HistoryStoreData } = { text: null, data: empty };
 
   constructor(storage: PageStorage | null, now: () => number = Date.now) {
-    this.#storage = storage;
+    this.#keeper = new HistoryKeeper(storage, now, () => this.#tellListeners());
     this.#now = now;
-    storage?.onChange((key) => {
-      if (key === HISTORY_STORAGE_KEY) this.#tellListeners();
-    });
   }
 
   read(): HistoryStoreData {
-    let text: string | null = null;
-    try {
-      text = this.#storage?.getItem(HISTORY_STORAGE_KEY) ?? null;
-    } catch {}
-    if (text !== this.#parsed.text) this.#parsed = { text, data: parse(text) };
-    return (this.#parsed.data = this.#prune(this.#parsed.data));
-  }
-
-  /** A record that finds no room is not stored; the old one stays. */
-  write(data: HistoryStoreData): void {
-    if (!this.#storage) return;
-    const kept = this.#prune(data);
-    const text = JSON.stringify(kept);
-    try {
-      this.#storage.setItem(HISTORY_STORAGE_KEY, text);
-    } catch {
-      return;
-    }
-    this.#parsed = { text, data: kept };
-    this.#tellListeners();
+    return this.#keeper.read();
   }
 
   /** Hears changes from this window and from the identity's others. */
@@ -75,24 +44,21 @@ export class BrowsingHistoryStore {
   recordNavigation(page: { url: string; title?: string }): HistoryEntry | null {
     const url = historySafeUrl(page.url);
     if (!url) return null;
-    const data = this.read();
     const now = this.#now();
-    const old = data.history.find((entry) => entry.url === url);
+    const old = this.read().history.find((entry) => entry.url === url);
     const entry = {
       id: old?.id ?? newId('h', now), url, title: cleanTitle(page.title ?? old?.title ?? ''), lastVisitedAt: now,
       visitCount: (old?.visitCount ?? 0) + 1,
     };
-    this.write({ ...data, history: [entry, ...data.history.filter((other) => other !== old)] });
+    this.#keeper.change({ visit: entry });
     return entry;
   }
 
   updateTitle(rawUrl: string, rawTitle: string): void {
     const url = historySafeUrl(rawUrl);
     const title = cleanTitle(rawTitle);
-    const data = this.read();
-    const index = url ? data.history.findIndex((entry) => entry.url === url) : -1;
-    const entry = data.history[index];
-    if (entry && entry.title !== title) this.write({ ...data, history: data.history.with(index, { ...entry, title }) });
+    const entry = url && this.read().history.find((other) => other.url === url);
+    if (entry && entry.title !== title) this.#keeper.change({ visit: { ...entry, title } });
   }
 
   search(query = '', limit = 100): HistoryEntry[] {
@@ -106,30 +72,30 @@ export class BrowsingHistoryStore {
   }
 
   remove(id: string): void {
-    this.#keep((entry) => entry.id !== id);
+    this.#forget(this.read().history.filter((entry) => entry.id === id));
   }
 
   /** Both ends included. */
   removeRange(from: number, to: number): void {
-    this.#keep(({ lastVisitedAt }) => lastVisitedAt < from || lastVisitedAt > to);
+    this.#forget(this.read().history.filter(({ lastVisitedAt }) => lastVisitedAt >= from && lastVisitedAt <= to));
   }
 
   clearHistory(): void {
-    this.#keep(() => false);
+    this.#forget(this.read().history);
   }
 
   importMany(candidates: HistoryImportEntry[]): ImportCounts {
-    const data = this.read();
+    const { history } = this.read();
     const now = this.#now();
-    const known = new Set(data.history.map(({ url }) => url));
-    const room = Math.max(0, HISTORY_LIMIT - data.history.length);
+    const known = new Set(history.map(({ url }) => url));
+    const room = Math.max(0, HISTORY_LIMIT - history.length);
     const added: HistoryEntry[] = [];
     let duplicates = 0;
     let rejected = Math.max(0, candidates.length - HISTORY_LIMIT);
     for (const candidate of candidates.slice(0, HISTORY_LIMIT)) {
       const url = historySafeUrl(candidate.url);
       const lastVisitedAt = Math.floor(candidate.lastVisitedAt);
-      const isPlausible = lastVisitedAt >= now - HISTORY_RETENTION_MS && lastVisitedAt <= now + DAY_MS;
+      const isPlausible = lastVisitedAt >= now - HISTORY_RETENTION_MS && lastVisitedAt <= now + FUTURE_MS;
       if (url && isPlausible && known.has(url)) duplicates++;
       else if (!url || !isPlausible || added.length >= room) rejected++;
       else {
@@ -138,15 +104,13 @@ export class BrowsingHistoryStore {
         added.push({ id: newId('hi', lastVisitedAt), url, title: cleanTitle(candidate.title), lastVisitedAt, visitCount });
       }
     }
-    if (added.length > 0) {
-      this.write({ ...data, history: [...added, ...data.history].sort((a, b) => b.lastVisitedAt - a.lastVisitedAt) });
-    }
+    if (added.length > 0) this.#keeper.change({ imported: added });
     return { added: added.length, addedIds: added.map(({ id }) => id), duplicates, rejected };
   }
 
   rollbackImport(ids: string[]): void {
     const undone = new Set(ids.slice(0, HISTORY_LIMIT));
-    if (this.read().history.some(({ id }) => undone.has(id))) this.#keep(({ id }) => !undone.has(id));
+    this.#forget(this.read().history.filter(({ id }) => undone.has(id)));
   }
 
   // Closed tabs
@@ -155,13 +119,12 @@ export class BrowsingHistoryStore {
     return this.recordClosedTabs([tab])[0] ?? null;
   }
 
-  /** Null for a tab that is not worth remembering. All at once, since each write carries the whole record. */
+  /** Null for a tab that is not worth remembering. */
   recordClosedTabs(tabs: ClosedTab[]): (RecentlyClosedEntry | null)[] {
     const closedAt = this.#now();
     const entries = tabs.map((tab) => this.#closedEntry(tab, closedAt));
-    const newest = entries.filter((entry) => entry !== null).reverse();
-    const data = this.read();
-    if (newest.length > 0) this.write({ ...data, recentlyClosed: [...newest, ...data.recentlyClosed] });
+    const newest = entries.filter((entry) => entry !== null).reverse().slice(0, CLOSED_LIMIT);
+    if (newest.length > 0) this.#keeper.change({ closed: newest });
     return entries;
   }
 
@@ -183,15 +146,13 @@ export class BrowsingHistoryStore {
   }
 
   takeRecentlyClosed(id: string): RecentlyClosedEntry | null {
-    const data = this.read();
-    const entry = data.recentlyClosed.find((closed) => closed.id === id);
-    if (!entry) return null;
-    this.write({ ...data, recentlyClosed: data.recentlyClosed.filter((closed) => closed !== entry) });
-    return entry;
+    const entry = this.read().recentlyClosed.find((closed) => closed.id === id);
+    if (entry) this.#keeper.change({ reopened: id });
+    return entry ?? null;
   }
 
   clearRecentlyClosed(): void {
-    this.write({ ...this.read(), recentlyClosed: [] });
+    this.#forget(this.read().recentlyClosed);
   }
 
   // The way of each open tab. A sample counts only while its page is still the one the tab shows.
@@ -235,18 +196,8 @@ export class BrowsingHistoryStore {
     return navigation && navigation.entries[navigation.index] === historySafeUrl(rawUrl) ? navigation : null;
   }
 
-  #keep(stays: (entry: HistoryEntry) => boolean): void {
-    const data = this.read();
-    this.write({ ...data, history: data.history.filter(stays) });
-  }
-
-  #prune({ history, recentlyClosed }: HistoryStoreData): HistoryStoreData {
-    const now = this.#now();
-    return {
-      version: 1,
-      history: staying(history, (entry) => now - entry.lastVisitedAt <= HISTORY_RETENTION_MS, HISTORY_LIMIT),
-      recentlyClosed: staying(recentlyClosed, (entry) => now - entry.closedAt <= CLOSED_RETENTION_MS, CLOSED_LIMIT),
-    };
+  #forget(entries: { id: string }[]): void {
+    if (entries.length > 0) this.#keeper.change({ forgotten: entries.map(({ id }) => id) });
   }
 
   #tellListeners(): void {
@@ -263,29 +214,5 @@ export class BrowsingHistoryStore {
 let shared: BrowsingHistoryStore | undefined;
 export const browsingHistory = (): BrowsingHistoryStore => (shared ??= new BrowsingHistoryStore(pageStorage()));
 
-function parse(text: string | null): HistoryStoreData {
-  let value: any;
-  try {
-    value = JSON.parse(text ?? 'null');
-  } catch {}
-  if (value?.version !== 1) return empty;
-  const list = (items: unknown): any[] => (Array.isArray(items) ? items : []);
-  return {
-    version: 1,
-    history: list(value.history).filter((entry) =>
-      hasPage(entry) && typeof entry.lastVisitedAt === 'number' && typeof entry.visitCount === 'number'),
-    recentlyClosed: list(value.recentlyClosed).filter((entry) =>
-      hasPage(entry) && (entry.group === null || typeof entry.group === 'string') && typeof entry.closedAt === 'number'
-      && (entry.navigation === undefined || normalizeClosedNavigation(entry.navigation) !== null)),
-  };
-}
-
-/** The same list while all of it stays, so that what was made for it, such as an index, still holds. */
-function staying<Entry>(list: Entry[], stays: (entry: Entry) => boolean, limit: number): Entry[] {
-  const kept = list.filter(stays).slice(0, limit);
-  return kept.length === list.length ? list : kept;
-}
-
-const hasPage = (entry: any) => typeof entry?.id === 'string' && typeof entry.url === 'string' && typeof entry.title === 'string';
 const cleanTitle = (title: string) => title.replace(/\p{Cc}/gu, '').trim().slice(0, 500);
 const newId = (kind: string, time: number) => `${kind}-${time}-${Math.random().toString(36).slice(2, 9).padEnd(7, '0')}`;

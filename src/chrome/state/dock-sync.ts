@@ -7,6 +7,7 @@ import { markIds, primeIds } from './ids.ts';
 import { verdicts } from './pwa-verdict-cache.ts';
 import type { ChromeStore } from './store.ts';
 import type { ChromePatch, ChromeState } from './types.ts';
+import { whenHidden } from './when-hidden.ts';
 
 const SETTLED_MS = 600;
 
@@ -36,7 +37,7 @@ export function syncDock(store: ChromeStore, send: (payload: unknown) => Promise
     clearTimeout(timer);
     write();
   };
-  addEventListener('pagehide', flush);
+  const stopHiding = whenHidden(flush);
 
   return {
     receive({ sharedConfig, dockRevision, dockVersion, renamed, ...message }) {
@@ -61,7 +62,7 @@ export function syncDock(store: ChromeStore, send: (payload: unknown) => Promise
     dispose() {
       stop();
       clearTimeout(timer);
-      removeEventListener('pagehide', flush);
+      stopHiding();
       client.dispose();
     },
   };

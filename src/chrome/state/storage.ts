@@ -6,6 +6,11 @@ import type { WindowIdentity } from '../../shared/records.ts';
 import { bootRecord } from './boot-record.ts';
 
 export interface PageStorage {
+  /** Differs from identity to identity, for whatever else an identity's windows share. */
+  readonly name: string;
+  /** Whether it outlives the windows. */
+  readonly isLasting: boolean;
+  keys(): string[];
   getItem(key: string): string | null;
   /** Throws when there is no room. */
   setItem(key: string, value: string): void;
@@ -35,6 +40,9 @@ const profilePrefix = (profileId: string) => `profile:${profileId}:`;
 
 function diskStorage(prefix: string): PageStorage {
   return {
+    name: `quib-${prefix}`,
+    isLasting: true,
+    keys: () => Object.keys(localStorage).filter((key) => key.startsWith(prefix)).map((key) => key.slice(prefix.length)),
     getItem: (key) => localStorage.getItem(prefix + key),
     setItem: (key, value) => localStorage.setItem(prefix + key, value),
     removeItem: (key) => localStorage.removeItem(prefix + key),
@@ -76,6 +84,9 @@ function memoryStorage(name: string): PageStorage {
     siblings.postMessage({ key, value } satisfies Message);
   };
   return {
+    name: `${name}-`,
+    isLasting: false,
+    keys: () => [...values.keys()],
     getItem: (key) => values.get(key) ?? null,
     setItem: change,
     removeItem: (key) => change(key, null),

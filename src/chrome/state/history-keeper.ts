@@ -1,0 +1,152 @@
+/**
+ * The history of an identity, held in memory by each of its windows. They tell each other what changes; one of them, the
+ * writer, saves it for all. The whole record can have megabytes: writing it takes long, and the engine puts off storing what
+ * a site writes in excess. So while it is long, a save writes only the latest changes, under a key of the window's own.
+ */
+import { type HistoryChange, type HistoryStoreData, parseChanges, parseHistory, pruneHistory, withChange } from './history-record.ts';
+import type { PageStorage } from './storage.ts';
+import { whenHidden } from './when-hidden.ts';
+
+export const HISTORY_STORAGE_KEY = 'quib-browser-history-v1';
+const CHANGES_KEY = `${HISTORY_STORAGE_KEY}.`;
+const SAVE_DELAY_MS = 2000;
+/** How long the other windows keep a change, in case the writer ends before it has saved it. */
+const KEEP_MS = 10_000;
+const LONG_RECORD = 50_000;
+const MOST_CHANGES = 100_000;
+
+export class HistoryKeeper {
+  readonly #storage: PageStorage | null;
+  readonly #now: () => number;
+  readonly #changed: () => void;
+  readonly #siblings: BroadcastChannel | null;
+  readonly #ownKey = CHANGES_KEY + Math.random().toString(36).slice(2);
+  #data: HistoryStoreData | null = null;
+  #isWriter = false;
+  /** Not known to be saved, oldest first. A private session's are never saved, and a new window of it gets them all. */
+  #fresh: HistoryChange[] = [];
+  /** What stands under our own key. */
+  #saved: HistoryChange[] = [];
+  /** Keys of other windows whose changes are among ours now. */
+  #adopted: string[] = [];
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(storage: PageStorage | null, now: () => number, changed: () => void) {
+    this.#storage = storage?.isLasting ? storage : null;
+    this.#now = now;
+    this.#changed = changed;
+    this.#siblings = storage && new BroadcastChannel(`${storage.name}history`);
+    if (!storage) return;
+    this.#siblings!.onmessage = ({ data }: MessageEvent<HistoryChange | 'hello'>) => {
+      if (data !== 'hello') return this.#take(data);
+      for (const change of this.#fresh) this.#siblings!.postMessage(change);
+    };
+    this.#siblings!.postMessage('hello');
+    if (this.#storage) this.#shareSaving(this.#storage);
+  }
+
+  read(): HistoryStoreData {
+    return (this.#data = pruneHistory(this.#data ?? this.#load(), this.#now()));
+  }
+
+  change(change: Omit<HistoryChange, 'at'>): void {
+    const dated = { ...change, at: this.#now() };
+    this.#siblings?.postMessage(dated);
+    this.#take(dated);
+  }
+
+  /** Saves at once what still waits. A window that may be leaving saves its own, since the writer may be leaving too. */
+  save(isLeaving = false): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    const storage = this.#storage;
+    if (!storage || this.#fresh.length === 0) return;
+    if (!this.#isWriter) {
+      if (isLeaving) this.#put(this.#ownKey, JSON.stringify(this.#fresh));
+      return;
+    }
+    const changes = latest([...this.#saved, ...this.#fresh]);
+    const text = JSON.stringify(changes);
+    const isBrief = (storage.getItem(HISTORY_STORAGE_KEY)?.length ?? 0) > LONG_RECORD && text.length < MOST_CHANGES && !changes.some(({ forgotten }) => forgotten);
+    if (isBrief && this.#put(this.#ownKey, text)) this.#saved = changes;
+    else if (this.#putWhole()) {
+      this.#saved = [];
+      storage.removeItem(this.#ownKey);
+    } else return; // the next change tries again
+    this.#fresh = [];
+    for (const key of this.#adopted.splice(0)) storage.removeItem(key);
+  }
+
+  #load(): HistoryStoreData {
+    const text = (key: string) => this.#storage?.getItem(key) ?? null;
+    const changes = [...this.#changeKeys().flatMap((key) => parseChanges(text(key))), ...this.#fresh].sort(byTime);
+    return changes.reduce(withChange, parseHistory(text(HISTORY_STORAGE_KEY)));
+  }
+
+  #take(change: HistoryChange): void {
+    if (this.#data) this.#data = withChange(this.#data, change);
+    const keepsAll = this.#isWriter || !this.#storage;
+    this.#fresh = latest([...(keepsAll ? this.#fresh : this.#fresh.filter(({ at }) => at > change.at - KEEP_MS)), change]);
+    this.#saveSoon();
+    this.#changed();
+  }
+
+  #saveSoon(): void {
+    if (this.#isWriter && this.#fresh.length > 0) this.#timer ??= setTimeout(() => this.save(), SAVE_DELAY_MS);
+  }
+
+  #shareSaving(storage: PageStorage): void {
+    const write = () => {
+      this.#isWriter = true;
+      this.#adopt(this.#changeKeys());
+      return new Promise(() => {}); // for the life of the window
+    };
+    // Where pages have no locks, on phones, there is one window.
+    void (navigator.locks?.request(`${storage.name}history`, write) ?? write());
+    storage.onChange((key) => {
+      if (this.#isWriter && key.startsWith(CHANGES_KEY) && storage.getItem(key) !== null) this.#adopt([key]);
+    });
+    whenHidden(() => this.save(true));
+  }
+
+  /** A window that hides may be about to go, and an earlier writer has gone: what they left is the writer's to keep. */
+  #adopt(keys: string[]): void {
+    const changes = keys.flatMap((key) => parseChanges(this.#storage!.getItem(key))).sort(byTime);
+    if (this.#data) this.#data = changes.reduce(withChange, this.#data);
+    this.#fresh = latest([...changes, ...this.#fresh].sort(byTime));
+    this.#adopted.push(...keys.filter((key) => key !== this.#ownKey));
+    this.#saveSoon();
+  }
+
+  #changeKeys(): string[] {
+    return this.#storage?.keys().filter((key) => key.startsWith(CHANGES_KEY)) ?? [];
+  }
+
+  /** When there is no room, the oldest visits go. */
+  #putWhole(): boolean {
+    for (let data = this.read(); ; data = { ...data, history: data.history.slice(0, Math.floor(data.history.length * 0.9)) }) {
+      if (this.#put(HISTORY_STORAGE_KEY, JSON.stringify(data))) {
+        this.#data = data;
+        return true;
+      }
+      if (data.history.length === 0) return false;
+    }
+  }
+
+  #put(key: string, text: string): boolean {
+    try {
+      this.#storage!.setItem(key, text);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+}
+
+const byTime = (a: HistoryChange, b: HistoryChange) => a.at - b.at;
+
+/** Of several changes to one visited page the last one says all, and a page may change its title ten times a second. */
+function latest(changes: HistoryChange[]): HistoryChange[] {
+  const seen = new Set<string>();
+  return changes.toReversed().filter(({ visit }) => !visit || (!seen.has(visit.id) && seen.add(visit.id))).reverse();
+}

@@ -1,0 +1,99 @@
+/** The stored record of visited pages and recently closed tabs: how it is read, what it keeps, and how changes go into it. */
+import { type ClosedTabNavigation, normalizeClosedNavigation } from './closed-navigation.ts';
+
+export type HistoryEntry = { id: string; url: string; title: string; lastVisitedAt: number; visitCount: number };
+export type RecentlyClosedEntry = {
+  id: string; url: string; title: string; favicon?: string; group: string | null; closedAt: number; navigation?: ClosedTabNavigation;
+};
+export type HistoryStoreData = { version: 1; history: HistoryEntry[]; recentlyClosed: RecentlyClosedEntry[] };
+
+/** Applying one twice, or after a newer one, does no harm, so windows can pass them on and keep them as they come. */
+export type HistoryChange = {
+  at: number;
+  /** A visit, or a visited page's new title. */
+  visit?: HistoryEntry;
+  imported?: HistoryEntry[];
+  /** Newest first. */
+  closed?: RecentlyClosedEntry[];
+  /** The id of a closed tab that is open again. */
+  reopened?: string;
+  /** Ids of entries of either list that the user wants forgotten: they must not stay on the disk either. */
+  forgotten?: string[];
+};
+
+const DAY_MS = 24 * 3_600_000;
+export const HISTORY_RETENTION_MS = 90 * DAY_MS;
+export const HISTORY_LIMIT = 10_000;
+const CLOSED_RETENTION_MS = 30 * DAY_MS;
+export const CLOSED_LIMIT = 50;
+
+export function parseHistory(text: string | null): HistoryStoreData {
+  const value = parseJson(text) as { version?: unknown; history?: unknown; recentlyClosed?: unknown } | null;
+  if (value?.version !== 1) return { version: 1, history: [], recentlyClosed: [] };
+  const list = (items: unknown): any[] => (Array.isArray(items) ? items : []);
+  return { version: 1, history: list(value.history).filter(isVisit), recentlyClosed: list(value.recentlyClosed).filter(isClosedTab) };
+}
+
+export function parseChanges(text: string | null): HistoryChange[] {
+  const value = parseJson(text);
+  return (Array.isArray(value) ? value : []).filter((change) => typeof change?.at === 'number'
+    && (change.visit === undefined || isVisit(change.visit))
+    && [change.imported ?? [], change.closed ?? [], change.forgotten ?? []].every(Array.isArray)
+    && (change.imported ?? []).every(isVisit) && (change.closed ?? []).every(isClosedTab));
+}
+
+export function withChange(data: HistoryStoreData, { visit, imported, closed, reopened, forgotten }: HistoryChange): HistoryStoreData {
+  let { history, recentlyClosed } = data;
+  if (visit) history = withVisit(history, visit);
+  if (imported) {
+    const known = new Set(history.map(({ url }) => url));
+    history = [...imported.filter(({ url }) => !known.has(url)), ...history].sort((a, b) => b.lastVisitedAt - a.lastVisitedAt);
+  }
+  if (closed) {
+    const known = new Set(recentlyClosed.map(({ id }) => id));
+    recentlyClosed = [...closed.filter(({ id }) => !known.has(id)), ...recentlyClosed];
+  }
+  if (reopened) recentlyClosed = recentlyClosed.filter(({ id }) => id !== reopened);
+  if (forgotten) {
+    const ids = new Set(forgotten);
+    const stays = ({ id }: { id: string }) => !ids.has(id);
+    history = staying(history, stays);
+    recentlyClosed = staying(recentlyClosed, stays);
+  }
+  return { version: 1, history, recentlyClosed };
+}
+
+export function pruneHistory({ history, recentlyClosed }: HistoryStoreData, now: number): HistoryStoreData {
+  return {
+    version: 1,
+    history: staying(history, (entry) => now - entry.lastVisitedAt <= HISTORY_RETENTION_MS, HISTORY_LIMIT),
+    recentlyClosed: staying(recentlyClosed, (entry) => now - entry.closedAt <= CLOSED_RETENTION_MS, CLOSED_LIMIT),
+  };
+}
+
+function withVisit(history: HistoryEntry[], visit: HistoryEntry): HistoryEntry[] {
+  const index = history.findIndex(({ url }) => url === visit.url);
+  const old = history[index];
+  if (!old) return [visit, ...history];
+  if (old.lastVisitedAt > visit.lastVisitedAt) return history; // another window was there later
+  return old.lastVisitedAt === visit.lastVisitedAt ? history.with(index, visit) : [visit, ...history.slice(0, index), ...history.slice(index + 1)];
+}
+
+/** The same list while all of it stays, so that what was made for it, such as an index, still holds. */
+function staying<Entry>(list: Entry[], stays: (entry: Entry) => boolean, limit = Infinity): Entry[] {
+  return list.length <= limit && list.every(stays) ? list : list.filter(stays).slice(0, limit);
+}
+
+function parseJson(text: string | null): any {
+  try {
+    return JSON.parse(text ?? 'null');
+  } catch {
+    return null;
+  }
+}
+
+const hasPage = (entry: any) => typeof entry?.id === 'string' && typeof entry.url === 'string' && typeof entry.title === 'string';
+const isVisit = (entry: any) => hasPage(entry) && typeof entry.lastVisitedAt === 'number' && typeof entry.visitCount === 'number';
+const isClosedTab = (entry: any) =>
+  hasPage(entry) && (entry.group === null || typeof entry.group === 'string') && typeof entry.closedAt === 'number'
+  && (entry.navigation === undefined || normalizeClosedNavigation(entry.navigation) !== null);
