@@ -2,6 +2,7 @@
 import { isInScope } from '../../shared/web-address.ts';
 import { settings } from './boot-record.ts';
 import { type PageStorage, pageStorage } from './storage.ts';
+import { whenHidden } from './when-hidden.ts';
 
 export type PwaVerdict = { pwa: boolean; startUrl?: string; scope?: string; name?: string; icon?: string };
 type Entry = { v: PwaVerdict; t: number; sticky?: boolean; registered?: boolean };
@@ -18,6 +19,8 @@ export type ManifestIcon = { src: string; sizes: string; type?: string; purpose?
 const VERDICTS = 'quib.pwaVerdicts.v1';
 const EXCLUSIONS = 'quib.pwaExclusions.v1';
 const TTL_MS = 7 * 24 * 3_600_000;
+/** Every visited page brings a verdict, and all of them are written together. */
+const SAVE_DELAY_MS = 3000;
 
 export type VerdictCache = ReturnType<typeof createVerdictCache>;
 
@@ -27,7 +30,13 @@ export function createVerdictCache({ storage = pageStorage(), now = Date.now }: 
   const entries = new Map(
     Object.entries(readJson(storage, VERDICTS, isRecord) ?? {}).filter((pair): pair is [string, Entry] => isEntry(pair[1]) && fresh(pair[1])),
   );
-  const save = () => writeJson(storage, VERDICTS, Object.fromEntries(entries));
+  let waiting: ReturnType<typeof setTimeout> | undefined;
+  const save = () => {
+    clearTimeout(waiting);
+    waiting = undefined;
+    writeJson(storage, VERDICTS, Object.fromEntries(entries));
+  };
+  whenHidden(() => waiting && save());
   const saveExclusions = () => writeJson(storage, EXCLUSIONS, [...excluded]);
 
   return {
@@ -44,7 +53,7 @@ export function createVerdictCache({ storage = pageStorage(), now = Date.now }: 
       const origin = originFor(url);
       if (!origin || entries.get(origin)?.sticky) return;
       entries.set(origin, { v: verdict, t: now() });
-      save();
+      waiting ??= setTimeout(save, SAVE_DELAY_MS);
     },
     /** The catalog's word about an origin, whatever its age. */
     registeredAppFor(url: string): PwaVerdict | undefined {

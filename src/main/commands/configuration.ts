@@ -5,7 +5,7 @@ import { readAuthToken } from '../accounts/auth-cookies.ts';
 import { writeJsonAtomic } from '../app/files.ts';
 import { changeConfig, configForShell, configPath, type ConfigPatch, loadConfig } from '../shell/chrome-config.ts';
 import type { Shell, ShellWindowContext } from '../shell/context.ts';
-import { saveLayout } from '../shell/layouts.ts';
+import { saveLayoutSoon } from '../shell/layouts.ts';
 import { sanitizeTabIds, sanitizeWindowViewState } from '../shell/window-state.ts';
 import { type CommandBlock, fields } from './block.ts';
 
@@ -57,12 +57,12 @@ function applyAdblockChoice(shell: Shell, on: boolean): void {
   } catch { /* the choice holds until the browser closes */ }
 }
 
-function setView({ shell, shellContentsId, isPrivate, profileState, identityLayoutRestoring }: ShellWindowContext, args: unknown): unknown {
-  const { state } = shell;
+function setView(context: ShellWindowContext, args: unknown): unknown {
+  const { shell: { state }, shellContentsId } = context;
   const { visibleTabIds } = fields(args);
   state.shellWindowViews.set(shellContentsId, sanitizeWindowViewState(args));
   if (Array.isArray(visibleTabIds)) state.shellVisibleTabIds.set(shellContentsId, sanitizeTabIds(visibleTabIds));
-  if (!isPrivate && !identityLayoutRestoring()) saveLayout(shell, profileState?.id);
+  saveLayoutSoon(context);
   return { ok: true };
 }
 

@@ -30,6 +30,8 @@ type Seat = { version: number; had: DockStructure; told: DockStructure | null; r
 const TELL_DELAY_MS = 200;
 /** More versions than can ever be on their way to a window. Their unchanged records are the same objects. */
 const REMEMBERED_VERSIONS = 256;
+/** More closed tabs than any window can still hold for open. */
+const RETIRED_IDS = 10_000;
 
 export class DockScope {
   readonly store: DockStore | null;
@@ -169,6 +171,10 @@ export class DockScope {
   #noteIds({ tabs, apps, groups }: DockStructure, writer?: number): void {
     const ids = new Set([...tabs, ...apps, ...groups].map(({ id }) => id));
     for (const id of this.#ids) if (!ids.has(id)) this.#retired.set(id, writer);
+    for (const id of this.#retired.keys()) {
+      if (this.#retired.size <= RETIRED_IDS) break;
+      this.#retired.delete(id);
+    }
     this.#ids = ids;
   }
 

@@ -12,6 +12,9 @@ import { ProfileDownloadHistory } from './profile-history.ts';
 
 type Attachment = { profile: string | undefined; stop(): void; active: Set<DownloadItem> };
 
+/** Between two pictures of the progress: each takes the whole list to every window. */
+const PROGRESS_MS = 250;
+
 const tracked = new WeakMap<Shell, Downloads>();
 
 export function downloadsPart(shell: Shell): ShellPart {
@@ -53,6 +56,8 @@ class Downloads {
   readonly #records = new IdentityDownloads();
   readonly #sessions = new Map<Session, Attachment>();
   readonly #histories = new Map<string, ProfileDownloadHistory>();
+  /** Identities whose windows have yet to hear how far their downloads are. */
+  readonly #behind = new Set<string | undefined>();
 
   constructor(shell: Shell) {
     this.#shell = shell;
@@ -122,7 +127,8 @@ class Downloads {
     active.add(item);
     const follow = (state: DownloadRecord['state']) => {
       this.#records.update(profile, id, { path: item.savePath, received: item.received, total: item.total, state });
-      this.#changed(profile, { save: state !== 'progressing' });
+      if (state === 'progressing') this.#tellSoon(profile);
+      else this.#changed(profile, { save: true });
     };
     item.on('updated', ({ state }) => follow(state === 'interrupted' ? 'failed' : 'progressing'));
     item.on('done', ({ state }) => {
@@ -137,8 +143,15 @@ class Downloads {
     this.tell(profile);
   }
 
+  #tellSoon(profile: string | undefined): void {
+    if (this.#behind.has(profile)) return;
+    this.#behind.add(profile);
+    setTimeout(() => this.#behind.has(profile) && this.tell(profile), PROGRESS_MS).unref();
+  }
+
   /** The list goes to every window of the identity, the notice to its first one. */
   tell(profile: string | undefined): void {
+    this.#behind.delete(profile);
     const list = this.newestFirst(profile);
     for (const window of this.#shell.windows.ofIdentity(profile)) window.contents.send('vantle:downloads', list);
     if (this.#records.isDismissed(profile)) return;

@@ -1,8 +1,11 @@
 /** Saves where an identity's windows are, and remembers them while they are being brought back. */
 import { join } from 'node:path';
 import { ulog } from '../app/ulog.ts';
-import type { Shell } from './context.ts';
+import type { Shell, ShellWindowContext } from './context.ts';
 import { saveWinStatesTo } from './window-state.ts';
+
+const SAVE_DELAY_MS = 400;
+const waiting = new WeakMap<ShellWindowContext, NodeJS.Timeout>();
 
 export const layoutPath = (shell: Shell, localId?: string): string => join(shell.dataRoot(localId), 'chrome-window-state.json');
 
@@ -10,6 +13,16 @@ export const layoutPath = (shell: Shell, localId?: string): string => join(shell
 export function saveLayout(shell: Shell, localId?: string, open = true): void {
   const { platform, state, windows } = shell;
   saveWinStatesTo(layoutPath(shell, localId), windows.ofIdentity(localId), ({ contents: { id } }) => ({ view: state.shellWindowViews.get(id), opening: state.openingWindows.get(id) }), platform.displays, open);
+}
+
+/** For what changes with every click on a tab, or all the while a window is dragged. Closing and quitting save at once. */
+export function saveLayoutSoon(context: ShellWindowContext): void {
+  const { shell, win, isPrivate, profileState } = context;
+  if (isPrivate) return;
+  clearTimeout(waiting.get(context));
+  waiting.set(context, setTimeout(() => {
+    if (!win.destroyed && !shell.state.shellLayoutQuitting && !context.identityLayoutRestoring()) saveLayout(shell, profileState?.id);
+  }, SAVE_DELAY_MS));
 }
 
 /**

@@ -16,7 +16,7 @@ import { firstLoad } from './first-load.ts';
 import { attachChromeMenu } from './guests.ts';
 import { serveInspector } from './inspect-routes.ts';
 import { registerWindowInvokeHandler } from './invoke-router.ts';
-import { isLayoutRestoring, saveLayout } from './layouts.ts';
+import { isLayoutRestoring, saveLayoutSoon } from './layouts.ts';
 import { closeWindow } from './leaving.ts';
 import { loadThemeSource, themeStatePatch, windowBackgroundColor } from './preferences.ts';
 import { whenClosed, whenClosing } from './teardown.ts';
@@ -25,7 +25,6 @@ import { restorableBounds, sanitizeWindowViewState, type WinState } from './wind
 
 const DEFAULT_SIZE = { width: 1280, height: 820 };
 const CASCADE = 28;
-const LAYOUT_SAVE_MS = 400;
 
 export type NewWindow = {
   options: ShellOpenOptions;
@@ -161,23 +160,14 @@ function followTheme({ shell: { platform: { theme }, userData }, win, disposable
 }
 
 function followLayout(context: ShellWindowContext): void {
-  const { shell, win, isPrivate, profileState, disposables, shellContentsId } = context;
-  let timer: NodeJS.Timeout | undefined;
-  const saveSoon = () => {
-    clearTimeout(timer);
-    if (isPrivate) return;
-    timer = setTimeout(() => {
-      if (!win.destroyed && !context.identityLayoutRestoring()) saveLayout(shell, profileState?.id);
-    }, LAYOUT_SAVE_MS);
-  };
-  disposables.defer(() => clearTimeout(timer));
-  for (const event of ['resize', 'move', 'maximize', 'unmaximize'] as const) win.on(event, saveSoon);
+  const { shell, win, shellContentsId } = context;
+  for (const event of ['resize', 'move', 'maximize', 'unmaximize'] as const) win.on(event, () => saveLayoutSoon(context));
   for (const event of ['enter-full-screen', 'leave-full-screen'] as const) {
     win.on(event, () => {
       if (win.destroyed) return;
       const on = event === 'enter-full-screen';
       shell.state.shellWindowViews.set(shellContentsId, { ...shell.state.shellWindowViews.get(shellContentsId), fullscreen: on });
-      saveSoon();
+      saveLayoutSoon(context);
       win.contents.send('window-fullscreen-changed', on);
     });
   }
