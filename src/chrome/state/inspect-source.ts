@@ -5,6 +5,11 @@ import { type ContentId, contentIdsRef } from './refs.ts';
 import { StateCtx } from './store-context.ts';
 import type { ChromeState } from './types.ts';
 
+/** Nobody waits for this, and a page that loads changes much at once. */
+const PAUSE_MS = 500;
+/** While nobody looks: with thousands of tabs each message costs a little. */
+const UNWATCHED_MS = 30_000;
+
 let pushed = false;
 const whenReady = new Set<() => void>();
 const whenChanged = new Set<() => void>();
@@ -29,16 +34,21 @@ export function InspectSource(): null {
     let published: InspectSnapshot | null = null;
     let seen: ChromeState | null = null;
     let timer: ReturnType<typeof setTimeout> | undefined;
+    let pause = 0;
     const publish = () => {
       timer = undefined;
       const snapshot = buildInspectSnapshot(store.getState(), contentIdsRef.current());
       const changes = published ? changesSince(published, snapshot) : snapshot;
       if (!changes) return;
       published = snapshot;
-      vantle.inspect.setSource({ ...changes, revision: ++revision }).then(markPushed, () => { published = null; });
+      pause = PAUSE_MS;
+      vantle.inspect.setSource({ ...changes, revision: ++revision }).then((answer) => {
+        const { unwatched = false } = (answer ?? {}) as { unwatched?: boolean };
+        if (unwatched) [published, pause] = [null, UNWATCHED_MS]; // whoever comes then gets everything
+        markPushed();
+      }, () => { published = null; });
     };
-    // A page that loads changes much at once, and nobody waits for this.
-    const schedule = () => void (timer ??= setTimeout(publish, published ? 500 : 0));
+    const schedule = () => void (timer ??= setTimeout(publish, pause));
     const stop = store.subscribe(() => {
       const state = store.getState();
       const same = seen?.tabs === state.tabs && seen.apps === state.apps && seen.activeTabId === state.activeTabId && seen.activeAppId === state.activeAppId;

@@ -84,9 +84,13 @@ export function writeFileAtomic(file: string, content: string | Uint8Array, { se
   }
 }
 
+const MORE_MS_PER_CHARACTER = 2 / 1000;
+const LONGEST_MORE_MS = 4000;
+
 /**
  * A writer for a file that changes often. `snapshot` is asked when the time has come, and the disk is never waited for;
- * a failed write is reported to `failed` and tried again with the next change.
+ * a failed write is reported to `failed` and tried again with the next change. A long file is written less often, since
+ * making its text holds everything else up.
  */
 export function createFileWriter(file: string, snapshot: () => unknown, options: WriteOptions & { delayMs?: number; failed?: (error: unknown) => void } = {}): FileWriter {
   const { delayMs = 250, failed = (error) => console.error(`[files] ${file}:`, error) } = options;
@@ -95,6 +99,7 @@ export function createFileWriter(file: string, snapshot: () => unknown, options:
   let generation = 0;
   let unsaved = false;
   let cancelled = false;
+  let pause = delayMs;
 
   const write = async (): Promise<void> => {
     timer = null;
@@ -102,6 +107,7 @@ export function createFileWriter(file: string, snapshot: () => unknown, options:
     const temporary = temporaryName(path);
     try {
       const text = toText(snapshot(), options);
+      pause = delayMs + Math.min(LONGEST_MORE_MS, text.length * MORE_MS_PER_CHARACTER);
       await mkdir(dirname(path), { recursive: true });
       await writeFile(temporary, text, { mode: options.secret ? 0o600 : 0o644 });
       if (mine !== generation) return void (await rm(temporary, { force: true }));
@@ -117,7 +123,7 @@ export function createFileWriter(file: string, snapshot: () => unknown, options:
     schedule() {
       if (cancelled) return;
       unsaved = true;
-      timer ??= setTimeout(write, delayMs).unref();
+      timer ??= setTimeout(write, pause).unref();
     },
     flush() {
       if (!unsaved || cancelled) return;

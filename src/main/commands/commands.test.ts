@@ -146,6 +146,7 @@ test('the inspector gets whole lists of tabs, though a window repeats only what 
     expect(setSource).toHaveBeenLastCalledWith(window.contents.id, { tabs: seen, apps: [], revision: 1 });
   }
   shell.inspect = null;
+  expect(await platform.invoke(window, 'vantle:inspect:set-source', { tabs: [one], revision: 2 })).toEqual({ unwatched: true });
 });
 
 test('site data goes for the hosts that were named, after the user said so', async () => {

@@ -12,13 +12,13 @@ export function serveInspector({ shell, win, shellContentsId, isRestrictedIdenti
 
   let known = new Map<unknown, Record<string, unknown>>();
   answer('vantle:inspect:set-source', (snapshot) => {
-    if (isRestrictedIdentity) return null;
+    if (isRestrictedIdentity || !host()) return { unwatched: true };
     // A tab that the page told before goes by its id alone.
     const sent = Array.isArray(snapshot.tabs) ? (snapshot.tabs as (string | Record<string, unknown>)[]) : [];
     for (const tab of sent) if (typeof tab !== 'string') known.set(tab.tabId, tab);
     const tabs = () => sent.map((tab) => (typeof tab === 'string' ? known.get(tab) : tab)).filter((tab) => !!tab);
     if (known.size > sent.length) known = new Map(tabs().map((tab) => [tab.tabId, tab]));
-    host()?.setSource(shellContentsId, { apps: [], ...snapshot, tabs: tabs() });
+    host()!.setSource(shellContentsId, { apps: [], ...snapshot, tabs: tabs() });
     return null;
   });
   answer('vantle:inspect:invoke', ({ channel, payload }) => host()?.dispatch(String(channel), payload ?? {}) ?? null);
