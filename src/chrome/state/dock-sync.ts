@@ -45,8 +45,14 @@ export function syncDock(store: ChromeStore, send: (payload: unknown) => Promise
       if (sharedConfig) patch.config = { ...getState().config, ...sharedConfig } satisfies ChromeConfig;
       if (message.primaryWindow !== undefined) markIds(message.primaryWindow);
       const isWhole = message.privateWindow !== undefined;
+      if (isWhole && started) {
+        // The answer to a question that was repeated on a slow machine: the user has gone on since the first one.
+        const { tabs, apps, groups } = patch;
+        client.receive({ tabs, apps, groups, dockRevision: dockRevision ?? 0, dockVersion: dockVersion ?? 0 });
+        return;
+      }
       if (isWhole || dockVersion === undefined) {
-        const early = isWhole && !started ? getState().tabs : [];
+        const early = isWhole ? getState().tabs : [];
         dispatch({ ...patch, ...receivedLists(getState(), patch) });
         if (!isWhole) return;
         client.start({ dockRevision: dockRevision ?? 0, dockVersion: dockVersion ?? 0 });
