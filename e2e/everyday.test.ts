@@ -61,3 +61,19 @@ test('text is found in a page and its frames, one after another', async () => {
   await frame.press('Escape');
   await isAt('false,false');
 });
+
+test('the developer tools of a page open by key', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const page = await app.tab('/page');
+  await page.click('h1');
+  await page.press('F12');
+  const targets = async () => (await app.protocol.send('Target.getTargets')).targetInfos.map(({ url }: { url: string }) => url.split('?')[0]);
+  await expect.poll(targets, { timeout: 20_000 }).toContain('devtools://devtools/bundled/devtools_app.html');
+});
+
+test('a frame of another site has its cookies, as a sign-in within a page needs', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const page = await app.tab('/page');
+  await page.run("addEventListener('message', ({ data }) => { document.title = data; }); document.body.insertAdjacentHTML('beforeend', '<iframe src=\"https://beta.test/in-frame\"></iframe>'); 0");
+  await page.until("document.title === 'seen=1'");
+});

@@ -5,17 +5,18 @@ import { applyZoomToGuests, nextZoomStep } from '../app/zoom-steps.ts';
 import type { ShellWindowContext } from './context.ts';
 import { closeWindow } from './leaving.ts';
 
+const DEVELOPER_KEYS = new Set(['ctrl+alt+i', 'ctrl+shift+i', 'f12']);
 /** The key for "+" needs Shift on some keyboards. */
 const ZOOM: Record<string, 1 | -1 | 0> = { 'ctrl++': 1, 'ctrl+shift++': 1, 'ctrl+=': 1, 'ctrl+-': -1, 'ctrl+0': 0 };
 
 export function followWindowKeys(context: ShellWindowContext, page: Contents): void {
   if (process.platform === 'darwin') return;
   page.on('input', ({ type, key }) => {
-    if (type === 'keyDown' && key && !key.repeat && !context.win.destroyed) run(context, key);
+    if (type === 'keyDown' && key && !key.repeat && !context.win.destroyed) run(context, page, key);
   });
 }
 
-function run({ shell, win, identity, profileState }: ShellWindowContext, { key, control, shift, alt, meta }: KeyPress): void {
+function run({ shell, win, identity, profileState }: ShellWindowContext, page: Contents, { key, control, shift, alt, meta }: KeyPress): void {
   const name = `${control ? 'ctrl+' : ''}${alt ? 'alt+' : ''}${meta ? 'meta+' : ''}${shift ? 'shift+' : ''}${key.toLowerCase()}`;
   const zoom = ZOOM[name];
   if (zoom !== undefined) {
@@ -26,4 +27,5 @@ function run({ shell, win, identity, profileState }: ShellWindowContext, { key, 
   else if (name === 'ctrl+shift+n') {
     shell.openUnifiedShell({ forceNew: true, privateSessionId: createPrivateSessionId(), ...(profileState && { privateAccountId: profileState.id }) });
   } else if (name === 'ctrl+shift+w') closeWindow(shell, win);
+  else if (DEVELOPER_KEYS.has(name) && page.kind === 'guest') void page.openDevTools().catch(() => {}); // it went away
 }

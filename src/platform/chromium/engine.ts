@@ -120,6 +120,9 @@ function writePreferences(profile: string): void {
     // Stricter settings hide the machine from itself, and a shared screen comes from the window next door. Pages that may not
     // use the camera get made-up names in place of local addresses all the same.
     webrtc: { ip_handling_policy: 'default' },
+    // Some systems' engines refuse cookies to frames of other sites, and embedded pages cannot ask for them: signing in through
+    // such a frame would fail without a word.
+    profile: { ...(known.profile as object), cookie_controls_mode: 0 },
   }), { mode: 0o600 });
   renameSync(`${file}.new`, file); // all that the engine remembers is in it: never half written
 }
