@@ -110,3 +110,14 @@ test('a page with something to lose stays awake, however many tabs are open', as
   await frame.until("document.querySelectorAll('.asleep-tab').length === 2");
   expect(await page.run("document.querySelector('input').value")).toContain(typed);
 });
+
+test('a frame within the page may mind as well', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await page.run("document.body.insertAdjacentHTML('beforeend', '<iframe src=\"/leave\"></iframe>'); 0");
+  await page.until("frames[0].document.querySelector('input')?.focus() === undefined && frames[0].onbeforeunload");
+  await page.click('iframe');
+  await page.press('Control+r');
+  await frame.until("document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?')");
+});

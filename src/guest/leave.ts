@@ -21,12 +21,19 @@ export function guardWork(): void {
   });
 }
 
-function wantsToStay(): boolean {
-  if (!navigator.userActivation.hasBeenActive) return false;
-  const event = document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent;
+/** Asks the page and the frames of its own site in it; others cannot be reached from here. */
+function wantsToStay(view: Window = window): boolean {
+  if (!view.navigator.userActivation.hasBeenActive) return false;
+  const event = view.document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent;
   event.initEvent('beforeunload', false, true);
-  dispatchEvent(event);
-  return event.defaultPrevented || String(event.returnValue) !== '';
+  view.dispatchEvent(event);
+  return event.defaultPrevented || String(event.returnValue) !== '' || Array.from({ length: view.length }, (_, index) => view[index]!).some((frame) => {
+    try {
+      return wantsToStay(frame);
+    } catch {
+      return false;
+    }
+  });
 }
 
 /** Steps within one document lose nothing. */

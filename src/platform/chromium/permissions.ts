@@ -4,9 +4,12 @@ import type { Page } from './page.ts';
 
 type Answer = (request: PermissionRequest) => Promise<boolean> | boolean;
 
-/** The engine's names for what it asks its elements. */
+/**
+ * The engine's names for what it asks its elements. It also asks for "pointerLock", and then refuses it to every embedded page
+ * whatever the answer is (156): nobody should be asked for nothing.
+ */
 const NAMES: Record<string, PermissionName> = {
-  media: 'media', geolocation: 'geolocation', fullscreen: 'fullscreen', pointerLock: 'pointerLock',
+  media: 'media', geolocation: 'geolocation', fullscreen: 'fullscreen',
   clipboardReadWrite: 'clipboard-read', clipboardSanitizedWrite: 'clipboard-sanitized-write',
 };
 
