@@ -166,15 +166,17 @@ test('a page that fills the screen gives the window back when its tab is left, c
   const frame = await startWith(app, [{ url: 'https://alpha.test/media' }, { url: 'https://beta.test/page?title=Two' }]);
   const fill = async () => {
     const film = await app.tab('/media');
+    // A page that was just brought back may still be on its way out of the full screen.
+    const width = () => frame.run("!document.querySelector('.content-card.full') && document.querySelector('.guest-frame[data-tab-frame=t1]')?.clientWidth");
+    await until(async () => await film.run("document.readyState === 'complete' && !document.fullscreenElement && innerWidth") === await width(), 'the page in its place');
     await film.click('#full');
     await frame.until("document.querySelector('.content-card.full')");
     return film;
   };
   const isBack = () => frame.until("!document.querySelector('.content-card.full')");
-  const film = await fill();
+  await fill();
   await frame.press('Control+Shift+]');
   await isBack();
-  await film.until('!document.fullscreenElement');
 
   await frame.press('Control+Shift+[');
   (await fill()).crash();
