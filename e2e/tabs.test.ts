@@ -181,7 +181,8 @@ test('a page that fills the screen gives the window back when its tab is left, c
   await frame.press('Control+Shift+[');
   (await fill()).crash();
   await isBack();
-  await frame.click('.trouble.crashed button');
+  await frame.until("document.querySelector('.trouble.crashed')");
+  await frame.press('Control+r');
   await fill();
   await frame.press('Control+w');
   await isBack();

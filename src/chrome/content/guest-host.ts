@@ -301,7 +301,11 @@ export class GuestHost {
       },
       back: () => leave(-1, (page) => page.back()),
       forward: () => leave(1, (page) => page.forward()),
-      reload: () => leave(null, (page) => page.view.reload()),
+      reload: () => {
+        const trouble = troubleOf(store.getState().activeTabId);
+        if (trouble?.kind === 'crashed') trouble.recover(); // there is no page that could reload
+        else leave(null, (page) => page.view.reload());
+      },
       mayClose: (tabIds) => this.#mayClose(tabIds),
       stop: () => active()?.view.stop(),
       edit: (operation) => active()?.view.edit(operation),
