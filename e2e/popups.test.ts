@@ -67,6 +67,9 @@ test('a question lies over the page that asks, wherever that page is shown, and 
   ask(settings);
   await frame.click('.page-dialog .primary');
   await settings.until("document.title === 'heard Ada'");
+  await settings.click('body');
+  await settings.press('Escape'); // in the dialog's page, and yet for the dialog
+  await frame.until("!document.querySelector('[role=dialog]')");
 });
 
 test('a page can close its tab', async () => {

@@ -70,7 +70,7 @@ function Keys() {
     addEventListener('keydown', press);
     const stops = [
       vantle.onMenuAction?.((action) => Object.hasOwn(MENU_CMD, action) && run(MENU_CMD[action]!)),
-      vantle.onRunCommand?.((command) => run(command)),
+      vantle.onRunCommand?.((command) => { if (command !== 'stop' || !escapeDialog()) run(command); }),
       vantle.onTyped?.(({ key }) => { if (!getState().ui.cmdk) navRef.current?.takeBack(key); }),
     ];
     return () => {
@@ -79,6 +79,13 @@ function Keys() {
     };
   }, [act, getState]);
   return null;
+}
+
+/** Escape in a page that a dialog shows is meant for the dialog. */
+function escapeDialog(): boolean {
+  const dialog = document.activeElement?.closest('[role=dialog]');
+  dialog?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }));
+  return dialog != null;
 }
 
 const isText = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean => /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey;
