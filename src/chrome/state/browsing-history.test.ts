@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { mkTab } from './app-model.ts';
 import { BrowsingHistoryStore } from './browsing-history.ts';
 import { storageFor } from './storage.ts';
@@ -35,6 +35,20 @@ test('a page visited again moves to the front; old visits fade', () => {
   expect(history.search(' B.TEST ')).toHaveLength(1);
   clock.now += 90 * DAY - 1;
   expect(history.search()).toMatchObject([{ url: 'https://a.test/' }]);
+  clock.now -= DAY; // someone sets the clock right
+  history.recordNavigation({ url: 'https://c.test/' });
+  history.recordNavigation({ url: 'https://a.test/' });
+  expect(history.search()).toMatchObject([{ url: 'https://a.test/', visitCount: 3 }, { url: 'https://c.test/' }]);
+});
+
+test('a window that a private session opens later knows where the others have been', async () => {
+  const { history, clock } = setUp();
+  history.recordNavigation({ url: 'https://a.test/', title: 'A' });
+  history.recordNavigation({ url: 'https://b.test/' });
+  history.remove(history.search('b.test')[0]!.id);
+  clock.now += DAY;
+  const later = new BrowsingHistoryStore(storageFor({ privateSessionId: `test-${sessions}` }), () => clock.now);
+  await vi.waitFor(() => expect(later.search()).toMatchObject([{ url: 'https://a.test/', title: 'A' }]));
 });
 
 test('an import takes plausible visits once, up to the room there is, and can be undone', () => {

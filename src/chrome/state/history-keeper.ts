@@ -10,8 +10,8 @@ import { whenHidden } from './when-hidden.ts';
 export const HISTORY_STORAGE_KEY = 'quib-browser-history-v1';
 const CHANGES_KEY = `${HISTORY_STORAGE_KEY}.`;
 const SAVE_DELAY_MS = 2000;
-/** How long the other windows keep a change, in case the writer ends before it has saved it. */
-const KEEP_MS = 10_000;
+/** How long the other windows keep a change, in case the writer ends first: out of sight its timers run once a minute. */
+const KEEP_MS = 120_000;
 const LONG_RECORD = 50_000;
 const MOST_CHANGES = 100_000;
 

@@ -75,8 +75,10 @@ function withVisit(history: HistoryEntry[], visit: HistoryEntry): HistoryEntry[]
   const index = history.findIndex(({ url }) => url === visit.url);
   const old = history[index];
   if (!old) return [visit, ...history];
-  if (old.lastVisitedAt > visit.lastVisitedAt) return history; // another window was there later
-  return old.lastVisitedAt === visit.lastVisitedAt ? history.with(index, visit) : [visit, ...history.slice(0, index), ...history.slice(index + 1)];
+  // By the count, since clocks go back and imported visits can lie ahead.
+  const newer = visit.visitCount - old.visitCount || visit.lastVisitedAt - old.lastVisitedAt;
+  if (newer < 0) return history; // another window was there later
+  return newer === 0 ? history.with(index, visit) : [visit, ...history.slice(0, index), ...history.slice(index + 1)];
 }
 
 /** The same list while all of it stays, so that what was made for it, such as an index, still holds. */
