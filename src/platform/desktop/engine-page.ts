@@ -22,13 +22,17 @@ const base64 = (bytes: Uint8Array) => Buffer.from(bytes.buffer, bytes.byteOffset
 // "toDataURL", since a hidden page gets its blobs only after a second.
 const draw = (bytes: Uint8Array, width: number | undefined, result: string) => `(async () => {
   const bytes = Uint8Array.fromBase64('${base64(bytes)}');
-  const picture = await createImageBitmap(new Blob([bytes]));
+  const picture = await createImageBitmap(new Blob([bytes])).catch(async () => {
+    const drawing = Object.assign(new Image(), { src: 'data:image/svg+xml;base64,' + bytes.toBase64() }); // which only elements can read
+    await drawing.decode();
+    return drawing;
+  });
   const width = ${width ?? 'picture.width'}, height = Math.max(1, Math.round(picture.height * width / picture.width));
   const canvas = Object.assign(document.createElement('canvas'), { width, height });
   const context = canvas.getContext('2d', { willReadFrequently: true });
   context.imageSmoothingQuality = 'high';
   context.drawImage(picture, 0, 0, width, height);
-  picture.close();
+  picture.close?.();
   return ${result};
 })()`;
 
