@@ -1,5 +1,6 @@
 import { ArrowRight, Globe, Search, X } from 'lucide-react';
 import { type KeyboardEvent, type MouseEvent, type RefObject, useDeferredValue, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { failedAddress } from '../../content/page-trouble.ts';
 import { addTab, selectApp, selectTab } from '../../state/app-model.ts';
 import { useCommandCtx } from '../../state/commands.ts';
@@ -46,8 +47,10 @@ function Palette() {
   const [chosen, setChosen] = useState(-1);
   const [consent, setConsent] = useState(() => remoteSuggestionConsent(pageStorage()));
   const ordinary = useStore((state) => !state.privateWindow && !state.profile);
-  // The letter itself is seen at once; a list that takes longer does not hold up the next one.
-  const rows = useRows(useDeferredValue(text), context, useRemoteSuggestions(text, consent && ordinary));
+  // The letter itself is seen at once; a list that takes longer does not hold up the next one. Keys that act on the list do wait.
+  const searched = useDeferredValue(text);
+  const [isWaitedFor, setWaitedFor] = useState(false);
+  const rows = useRows(isWaitedFor ? text : searched, context, useRemoteSuggestions(text, consent && ordinary));
   const highlighted = Math.min(chosen, rows.length - 1);
   const { close, open, activate, openTyped } = usePaletteActions(context);
   useTakeFocus(input);
@@ -56,6 +59,7 @@ function Palette() {
   const type = (next: string) => {
     setText(next);
     setChosen(-1);
+    setWaitedFor(false);
   };
   const submit = (disposition: Disposition) => {
     const row = rows[highlighted];
@@ -69,11 +73,13 @@ function Palette() {
     ArrowDown: () => setChosen(moveCmdKSelection(highlighted, rows.length, 1)),
     ArrowUp: () => setChosen(moveCmdKSelection(highlighted, rows.length, -1)),
   };
+  const newestKeys = useRef(keys);
+  useLayoutEffect(() => { newestKeys.current = keys; });
   const onInputKey = (event: KeyboardEvent) => {
-    const act = event.nativeEvent.isComposing ? undefined : keys[event.key];
-    if (!act) return;
+    if (event.nativeEvent.isComposing || !Object.hasOwn(keys, event.key)) return;
     event.preventDefault();
-    act(event);
+    if (searched !== text) flushSync(() => setWaitedFor(true));
+    newestKeys.current[event.key]?.(event);
   };
   const onBoxKey = (event: KeyboardEvent<HTMLElement>) => {
     if (event.key === 'Escape' && !event.nativeEvent.isComposing) {
