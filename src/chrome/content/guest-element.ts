@@ -11,7 +11,7 @@ import type { CreateGuestView, GuestView, GuestViewEvents } from './guest-view.t
 /** The parts of the engine's element that are used here. */
 type ControlledFrame = HTMLElement & {
   src: string;
-  executeScript(options: { code: string }): Promise<unknown[]>;
+  executeScript(options: { code: string; runAt?: 'document_start' }): Promise<unknown[]>;
   setAudioMuted(muted: boolean): void;
   setZoom(factor: number): Promise<void>;
   print(): void;
@@ -191,6 +191,11 @@ class Guest implements GuestView {
     this.#answers.set(++this.#lastRun, answer);
     this.#ask(['run', this.token, this.#lastRun, script, page]);
     return answer.promise;
+  }
+
+  /** Asks the element and not, as everybody else does, the engine's tools, which are silent while the next page is waited for. */
+  async answers(): Promise<void> {
+    await this.element.executeScript({ code: '0', runAt: 'document_start' }).catch(() => {}); // no page to speak of does not hang either
   }
 
   setMuted(muted: boolean): void { this.element.setAudioMuted?.(muted); }

@@ -50,6 +50,8 @@ export interface GuestView {
   stop(): void;
   /** In a world of our own that the page cannot reach, unless `page` is set. Rejects when the page goes away. */
   run(script: string, options?: { page?: boolean }): Promise<unknown>;
+  /** Settles when the page at hand gives a sign of life, also while the next one is waited for, when `run` is silent. */
+  answers(): Promise<void>;
   setMuted(muted: boolean): void;
   /** A key that the user pressed for this page, but that came to the frame. */
   press(key: PageKey): void;

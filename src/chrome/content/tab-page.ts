@@ -12,6 +12,8 @@ import { scrollScript } from './watch-page.ts';
 
 /** A page that hangs cannot say what it would lose, and must not hold up who wants to be rid of it. */
 const OBJECTION_MS = 1000;
+/** Who says nothing for so long, asked directly, hangs. */
+const SILENCE_MS = 2000;
 
 /** Scroll position and form values to bring back once the page at `url` has loaded. */
 export type PendingRestore = { url: string; scroll?: ClosedTabScroll | null; form?: ClosedFormState };
@@ -185,8 +187,12 @@ export class TabPage {
   checkPulse(silent: () => void, back: () => void): void {
     if (this.view.id < 0 || this.#isPrinting) return;
     if (this.#unanswered) {
-      this.hangs = true;
-      silent();
+      const timer = setTimeout(() => {
+        if (!this.#unanswered) return;
+        this.hangs = true;
+        silent();
+      }, SILENCE_MS);
+      void this.view.answers().then(() => clearTimeout(timer));
     } else {
       this.#unanswered = true;
       const answered = () => {
