@@ -3,6 +3,7 @@ import type { Exchange } from '../../service/listen.ts';
 import { everyday } from './everyday.ts';
 import { pdf, wav } from './files.ts';
 import type { Visit } from './sites.ts';
+import { ways } from './ways.ts';
 
 export type Page = {
   about: string;
@@ -128,6 +129,7 @@ export const pages: Record<string, Page> = {
   '/heavy-icon': { about: 'Its icon is far too large', body: '<link rel="icon" href="/heavy.svg">' },
   '/heavy.svg': { about: 'That icon', respond: ({ response }) => void response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(icon('#333') + ' '.repeat(600_000)) },
   ...everyday,
+  ...ways,
   '/': {
     about: 'This list',
     body: () => `<ul>${Object.entries(pages).map(([path, { about }]) => `<li><a href="${path}">${path}</a> ${about}</li>`).join('')}</ul>`,

@@ -18,6 +18,8 @@ export interface Dialogs {
   openFile(options: { title: string; folder?: boolean; filters?: { name: string; extensions: string[] }[]; parent?: Window | null }): Promise<string | null>;
   saveFile(options: { title: string; name: string; filters?: { name: string; extensions: string[] }[]; parent?: Window | null }): Promise<string | null>;
   prompt(options: { title: string; message: string; secret?: boolean; parent?: Window | null }): Promise<string | null>;
+  /** For a server's name and password. `again`: the last ones were wrong. */
+  login(options: { message: string; detail: string; again: boolean; parent?: Window | null; signal?: AbortSignal }): Promise<{ name: string; secret: string } | null>;
   /** For a failure before any window can be shown; also on standard error. */
   errorBox(title: string, message: string): Promise<void>;
 }
@@ -75,6 +77,8 @@ export interface System {
   openHere: ((url: string) => void) | null;
   /** http and https only, in the user's default browser. */
   openExternal(url: string): Promise<void>;
+  /** A "mailto:" or "tel:" address, in the user's program for it. */
+  openContact(address: string): Promise<void>;
   /** Opens a file with its default application; resolves with "" or the reason why it failed. */
   openPath(path: string): Promise<string>;
   revealInFolder(path: string): Promise<void>;

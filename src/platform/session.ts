@@ -33,6 +33,10 @@ export type PermissionRequest = { contents: Contents; permission: PermissionName
 export type Certificate = { fingerprint: string; issuer: string; subject: string; validStart: number; validExpiry: number };
 export type CertificateProblem = { contents: Contents; url: string; error: string; certificate: Certificate };
 
+/** A server or a proxy wants a name and a password. `again`: the last answer was wrong. */
+export type LoginRequest = { contents: Contents; origin: string; realm: string; proxy: boolean; again: boolean };
+export type Login = { name: string; secret: string };
+
 export type CaptureSource = { id: string; name: string; kind: 'screen' | 'window'; thumbnail?: string };
 export type DisplayMediaRequest = { contents: Contents; origin: string; video: boolean; audio: boolean };
 /** The requesting page itself, one screen or window, or nothing. */
@@ -54,7 +58,9 @@ export type DownloadItem = Source<{ updated: [{ state: 'progressing' | 'interrup
 
 export type RequestInfo = { url: string; method: string; type: string; headers: Record<string, string>; contents: Contents | null; frameUrl: string; mainFrame: boolean };
 export type RequestVerdict = { cancel: true } | { redirect: string } | { headers: Record<string, string> } | undefined;
-export type OwnAnswer = { status: number; headers: Record<string, string>; body: Uint8Array | string };
+export type OwnFile = { path: string; size: number };
+/** A file goes to the page bit by bit, also in the parts that a film is asked for in; the status is then the platform's. */
+export type OwnAnswer = { status: number; headers: Record<string, string>; body: Uint8Array | string | OwnFile };
 
 export type StorageKind = 'cache' | 'localStorage' | 'indexedDB' | 'serviceWorkers';
 
@@ -70,6 +76,8 @@ export interface Session {
   onPermissionRequest(answer: ((request: PermissionRequest) => Promise<boolean> | boolean) | null): void;
   onPermissionCheck(answer: ((permission: PermissionName, origin: string) => boolean) | null): void;
   onCertificateError(answer: ((problem: CertificateProblem) => Promise<boolean> | boolean) | null): void;
+  /** Right answers hold until the engine ends. After null the server's own refusal is shown. */
+  onLogin(answer: ((request: LoginRequest) => Promise<Login | null>) | null): void;
   onDisplayMedia(answer: ((request: DisplayMediaRequest) => Promise<DisplayMediaAnswer>) | null): void;
   captureSources(options: { thumbnail?: { width: number; height: number } }): Promise<CaptureSource[]>;
 

@@ -8,6 +8,7 @@ import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protoco
 import { readJson, writeJsonAtomic } from '../app/files.ts';
 import { ulog } from '../app/ulog.ts';
 import type { Shell, ShellPart, ShellWindowContext } from './context.ts';
+import { askForLogin } from './server-logins.ts';
 import { normalizePerm, type SitePermState } from './site-permissions.ts';
 
 type Asked<Answer> = {
@@ -172,6 +173,7 @@ export class Prompts {
     session.onPermissionCheck((permission, origin) => this.#allowed(session, permission, origin));
     session.onDisplayMedia((request) => this.#shareScreen(session, request));
     session.onCertificateError((problem) => this.#certificateFailed(session, problem));
+    session.onLogin((request) => askForLogin(this.#shell.platform.dialogs, request));
   }
 
   /** The window that answers for a page, if it belongs to the identity that this session is for. */

@@ -18,6 +18,8 @@ const HISTORY_MS = 300;
 export type LoadsHost = {
   send(method: string, params?: Fields): Promise<Fields>;
   emit<Name extends keyof ContentsEvents>(name: Name, ...details: ContentsEvents[Name]): void;
+  /** Tries a refused load again in another way. Nobody hears of the first attempt then. */
+  retries(failure: LoadFailure): boolean;
 };
 
 export class Loads {
@@ -170,6 +172,7 @@ export class Loads {
   #fail(failure: LoadFailure): void {
     clearTimeout(this.#ending);
     this.#failure = null;
+    if (this.#host.retries(failure)) return;
     this.tell(() => this.#host.emit('failed-load', failure));
     this.#end();
   }

@@ -13,6 +13,7 @@ import type { Connection, Fields } from './connection.ts';
 import { startDownload } from './forced-download.ts';
 import { Frames } from './frames.ts';
 import { Loads } from './loads.ts';
+import { PageLogins } from './logins.ts';
 import { EncodedPicture } from './pictures.ts';
 import { PageProcess } from './page-process.ts';
 import { Scripts } from './scripts.ts';
@@ -50,7 +51,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   #reloads = false;
   /** Of the document at hand, also while it has not been told. */
   #address = '';
-  readonly #loads = new Loads({ send: (method, params) => this.#send(method, params), emit: (...event) => this.emit(...event) });
+  readonly #loads = new Loads({
+    send: (method, params) => this.#send(method, params), emit: (...event) => this.emit(...event), retries: (failure) => this.logins.retries(failure),
+  });
+  readonly logins = new PageLogins(this, (method, params) => this.#send(method, params));
   readonly #process = new PageProcess();
   #consoleOn = false;
   readonly #focusedFrames = new Set<string>();
@@ -189,7 +193,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   /** The page's own script tells what only it can see. */
-  told<Name extends 'title' | 'favicons' | 'fullscreen' | 'printing' | 'audible' | 'input' | 'context-menu'>(name: Name, ...details: ContentsEvents[Name]): void {
+  told<Name extends 'title' | 'favicons' | 'fullscreen' | 'printing' | 'audible' | 'input' | 'outside' | 'context-menu'>(name: Name, ...details: ContentsEvents[Name]): void {
     if (this.#loads.onErrorPage && (name === 'title' || name === 'favicons')) return;
     if (name === 'title') this.title = details[0] as string;
     if (name === 'audible') this.audible = details[0] as boolean;
@@ -237,6 +241,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#address = fromEngineAddress(frame.url);
     this.#process.reset();
     this.#loads.committed(frame);
+    if (!this.#loads.onErrorPage) this.logins.end();
     if (this.kind !== 'chrome' && !this.#loads.onErrorPage) void this.#readResponse(frame);
   }
 

@@ -5,6 +5,7 @@ import type { Session } from '../session.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import { turnIntoDownload } from './forced-download.ts';
+import { showRefusal } from './logins.ts';
 import { isOfPartition } from './partition-mark.ts';
 import { Page, type PageOptions, type Target } from './page.ts';
 
@@ -82,10 +83,14 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
       return page.frameLeft(params.sessionId);
     }
     if (method === 'Fetch.requestPaused') {
-      if (params.responseStatusCode !== undefined) return turnIntoDownload((command, fields) => connection.send(command, fields, sessionId), params);
+      if (params.responseStatusCode !== undefined) {
+        const take = page.logins.holds ? showRefusal : turnIntoDownload;
+        return void take((command, fields) => connection.send(command, fields, sessionId), params);
+      }
       const frame = page.frameOf(params.frameId);
       return void page.session.requests.paused(page, frame, (command, fields) => connection.send(command, fields, sessionId), params);
     }
+    if (method === 'Fetch.authRequired') return void page.logins.wanted((command, fields) => connection.send(command, fields, sessionId), params);
     if (method === 'Security.certificateError') {
       return void page.session.certificates.failed(page, (command, fields) => connection.send(command, fields, sessionId), params);
     }

@@ -7,6 +7,7 @@ import type { Contents } from '../contents.ts';
 import type { Unlisten } from '../events.ts';
 import type { OwnAnswer, RequestInfo, RequestVerdict } from '../session.ts';
 import type { Fields } from './connection.ts';
+import { offerFile } from './file-streams.ts';
 
 type Judge = (request: RequestInfo) => RequestVerdict;
 type Answer = (request: { url: string; headers: Record<string, string>; contents: Contents | null }) => OwnAnswer | Promise<OwnAnswer>;
@@ -36,14 +37,26 @@ export class SessionRequests {
     return patterns.length ? { method: 'Fetch.enable', params: { patterns: patterns.map((urlPattern) => ({ urlPattern })) } } : null;
   }
 
+  /** For a page whose next document may need a name and a password, which the engine asks for only while it is held. */
+  holdForLogin(): { method: string; params: Fields } {
+    const document = ['Request', 'Response'].map((requestStage) => ({ urlPattern: '*', resourceType: 'Document', requestStage }));
+    return { method: 'Fetch.enable', params: { handleAuthRequests: true, patterns: [...this.command()?.params.patterns ?? [], ...document] } };
+  }
+
+  release(): { method: string; params: Fields } {
+    return this.command() ?? { method: 'Fetch.disable', params: {} };
+  }
+
   /** The request may be gone before it is answered, with its page or its rule; that concerns nobody. */
   async paused(contents: Contents, frame: { url: string; main: boolean }, send: Send, { requestId, request, resourceType }: Fields): Promise<void> {
     try {
       const served = [...this.#served].find(({ prefix }) => request.url.startsWith(prefix));
       if (served) {
         const answer = await served.answer({ url: fromEngineAddress(request.url), headers: request.headers, contents });
+        const { status, headers, body } = answer;
+        if (typeof body === 'object' && 'path' in body) return void send('Fetch.continueRequest', { requestId, url: await offerFile(headers, body) });
         return void send('Fetch.fulfillRequest', {
-          requestId, responseCode: answer.status, responseHeaders: headerList(answer.headers), body: Buffer.from(answer.body).toString('base64'),
+          requestId, responseCode: status, responseHeaders: headerList(headers), body: Buffer.from(body).toString('base64'),
         });
       }
       let headers: Record<string, string> = request.headers;

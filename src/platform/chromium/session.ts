@@ -6,6 +6,7 @@ import type { Fields } from './connection.ts';
 import type { CookieMirror } from './cookie-mirror.ts';
 import { type CookieCommand, type CookieSource, PartitionCookies } from './cookies.ts';
 import { SessionDownloads } from './downloads.ts';
+import { SessionLogins } from './logins.ts';
 import type { Page } from './page.ts';
 import { removePartitionFiles } from './partition-files.ts';
 import { SessionPermissions } from './permissions.ts';
@@ -32,12 +33,13 @@ export class PartitionSession implements api.Session {
   readonly pages = new Set<Page>();
   readonly cookies: PartitionCookies;
   readonly requests = new SessionRequests(() => {
-    const { method, params } = this.requests.command() ?? { method: 'Fetch.disable', params: {} };
+    const { method, params } = this.requests.release();
     for (const page of this.pages) if (isVisited(page)) page.sendToFrames(method, params);
   });
   readonly permissions = new SessionPermissions();
   shareJudge: ShareJudge | null = null;
   readonly downloads = new SessionDownloads();
+  readonly logins = new SessionLogins();
   readonly certificates: SessionCertificates;
   readonly #borrow: <T>(work: (command: CookieCommand) => Promise<T>) => Promise<T>;
   readonly #service: string;
@@ -120,6 +122,7 @@ export class PartitionSession implements api.Session {
     for (const page of this.pages) if (isVisited(page)) for (const { method, params } of HOLD_CERTIFICATES) page.sendToFrames(method, params);
   }
 
+  onLogin(judge: Parameters<api.Session['onLogin']>[0]): void { this.logins.judge = judge; }
   onDisplayMedia(judge: Parameters<api.Session['onDisplayMedia']>[0]): void { this.shareJudge = judge; }
   async captureSources(): Promise<api.CaptureSource[]> { return SHARE_SOURCES; }
   onDownload(...rule: Parameters<api.Session['onDownload']>): Unlisten { return this.downloads.listen(...rule); }

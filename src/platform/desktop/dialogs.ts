@@ -5,7 +5,7 @@ import { createFileChooser } from './file-chooser.ts';
 import { questionPage } from './pages/question.ts';
 
 export type OpenSmall = (options: SmallWindowOptions) => Promise<SmallWindow>;
-type Answer = { index: number; text: string } | null;
+type Answer = { index: number; texts: string[] } | null;
 type Question = {
   title: string; parent: Window | null | undefined; signal?: AbortSignal | undefined;
   text: string; buttons: string; width: number; height: number;
@@ -28,10 +28,10 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
         signal?.removeEventListener('abort', close);
         resolve(null);
       });
-      window.onMessage((channel, value, input) => {
+      window.onMessage((channel, value, ...texts) => {
         if (channel === 'height') window.setBounds({ height: Math.min(Number(value) + EDGE, 640) });
         if (channel !== 'answer') return;
-        resolve({ index: Number(value), text: String(input ?? '') });
+        resolve({ index: Number(value), texts: texts.map(String) });
         window.close();
       });
       signal?.addEventListener('abort', close);
@@ -63,7 +63,18 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
         text: `<label><span>${escape(message)}</span><input data-initial autocomplete="off" spellcheck="false" type="${secret ? 'password' : 'text'}"></label>`,
         buttons: `<div class="row">${button('Cancel', 0, { harmless: true })}${button('OK', 1, { primary: true, enter: true })}</div>`,
       });
-      return answer?.index === 1 ? answer.text : null;
+      return answer?.index === 1 ? answer.texts[0] ?? '' : null;
+    },
+
+    async login({ message, detail, again, parent, signal }) {
+      const field = (label: string, more: string) => `<label>${label}<input ${more} autocomplete="off" spellcheck="false"></label>`;
+      const answer = await ask({
+        title: 'Sign in', parent, signal, width: WIDTH, height: estimate(message, detail, 1) + (again ? 24 : 0) + 122,
+        text: `<div><h2>${escape(message)}</h2>${detail && `<p>${escape(detail)}</p>`}${again ? '<p class="wrong" role="alert">That name or password was not right.</p>' : ''}
+          ${field('Name', 'data-initial')}${field('Password', 'type="password"')}</div>`,
+        buttons: `<div class="row">${button('Cancel', 0, { harmless: true })}${button('Sign in', 1, { primary: true, enter: true })}</div>`,
+      });
+      return answer?.index === 1 ? { name: answer.texts[0] ?? '', secret: answer.texts[1] ?? '' } : null;
     },
 
     ...createFileChooser(openSmall),
@@ -115,6 +126,9 @@ h2 { font: 500 13px/20px "IBM Plex Mono", monospace; white-space: pre-wrap; }
 p { margin-top: 6px; color: var(--dim); white-space: pre-wrap; }
 label { flex: 1; display: block; white-space: pre-wrap; }
 label input { margin-top: 10px; }
+div > label { margin-top: 14px; color: var(--dim); }
+div > label input { margin-top: 4px; color: var(--ink); }
+.wrong { color: var(--red); }
 .scrolls { border-bottom: 1px solid var(--line); }
 .answers { flex: none; margin-top: auto; padding: 0 20px 20px; }
 .scrolls + .answers { padding-top: 16px; }

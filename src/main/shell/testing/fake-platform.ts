@@ -120,6 +120,6 @@ function fakeSession(partition: string): Session {
       if (index >= 0) cookies.emit('changed', { cookie: jar.splice(index, 1)[0], removed: true, cause: 'explicit' });
     },
   });
-  const unused = { onPermissionRequest() {}, onPermissionCheck() {}, onDisplayMedia() {}, onCertificateError() {} };
+  const unused = { onPermissionRequest() {}, onPermissionCheck() {}, onDisplayMedia() {}, onCertificateError() {}, onLogin() {} };
   return { ...unused, partition, persistent: !partition || partition.startsWith('persist:'), cookies, contents: () => [], clearStorage: async () => void jar.splice(0), forget: async () => void jar.splice(0) } as unknown as Session;
 }

@@ -5,20 +5,23 @@ export function questionPage(send: Send): void {
   // A click or key meant for what was there a moment ago must not agree to anything.
   const CARE = 500;
   const buttons = [...document.querySelectorAll<HTMLButtonElement>('[data-answer]')];
-  const input = document.querySelector('input');
+  const inputs = [...document.querySelectorAll('input')];
   const initial = document.querySelector<HTMLElement>('[data-initial]');
 
   for (const button of buttons) {
     button.onclick = (event) => {
       if (button.dataset.harmless === undefined && event.timeStamp < CARE) return;
-      send('answer', Number(button.dataset.answer), input?.value);
+      send('answer', Number(button.dataset.answer), ...inputs.map(({ value }) => value));
     };
   }
   addEventListener('keydown', (event) => {
     const at = buttons.indexOf(document.activeElement as HTMLButtonElement);
     const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key];
     if (event.key === 'Escape') send('close-window');
-    else if (event.key === 'Enter' && document.activeElement === input) document.querySelector<HTMLElement>('[data-enter]')?.click();
+    else if (event.key === 'Enter' && document.activeElement instanceof HTMLInputElement) {
+      const empty = inputs.slice(inputs.indexOf(document.activeElement) + 1).find(({ value }) => !value);
+      (empty ?? document.querySelector<HTMLElement>('[data-enter]'))?.[empty ? 'focus' : 'click']();
+    }
     else if (step && at >= 0) buttons[(at + step + buttons.length) % buttons.length]!.focus();
   });
   const text = document.querySelector('.text')!;

@@ -1,0 +1,35 @@
+import { expect, test } from 'vitest';
+import { type App, startApp } from './harness/app.ts';
+import { until } from './harness/page.ts';
+
+const QUESTION = "document.querySelectorAll('input').length === 2";
+
+/** Answers the question for a name and a password, and returns what it said. */
+async function answer(app: App, name: string, secret: string): Promise<string> {
+  const box = await app.page('blank.html');
+  await box.until(`${QUESTION} && performance.now() > 600`);
+  const text = await box.text();
+  if (!name) await box.press('Escape');
+  else for (const part of [name, '\n', secret, '\n']) await box.type(part);
+  await until(() => app.protocol.send('Target.getTargetInfo', { targetId: box.targetId }).then(() => false, () => true), 'the end of the question');
+  return text;
+}
+
+test('a site behind its server\'s password asks until the answer is right, and then never again', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/secret'] });
+  expect(await answer(app, 'Eve', 'guess')).toContain('alpha.test asks for a name and a password.');
+  expect(await answer(app, 'Ada', 'lace')).toContain('not right');
+  const tab = await app.tab('/secret');
+  await tab.until("document.title === 'Secret'");
+  await tab.run("location.href = '/secret?more'");
+  await tab.until("location.search === '?more' && document.title === 'Secret'");
+
+  // Whoever does not want to sees what the server says, and a form that was sent arrives all the same.
+  await tab.run(`{ const form = document.createElement('form'); form.method = 'post'; form.action = 'https://beta.test/secret'; document.body.append(form); form.submit(); } 0`);
+  await answer(app, '', '');
+  await tab.until("document.title === 'Refused'");
+  await (await app.window()).press('Control+r');
+  await answer(app, 'Ada', 'lace');
+  await tab.until("document.title === 'Secret' && sent.textContent === 'POST'");
+  expect(app.output).not.toContain('lace');
+});
