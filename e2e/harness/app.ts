@@ -168,6 +168,11 @@ export class App implements AsyncDisposable {
     return page as Page;
   }
 
+  /** The small windows with questions. While there is one, the window that it belongs to takes no keys. */
+  async questions(): Promise<number> {
+    return (await this.#targets()).filter(({ type, url }) => type === 'app' && url.endsWith('/blank.html')).length;
+  }
+
   async tabs(): Promise<string[]> {
     return (await this.#targets()).filter(({ type }) => type === 'webview').map(({ url }) => url as string);
   }

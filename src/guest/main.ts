@@ -6,6 +6,7 @@ import { startFind } from './find.ts';
 import { reportInput } from './input.ts';
 import { reportContextMenu } from './context-menu.ts';
 import { guardWork } from './leave.ts';
+import { keepOutside } from './outside.ts';
 import { reportPageState } from './page-state.ts';
 import { styleScrollbars } from './scrollbars.ts';
 import { suggestFromLists } from './suggestions.ts';
@@ -17,6 +18,7 @@ if (!inChromePage) {
   styleScrollbars();
   suggestFromLists();
   startFind();
+  keepOutside();
 }
 if (window.top === window && !inChromePage) {
   reportPageState();

@@ -60,6 +60,8 @@ export type ContentsEvents = {
   console: [ConsoleLine];
   'context-menu': [ContextMenu];
   input: [UserInput];
+  /** A press of the user led to an address that no page can show, such as a mail. The page stays. */
+  outside: [string];
   focus: [];
   audible: [boolean];
   fullscreen: [boolean];

@@ -20,6 +20,8 @@ export type GuestReports = {
   /** A key pressed on the way to the address field, kept from the page. */
   'quib:typed': [key: TimedKey];
   'quib:input': [type: 'mouseDown' | 'keyDown' | 'touchStart', details: { button?: number; key?: { key: string; meta: boolean; control: boolean; shift: boolean; alt: boolean; repeat: boolean } } & Partial<FoundLink>];
+  /** The user has followed a link to something that no page can show. */
+  'quib:outside': [url: string];
   'quib:context-menu': [menu: ReportedMenu];
   /** What a frame has found for a search; `first` is the match to begin with. */
   'quib:found': [search: number, frame: string, count: number, first: number];

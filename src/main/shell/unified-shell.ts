@@ -13,6 +13,7 @@ import { RecentlyClosedWindowStore } from './closed-windows.ts';
 import type { PrivateShellSession, ProfileShellSession, Shell, ShellOpenOptions, ShellPart, ShellWindowContext, UnifiedShellState } from './context.ts';
 import { attachGuest } from './guests.ts';
 import { isLayoutRestoring, layoutPath, saveLayout, saveLayoutsForQuit, setLayoutRestoring } from './layouts.ts';
+import { outsideLinks } from './outside-links.ts';
 import { Prompts } from './prompts.ts';
 import { openShellWindow } from './shell-window.ts';
 import { SitePermissions } from './site-permissions.ts';
@@ -90,7 +91,7 @@ export function createShell({ platform, settings, userData, version, development
     beforeQuit: () => saveLayoutsForQuit(shell),
   };
   const prompts = new Prompts(shell);
-  parts.push(dockPart(shell), prompts.part);
+  parts.push(dockPart(shell), prompts.part, outsideLinks(platform));
   shell.searchEngine.onChange((searchQueryUrl) => {
     for (const window of shell.windows.all()) window.contents.send('vantle:state', { ui: { searchQueryUrl } });
   });

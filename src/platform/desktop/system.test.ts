@@ -30,6 +30,10 @@ test('addresses go out as one argument, only web addresses, and come back when t
   expect(opened()).toEqual(['1:https://a.test/?q=$(touch%20x)&b;c']);
   for (const address of ['file:///etc/passwd', 'javascript:1', '--help', '']) await expect(system.openExternal(address)).rejects.toThrow();
 
+  await system.openContact('mailto:ada@a.test?subject=Hi&attach=/etc/passwd');
+  expect(opened().at(-1)).toBe('1:mailto:ada@a.test?subject=Hi');
+  await expect(system.openContact('ssh://a.test')).rejects.toThrow();
+
   const here: string[] = [];
   system.openHere = (url) => here.push(url);
   await system.openExternal('https://b.test/');

@@ -4,6 +4,7 @@ import { mkdir, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { readContact } from '../../shared/contact-address.ts';
 import type { System } from '../desktop.ts';
 import type { Bus } from './bus.ts';
 
@@ -37,6 +38,12 @@ export function createSystem({ platform, bus, launcher, name, icon, metrics, env
       if (url?.protocol !== 'http:' && url?.protocol !== 'https:') throw new Error('Only web addresses are opened in the default browser');
       if (system.openHere && await system.isDefaultBrowser(url.protocol === 'http:' ? 'http' : 'https')) return system.openHere(url.href);
       const problem = await launch(...opener(url.href), env);
+      if (problem) throw new Error(problem);
+    },
+    async openContact(address) {
+      const contact = readContact(address);
+      if (!contact) throw new Error('This is no address of a mail or a call');
+      const problem = await launch(...opener(contact.address), env);
       if (problem) throw new Error(problem);
     },
     async openPath(path) {

@@ -1,0 +1,12 @@
+/** Addresses that no page can show, such as a mail or a call. The engine would put an error in the place of the page at hand. */
+import { isForPages } from '../shared/contact-address.ts';
+import { report } from './report.ts';
+
+export function keepOutside(): void {
+  navigation.addEventListener('navigate', (event) => {
+    const { url } = event.destination;
+    if (isForPages(url)) return;
+    event.preventDefault();
+    if (navigator.userActivation.isActive) report('quib:outside', url);
+  });
+}
