@@ -4,6 +4,7 @@ import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import type { Page } from './harness/page.ts';
+import { wav } from './sites/files.ts';
 
 test('a file given at the start is shown with what lies beside it, and nothing else of the machine can be read', async () => {
   await using app = await startApp({ start: false });
@@ -42,4 +43,17 @@ test('a file given at the start is shown with what lies beside it, and nothing e
   const shown = await script.run<string>('location.href');
   await script.run("void setTimeout(() => { location.href = 'https://alpha.test/page?title=After'; })");
   expect(await runs(await app.tab('After'), shown)).toBe('error');
+});
+
+test('a long recording plays at once and from any place, and a long text is whole', async () => {
+  await using app = await startApp({ start: false });
+  writeFileSync(join(app.home, 'long.wav'), wav(440, 120));
+  writeFileSync(join(app.home, 'long.txt'), `${'line\n'.repeat(200_000)}end`);
+  await app.start(['long.wav']);
+  const player = await app.tab('long.wav');
+  await player.until("(document.querySelector('video, audio')?.duration ?? 0) > 119");
+  await player.run("document.querySelector('video, audio').currentTime = 100");
+  await player.until("!document.querySelector('video, audio').seeking && document.querySelector('video, audio').currentTime >= 100");
+  app.launch(['long.txt']);
+  await (await app.tab('long.txt')).until("document.body.textContent.length === 1_000_003 && document.body.textContent.endsWith('end')");
 });

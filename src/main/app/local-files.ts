@@ -9,7 +9,8 @@ import { fileURLToPath } from 'node:url';
 import type { Contents, OwnAnswer, Platform, Session, Unlisten } from '../../platform/index.ts';
 
 const FILES = 'file:///';
-const MAX_SIZE = 256 * 1024 * 1024;
+/** Larger ones take a road of their own, or they would hold up all other pages. */
+const SMALL = 256 * 1024;
 /** The word about a navigation may come after its request, and that about a new page after the requests of what lies beside it. */
 const WORD_MS = 2000;
 
@@ -114,13 +115,13 @@ async function read(path: string): Promise<OwnAnswer> {
     await using file = await open(path);
     const info = await file.stat();
     if (!info.isFile()) return refusal(404, 'This is no file.');
-    if (info.size > MAX_SIZE) return refusal(413, 'This file is too large to be shown in a tab.');
-    const body = await file.readFile();
-    const type = TYPES[extname(path).toLowerCase()] ?? (body.subarray(0, 4096).includes(0) ? 'application/octet-stream' : 'text/plain; charset=utf-8');
+    const whole = info.size > SMALL ? null : await file.readFile();
+    const start = whole ?? (await file.read(Buffer.alloc(4096), 0, 4096, 0)).buffer;
+    const type = TYPES[extname(path).toLowerCase()] ?? (start.subarray(0, 4096).includes(0) ? 'application/octet-stream' : 'text/plain; charset=utf-8');
     return {
       status: 200,
       headers: { 'content-type': type, 'cache-control': 'no-store', ...(/html|xml/.test(type) && { 'content-security-policy': OWN_ORIGIN }) },
-      body,
+      body: whole ?? { path, size: info.size },
     };
   } catch (error) {
     const missing = (error as NodeJS.ErrnoException).code === 'ENOENT';
