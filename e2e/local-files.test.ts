@@ -45,15 +45,16 @@ test('a file given at the start is shown with what lies beside it, and nothing e
   expect(await runs(await app.tab('After'), shown)).toBe('error');
 });
 
-test('a long recording plays at once and from any place, and a long text is whole', async () => {
+test('a long recording in a page plays from any place, and a long text is whole', async () => {
   await using app = await startApp({ start: false });
   writeFileSync(join(app.home, 'long.wav'), wav(440, 120));
-  writeFileSync(join(app.home, 'long.txt'), `${'line\n'.repeat(200_000)}end`);
-  await app.start(['long.wav']);
-  const player = await app.tab('long.wav');
-  await player.until("(document.querySelector('video, audio')?.duration ?? 0) > 119");
-  await player.run("document.querySelector('video, audio').currentTime = 100");
-  await player.until("!document.querySelector('video, audio').seeking && document.querySelector('video, audio').currentTime >= 100");
-  app.launch(['long.txt']);
-  await (await app.tab('long.txt')).until("document.body.textContent.length === 1_000_003 && document.body.textContent.endsWith('end')");
+  writeFileSync(join(app.home, 'long.md'), `${'line\n'.repeat(200_000)}end`);
+  writeFileSync(join(app.home, 'player.html'), '<audio src="long.wav" controls></audio>');
+  await app.start(['player.html']);
+  const player = await app.tab('player.html');
+  await player.until("document.querySelector('audio')?.duration > 119");
+  await player.run("document.querySelector('audio').currentTime = 100");
+  await player.until("(({ seeking, currentTime, readyState }) => !seeking && currentTime >= 100 && readyState > 1)(document.querySelector('audio'))");
+  app.launch(['long.md']);
+  await (await app.tab('long.md')).until("document.body.textContent.length === 1_000_003 && document.body.textContent.endsWith('end')");
 });

@@ -32,3 +32,28 @@ test('a mail or a call is offered to the user\'s program after a press and a que
   expect([await tab.url(), await app.questions(), opened().length, (await app.tabs()).length]).toEqual(['https://alpha.test/ways', 0, 3, 1]);
   rmSync(programs, { recursive: true });
 });
+
+test('the answer to a form is loaded again only when the user wants to send it again', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/ways'] });
+  const frame = await app.window();
+  const tab = await app.tab('/ways');
+  const sent = () => app.sites.visitsOf('/echo').length;
+  const question = "document.querySelector('.page-dialog[data-kind=resend]')";
+  await tab.click('#send');
+  await tab.until("location.pathname === '/echo' && document.readyState === 'complete'");
+  await frame.until("document.querySelector('.tab').innerText.includes('/echo')");
+  await frame.press('Control+r');
+  await frame.until(question);
+  await frame.click('.page-dialog .primary');
+  await frame.until(`!${question}`);
+  expect(sent()).toBe(1);
+  await frame.press('Control+r');
+  await frame.click('.page-dialog button:not(.primary)');
+  await until(() => sent() === 2, 'the form sent again');
+  await tab.until("document.getElementById('sent')?.textContent === 'POST a=1'");
+
+  await tab.run("location.href = '/page?title=After'");
+  await tab.until("document.title === 'After' && document.readyState === 'complete'");
+  await frame.press('Control+r');
+  await until(() => app.sites.visitsOf('/page').length === 2, 'an ordinary page loaded again');
+});

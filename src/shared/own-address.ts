@@ -13,7 +13,10 @@ export function toEngineAddress(address: string): string {
   return /^file:\/\/\//i.test(address) ? `https://${FILES}${address.slice('file://'.length)}` : address;
 }
 
+/** Also without a name and a password, which belong into no list, and could pass for the site: "https://bank.test@evil.test". */
 export function fromEngineAddress(address: string): string {
+  const named = /^https?:\/\/[^/?#]*@/i.test(address) ? URL.parse(address) : null;
+  if (named) return Object.assign(named, { username: '', password: '' }).href;
   if (!address.startsWith('https://') || !address.includes('.invalid')) return address;
   const { host, pathname, search, hash } = new URL(address);
   if (host === FILES) return `file://${pathname}${search}${hash}`;

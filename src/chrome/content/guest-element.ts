@@ -82,6 +82,7 @@ class Guest implements GuestView {
   canGoForward = false;
   loading = false;
   touched = false;
+  posted = false;
   readonly token: string;
   /** Windows that the page wants to open, until the main process has judged them. */
   readonly #wishes = new Map<number, NewWindowEvent['window']>();

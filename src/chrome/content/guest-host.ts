@@ -17,6 +17,7 @@ import type { CreateGuestView } from './guest-view.ts';
 import { leaveKeyboard } from './keyboard.ts';
 import { liveTabs, tabsToEvict, touchMru } from './live-tabs.ts';
 import { followPage } from './page-events.ts';
+import { answerField, askToResend } from './page-dialog.ts';
 import { clearTrouble, setTrouble, troubleOf } from './page-trouble.ts';
 import { isClosedTabNavigationReplay } from './recently-closed-navigation.ts';
 import { TabPage } from './tab-page.ts';
@@ -239,6 +240,15 @@ export class GuestHost {
     say(await this.#mayClose([...this.#held.keys()], () => say('asking')) === false ? 'stay' : 'leave');
   }
 
+  async #reload(): Promise<void> {
+    const trouble = troubleOf(this.#options.store.getState().activeTabId);
+    if (trouble?.kind === 'crashed') return trouble.recover(); // there is no page that could reload
+    const page = this.#active();
+    if (!page || answerField(page.frame)) return;
+    if (page.view.posted && !trouble && !await askToResend(page.view.element)) return;
+    page.leave(null, () => page.view.reload());
+  }
+
   #mayClose(tabIds: string[], asking = () => {}): Promise<boolean> | null {
     const { store } = this.#options;
     const pages = tabIds.map((id) => this.#held.get(id)?.page).filter((page) => page?.mayObject) as TabPage[];
@@ -301,11 +311,7 @@ export class GuestHost {
       },
       back: () => leave(-1, (page) => page.back()),
       forward: () => leave(1, (page) => page.forward()),
-      reload: () => {
-        const trouble = troubleOf(store.getState().activeTabId);
-        if (trouble?.kind === 'crashed') trouble.recover(); // there is no page that could reload
-        else leave(null, (page) => page.view.reload());
-      },
+      reload: () => void this.#reload(),
       mayClose: (tabIds) => this.#mayClose(tabIds),
       stop: () => active()?.view.stop(),
       edit: (operation) => active()?.view.edit(operation),

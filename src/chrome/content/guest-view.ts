@@ -39,6 +39,8 @@ export interface GuestView {
   readonly loading: boolean;
   /** The user has clicked or typed in this document, which may have something to lose. */
   readonly touched: boolean;
+  /** The document answers a form that was sent, which `reload` sends again. */
+  readonly posted: boolean;
 
   on<Name extends keyof GuestViewEvents>(name: Name, listener: (...args: GuestViewEvents[Name]) => void): () => void;
 

@@ -7,6 +7,10 @@ export type PageDialog = { kind: string; text: string; url: string; initial: str
 export const askToLeave = async (guest: HTMLElement): Promise<boolean> =>
   await askOverPage(guest, { kind: 'leave', text: 'What you typed may be lost.', url: '', initial: '' }) !== null;
 
+/** The answer to a form can only be loaded again by sending that again, and with it perhaps an order or a payment. */
+export const askToResend = async (guest: HTMLElement): Promise<boolean> =>
+  await askOverPage(guest, { kind: 'resend', text: 'This page answers a form that you sent. What the form did will be done once more.', url: '', initial: '' }) !== null;
+
 /** Answers with the text of a prompt, "" for a plain OK, and null for Cancel or a page that went away. */
 export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: PageDialog): Promise<string | null> {
   const { promise, resolve } = Promise.withResolvers<string | null>();
@@ -16,7 +20,7 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
   const form = document.createElement('form');
   form.method = 'dialog';
   const title = document.createElement('h2');
-  title.textContent = kind === 'leave' ? 'Leave this page?' : `${URL.parse(url)?.host || 'This page'} says`;
+  title.textContent = kind === 'leave' ? 'Leave this page?' : kind === 'resend' ? 'Send the form again?' : `${URL.parse(url)?.host || 'This page'} says`;
   const words = document.createElement('p');
   words.textContent = text;
   const field = kind === 'prompt' ? document.createElement('input') : null;
@@ -30,6 +34,7 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
     buttons.append(cancel);
   }
   if (kind === 'leave') buttons.append(button('Leave', 'yes', false), button('Stay', 'no', true));
+  else if (kind === 'resend') buttons.append(button('Send again', 'yes', false), button('Cancel', 'no', true));
   else buttons.append(button('OK', 'yes', true));
   form.append(title, words, ...(field ? [field] : []), buttons);
   box.append(form);

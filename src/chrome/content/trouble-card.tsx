@@ -18,6 +18,7 @@ const REASONS: Record<number, string> = {
   [-137]: 'There is no server of this name.',
   [-310]: 'The page leads back to itself again and again.',
   [-324]: 'The server sent nothing.',
+  [-400]: 'It is the answer to a form that you sent. Reload sends the form again.',
 };
 
 export function TroubleCard({ trouble, style }: { trouble: Trouble & { recover(): void }; style: CSSProperties }) {

@@ -9,8 +9,6 @@ import { fileURLToPath } from 'node:url';
 import type { Contents, OwnAnswer, Platform, Session, Unlisten } from '../../platform/index.ts';
 
 const FILES = 'file:///';
-/** Larger ones take a road of their own, or they would hold up all other pages. */
-const SMALL = 256 * 1024;
 /** The word about a navigation may come after its request, and that about a new page after the requests of what lies beside it. */
 const WORD_MS = 2000;
 
@@ -115,9 +113,9 @@ async function read(path: string): Promise<OwnAnswer> {
     await using file = await open(path);
     const info = await file.stat();
     if (!info.isFile()) return refusal(404, 'This is no file.');
-    const whole = info.size > SMALL ? null : await file.readFile();
-    const start = whole ?? (await file.read(Buffer.alloc(4096), 0, 4096, 0)).buffer;
-    const type = TYPES[extname(path).toLowerCase()] ?? (start.subarray(0, 4096).includes(0) ? 'application/octet-stream' : 'text/plain; charset=utf-8');
+    const whole = info.size ? null : await file.readFile(); // the system's own files only seem to be empty
+    const start = whole ?? (await file.read(Buffer.alloc(Math.min(info.size, 4096)), 0, undefined, 0)).buffer;
+    const type = TYPES[extname(path).toLowerCase()] ?? (start.includes(0) ? 'application/octet-stream' : 'text/plain; charset=utf-8');
     return {
       status: 200,
       headers: { 'content-type': type, 'cache-control': 'no-store', ...(/html|xml/.test(type) && { 'content-security-policy': OWN_ORIGIN }) },

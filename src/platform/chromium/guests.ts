@@ -137,7 +137,7 @@ export class Guests {
       this.#byToken.delete(token);
       tell('closed');
     });
-    const state = (): GuestState => ({ url: page.url, canGoBack: page.canGoBack, canGoForward: page.canGoForward, loading: page.loading, touched: page.touched });
+    const state = (): GuestState => ({ url: page.url, canGoBack: page.canGoBack, canGoForward: page.canGoForward, loading: page.loading, touched: page.touched, posted: page.posted });
     const tell = (event: string, payload: unknown = null) => owner.send(GUEST_PORT, event, token, payload, state());
     page.on('start-loading', () => tell('start-loading'));
     page.on('committed', ({ url, sameDocument, mainFrame }) => {

@@ -25,6 +25,8 @@ export type LoadsHost = {
 export class Loads {
   url = '';
   loading = false;
+  /** The document at hand answers a form that was sent, which loading it anew would send again. */
+  posted = false;
   canGoBack = false;
   canGoForward = false;
   /** Judges each load that the page itself starts. */
@@ -41,6 +43,8 @@ export class Loads {
   /** The address that the page itself has asked for last. */
   #asked = '';
   #byPage = false;
+  #asksWithForm = false;
+  #posting = false;
   #history: { id: number; url: string }[] = [];
   #position = 0;
   /** Events wait here while the history is read. */
@@ -60,8 +64,9 @@ export class Loads {
     this.#then(async () => event());
   }
 
-  asked(url: string): void {
+  asked(url: string, reason: string): void {
     this.#asked = url;
+    this.#asksWithForm = reason === 'formSubmissionPost';
   }
 
   started({ url: address, navigationType }: Fields): void {
@@ -69,6 +74,7 @@ export class Loads {
     clearTimeout(this.#ending);
     this.#byPage = address === this.#asked;
     this.#asked = '';
+    this.#posting = navigationType === 'reload' ? this.posted : this.#byPage && this.#asksWithForm;
     this.#target = address;
     const url = fromEngineAddress(address);
     if (this.#isRefused(url, false)) return;
@@ -80,6 +86,7 @@ export class Loads {
   redirected(address: string): void {
     const url = fromEngineAddress(address);
     if (this.#isRefused(url, true)) return;
+    this.#posting = false; // as good as always: the answer is a page of its own
     this.#target = address;
     this.tell(() => this.#host.emit('redirect', { url, mainFrame: true }));
   }
@@ -95,6 +102,7 @@ export class Loads {
     }
     this.#failure = null;
     this.#target = null;
+    this.posted = this.#posting;
     this.#begin();
     this.#arrive(address, false);
   }

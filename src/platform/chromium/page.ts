@@ -100,6 +100,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   get url(): string { return this.#loads.url; }
   get loading(): boolean { return this.#loads.loading; }
+  get posted(): boolean { return this.#loads.posted; }
   get canGoBack(): boolean { return this.#loads.canGoBack; }
   get canGoForward(): boolean { return this.#loads.canGoForward; }
 
@@ -125,7 +126,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
         if (params.frameId === main && !params.navigationType.includes('ameDocument')) this.#loads.started(params);
         return;
       case 'Page.frameRequestedNavigation':
-        if (params.frameId === main && params.disposition === 'currentTab') this.#loads.asked(params.url);
+        if (params.frameId === main && params.disposition === 'currentTab') this.#loads.asked(params.url, params.reason);
         return;
       case 'Page.frameNavigated':
         return this.#committed(sessionId, params.frame);
