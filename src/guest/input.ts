@@ -64,6 +64,7 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
   }
 
   zoomByWheel();
+  hearKeysInEmptyPage();
 
   addEventListener('mousedown', (event) => {
     if (!event.isTrusted) return;
@@ -84,6 +85,15 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
   addEventListener('focus', () => report('quib:focus', true));
   addEventListener('blur', () => report('quib:focus', false));
   if (document.hasFocus()) report('quib:focus', true);
+}
+
+/** A page that was stopped before anything of it came has no element, and the engine gives keys to elements only. */
+function hearKeysInEmptyPage(): void {
+  const look = () => {
+    if (document.readyState === 'complete' && !document.documentElement) document.append(document.createElement('html'));
+  };
+  document.addEventListener('readystatechange', look);
+  look();
 }
 
 /**
