@@ -57,3 +57,17 @@ test('the answer to a form is loaded again only when the user wants to send it a
   await frame.press('Control+r');
   await until(() => app.sites.visitsOf('/page').length === 2, 'an ordinary page loaded again');
 });
+
+test('Back takes a step within a frame back, not the whole page', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Before'] });
+  const frame = await app.window();
+  const tab = await app.tab('Before');
+  await tab.run("location.href = '/frameset'");
+  await tab.until("frames.one?.document.getElementById('within') && document.readyState === 'complete'");
+  await tab.run("frames.one.document.getElementById('within').click()");
+  await tab.until("frames.one.document.title === 'Within'");
+  await frame.press('Control+[');
+  await tab.until("frames.one.document.getElementById('within')");
+  await frame.press('Control+[');
+  await tab.until("document.title === 'Before'");
+});

@@ -47,6 +47,8 @@ export class Loads {
   #posting = false;
   #history: { id: number; url: string }[] = [];
   #position = 0;
+  /** A frame within the page went elsewhere since, which may be a step of its own. */
+  #isStale = false;
   /** Events wait here while the history is read. */
   #queue: Promise<void> | null = null;
 
@@ -138,8 +140,18 @@ export class Loads {
     this.#onErrorPage = false;
   }
 
+  frameMoved(): void {
+    this.#isStale = true;
+  }
+
   /** The entry that many steps away. Steps may be asked for faster than pages come. */
-  step(by: number): { id: number } | null {
+  async step(by: number): Promise<{ id: number } | null> {
+    if (this.#isStale) {
+      const { entries, currentIndex } = await this.#host.send('Page.getNavigationHistory');
+      this.#isStale = false;
+      this.#history = entries;
+      this.#position = currentIndex;
+    }
     const entry = this.#history[this.#position + by];
     if (entry) this.#position += by;
     return entry ?? null;

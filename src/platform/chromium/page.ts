@@ -133,6 +133,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       case 'Page.navigatedWithinDocument':
         this.#frames?.moved(params.frameId, params.url);
         if (params.frameId === main) return this.#loads.moved(params.url);
+        this.#loads.frameMoved();
         return this.#loads.tell(() => this.emit('committed', { url: fromEngineAddress(params.url), sameDocument: true, mainFrame: false }));
       case 'Page.frameDetached':
         if (params.reason !== 'swap') this.#focusedFrames.delete(params.frameId);
@@ -234,7 +235,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     const top = frame.id === this.#target?.targetId;
     if (!top && this.kind === 'chrome') return; // the engine's own, within the elements that show pages
     void this.#frames?.committed(sessionId, frame, top);
-    if (!top) return;
+    if (!top) return this.#loads.frameMoved();
     this.#scripts.leaveDocument();
     this.#hasDocument = true;
     this.#crashed = this.#reloads = false;
@@ -293,8 +294,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   #step(by: number): void {
-    const entry = this.#loads.step(by);
-    if (entry) void this.#send('Page.navigateToHistoryEntry', { entryId: entry.id });
+    void this.#loads.step(by).then((entry) => {
+      if (entry) void this.#send('Page.navigateToHistoryEntry', { entryId: entry.id });
+    }, () => {}); // the page is gone
   }
 
   close(): void {
