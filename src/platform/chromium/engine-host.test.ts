@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterEach, expect, test } from 'vitest';
 import { isPageGone } from '../contents.ts';
 import { isRunning, startEngine } from './engine.ts';
-import { startTestPlatform } from './testing/site.ts';
+import { serveSite, startTestPlatform } from './testing/site.ts';
 
 const folders: string[] = [];
 const folder = () => {
@@ -37,6 +37,26 @@ test('an engine that dies is started again, and its windows come back with their
     expect([window.contents.id, window.bounds]).toEqual([id, { x: 40, y: 50, width: 900, height: 600 }]);
   } finally {
     await platform.end();
+  }
+}, 90_000);
+
+test('a sign-in window alone survives the end of the engine too, and shows its page again', async () => {
+  const site = await serveSite({ '/sign-in': '<title>Sign in</title>' });
+  const platform = await startTestPlatform();
+  try {
+    const told: string[] = [];
+    platform.windows.on('all-closed', () => told.push('all-closed'));
+    const window = await platform.windows.openPage({ title: 'Sign in', url: `${site.origin}/sign-in`, width: 460, height: 680, session: platform.sessions.default });
+    await expect.poll(() => window.contents.title, { timeout: 10_000 }).toBe('Sign in');
+    const { id } = window.contents;
+    process.kill((await platform.processes()).find(({ type }) => type === 'browser')!.pid, 'SIGKILL');
+    await expect.poll(() => [window.contents.id > id, window.contents.title], { timeout: 20_000 }).toEqual([true, 'Sign in']);
+    expect([told, window.destroyed]).toEqual([[], false]);
+    window.close();
+    await expect.poll(() => told, { timeout: 10_000 }).toEqual(['all-closed']);
+  } finally {
+    await platform.end();
+    site.close();
   }
 }, 90_000);
 

@@ -149,8 +149,8 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
   readonly #prepareSmall: (options: SmallWindowOptions) => Launch;
   readonly #preparePage: PreparePage;
   readonly #windows = new Set<EngineWindow>();
-  /** How each shell window is opened, also after the engine came back. */
-  readonly #shells = new WeakMap<EngineWindow, Launch>();
+  /** How shell windows and those with a page of their own are opened, also after the engine came back. */
+  readonly #openers = new WeakMap<EngineWindow, (bounds: Partial<Rect>) => Promise<void>>();
   #lastId = 0;
 
   constructor(pages: Pages, channels: PageChannels, launch: Launcher, { smallSession, prepareShell, prepareSmall, preparePage }: {
@@ -176,10 +176,11 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
       this.#pages.create({ kind: 'chrome', session: options.session as Page['session'], window: own }));
     this.#add(window);
     const launch = this.#prepareShell(options);
-    this.#shells.set(window, launch);
+    const open = (bounds: Partial<Rect>) => this.#open(window, launch, bounds);
+    this.#openers.set(window, open);
     // Storage in memory ends with its last page, and a private window without tabs is still the same session.
     if (!options.session.persistent) window.contents.on('stop-loading', () => void this.#keepStorage(window));
-    void this.#open(window, launch, options.bounds);
+    void open(options.bounds);
     return window;
   }
 
@@ -189,28 +190,30 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
     else window.once('closed', () => page?.close());
   }
 
-  /** Shell windows stay what they are, without a page for now; everything else went with the engine. */
+  /** Windows that can be opened again stay what they are, without a page for now; everything else went with the engine. */
   engineDied(): void {
     for (const page of this.#pages.all()) {
-      if (this.#shells.has(page.window as EngineWindow) && page.kind === 'chrome') page.detach();
+      const window = page.window as EngineWindow | null;
+      if (window && page === window.frame && this.#openers.has(window)) page.detach();
       else page.destroy();
     }
+    this.#pages.engineDied();
   }
 
   /** The engine is back: so are the windows, where they were. Their pages load as after a reload. */
   reopen(): void {
     for (const window of this.#windows) {
-      const launch = this.#shells.get(window);
-      if (!launch) continue;
+      const open = this.#openers.get(window);
+      if (!open) continue;
       window.remember();
-      void this.#open(window, launch, window.normalBounds);
+      void open(window.normalBounds).catch(() => {}); // closed meanwhile
     }
   }
 
   async #open(window: EngineWindow, launch: Launch, bounds: Partial<Rect>): Promise<void> {
     const target = await this.#launch(launch).catch((error: Error) => {
       // With the engine gone the window waits for the next one; anything else ends it, so that nobody waits in vain.
-      if (this.#shells.has(window) && /engine/i.test(error.message)) return null;
+      if (this.#openers.has(window) && /engine/i.test(error.message)) return null;
       console.error('[windows] a window could not be opened:', error.message);
       window.frame.destroy();
       return null;
@@ -234,7 +237,7 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
 
   /** The engine was about to open an address outside of our windows. */
   strayed(url: string, opener: Page | null): void {
-    const shells = [...this.#windows].filter((window) => this.#shells.has(window));
+    const shells = [...this.#windows].filter(({ kind }) => kind === 'shell');
     const window = shells.find((one) => one === opener?.window) ?? shells.find((one) => one.focused) ?? shells.at(-1);
     window?.emit('open-url', url);
   }
@@ -275,10 +278,16 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
       this.#pages.create({ kind: 'small', session, window: own }));
     const small = connectSmall(window, null, this.#channels);
     this.#add(window);
-    const { launch, page, wished } = this.#preparePage(options, window.frame);
-    small.onMessage((channel, ...wish) => { if (channel === 'new-window') wished(...wish as Parameters<typeof wished>); });
-    await this.#open(window, launch, { width: options.width, height: options.height });
-    window.contents = await page;
+    let wished: Guests['wished'] | null = null;
+    small.onMessage((channel, ...wish) => { if (channel === 'new-window') wished?.(...wish as Parameters<Guests['wished']>); });
+    const open = async (bounds: Partial<Rect>) => {
+      const { launch, page, ...rest } = this.#preparePage(options, window.frame);
+      wished = rest.wished;
+      await this.#open(window, launch, bounds);
+      window.contents = await page;
+    };
+    await open({ width: options.width, height: options.height });
+    this.#openers.set(window, open); // from now on somebody has it, and keeps it when the engine ends
     await this.#center(window, options);
     return window;
   }
