@@ -35,4 +35,9 @@ export class Emitter<Events extends EventMap> implements Source<Events> {
       }
     }
   }
+
+  /** Nobody hears anything any more. */
+  silence(): void {
+    this.#listeners.clear();
+  }
 }

@@ -20,6 +20,8 @@ export type CookieSource = {
   live(): CookieCommand | null;
   /** Whether a page can be had at once, since a window is open. */
   readonly canBorrow: boolean;
+  /** Whether the engine keeps anything for the partition while no page lives in it. */
+  hasStorage(): boolean;
   /** Opens a page for a moment, for what nothing else knows. */
   borrow<T>(work: (command: CookieCommand) => Promise<T>): Promise<T>;
 };
@@ -46,7 +48,8 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     const { url, names } = this.#source.watched;
     const mirrored = filter.name && names.includes(filter.name) && filter.url && new URL(filter.url).host === new URL(url).host;
     const entry = mirrored ? this.#source.mirror.read(this.#source.partition) : null;
-    return entry ? entry.cookies.filter(fits) : this.#source.borrow(read);
+    if (entry) return entry.cookies.filter(fits);
+    return this.#source.hasStorage() ? this.#source.borrow(read) : []; // without need no page is opened, let alone a window for it
   }
 
   async set(cookie: CookieToSet): Promise<void> {

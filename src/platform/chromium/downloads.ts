@@ -74,13 +74,16 @@ export type DownloadHost = {
   /** The folder where unfinished files lie. */
   folder: string;
   send(method: string, params: Fields): Promise<Fields>;
-  /** The page that the frame belongs to, with the downloads of its session. */
-  source(frameId: string): { contents: Contents | null; session: SessionDownloads };
+  /** The page that the frame belongs to, with the downloads of its session. Later for a page that is still on its way; null when nobody knows it. */
+  source(frameId: string): DownloadSource | null | Promise<DownloadSource | null>;
 };
+export type DownloadSource = { contents: Contents | null; session: SessionDownloads };
 
 export class Downloads {
   readonly #host: DownloadHost;
   readonly #running = new Map<string, Download>();
+  /** What is told of downloads whose page is still on its way. */
+  readonly #early = new Map<string, Fields[]>();
 
   constructor(host: DownloadHost) {
     this.#host = host;
@@ -97,22 +100,47 @@ export class Downloads {
   }
 
   heard(method: string, params: Fields): void {
-    if (method === 'Browser.downloadWillBegin') this.#begin(params);
-    if (method === 'Browser.downloadProgress') void this.#progress(params);
+    if (method === 'Browser.downloadWillBegin') {
+      const source = this.#host.source(params.frameId);
+      if (source instanceof Promise) void this.#wait(params, source);
+      else this.#begin(params, source);
+    }
+    if (method !== 'Browser.downloadProgress') return;
+    const early = this.#early.get(params.guid);
+    if (early) early.push(params);
+    else void this.#progress(params);
   }
 
-  #begin({ guid, frameId, url, suggestedFilename }: Fields): void {
-    const { contents, session } = this.#host.source(frameId);
-    const item = new Download({ url, suggestedName: suggestedFilename, contents }, () => void this.#host.send('Browser.cancelDownload', { guid }));
+  async #wait(params: Fields, source: Promise<DownloadSource | null>): Promise<void> {
+    const early: Fields[] = [];
+    this.#early.set(params.guid, early);
+    const known = await source;
+    this.#early.delete(params.guid);
+    this.#begin(params, known);
+    for (const progress of early) void this.#progress(progress);
+  }
+
+  #begin({ guid, frameId, url, suggestedFilename }: Fields, source: DownloadSource | null): void {
+    const cancel = () => void this.#host.send('Browser.cancelDownload', { guid });
+    if (!source) {
+      // Any guess could show what one identity does to another.
+      console.warn(`[downloads] refused "${suggestedFilename}": no page is known for frame ${frameId}`);
+      return cancel();
+    }
+    const { contents, session } = source;
+    const item = new Download({ url, suggestedName: suggestedFilename, contents }, cancel);
     this.#running.set(guid, item);
     session.begin(item);
     // A page that was opened for the file alone would stay empty.
-    if (!item.cancelled && contents?.url === '' && (contents.kind === 'guest' || contents.kind === 'popup')) contents.close();
+    if (!item.cancelled && contents?.url === '' && !contents.destroyed && (contents.kind === 'guest' || contents.kind === 'popup')) contents.close();
   }
 
   async #progress({ guid, totalBytes, receivedBytes, state }: Fields): Promise<void> {
     const item = this.#running.get(guid);
-    if (!item) return;
+    if (!item) {
+      if (state !== 'inProgress') await rm(join(this.#host.folder, guid), { force: true }); // refused
+      return;
+    }
     item.received = receivedBytes;
     item.total = totalBytes;
     if (state === 'inProgress') {

@@ -22,6 +22,8 @@ export class Frames {
   readonly #worlds = new Map<string, World>();
   /** The newest document of each frame that is not connected yet. */
   readonly #newest = new Map<string, FrameRecord>();
+  /** All frames below the main one, those without a document of their own as well. */
+  readonly #below = new Set<string>();
   #early: HostMessage[] = [];
 
   constructor(connection: Connection, receive: Receive) {
@@ -31,6 +33,7 @@ export class Frames {
 
   /** A new document is in the frame. Those of the old one, and all frames below a new main document, are gone. */
   async committed(sessionId: string, frame: Fields, top: boolean, script = ''): Promise<void> {
+    if (top) this.#below.clear();
     for (const [key, world] of this.#worlds) if (top || world.frameId === frame.id) this.#worlds.delete(key);
     const record = { id: frame.id, url: fromEngineAddress(frame.url + (frame.urlFragment ?? '')), origin: originOf(frame.securityOrigin), top };
     const send = (method: string, params: Fields) => this.#connection.send(method, params, sessionId);
@@ -38,8 +41,8 @@ export class Frames {
     this.#newest.set(place, record);
     let contextId: number | null = null;
     // The engine may refuse while one process takes the page over from another. Given up then, the document would never hear from us.
-    for (let tries = 1; contextId === null && tries <= MOST_TRIES && this.#newest.get(place) === record; tries++) {
-      if (tries > 1) await delay(25 * tries);
+    for (let tries = 1; contextId === null && (top || tries <= MOST_TRIES) && this.#newest.get(place) === record; tries++) {
+      if (tries > 1) await delay(25 * Math.min(tries, MOST_TRIES));
       contextId = await send('Page.createIsolatedWorld', { frameId: frame.id, worldName: HOST_WORLD })
         .then(({ executionContextId }) => executionContextId, () => null); // or the frame left meanwhile
     }
@@ -51,6 +54,24 @@ export class Frames {
     void send('Runtime.addBinding', { name: BINDING, executionContextId: contextId });
     void send('Runtime.evaluate', { contextId, expression: `${script}\nquibConnect()` });
     if (top) for (const message of this.#early.splice(0)) this.#deliver(world, message);
+  }
+
+  /** The page is gone: nothing more is tried. */
+  end(): void {
+    this.#newest.clear();
+    this.#worlds.clear();
+  }
+
+  added(frameId: string): void {
+    this.#below.add(frameId);
+  }
+
+  dropped(frameId: string): void {
+    this.#below.delete(frameId);
+  }
+
+  has(frameId: string): boolean {
+    return this.#below.has(frameId);
   }
 
   /** The address changed within the same document. */

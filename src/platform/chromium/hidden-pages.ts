@@ -1,6 +1,7 @@
 /** Pages that nobody sees. The engine embeds pages of a session only in windows, so they live unseen in one that is there. */
 import { GUEST_NAME } from '../../shared/guest-wire.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
+import { PageGone } from '../contents.ts';
 import type { Guests } from './guests.ts';
 import type { Page } from './page.ts';
 import type { Pages } from './pages.ts';
@@ -25,14 +26,11 @@ export class HiddenPages {
       const shells = (windows.all() as EngineWindow[]).filter(({ kind, frame }) => kind === 'shell' && frame.target && frame.url && !frame.loading);
       const shell = shells.find(({ frame }) => frame.session === session) ?? shells[0];
       const host = shell?.frame ?? (await this.#keep(page)).frame;
+      if (page.destroyed) throw new PageGone('The page was closed while it opened.');
       const token = GUEST_NAME + crypto.randomUUID();
       page.close = () => page.destroy(); // an embedded page goes only with its element
       const arrived = guests.expect(token, host, page);
-      const off = host.once('destroyed', () => page.destroy());
-      page.once('destroyed', () => {
-        off();
-        void host.run(`document.querySelector('[data-hidden="${token}"]')?.remove()`).catch(() => {});
-      });
+      page.disposables.defer(() => void host.run(`document.querySelector('[data-hidden="${token}"]')?.remove()`).catch(() => {}));
       await host.run(`(${embed})(${JSON.stringify({ token, partition: session.enginePartition, url: toEngineAddress(url) })})`);
       return await arrived;
     } catch (error) {
@@ -44,7 +42,7 @@ export class HiddenPages {
   #keep(page: Page): Promise<EngineWindow> {
     const keeper = this.#keeper ??= { window: this.#parts.windows.openKeeper(), pages: 0 };
     keeper.pages++;
-    page.once('destroyed', () => {
+    page.disposables.defer(() => {
       if (--keeper.pages > 0) return;
       if (this.#keeper === keeper) this.#keeper = null;
       void keeper.window.then((window) => window.close(), () => {});

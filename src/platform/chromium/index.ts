@@ -22,7 +22,7 @@ import type { Fields } from './connection.ts';
 import { Downloads } from './downloads.ts';
 import { EngineHost } from './engine-host.ts';
 import { hearFound } from './find.ts';
-import { Guests } from './guests.ts';
+import { Guests, HIDE_NAME } from './guests.ts';
 import { type HeadStart, type HeadStartOptions, SHELL_PAGE, startAhead } from './head-start.ts';
 import { HiddenPages } from './hidden-pages.ts';
 import { HOST_WORLD, hostScript } from './host-script.ts';
@@ -33,6 +33,7 @@ import { turnBack } from './stray-pages.ts';
 import { ownPage } from './own-page.ts';
 import { EncodedPicture, enginePictures } from './pictures.ts';
 import { hearReports } from './reports.ts';
+import { servePermissionStates, STATE_HOST_SCRIPT } from './permission-state.ts';
 import { SHARE_HOST_SCRIPT, serveScreenShares } from './screen-share.ts';
 import { type PartitionSession, PartitionSessions } from './session.ts';
 import { shellScript } from './shell-script.ts';
@@ -93,8 +94,9 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     },
   });
   const script = (name: string) => readFileSync(join(dist, name), 'utf8');
-  pages.guestScript = `${hostScript()}\nglobalThis.quibService = ${JSON.stringify(new URL(settings.serviceOrigin).hostname)};\n${script('guest-script.js')}\n${SHARE_HOST_SCRIPT}`;
+  pages.guestScript = `${HIDE_NAME}\n${hostScript()}\nglobalThis.quibService = ${JSON.stringify(new URL(settings.serviceOrigin).hostname)};\n${script('guest-script.js')}\n${SHARE_HOST_SCRIPT}\n${STATE_HOST_SCRIPT}`;
   serveScreenShares(channels);
+  servePermissionStates(channels);
   const guests = new Guests(pages, channels, (page, x, y) => copyImage(page, runOnOwnPage, x, y));
 
   const host = new EngineHost(ahead);
@@ -109,13 +111,21 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     folder: join(profile, 'vantle-downloads'),
     send: (method, params) => host.connection.send(method, params),
     source(frameId) {
-      const contents = pages.ofFrame(frameId);
-      return { contents, session: (contents?.session ?? sessions.default).downloads };
+      const of = (contents: Page | null) => {
+        const session = contents?.session ?? pages.onlySession();
+        return session && { contents, session: session.downloads };
+      };
+      const arrival = guests.arrivalOf(frameId);
+      // A refused window's download is its opener's.
+      return arrival ? arrival.settled.promise.then((page) => of(page ?? pages.ofFrame(arrival.openerId ?? ''))) : of(pages.ofFrame(frameId));
     },
   });
   host.on('download', (method, params) => downloads.heard(method, params));
   host.on('restarted', () => downloads.start());
-  host.on('detached', (targetId) => pages.byTarget(targetId)?.destroy());
+  host.on('detached', (targetId) => {
+    pages.left(targetId);
+    guests.left(targetId);
+  });
   try {
     await host.start();
     downloads.start();
@@ -158,7 +168,10 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   pages.openHidden = ({ session, url }) => hidden.open({ session: session as PartitionSession, ...(url && { url }) });
   hearReports(channels, windows);
   hearFound(channels);
-  host.on('died', () => windows.engineDied());
+  host.on('died', () => {
+    windows.engineDied();
+    guests.engineDied();
+  });
   host.on('restarted', () => windows.reopen());
 
   const runOnOwnPage = ownPage(host);

@@ -22,7 +22,7 @@ import type { EngineWindow } from './windows.ts';
 
 export type PageOptions = { id: number; kind: ContentsKind; session: PartitionSession; window: Window | null; opener?: Contents | null };
 export type Target = { connection: Connection; sessionId: string; targetId: string };
-export type GuestElement = { attached(): void; tell(command: string, ...args: unknown[]): void; ask(command: string, ...args: unknown[]): Promise<unknown> };
+export type GuestElement = { attached(): void; tell(command: string, ...args: unknown[]): void; ask(command: string, ...args: unknown[]): Promise<unknown>; answered(id: number, value: unknown): void };
 
 export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly id: number;
@@ -41,7 +41,14 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   element: GuestElement | null = null;
   openPolicy: { judge: (request: OpenRequest) => OpenVerdict; opened: ((popup: Contents) => void) | undefined } | null = null;
 
+  /**
+   * Whatever must end with the page: what it is listed in, timers, questions that wait. Closed to new entries once the page is
+   * destroyed, so look at that after a wait. Listeners on the page itself end with it anyway.
+   */
+  readonly disposables = new DisposableStack();
+
   readonly #channels: PageChannels;
+  readonly #leaving = new Emitter<{ left: [] }>();
   #target: Target | null = null;
   #attached = Promise.withResolvers<Target>();
   #frames: Frames | null = null;
@@ -58,7 +65,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly #process = new PageProcess();
   #consoleOn = false;
   readonly #focusedFrames = new Set<string>();
-  readonly #frameSessions = new Set<string>();
+  /** Its own session with the engine and those of its cross-site frames. */
+  readonly #sessions = new Set<string>();
 
   constructor(options: PageOptions, channels: PageChannels) {
     super();
@@ -69,11 +77,17 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.opener = options.opener ?? null;
     this.#channels = channels;
     this.#attached.promise.catch(() => {});
+    this.disposables.defer(() => {
+      const target = this.#target;
+      this.leaveEngine();
+      if (target) letFramesGo(target);
+    });
   }
 
   /** The engine has the page; also again after the engine was started anew. */
   attach(target: Target): void {
     this.#target = target;
+    this.#sessions.add(target.sessionId);
     this.#frames = new Frames(target.connection, (message, frame, reply) => void this.#channels.receive(message, { contents: this, frame }, reply));
     this.#attached.resolve(target);
     if (this.#consoleOn) void this.#send('Runtime.enable');
@@ -81,13 +95,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   /** The engine ended; the page may come back with the next one. */
   detach(): void {
-    this.#target = null;
-    this.#frames = null;
+    this.leaveEngine();
+    this.#leaveDocument();
     this.#hasDocument = false;
-    this.#loads.reset();
     this.#attached = Promise.withResolvers();
     this.#attached.promise.catch(() => {});
-    this.#scripts.leaveDocument();
   }
 
   destroy(): void {
@@ -95,7 +107,34 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.destroyed = true;
     this.#attached.reject(new PageGone('The page is gone.'));
     this.#scripts.leaveDocument();
+    try {
+      this.disposables.dispose();
+    } catch (error) {
+      queueMicrotask(() => { throw error; }); // the rest has ended all the same
+    }
     this.emit('destroyed');
+    this.#leaving.emit('left');
+    this.silence();
+  }
+
+  /** Hears once that the document at hand is leaving, or the one that is still to come. */
+  onceLeft(listener: () => void): Unlisten {
+    return this.#leaving.once('left', listener);
+  }
+
+  #leaveDocument(): void {
+    this.#scripts.leaveDocument();
+    if (this.#hasDocument) this.#leaving.emit('left');
+  }
+
+  /** Nothing comes from the engine any more, and whoever waits for an answer is told. */
+  leaveEngine(): void {
+    for (const sessionId of this.#sessions) this.#target?.connection.forget(sessionId);
+    this.#sessions.clear();
+    this.#target = null;
+    this.#frames?.end();
+    this.#frames = null;
+    this.#loads.reset();
   }
 
   get url(): string { return this.#loads.url; }
@@ -135,9 +174,13 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
         if (params.frameId === main) return this.#loads.moved(params.url);
         this.#loads.frameMoved();
         return this.#loads.tell(() => this.emit('committed', { url: fromEngineAddress(params.url), sameDocument: true, mainFrame: false }));
+      case 'Page.frameAttached':
+        return this.#frames?.added(params.frameId);
       case 'Page.frameDetached':
-        if (params.reason !== 'swap') this.#focusedFrames.delete(params.frameId);
-        return this.#frames?.removed({ frameId: params.frameId });
+        this.#frames?.removed({ frameId: params.frameId });
+        if (params.reason === 'swap') return; // another process takes it over
+        this.#focusedFrames.delete(params.frameId);
+        return this.#frames?.dropped(params.frameId);
       case 'Page.domContentEventFired':
       case 'Page.loadEventFired': {
         const event = method === 'Page.loadEventFired' ? 'finished-load' : 'dom-ready';
@@ -188,7 +231,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   redirected(address: string): void { this.#loads.redirected(address); }
 
   crashed(): void {
-    this.#scripts.leaveDocument();
+    this.#leaveDocument();
     this.#loads.reset();
     this.#crashed = true;
     this.emit('gone', { reason: 'crashed' });
@@ -213,12 +256,16 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   /** Cross-site frames are sessions of their own. */
   frameArrived(sessionId: string): void {
-    this.#frameSessions.add(sessionId);
+    this.#sessions.add(sessionId);
   }
 
   frameLeft(sessionId: string): void {
-    this.#frameSessions.delete(sessionId);
+    this.#sessions.delete(sessionId);
     this.#frames?.removed({ sessionId });
+  }
+
+  hasFrame(frameId: string): boolean {
+    return this.#frames?.has(frameId) ?? false;
   }
 
   frameOf(frameId: string): { url: string; main: boolean } {
@@ -228,7 +275,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   sendToFrames(method: string, params: Fields): void {
     if (!this.#target) return;
-    for (const sessionId of [this.#target.sessionId, ...this.#frameSessions]) void this.#target.connection.send(method, params, sessionId);
+    for (const sessionId of this.#sessions) void this.#target.connection.send(method, params, sessionId);
   }
 
   #committed(sessionId: string, frame: Fields): void {
@@ -236,7 +283,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (!top && this.kind === 'chrome') return; // the engine's own, within the elements that show pages
     void this.#frames?.committed(sessionId, frame, top);
     if (!top) return this.#loads.frameMoved();
-    this.#scripts.leaveDocument();
+    this.#leaveDocument();
     this.#hasDocument = true;
     this.#crashed = this.#reloads = false;
     for (const frameId of this.#focusedFrames) if (frameId !== frame.id) this.#focusedFrames.delete(frameId);
@@ -269,6 +316,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#reloads = true;
     // Asked for an embedded page, the engine reloads the page that holds it (seen in 156).
     if (this.element) this.element.tell('reload');
+    else if (this.kind === 'hidden') void this.run('location.reload()').catch(() => {});
     else void this.#send('Page.reload', { ignoreCache });
   }
 
@@ -363,11 +411,12 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   async capture({ width, rect, format = 'jpeg', quality = 70 }: { width?: number; rect?: Rect; format?: 'png' | 'jpeg'; quality?: number } = {}): Promise<Picture> {
     // The engine draws nothing of a page out of sight, and would never answer.
     if (await this.run('document.visibilityState') === 'hidden') throw new Error('The page is out of sight.');
-    const late = delay(CAPTURE_MS, null, { ref: false }).then(() => { throw new Error('The page could not be drawn in time.'); });
+    const done = new AbortController();
+    const late = delay(CAPTURE_MS, null, { ref: false, signal: done.signal }).then(() => { throw new Error('The page could not be drawn in time.'); });
     const shot = this.#send('Page.captureScreenshot', {
       format, ...(format === 'jpeg' && { quality }), optimizeForSpeed: true, ...(rect && { clip: await this.#clip(rect) }),
     });
-    const { data } = await Promise.race([shot, late]);
+    const { data } = await Promise.race([shot, late]).finally(() => done.abort());
     const picture = EncodedPicture.from(Buffer.from(data, 'base64'));
     // The engine could scale it, but would show the user the page in that size for as long.
     return width && width < picture.width ? picture.resize(width) : picture;
@@ -435,6 +484,13 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 }
 
 const CAPTURE_MS = 5000;
+
+/** Until the engine has closed the page too, a frame that still comes must not stand still: others may share its process. */
+function letFramesGo({ connection, sessionId: own }: Target): void {
+  connection.listen(own, (method, { sessionId }) => {
+    if (method === 'Target.attachedToTarget') void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
+  });
+}
 
 const LEVELS: Record<string, ConsoleLine['level']> = { warning: 'warn', error: 'error', info: 'info', debug: 'debug', assert: 'error' };
 

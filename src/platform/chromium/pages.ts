@@ -8,6 +8,7 @@ import { turnIntoDownload } from './forced-download.ts';
 import { showRefusal } from './logins.ts';
 import { isOfPartition } from './partition-mark.ts';
 import { Page, type PageOptions, type Target } from './page.ts';
+import type { PartitionSession } from './session.ts';
 
 /**
  * Frames of other sites are told to us before their first script. Workers must be asked for as well: the engine holds them
@@ -18,6 +19,7 @@ export const WITH_FRAMES = { autoAttach: true, waitForDebuggerOnStart: true, fla
 export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }> implements ContentsRegistry {
   readonly #channels: PageChannels;
   readonly #pages = new Map<number, Page>();
+  /** As long as the engine has them, which is a moment longer than they live for us. */
   readonly #byTarget = new Map<string, Page>();
   /** Set once windows can be opened. */
   openHidden: (options: { session: Session; url?: string }) => Promise<Contents> = () => Promise.reject(new Error('The engine is not running.'));
@@ -34,27 +36,31 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     return this.#pages.get(id) ?? null;
   }
 
-  /** The page that a frame belongs to, whether as its main one or deeper. */
+  /** The page that a frame belongs to, whether as its main one or deeper. It may have been closed just now. */
   ofFrame(frameId: string): Page | null {
-    return this.byTarget(frameId) ?? this.all().find((page) => page.frameOf(frameId).url !== '') ?? null;
+    return this.#byTarget.get(frameId) ?? this.all().find((page) => page.hasFrame(frameId)) ?? null;
   }
 
   byTarget(targetId: string): Page | null {
-    return this.#byTarget.get(targetId) ?? null;
+    const page = this.#byTarget.get(targetId);
+    return page && !page.destroyed ? page : null;
   }
 
   all(): Page[] {
     return [...this.#pages.values()];
   }
 
+  /** Null while pages of several are open, or none. */
+  onlySession(): PartitionSession | null {
+    const sessions = new Set(this.all().map(({ session }) => session));
+    return sessions.size === 1 ? [...sessions][0]! : null;
+  }
+
   create(options: Omit<PageOptions, 'id'>): Page {
     const page = new Page({ ...options, id: ++this.#lastId }, this.#channels);
     this.#pages.set(page.id, page);
+    page.disposables.defer(() => this.#pages.delete(page.id));
     page.session.add(page);
-    page.once('destroyed', () => {
-      this.#pages.delete(page.id);
-      if (page.target) this.#byTarget.delete(page.target.targetId);
-    });
     this.emit('created', page);
     return page;
   }
@@ -64,6 +70,18 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     page.attach(target);
     if (page.kind === 'guest' || page.kind === 'popup') void this.#check(page, target);
     this.emit('attached', page);
+  }
+
+  /** The engine has the page no longer. */
+  left(targetId: string): void {
+    const page = this.#byTarget.get(targetId);
+    this.#byTarget.delete(targetId);
+    page?.leaveEngine();
+    page?.destroy();
+  }
+
+  engineDied(): void {
+    this.#byTarget.clear();
   }
 
   /** A chrome page may only open pages of its own identity. */

@@ -43,8 +43,6 @@ test('the sign-in cookie can be written and read before any page lives, and its 
 
   const guest = await openGuest(platform, window, `${site.origin}/sign-in`);
   await expect.poll(() => changes, { timeout: 20_000 }).toEqual(['+early explicit', '-early overwrite', '+secret-7 explicit']);
-  expect(await platform.sessions.of('persist:other').cookies.get({ url: site.origin })).toEqual([]);
-
   // Known to the next start without a page, and never readable on disk.
   const file = join(platform.userData, 'engine/vantle-cookies');
   await expect.poll(() => secrets.decrypt(readFileSync(file))).toContain('secret-7');
@@ -55,6 +53,21 @@ test('the sign-in cookie can be written and read before any page lives, and its 
   await guest.during(() => guest.view(`load('${site.origin}/app')`));
   await click(guest.page, 50, 50);
   await expect.poll(() => changes.at(-1), { timeout: 20_000 }).toBe('-secret-7 explicit');
+  off();
+}, 60_000);
+
+test('cookies are read without a page alive; one is opened only where there can be any', async () => {
+  const opened: string[] = [];
+  const off = platform.contents.on('created', ({ session }) => opened.push(session.partition));
+  const cookies = (partition: string) => platform.sessions.of(partition).cookies.get({ url: site.origin });
+  expect([await cookies('persist:new'), await cookies('private')]).toEqual([[], []]);
+  expect(opened).toEqual([]);
+
+  const page = await platform.contents.createHidden({ session: platform.sessions.of('persist:new'), url: `${site.origin}/a` });
+  await expect.poll(() => page.title, { timeout: 20_000 }).toBe('A');
+  page.close();
+  expect(await cookies('persist:new')).toMatchObject([{ name: 'seen', value: '1' }]);
+  expect(opened).toEqual(['persist:new', 'persist:new']);
   off();
 }, 60_000);
 

@@ -13,12 +13,23 @@ const NAMES: Record<string, PermissionName> = {
   clipboardReadWrite: 'clipboard-read', clipboardSanitizedWrite: 'clipboard-sanitized-write',
 };
 
+/** The names by which pages look whether they may. */
+const STATES: Record<string, PermissionName> = {
+  geolocation: 'geolocation', camera: 'media', microphone: 'media', 'clipboard-read': 'clipboard-read', 'clipboard-write': 'clipboard-sanitized-write',
+};
+
 /** What the app itself must hold before a page in it can be given it. */
 export const APP_PERMISSIONS = ['geolocation', 'camera', 'microphone', 'clipboard-read', 'clipboard-write', 'window-management'];
 
 export class SessionPermissions {
   answer: Answer | null = null;
   check: ((permission: PermissionName, origin: string) => boolean) | null = null;
+
+  /** Whether the site would get it without a question. */
+  isGranted(name: string, origin: string): boolean {
+    const permission = STATES[name];
+    return permission !== undefined && this.check !== null && this.check(permission, origin);
+  }
 
   async asked(page: Page, { permission: name, url }: { permission: string; url: string }): Promise<boolean> {
     if (name === 'download') return true; // judged when it begins, with all that is known of it then

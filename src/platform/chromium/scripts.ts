@@ -65,8 +65,9 @@ export class Scripts {
     let context = this.#worlds.get(number);
     if (!context) {
       context = this.#send('Page.createIsolatedWorld', { frameId: this.#mainFrame(), worldName: worldName(number) }).then((answer) => answer.executionContextId);
-      context.catch(() => {});
       this.#worlds.set(number, context);
+      // The engine refuses while one process takes the page over from another; the next script asks again.
+      context.catch(() => { if (this.#worlds.get(number) === context) this.#worlds.delete(number); });
     }
     return context;
   }

@@ -90,6 +90,13 @@ test('permissions: refused without an answerer, else as it says, also later', as
   expect(asked[0]).toMatchObject({ contents: guest.page, permission: 'media', mainFrame: true });
   session.onPermissionRequest(() => false);
   expect(await listen()).toBe('NotAllowedError');
+
+  // A page that only looks is told what was decided before.
+  const looks = () => guest.page.run(`Promise.all(['microphone', 'geolocation'].map(async (name) => (await navigator.permissions.query({ name })).state))`);
+  expect(await looks()).toEqual(['prompt', 'prompt']);
+  session.onPermissionCheck((permission, origin) => permission === 'media' && origin === 'https://secure.quib.test');
+  expect(await looks()).toEqual(['granted', 'prompt']);
+  session.onPermissionCheck(null);
 }, 90_000);
 
 test('a page shares what the user chose: here itself, without the window around it', async () => {
@@ -173,6 +180,10 @@ test('downloads: to the place that a listener names, never over another file; re
   await expect.poll(() => ends, soon).toEqual(['completed', 'cancelled']);
   expect(readdirSync(files).toSorted()).toEqual(['report (1).pdf', 'report.pdf']);
   expect(readdirSync(join(platform.userData, 'engine/vantle-downloads'))).toEqual([]);
+
+  // Many sites start one in a frame that never shows a document.
+  await guest.page.run(`document.body.append(Object.assign(document.createElement('iframe'), { src: '/file', hidden: true })); 0`);
+  await expect.poll(() => items[3]?.contents, soon).toBe(guest.page);
   end();
 }, 90_000);
 

@@ -8,7 +8,8 @@ import { type CookieCommand, type CookieSource, PartitionCookies } from './cooki
 import { SessionDownloads } from './downloads.ts';
 import { SessionLogins } from './logins.ts';
 import type { Page } from './page.ts';
-import { removePartitionFiles } from './partition-files.ts';
+import { hasPartitionFiles, removePartitionFiles } from './partition-files.ts';
+import { STATE_PAGE_SCRIPT } from './permission-state.ts';
 import { SessionPermissions } from './permissions.ts';
 import { SessionRequests } from './requests.ts';
 import { SHARE_PAGE_SCRIPT, SHARE_SOURCES, type ShareJudge } from './screen-share.ts';
@@ -45,6 +46,8 @@ export class PartitionSession implements api.Session {
   readonly #service: string;
   readonly #theme: SessionParts['theme'];
   readonly #profile: string | undefined;
+  /** In this run: the engine writes its files a while later. */
+  #hadPages = false;
 
   constructor(partition: string, { profile, mirror, watched, reach, theme, canBorrow, borrow }: SessionParts) {
     this.#profile = profile;
@@ -56,6 +59,7 @@ export class PartitionSession implements api.Session {
       partition, mirror, watched,
       live: () => this.#command(),
       get canBorrow() { return canBorrow(); },
+      hasStorage: () => this.persistent && (this.#hadPages || !profile || hasPartitionFiles(profile, this.enginePartition)),
       borrow: (work) => borrow(this, work),
     });
     this.#borrow = (work) => borrow(this, work);
@@ -68,8 +72,9 @@ export class PartitionSession implements api.Session {
 
   /** The part of it that each cross-site frame of a page needs as well. A blank page is not worth the time that scripts take. */
   framePreparations({ blank = false } = {}): { method: string; params: Fields }[] {
-    const share = { method: 'Page.addScriptToEvaluateOnNewDocument', params: { source: SHARE_PAGE_SCRIPT, runImmediately: !blank } };
-    return [this.#appearance(), share, ...(this.certificates.judge ? HOLD_CERTIFICATES : []), ...[this.requests.command()].filter((command) => command !== null)];
+    const source = `${SHARE_PAGE_SCRIPT}\n${STATE_PAGE_SCRIPT}`;
+    const script = { method: 'Page.addScriptToEvaluateOnNewDocument', params: { source, runImmediately: !blank } };
+    return [this.#appearance(), script, ...(this.certificates.judge ? HOLD_CERTIFICATES : []), ...[this.requests.command()].filter((command) => command !== null)];
   }
 
   /** Pages see the theme that the user chose for the browser, not the desktop's. */
@@ -85,8 +90,9 @@ export class PartitionSession implements api.Session {
   /** A page of this session lives from now on. */
   add(page: Page): void {
     this.pages.add(page);
-    page.once('destroyed', () => this.pages.delete(page));
+    page.disposables.defer(() => this.pages.delete(page));
     if (!isVisited(page)) return;
+    this.#hadPages = true;
     const look = () => void this.cookies.look();
     page.on('committed', ({ url, mainFrame }) => { if (mainFrame && isWithin(url, this.#service)) look(); });
     page.on('finished-load', () => { if (isWithin(page.url, this.#service)) look(); });

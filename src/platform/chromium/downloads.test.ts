@@ -1,0 +1,42 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+import { Downloads, type DownloadSource, SessionDownloads } from './downloads.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'downloads-'));
+afterEach(() => {
+  rmSync(folder, { recursive: true, force: true });
+  vi.restoreAllMocks();
+});
+
+function setUp(source: DownloadSource | null | Promise<DownloadSource | null>) {
+  const sent: string[] = [];
+  const downloads = new Downloads({ folder: join(folder, 'unfinished'), send: async (method) => ({ sent: sent.push(method) }), source: () => source });
+  downloads.start();
+  writeFileSync(join(folder, 'unfinished/one'), 'content');
+  downloads.heard('Browser.downloadWillBegin', { guid: 'one', frameId: 'frame', url: 'https://a.test/file', suggestedFilename: 'file.txt' });
+  downloads.heard('Browser.downloadProgress', { guid: 'one', totalBytes: 7, receivedBytes: 7, state: 'completed' });
+  return sent;
+}
+
+test('a download waits until it is known whose it is, complete or not', async () => {
+  const session = new SessionDownloads();
+  const ends: string[] = [];
+  session.listen((item) => {
+    item.savePath = join(folder, item.suggestedName);
+    item.on('done', ({ state }) => ends.push(state));
+  });
+  const source = Promise.withResolvers<DownloadSource>();
+  setUp(source.promise);
+  expect(ends).toEqual([]);
+  source.resolve({ contents: null, session });
+  await expect.poll(() => ends).toEqual(['completed']);
+  expect(readFileSync(join(folder, 'file.txt'), 'utf8')).toBe('content');
+});
+
+test('a download that belongs to nobody is refused, aloud', () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  expect(setUp(null)).toContain('Browser.cancelDownload');
+  expect(warn.mock.calls[0]![0]).toContain('file.txt');
+});

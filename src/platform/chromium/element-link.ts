@@ -1,0 +1,55 @@
+/** Ties a page to its element: what happens goes there, and what only the element can do is asked of it. */
+import { GUEST_PORT, type GuestState } from '../../shared/guest-wire.ts';
+import { PageGone } from '../contents.ts';
+import type { GuestElement, Page } from './page.ts';
+
+export function linkElement(page: Page, owner: Page, token: string): void {
+  const state = (): GuestState => ({ url: page.url, canGoBack: page.canGoBack, canGoForward: page.canGoForward, loading: page.loading, touched: page.touched, posted: page.posted });
+  const tell = (event: string, payload: unknown = null) => owner.send(GUEST_PORT, event, token, payload, state());
+  page.on('start-loading', () => tell('start-loading'));
+  page.on('committed', ({ url, sameDocument, mainFrame }) => {
+    if (mainFrame && !sameDocument) page.touched = false;
+    tell('navigate', { url, inPage: sameDocument, mainFrame });
+  });
+  page.on('input', () => {
+    if (page.touched) return;
+    page.touched = true;
+    tell('touched');
+  });
+  page.on('dom-ready', () => tell('dom-ready'));
+  page.on('title', (title) => tell('title', title));
+  page.on('favicons', (icons) => tell('favicons', icons));
+  page.on('failed-load', ({ code, url, mainFrame }) => tell('load-failed', { code, url, mainFrame }));
+  page.on('stop-loading', () => tell('stop-loading'));
+  page.on('gone', () => tell('crashed'));
+  page.on('fullscreen', (on) => tell('fullscreen', on));
+  page.on('printing', (on) => tell('printing', on));
+  page.on('focus', () => tell('focus'));
+  page.on('destroyed', () => tell('closed'));
+  page.element = questions(page, (id, name, args) => owner.send(GUEST_PORT, 'command', token, [id, name, ...args]), () => tell('attached', page.id));
+}
+
+function questions(page: Page, order: (id: number, name: string, args: unknown[]) => void, attached: () => void): GuestElement {
+  const asked = new Map<number, PromiseWithResolvers<unknown>>();
+  let last = 0;
+  page.disposables.defer(() => {
+    for (const { reject } of asked.values()) reject(new PageGone('The page is gone.'));
+  });
+  return {
+    attached,
+    tell: (name, ...args) => order(0, name, args),
+    ask(name, ...args) {
+      const answer = Promise.withResolvers<unknown>();
+      if (page.destroyed) answer.reject(new PageGone('The page is gone.'));
+      else {
+        asked.set(++last, answer);
+        order(last, name, args);
+      }
+      return answer.promise;
+    },
+    answered(id, value) {
+      asked.get(id)?.resolve(value);
+      asked.delete(id);
+    },
+  };
+}

@@ -1,0 +1,131 @@
+/**
+ * One embedded page and the element that shows it. The chrome page announces the element and the engine shows the page, over
+ * roads of their own and in any order; once both are known they are paired. What comes early waits and is then told in its
+ * order: first what the engine told, then what the element asked.
+ *
+ *     announced ─┐
+ *                ├─ paired ─ gone
+ *         shown ─┘
+ */
+import type { GuestRequest } from '../../shared/guest-wire.ts';
+import { PageGone } from '../contents.ts';
+import type { Connection, Fields } from './connection.ts';
+import type { Page } from './page.ts';
+import type { PartitionSession } from './session.ts';
+
+/** A page as the engine shows it, whosever it is. */
+export type Arrival = {
+  connection: Connection;
+  sessionId: string;
+  targetId: string;
+  /** Of a window that a page has opened. */
+  openerId: string | undefined;
+  /** Whether that window has been allowed or refused. */
+  isJudged: boolean;
+  early: [string, Fields][];
+  /** Whose rules it was told before its first request. */
+  preparedFor: PartitionSession | null;
+  /** The page that it turned out to be; null when it never became one. */
+  settled: PromiseWithResolvers<Page | null>;
+  /** Called when the engine has it no longer. */
+  left: () => void;
+};
+
+/** An element as its chrome page announces it. Some have their page before the engine shows it. */
+export type Announced = { owner: Page; opener: Page | null; page: Page | null };
+
+export type GuestHost = {
+  /** Makes the page of an element that has none yet. */
+  create(token: string, element: Announced): Page;
+  /** From now on the engine's events reach the page, the early ones first. */
+  connect(page: Page, arrival: Arrival): void;
+  obey(page: Page, owner: Page, request: GuestRequest): void;
+  ended(guest: Guest): void;
+};
+
+export class Guest {
+  readonly token: string;
+  state: 'new' | 'announced' | 'shown' | 'paired' | 'gone' = 'new';
+  readonly #host: GuestHost;
+  readonly #paired = Promise.withResolvers<Page>();
+  readonly #watched = new DisposableStack();
+  #element: Announced | null = null;
+  #arrival: Arrival | null = null;
+  #page: Page | null = null;
+  #waiting: GuestRequest[] = [];
+
+  constructor(token: string, host: GuestHost) {
+    this.token = token;
+    this.#host = host;
+    this.#paired.promise.catch(() => {}); // not everybody waits for it
+  }
+
+  /** Its page, once it is paired. */
+  get page(): Page | null {
+    return this.state === 'paired' ? this.#page : null;
+  }
+
+  get owner(): Page | null {
+    return this.#element?.owner ?? null;
+  }
+
+  /** Whose storage the page will have; null when that is not known yet. */
+  get session(): PartitionSession | null {
+    return (this.#element?.page ?? this.#element?.owner)?.session ?? null;
+  }
+
+  whenPaired(): Promise<Page> {
+    return this.#paired.promise;
+  }
+
+  announce(element: Announced): void {
+    if (this.#element || this.state === 'gone') return;
+    this.#element = element;
+    this.#watched.defer(element.owner.onceLeft(() => this.end())); // the element goes with its document
+    if (element.page) this.#take(element.page);
+    if (this.#arrival) this.#pair(element, this.#arrival);
+    else this.state = 'announced';
+  }
+
+  show(arrival: Arrival): void {
+    if (this.#arrival || this.state === 'gone') return;
+    this.#arrival = arrival;
+    arrival.left = () => this.end();
+    if (this.#element) this.#pair(this.#element, arrival);
+    else this.state = 'shown';
+  }
+
+  /** Only the page that holds the element may ask. */
+  ask(owner: Page, request: GuestRequest): void {
+    if (owner !== this.#element?.owner) return;
+    if (this.page) this.#host.obey(this.page, owner, request);
+    else this.#waiting.push(request);
+  }
+
+  /** The element went, or the page, or the document that holds them: none stays without the others. */
+  end(): void {
+    if (this.state === 'gone') return;
+    this.state = 'gone';
+    this.#waiting = [];
+    this.#watched.dispose();
+    this.#host.ended(this);
+    this.#paired.reject(new PageGone('The element went before its page came.'));
+    this.#arrival?.settled.resolve(null);
+    this.#page?.destroy();
+  }
+
+  #take(page: Page): void {
+    this.#page = page;
+    page.disposables.defer(() => this.end());
+  }
+
+  #pair(element: Announced, arrival: Arrival): void {
+    this.state = 'paired';
+    if (!this.#page) this.#take(this.#host.create(this.token, element));
+    const page = this.#page!;
+    this.#host.connect(page, arrival);
+    arrival.settled.resolve(page);
+    this.#paired.resolve(page);
+    for (const request of this.#waiting.splice(0)) this.ask(element.owner, request);
+  }
+}

@@ -1,0 +1,54 @@
+import { queryObjects } from 'node:v8';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Window } from '../window.ts';
+import { Page } from './page.ts';
+import { openGuest, serveSite, startTestPlatform, type TestPlatform } from './testing/site.ts';
+
+let platform: TestPlatform;
+let window: Window;
+let site: Awaited<ReturnType<typeof serveSite>>;
+
+beforeAll(async () => {
+  site = await serveSite({ '/page': '<title>Page</title>text' });
+  platform = await startTestPlatform();
+  window = platform.openWindow();
+}, 90_000);
+afterAll(async () => {
+  await platform?.end();
+  site?.close();
+}, 30_000);
+
+/** What is alive after a collection of garbage. A listener is a function, and what lists a page is a map or a set. */
+const alive = () => {
+  const count = (kind: Parameters<typeof queryObjects>[0]) => queryObjects(kind, { format: 'count' }) as unknown as number;
+  const timers = process.getActiveResourcesInfo().filter((name) => name === 'Timeout').length;
+  return { pages: count(Page), functions: count(Function), maps: count(Map), sets: count(Set), promises: count(Promise), timers };
+};
+
+test('200 pages that were opened and closed leave nothing behind', async () => {
+  const openAndClose = async (pages: number) => {
+    const before = platform.contents.all().length;
+    // Closed at every moment of its life: while it is announced, while it loads, and when it is there.
+    await window.contents.run(`(async () => {
+      for (let number = 0; number < ${pages}; number++) {
+        const view = own.createGuestView({ url: '${site.origin}/page', tabId: 'many' });
+        const loaded = new Promise((resolve) => view.on('stop-loading', resolve));
+        const attached = new Promise((resolve) => view.on('attached', resolve));
+        document.querySelector('main').append(view.element);
+        if (number % 4 === 1) await new Promise((resolve) => setTimeout(resolve, 5));
+        if (number % 4 === 2) await attached;
+        if (number % 4 === 3) await loaded;
+        view.dispose();
+      }
+    })()`);
+    await expect.poll(() => platform.contents.all().length, { timeout: 20_000 }).toBe(before);
+    await new Promise((resolve) => setTimeout(resolve, 1500)); // the engine is done with them a little later
+  };
+  await (await openGuest(platform, window, `${site.origin}/page`)).settled();
+  await openAndClose(20);
+  const before = alive();
+  await openAndClose(200);
+  const after = alive();
+  expect(after.pages).toBe(before.pages);
+  for (const [kind, count] of Object.entries(after)) expect(count - before[kind as keyof typeof before], kind).toBeLessThan(100);
+}, 180_000);
