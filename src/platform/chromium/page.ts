@@ -1,20 +1,20 @@
 /** A page on the engine: its mirrored state, its events in their order, and what can be done with it. */
 import { STATUS_CODES } from 'node:http';
-import { setTimeout as delay } from 'node:timers/promises';
 import type { PageKey } from '../../shared/page-key.ts';
 import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
-import type { ConsoleLine, Contents, ContentsEvents, ContentsKind, LoadFailure, OpenRequest, OpenVerdict } from '../contents.ts';
+import type { Contents, ContentsEvents, ContentsKind, LoadFailure, OpenRequest, OpenVerdict } from '../contents.ts';
 import { PageGone } from '../contents.ts';
 import { Emitter, type Unlisten } from '../events.ts';
 import type { Picture } from '../pictures.ts';
-import type { Point, Rect, Window } from '../window.ts';
+import type { Point, Window } from '../window.ts';
+import { capture, type CaptureOptions } from './capture.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
+import { consoleLine } from './console-line.ts';
 import { startDownload } from './forced-download.ts';
 import { Frames } from './frames.ts';
 import { Loads } from './loads.ts';
 import { PageLogins } from './logins.ts';
-import { EncodedPicture } from './pictures.ts';
 import { PageProcess } from './page-process.ts';
 import { Scripts } from './scripts.ts';
 import type { PartitionSession } from './session.ts';
@@ -408,23 +408,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     await this.#send('Input.insertText', { text });
   }
 
-  async capture({ width, rect, format = 'jpeg', quality = 70 }: { width?: number; rect?: Rect; format?: 'png' | 'jpeg'; quality?: number } = {}): Promise<Picture> {
+  async capture(options: CaptureOptions = {}): Promise<Picture> {
     // The engine draws nothing of a page out of sight, and would never answer.
     if (await this.run('document.visibilityState') === 'hidden') throw new Error('The page is out of sight.');
-    const done = new AbortController();
-    const late = delay(CAPTURE_MS, null, { ref: false, signal: done.signal }).then(() => { throw new Error('The page could not be drawn in time.'); });
-    const shot = this.#send('Page.captureScreenshot', {
-      format, ...(format === 'jpeg' && { quality }), optimizeForSpeed: true, ...(rect && { clip: await this.#clip(rect) }),
-    });
-    const { data } = await Promise.race([shot, late]).finally(() => done.abort());
-    const picture = EncodedPicture.from(Buffer.from(data, 'base64'));
-    // The engine could scale it, but would show the user the page in that size for as long.
-    return width && width < picture.width ? picture.resize(width) : picture;
-  }
-
-  async #clip({ x, y, width, height }: Rect): Promise<Rect & { scale: number }> {
-    const { cssVisualViewport: view } = await this.#send('Page.getLayoutMetrics');
-    return { x: x + view.pageX, y: y + view.pageY, width, height, scale: 1 };
+    return capture((method, params) => this.#send(method, params), options);
   }
 
   async print(): Promise<void> {
@@ -483,19 +470,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 }
 
-const CAPTURE_MS = 5000;
-
 /** Until the engine has closed the page too, a frame that still comes must not stand still: others may share its process. */
 function letFramesGo({ connection, sessionId: own }: Target): void {
   connection.listen(own, (method, { sessionId }) => {
     if (method === 'Target.attachedToTarget') void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
   });
-}
-
-const LEVELS: Record<string, ConsoleLine['level']> = { warning: 'warn', error: 'error', info: 'info', debug: 'debug', assert: 'error' };
-
-function consoleLine({ type, args, stackTrace }: Fields, mainFrame: boolean): ConsoleLine {
-  const place = stackTrace?.callFrames[0];
-  const text = args.map((value: Fields) => value.value !== undefined ? String(value.value) : value.description ?? value.type).join(' ');
-  return { level: LEVELS[type] ?? 'log', text, source: place?.url ?? '', line: (place?.lineNumber ?? -1) + 1, mainFrame };
 }
