@@ -12,6 +12,8 @@ const FAILED = -2;
 const ABORTED = -3;
 /** For the element's word on why a load ended, which takes another road than the engine's events. */
 const PATIENCE_MS = 400;
+/** After a refusal it is sure to come, but from a window that may be drawing itself for the first time. */
+const REFUSAL_PATIENCE_MS = 5000;
 /** For the engine to note a new document in its history: usually nothing, more when all processors are busy. */
 const HISTORY_MS = 300;
 
@@ -122,7 +124,7 @@ export class Loads {
     this.#ending = setTimeout(() => {
       if (this.#onErrorPage) this.#fail({ code: FAILED, description: 'ERR_FAILED', url: fromEngineAddress(url), mainFrame: true });
       else this.#end();
-    }, PATIENCE_MS);
+    }, this.#onErrorPage ? REFUSAL_PATIENCE_MS : PATIENCE_MS);
   }
 
   /** The element says why a load ended early. After a refusal the engine commits its error page, which completes the history. */

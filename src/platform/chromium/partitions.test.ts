@@ -51,7 +51,7 @@ test('the sign-in cookie can be written and read before any page lives, and its 
 
   // A page may sign out without going anywhere.
   await guest.during(() => guest.view(`load('${site.origin}/app')`));
-  await click(guest.page, 50, 50);
+  await guest.page.run('onclick()', { world: 0 });
   await expect.poll(() => changes.at(-1), { timeout: 20_000 }).toBe('-secret-7 explicit');
   off();
 }, 60_000);

@@ -1,5 +1,5 @@
 /** Desktop windows: each is one page of the installed app, opened one after another. */
-import { PageGone } from '../contents.ts';
+import { OWN_WORLD, PageGone } from '../contents.ts';
 import { Emitter } from '../events.ts';
 import type { Session } from '../session.ts';
 import type { Point, Rect, ShellWindowOptions, SmallWindow, SmallWindowOptions, Window, WindowEvents, Windows } from '../window.ts';
@@ -11,6 +11,8 @@ import type { PageWindowOptions } from './page-window.ts';
 import type { Pages } from './pages.ts';
 import { WINDOW_CHANNEL } from './shell-script.ts';
 import { connectSmall, placeOver } from './small-window.ts';
+
+const MOST_TRIES = 3;
 
 export type Launch = {
   /** Path within the app. */
@@ -222,6 +224,15 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
     if (window.destroyed) return void target.connection.send('Target.closeTarget', { targetId: target.targetId });
     this.#pages.attach(window.frame, target);
     target.connection.listen(target.sessionId, (method, params) => this.#pages.event(window.frame, target.connection, target.sessionId, method, params));
+    let tries = 0;
+    const stop = window.frame.on('dom-ready', async () => {
+      // On a busy machine Chromium 156 now and then forgets what a new window was told before its first document.
+      const host = await window.frame.run('typeof quibHost', { world: OWN_WORLD }).catch(() => null);
+      if (host !== 'undefined' || ++tries > MOST_TRIES) return stop();
+      console.warn('[windows] a window came up empty and is loaded again');
+      launch.prepare((method, params = {}) => void target.connection.send(method, params, target.sessionId));
+      window.frame.reload();
+    });
     await window.placed(target.connection, target.targetId, bounds).catch(() => {}); // closed or gone with the engine meanwhile
   }
 
