@@ -127,10 +127,10 @@ test('choosing a file: by keys among those that fit, by a typed path, a folder, 
 
   let answer = chooser.openFile({ title: 'Import', filters });
   let window = await open();
-  expect(await names(window)).toEqual(['inner', 'logins.csv']);
+  await expect.poll(() => names(window), soon).toEqual(['inner', 'logins.csv']);
   await click(window, 'Open'); // nothing is chosen yet
   await window.contents.run(`document.getElementById('hidden').click()`);
-  expect(await names(window)).toEqual(['inner', '.hidden.csv', 'logins.csv']);
+  await expect.poll(() => names(window), soon).toEqual(['inner', '.hidden.csv', 'logins.csv']);
   await press(window, 'l', 'Enter');
   expect(await answer).toBe(join(home, 'Downloads/logins.csv'));
 
