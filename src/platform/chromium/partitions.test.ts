@@ -50,7 +50,8 @@ test('the sign-in cookie can be written and read before any page lives, and its 
   expect(new CookieMirror(file, () => secrets).read('')?.cookies).toMatchObject([{ value: 'secret-7' }]);
 
   // A page may sign out without going anywhere.
-  await guest.during(() => guest.view(`load('${site.origin}/app')`));
+  await guest.view(`load('${site.origin}/app')`);
+  await expect.poll(() => guest.page.run('typeof onclick', { world: 0 }).catch(() => ''), { timeout: 20_000 }).toBe('function');
   await guest.page.run('onclick()', { world: 0 });
   await expect.poll(() => changes.at(-1), { timeout: 20_000 }).toBe('-secret-7 explicit');
   off();
