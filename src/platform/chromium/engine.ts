@@ -79,7 +79,6 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     'ControlledFrame', // tabs are embedded pages in it
     'UnframedIwa', // its windows have no title bar of the engine's
     'GlobalPrivacyControl', 'GlobalPrivacyControlForce', // every request says "Sec-GPC: 1"
-    'NetworkServiceInProcess2', // the first page is there 70 ms earlier than with a network process to wait for
   ];
   const off = [
     'HardwareMediaKeyHandling', 'GlobalMediaControls', // media keys and controls are ours

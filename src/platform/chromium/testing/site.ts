@@ -41,7 +41,13 @@ export type Told = [event: string, payload: unknown, url: string, canGoBack: boo
 
 /** Puts a guest into the window's page, as the chrome page does, in the place of the one before. */
 export async function openGuest(platform: TestPlatform, window: Window, url: string, style = '') {
-  const created = new Promise<Page>((resolve) => { platform.contents.once('created', (page) => resolve(page as Page)); });
+  const created = new Promise<Page>((resolve) => {
+    const off = platform.contents.on('created', (page) => {
+      if (page.kind !== 'guest') return; // cookies are read through hidden pages
+      off();
+      resolve(page as Page);
+    });
+  });
   const name = `guest${++lastGuest}`;
   const chrome = (script: string) => window.contents.run(script, { gesture: true });
   await expect.poll(() => chrome('typeof own'), { timeout: 20_000 }).toBe('object');
