@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { connectBus, Variant } from '../src/platform/desktop/bus.ts';
 import { installed, startPrivateBus } from '../src/platform/desktop/testing/private-bus.ts';
 import { startApp } from './harness/app.ts';
-import { until } from './harness/page.ts';
+import { openTab, until } from './harness/page.ts';
 
 const there = installed('dbus-daemon');
 
@@ -39,10 +39,7 @@ test.skipIf(!there)(`in the background the browser lives on without a window, an
   const chooseQuit = () => void panel.call({ to: to!, path: '/MenuBar', iface: 'com.canonical.dbusmenu', member: 'Event', signature: 'isvu', args: [quit[0], 'clicked', new Variant('s', ''), 0] }).catch(() => {});
   // A page that minds is asked before anything ends.
   const frame = await app.window();
-  await frame.press('Control+l');
-  await frame.until("document.activeElement.matches('.cmdk input')");
-  await frame.send('Input.insertText', { text: 'alpha.test/leave' });
-  await frame.press('Alt+Enter');
+  await openTab(frame, 'alpha.test/leave');
   const page = await app.tab('/leave');
   await page.click('input');
   await page.type('work');

@@ -1,24 +1,15 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { type Page, until } from './harness/page.ts';
+import { openTab, type Page, until } from './harness/page.ts';
 
 test('keys are not lost while pages come and go, a dialog opened from a menu has them, and a page prints', async () => {
   await using app = await startApp();
   const frame = await app.window();
-  const palette = "document.activeElement.matches('.cmdk input')";
-  const open = async (address: string) => {
-    await frame.until(palette);
-    await frame.send('Input.insertText', { text: address });
-    await frame.press('Alt+Enter');
-  };
-  await frame.press('Control+l');
-  await open('alpha.test/page?title=First');
-  await frame.press('Control+l'); // the new tab has no page yet
-  await open('alpha.test/endless');
+  await openTab(frame, 'alpha.test/page?title=First');
+  await openTab(frame, 'alpha.test/endless'); // the other new tab has no page yet
   const endless = await app.tab('endless'); // it shows its text, but never ends loading
   await endless.until('document.hasFocus()');
-  await endless.press('Control+l');
-  await open('alpha.test/page?title=Last');
+  await openTab(frame, 'alpha.test/page?title=Last', endless);
   const last = await app.tab('Last');
   await last.until('document.hasFocus()');
 
@@ -39,10 +30,7 @@ test('who presses a tab goes on typing in its page, from the first letter', asyn
   await using app = await startApp({ args: ['--url=https://alpha.test/form?title=One'] });
   const frame = await app.window();
   const one = await app.tab('One');
-  await frame.press('Control+l');
-  await frame.until("document.activeElement.matches('.cmdk input')");
-  await frame.send('Input.insertText', { text: 'alpha.test/form?title=Two' });
-  await frame.press('Alt+Enter');
+  await openTab(frame, 'alpha.test/form?title=Two');
   const two = await app.tab('Two');
   await two.until('document.hasFocus()');
   const city = (page: Page) => page.run<string>('document.forms[0].city.value');

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
+import type { Page } from './harness/page.ts';
+
+const asksToLeave = (frame: Page) => frame.until("document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?') && document.activeElement.textContent === 'Stay'");
 
 test('what was typed into a page that minds is not lost without a question, whoever takes the page away', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Before'] });
@@ -7,7 +10,7 @@ test('what was typed into a page that minds is not lost without a question, whoe
   const before = await app.tab('Before');
   await before.run("location.href = '/leave'");
   const page = await app.tab('/leave');
-  const asked = () => frame.until("document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?') && document.activeElement.textContent === 'Stay'");
+  const asked = () => asksToLeave(frame);
   const answered = () => frame.until("!document.querySelector('.page-dialog')");
   const typed = () => page.run("document.querySelector('input').value");
   const stay = async () => {
@@ -75,7 +78,7 @@ test('a window whose page minds stays as it is until the user agrees to its end'
   await page.type('work');
   await frame.press('Control+N');
   await app.window(1);
-  const asked = () => frame.until("document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?') && document.activeElement.textContent === 'Stay'");
+  const asked = () => asksToLeave(frame);
   const places = (): { view?: { sidebar?: object } }[] => JSON.parse(app.read('chrome-window-state.json') ?? '{"windows":[]}').windows;
   await expect.poll(() => places().filter(({ view }) => view?.sidebar).length, { timeout: 20_000 }).toBe(2);
   const before = places();
@@ -119,5 +122,5 @@ test('a frame within the page may mind as well', async () => {
   await page.until("frames[0].document.querySelector('input')?.focus() === undefined && frames[0].onbeforeunload");
   await page.click('iframe');
   await page.press('Control+r');
-  await frame.until("document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?')");
+  await asksToLeave(frame);
 });

@@ -146,6 +146,14 @@ export class Page {
   }
 }
 
+/** Opens an address in a new tab as a person does. `from` is where the keyboard is. */
+export async function openTab(frame: Page, address: string, from = frame): Promise<void> {
+  await from.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.send('Input.insertText', { text: address });
+  await frame.press('Alt+Enter');
+}
+
 /** Waiting longer is of no use. */
 export class Ended extends Error {}
 

@@ -23,10 +23,9 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
    * The address field was asked for. What is typed may still arrive here until it has the keyboard, and once more when the engine
    * moves that back and forth. Once the field is closed we are told, and what came too late is sent back to us.
    */
-  let typesAhead = false;
   let asked = 0;
   const time = (event: Event) => performance.timeOrigin + event.timeStamp;
-  quibHost.on('quib:keep-keys', (closed) => { if (Number(closed) > asked) typesAhead = false; }); // or it was asked for again
+  quibHost.on('quib:keep-keys', (closed) => { if (Number(closed) > asked) asked = 0; }); // or it was asked for again
   addEventListener('keydown', (event) => {
     removeEventListener('keydown', hearLast); // so that it comes after what the page has added since
     addEventListener('keydown', hearLast);
@@ -37,11 +36,10 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
       event.preventDefault();
       event.stopImmediatePropagation();
       report('quib:shortcut', command);
-      typesAhead = command === 'command-palette' || command === 'focus-omni';
-      if (typesAhead) asked = time(event);
+      asked = command === 'command-palette' || command === 'focus-omni' ? time(event) : 0;
       return;
     }
-    const typed = typesAhead && time(event) < asked + TYPES_AHEAD_MS ? passedOn(event) : null;
+    const typed = time(event) < asked + TYPES_AHEAD_MS ? passedOn(event) : null;
     if (typed) {
       event.preventDefault();
       event.stopImmediatePropagation();

@@ -1,4 +1,4 @@
-import type { CreateGuestView, GuestView } from '../content/guest-view.ts';
+import type { CreateGuestView } from '../content/guest-view.ts';
 
 let lastId = 0;
 
@@ -15,10 +15,10 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
   const entries = [url];
   let index = 0;
   const view = {
-    element, id: -1, url: '', loading: false,
+    element, id: -1, url: '', loading: false, touched: false, posted: false,
     get canGoBack() { return index > 0; },
     get canGoForward() { return index < entries.length - 1; },
-    on(name: string, listener: () => void) {
+    on(name: string, listener: (...args: any[]) => void) {
       const heard = listeners.get(name) ?? new Set();
       listeners.set(name, heard.add(listener));
       return () => heard.delete(listener);
@@ -29,7 +29,7 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
     },
     back() { if (index > 0) { index--; arrive(); } },
     forward() { if (index < entries.length - 1) { index++; arrive(); } },
-    reload: arrive, stop() {}, run: async () => null, setMuted() {}, edit() {}, copyImageAt() {}, replaceMisspelling() {}, download() {},
+    reload: arrive, stop() {}, run: async () => null, async answers() {}, setMuted() {}, press() {}, keepKeys() {}, edit() {}, copyImageAt() {}, replaceMisspelling() {}, download() {},
     find() {}, stopFind() {}, leaveFullscreen() {}, interrupt() {}, async halt() {}, dispose() {},
   };
   function arrive() {
@@ -47,5 +47,5 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
     tell('attached');
     arrive();
   });
-  return view as unknown as GuestView;
+  return view;
 };

@@ -206,7 +206,7 @@ function followNavigationKeys({ shell, win, disposables }: ShellWindowContext): 
     if (command) shell.sendToShell(win, 'vantle:run-command', command);
   };
   win.on('app-command', run);
-  win.on('typed', (letter) => shell.sendToShell(win, 'vantle:typed', letter));
+  win.on('typed', (typed) => shell.sendToShell(win, 'vantle:typed', typed));
   win.on('open-url', (url) => shell.sendToShell(win, 'vantle:new-tab', { url, background: false }));
   disposables.defer(shell.platform.channels.listen('quib:mouse-nav', ({ contents }) => contents.window === win, (_sender, button) => run(mouseButtonToCommand(Number(button)))));
 }

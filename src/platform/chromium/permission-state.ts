@@ -4,43 +4,29 @@
  */
 import type { PageChannels } from './channels.ts';
 import type { Page } from './page.ts';
+import { type Ask, questionScript, relayScript } from './page-questions.ts';
 
 const CHANNEL = 'quib:permission-state';
 
 /** For the page's own world, and for the world of our scripts. */
-export const STATE_PAGE_SCRIPT = `(${tellGranted})();`;
-export const STATE_HOST_SCRIPT = `(${relay})(${JSON.stringify(CHANNEL)});`;
+export const STATE_PAGE_SCRIPT = `(${tellGranted})(${questionScript(CHANNEL)});`;
+export const STATE_HOST_SCRIPT = relayScript(CHANNEL);
 
 export function servePermissionStates(channels: PageChannels): void {
   channels.handle(CHANNEL, 'guest', ({ contents, frame }, name) => (contents as Page).session.permissions.isGranted(String(name), frame.origin));
 }
 
 // biome-ignore-start lint/suspicious/noExplicitAny: page globals are unknown here
-function tellGranted(): void {
+function tellGranted(ask: Ask): void {
   const page = globalThis as any;
-  const { document, CustomEvent, Permissions } = page;
+  const { Permissions } = page;
   if (!Permissions) return;
   const engine = Permissions.prototype.query;
-  let last = 0;
-  const isGranted = (name: string) => new Promise<boolean>((resolve) => {
-    const answer = `quib-permission-${++last}`;
-    document.addEventListener(answer, ({ detail }: any) => resolve(detail === 'granted'), { once: true });
-    page.setTimeout(resolve, 1000, false); // a page that leaves is not answered
-    document.dispatchEvent(new CustomEvent('quib-permission', { detail: JSON.stringify([answer, name]) }));
-  });
+  const isGranted = (name: string) => Promise.race([ask(name), new Promise((resolve) => page.setTimeout(resolve, 1000, false))]);
   Permissions.prototype.query = async function query(descriptor: any) {
     const status = await engine.call(this, descriptor);
     if (status.state === 'prompt' && (await isGranted(descriptor.name))) Object.defineProperty(status, 'state', { value: 'granted' });
     return status;
   };
-}
-
-function relay(channel: string): void {
-  const { document, CustomEvent, quibHost } = globalThis as any;
-  document.addEventListener('quib-permission', async ({ detail }: any) => {
-    const [answer, name] = JSON.parse(detail);
-    const isGranted = await quibHost.invoke(channel, name).catch(() => false);
-    document.dispatchEvent(new CustomEvent(answer, { detail: isGranted ? 'granted' : '' }));
-  });
 }
 // biome-ignore-end lint/suspicious/noExplicitAny: see above

@@ -6,6 +6,7 @@ import type { CaptureSource, DisplayMediaAnswer, DisplayMediaRequest } from '../
 import type { PageChannels } from './channels.ts';
 import type { FrameRecord } from './frames.ts';
 import type { Page } from './page.ts';
+import { type Ask, questionScript, relayScript } from './page-questions.ts';
 
 export type ShareJudge = (request: DisplayMediaRequest) => Promise<DisplayMediaAnswer>;
 type Wish = { start: { video: boolean; audio: boolean } } | { id: number; answer: unknown } | { id: number; end: true };
@@ -16,8 +17,8 @@ const CHANNEL = 'quib:share-screen';
 export const SHARE_SOURCES: CaptureSource[] = [{ id: 'screen:choose', name: 'A screen or window…', kind: 'screen' }];
 
 /** For the page's own world, and for the world of our scripts, in every document of a session's pages. */
-export const SHARE_PAGE_SCRIPT = `(${offerSharing})();`;
-export const SHARE_HOST_SCRIPT = `(${relay})(${JSON.stringify(CHANNEL)});`;
+export const SHARE_PAGE_SCRIPT = `(${offerSharing})(${questionScript(CHANNEL)});`;
+export const SHARE_HOST_SCRIPT = relayScript(CHANNEL);
 
 export function serveScreenShares(channels: PageChannels): void {
   /** How to end each share, by the frame that started it and its number: no other page may go on with it. */
@@ -93,16 +94,10 @@ async function capture({ place, audio }: { place: { x: number; y: number } | nul
 }
 
 /** In a visited page: stands in for the engine's own function, which always refuses here. */
-function offerSharing(): void {
+function offerSharing(ask: Ask): void {
   const page = globalThis as any;
-  const { document, navigator, CustomEvent, DOMException, RTCPeerConnection } = page;
+  const { navigator, DOMException, RTCPeerConnection } = page;
   if (!page.MediaDevices) return;
-  let last = 0;
-  const ask = (wish: unknown) => new Promise<any>((resolve) => {
-    const id = ++last;
-    document.addEventListener(`quib-share-${id}`, ({ detail }: any) => resolve(JSON.parse(detail)), { once: true });
-    document.dispatchEvent(new CustomEvent('quib-share', { detail: JSON.stringify([id, wish]) }));
-  });
   page.MediaDevices.prototype.getDisplayMedia = async function getDisplayMedia(options: any = {}) {
     if (!navigator.userActivation.isActive) throw new DOMException('A share must follow a click or a key press', 'InvalidStateError');
     const share = await ask({ start: { video: options.video !== false, audio: Boolean(options.audio) } });
@@ -133,14 +128,5 @@ function offerSharing(): void {
     }
     return stream;
   };
-}
-
-function relay(channel: string): void {
-  const { document, CustomEvent, quibHost } = globalThis as any;
-  document.addEventListener('quib-share', async ({ detail }: any) => {
-    const [id, wish] = JSON.parse(detail);
-    const answer = await quibHost.invoke(channel, wish).catch(() => null);
-    document.dispatchEvent(new CustomEvent(`quib-share-${id}`, { detail: JSON.stringify(answer) }));
-  });
 }
 // biome-ignore-end lint/suspicious/noExplicitAny: see above
