@@ -4,7 +4,7 @@
  * windows did and sends the result. So a tab that was just opened or closed never flickers, and no change gets lost.
  */
 import { dockStructure, namingKnown, recallKnown, renameDock, sameTopology, shareRecords, showDock } from './dock.ts';
-import type { ChromeTab, DockPatch, DockStructure, SessionPayload, SessionWrite } from './records.ts';
+import type { ChromeTab, DockPatch, DockStructure, SessionPayload, SessionReply, SessionWrite } from './records.ts';
 
 export type DockModel = Omit<SessionPayload, 'dockRevision' | 'dockVersion'>;
 
@@ -12,7 +12,7 @@ export type DockClientOptions = {
   /** The window's newest model, changes that are not drawn yet included. */
   model(): DockModel;
   /** Sends "set-session" and resolves with its answer. */
-  send(payload: SessionWrite): Promise<unknown>;
+  send(payload: SessionWrite): Promise<SessionReply | null>;
   /** Puts lists from main into the store; with `activeTabId` and the like only where these had to change. */
   apply(patch: Partial<DockModel>): void;
   /** Runs something later and answers how to call it off. */
@@ -116,12 +116,11 @@ export class DockClient {
     this.#callOff = (this.#options.after ?? after)(ms, () => this.write());
   }
 
-  #answered(answer: unknown): void {
+  #answered(reply: SessionReply | null): void {
     this.#underWay--;
-    const reply = (typeof answer === 'object' && answer !== null ? answer : {}) as { ok?: unknown; dockVersion?: unknown };
-    if (reply.ok === true) {
+    if (reply?.ok) {
       // When others changed something meanwhile, main sends the lists of this version too.
-      this.#written = Number(reply.dockVersion);
+      this.#written = reply.dockVersion;
       if (this.#held && this.#held.dockVersion < this.#written) this.#held = null;
     } else if (this.#started) {
       this.#published = null;

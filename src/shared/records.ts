@@ -166,7 +166,39 @@ export type AccountMenu = {
   searchEngineId?: string;
 };
 
-export type ExtensionListState = { installed: unknown[]; states: Record<string, unknown>; manifests: unknown[] };
+/** What the main menu shows. Private windows get none of it that belongs to an account. */
+export type MenuInfo = {
+  version: string;
+  searchQueryUrl: string;
+  zoomPct: number;
+  isDefaultBrowser: boolean;
+  /** Names the operating system: "linux", "darwin" or "win32". */
+  platform: string;
+  account: AccountMenu | null;
+  accountAvailable?: false;
+  localOnly?: true;
+  reason?: string;
+};
+export type AdblockStats = { enabled: boolean; active: boolean; blocked: number };
+
+export type ListedAccount = { userId: string; localId: string; name: string | null; current: boolean };
+export type Passkey = { credentialId: string; rpId: string; userName: string };
+/** A password that the page's field can have; main keeps it until it is asked for. */
+export type PasswordSuggestion = { webContentsId: number; requestId: string };
+export type CatalogSite = { appId: string; title: string; icon?: string; url: string };
+export type ClosedWindow = { id: string; tabIds: string[]; view: WindowViewState; closedAt: number };
+
+export type SitePermState = 'allow' | 'block' | 'ask';
+export type SitePerms = { origin: string; perms: { perm: string; state: SitePermState }[] };
+
+/** Processor and memory use. Tabs of one site can share a process; each then shows all of it and counts once in the totals. */
+export type ViewMetrics = { tabId: string; pid: number | null; cpu: number; memMb: number; shared: boolean };
+export type Metrics = { views: ViewMetrics[]; totals: { cpu: number; memMb: number; gpuCpu: number; gpuMemMb: number; live: number } };
+
+export type ToolServer = { name: string; status: string; transport: string; toolCount?: number };
+export type Tool = { name: string; category: string; description: string; installed: boolean; version: string | null; available: boolean };
+
+export type ExtensionListState = { installed: unknown[]; states: Record<string, unknown>; manifests: Record<string, unknown> };
 
 /** What the chrome page reads before its first render; the engine defines it as the global `vantleBoot`. */
 export type ChromeBoot = {

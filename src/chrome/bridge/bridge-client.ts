@@ -1,10 +1,10 @@
 /** The page's end of the port: `vantle`, through which every part of the chrome page asks the main process and hears from it. */
 import {
   BRIDGE_EVENT_BUFFER_LIMIT, BRIDGE_REQUEST_TIMEOUT_MS, type BridgeEvent, type BridgeEventChannel, type BridgeReply, type BridgeRoute,
-  isBridgeEvent, isBridgeReply, replayModeFor,
+  isBridgeEvent, isBridgeReply, replayModeFor, type RouteAnswer, type RouteArguments,
 } from '../../shared/bridge/bridge-port-protocol.ts';
-import { isVantleCommand, type VantleCommand } from '../../shared/bridge/vantle-commands.ts';
-import type { VantleBridge } from './vantle.ts';
+import { type CommandAnswer, type CommandArguments, isVantleCommand, type VantleCommand } from '../../shared/bridge/vantle-commands.ts';
+import { PASSWORD_ROUTES, type VantleBridge } from './vantle.ts';
 
 type Listener = (payload: any, rest: unknown[]) => void;
 type Pending = { resolve(value: unknown): void; reject(error: Error): void; timer: ReturnType<typeof setTimeout>; label: string };
@@ -20,10 +20,12 @@ export function bridgeFromPort(port: MessagePort): VantleBridge {
   port.start();
 
   const hears = (channel: BridgeEventChannel) => (listener: (payload: any) => void) => events.on(channel, (payload) => listener(payload));
-  const passwords = (name: string) => (request?: any): Promise<any> => send(`vantle:passwords:${name}` as BridgeRoute, undefined, request);
+  const asks = <Route extends BridgeRoute>(route: Route) =>
+    (...[request]: RouteArguments<Route>) => send(route, undefined, request) as Promise<RouteAnswer<Route>>;
 
   return {
-    invoke: (command: VantleCommand, args?: unknown) => send('vantle:invoke', command, args) as Promise<any>,
+    invoke: <Command extends VantleCommand>(command: Command, ...[args]: CommandArguments<Command>) =>
+      send('vantle:invoke', command, args) as Promise<CommandAnswer<Command> | null>,
     subscribe: hears('vantle:state'),
     onNewTab: hears('vantle:new-tab'),
     onExternalOpen: hears('vantle:external-open'),
@@ -47,33 +49,13 @@ export function bridgeFromPort(port: MessagePort): VantleBridge {
     onPush: hears('vantle:push'),
     onBinariesProgress: hears('vantle:binaries-progress'),
     onUpdateStatus: hears('update-status'),
-    getUpdateStatus: () => send('get-update-status') as Promise<any>,
-    installUpdate: () => send('install-update'),
+    getUpdateStatus: asks('get-update-status'),
+    installUpdate: asks('install-update'),
     remoteSuggestions: {
-      request: (input) => send('vantle:remote-suggestions:request', undefined, input) as Promise<any>,
-      cancel: (requestId) => send('vantle:remote-suggestions:cancel', undefined, { requestId }),
+      request: asks('vantle:remote-suggestions:request'),
+      cancel: (requestId) => asks('vantle:remote-suggestions:cancel')({ requestId }),
     },
-    passwords: {
-      list: () => passwords('list')(),
-      generationPolicy: () => passwords('generation-policy')(),
-      setGenerationPolicy: passwords('set-generation-policy'),
-      save: passwords('save'),
-      generate: passwords('generate'),
-      delete: passwords('delete'),
-      reveal: passwords('reveal'),
-      capture: passwords('capture'),
-      generateForPage: passwords('generate-for-page'),
-      generateFromSuggestion: passwords('generate-from-suggestion'),
-      autofill: passwords('autofill'),
-      exportPortable: passwords('export'),
-      importPreview: passwords('import-preview'),
-      importCommit: passwords('import-commit'),
-      importUndo: passwords('import-undo'),
-      chromiumImportPreview: () => passwords('chromium-import-preview')(),
-      chromiumImportCommit: passwords('chromium-import-commit'),
-      breachCheck: () => passwords('breach-check')(),
-      cancelBreachCheck: () => passwords('breach-cancel')(),
-    },
+    passwords: Object.fromEntries(Object.entries(PASSWORD_ROUTES).map(([method, route]) => [method, asks(route)])) as VantleBridge['passwords'],
     onPermissionRequest: hears('vantle:permission-request'),
     onDisplayMediaRequest: hears('vantle:display-media-request'),
     onDisplayMediaDismiss: hears('vantle:display-media-dismiss'),
@@ -83,17 +65,16 @@ export function bridgeFromPort(port: MessagePort): VantleBridge {
     onToastDismiss: hears('vantle:toast-dismiss'),
     onBookmarkImportUndo: hears('vantle:bookmark-import-undo'),
     inspect: {
-      setSource: (snapshot) => send('vantle:inspect:set-source', undefined, snapshot),
-      invoke: (channel, payload) => send('vantle:inspect:invoke', undefined, { channel, payload }) as Promise<any>,
+      setSource: asks('vantle:inspect:set-source'),
+      invoke: (channel, payload) => asks('vantle:inspect:invoke')({ channel, payload }),
       subscribe(event, listener) {
-        const tell = (route: BridgeRoute) => void send(route, undefined, { event }).catch(() => {});
-        tell('vantle:inspect:watch');
+        asks('vantle:inspect:watch')({ event }).catch(() => {});
         const stop = events.on('vantle:inspect:event', (payload) => {
           if (payload?.event === event) listener(payload.data);
         });
         return () => {
           stop();
-          tell('vantle:inspect:unwatch');
+          asks('vantle:inspect:unwatch')({ event }).catch(() => {});
         };
       },
     },

@@ -27,10 +27,11 @@ test('requests are answered, failures keep their words, unknown commands go nowh
     if (command === 'set-theme') throw new Error('no such theme');
     return command ? { command, args } : { route, args };
   });
-  await expect(vantle.invoke('ready', 1)).resolves.toEqual({ command: 'ready', args: 1 });
-  await expect(vantle.passwords.delete('p1')).resolves.toEqual({ route: 'vantle:passwords:delete', args: 'p1' });
-  await expect(vantle.invoke('set-theme')).rejects.toThrow('no such theme');
-  await expect(vantle.invoke('format-disk' as never)).rejects.toThrow("unknown vantle command vantle.invoke('format-disk')");
+  await expect(vantle.invoke('clipboard-write', 'text')).resolves.toEqual({ command: 'clipboard-write', args: 'text' });
+  await expect(vantle.remoteSuggestions.cancel('r1')).resolves.toEqual({ route: 'vantle:remote-suggestions:cancel', args: { requestId: 'r1' } });
+  await expect(vantle.invoke('set-theme', 'dark')).rejects.toThrow('no such theme');
+  const invoke = vantle.invoke as (command: string) => Promise<unknown>;
+  await expect(invoke('format-disk')).rejects.toThrow("unknown vantle command vantle.invoke('format-disk')");
   port2.postMessage({ id: 'x', route: 'vantle:invoke', command: 'format-disk' });
   await vi.waitFor(() => expect(warn).toHaveBeenCalledWith('refused bridge request: unknown command format-disk'));
 });

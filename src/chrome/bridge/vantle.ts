@@ -1,12 +1,13 @@
 /** The page's global `vantle`. The phone's host offers a part of it, so events are optional there. */
-import type { VantleCommand } from '../../shared/bridge/vantle-commands.ts';
+import type { BridgeRoute, RouteAnswer, RouteArguments } from '../../shared/bridge/bridge-port-protocol.ts';
+import type { CommandAnswer, CommandArguments, VantleCommand } from '../../shared/bridge/vantle-commands.ts';
 import type { TimedKey } from '../../shared/page-key.ts';
 import type { ChromeConfig, DockPatch, DownloadRecord, Toast, UpdateStatus } from '../../shared/records.ts';
 import type { NormalizedManifest } from '../state/pwa-verdict-cache.ts';
 import type { CertRequest, ChromePatch, ContextMenuParams, DisplayMediaRequest, PermissionRequest } from '../state/types.ts';
 
 type Listen<Payload> = (listener: (payload: Payload) => void) => () => void;
-type Ask = (request?: any) => Promise<any>;
+type Ask<Route extends BridgeRoute> = (...request: RouteArguments<Route>) => Promise<RouteAnswer<Route>>;
 
 /** What main tells about its store: fields of the page's store, and how far the shared dock has come. */
 export type StatePatch = Exclude<ChromePatch, { tabPatch: object }> & Partial<Pick<DockPatch, 'dockRevision' | 'dockVersion' | 'renamed'>> & {
@@ -17,8 +18,11 @@ export type StatePatch = Exclude<ChromePatch, { tabPatch: object }> & Partial<Pi
 export type ThreatVerdict = { action: 'block'; ruleId: string; category: string; host: string };
 
 export type VantleBridge = {
-  /** Rejects with the main process's message. Callers that only act may ignore the answer, but must catch. */
-  invoke(command: VantleCommand, args?: unknown): Promise<any>;
+  /**
+   * Rejects with the main process's message. Callers that only act may ignore the answer, but must catch. Null instead of an
+   * answer: nobody in this build has one.
+   */
+  invoke<Command extends VantleCommand>(command: Command, ...args: CommandArguments<Command>): Promise<CommandAnswer<Command> | null>;
   subscribe: Listen<StatePatch>;
   onNewTab: Listen<{ url: string; background: boolean; fromAppStore?: boolean }>;
   onExternalOpen: Listen<{ url: string }>;
@@ -42,29 +46,46 @@ export type VantleBridge = {
   onPush: Listen<{ uri?: string }>;
   onBinariesProgress: Listen<any>;
   onUpdateStatus: Listen<UpdateStatus>;
-  getUpdateStatus(): Promise<UpdateStatus | null>;
-  installUpdate(): Promise<unknown>;
-  remoteSuggestions: { request(input: unknown): Promise<any>; cancel(requestId: string): Promise<unknown> };
-  passwords: Record<
-    | 'list' | 'generationPolicy' | 'setGenerationPolicy' | 'save' | 'generate' | 'delete' | 'reveal' | 'capture' | 'generateForPage'
-    | 'generateFromSuggestion' | 'autofill' | 'exportPortable' | 'importPreview' | 'importCommit' | 'importUndo'
-    | 'chromiumImportPreview' | 'chromiumImportCommit' | 'breachCheck' | 'cancelBreachCheck',
-    Ask
-  >;
+  getUpdateStatus: Ask<'get-update-status'>;
+  installUpdate: Ask<'install-update'>;
+  remoteSuggestions: { request: Ask<'vantle:remote-suggestions:request'>; cancel(requestId: string): Promise<unknown> };
+  passwords: { [Method in keyof typeof PASSWORD_ROUTES]: Ask<(typeof PASSWORD_ROUTES)[Method]> };
   onPermissionRequest: Listen<PermissionRequest>;
   onDisplayMediaRequest: Listen<DisplayMediaRequest>;
-  onDisplayMediaDismiss: Listen<{ id: string }>;
+  onDisplayMediaDismiss: Listen<{ id: number }>;
   onCertRequest: Listen<CertRequest>;
   onToast: Listen<Toast>;
   onToastPatch: Listen<{ id: string; patch: Partial<Toast> }>;
   onToastDismiss: Listen<{ id: string }>;
   onBookmarkImportUndo: Listen<{ ids: unknown; kind?: string; groupIds?: unknown; folderIds?: unknown }>;
   inspect: {
-    setSource(snapshot: unknown): Promise<unknown>;
-    invoke(channel: string, payload: unknown): Promise<any>;
+    setSource: Ask<'vantle:inspect:set-source'>;
+    invoke(channel: string, payload: unknown): Promise<unknown>;
     subscribe(event: string, listener: (data: any) => void): () => void;
   };
 };
+
+export const PASSWORD_ROUTES = {
+  list: 'vantle:passwords:list',
+  generationPolicy: 'vantle:passwords:generation-policy',
+  setGenerationPolicy: 'vantle:passwords:set-generation-policy',
+  save: 'vantle:passwords:save',
+  generate: 'vantle:passwords:generate',
+  delete: 'vantle:passwords:delete',
+  reveal: 'vantle:passwords:reveal',
+  capture: 'vantle:passwords:capture',
+  generateForPage: 'vantle:passwords:generate-for-page',
+  generateFromSuggestion: 'vantle:passwords:generate-from-suggestion',
+  autofill: 'vantle:passwords:autofill',
+  exportPortable: 'vantle:passwords:export',
+  importPreview: 'vantle:passwords:import-preview',
+  importCommit: 'vantle:passwords:import-commit',
+  importUndo: 'vantle:passwords:import-undo',
+  chromiumImportPreview: 'vantle:passwords:chromium-import-preview',
+  chromiumImportCommit: 'vantle:passwords:chromium-import-commit',
+  breachCheck: 'vantle:passwords:breach-check',
+  cancelBreachCheck: 'vantle:passwords:breach-cancel',
+} as const satisfies Record<string, BridgeRoute>;
 
 export type MediaEntry = { webContentsId: number; state: 'playing' | 'paused' };
 
@@ -73,6 +94,6 @@ declare global {
 }
 
 /** For commands whose answer nobody reads. */
-export function tell(command: VantleCommand, args?: unknown): void {
-  vantle.invoke(command, args).catch((error) => console.warn(`${command}: ${error instanceof Error ? error.message : error}`));
+export function tell<Command extends VantleCommand>(command: Command, ...args: CommandArguments<Command>): void {
+  vantle.invoke(command, ...args).catch((error) => console.warn(`${command}: ${error instanceof Error ? error.message : error}`));
 }

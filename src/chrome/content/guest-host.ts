@@ -2,6 +2,7 @@
  * Holds the pages of the window's live tabs. It follows the store directly, without a render, so that a tab shows in the
  * frame in which it was picked.
  */
+import type { LeaveWord } from '../../shared/bridge/vantle-commands.ts';
 import { paneRect } from '../../shared/split.ts';
 import { tell } from '../bridge/vantle.ts';
 import { dockOf, hibernateTabs, selectTab, wakeTab } from '../state/app-model.ts';
@@ -235,7 +236,7 @@ export class GuestHost {
 
   /** The whole window is to go. */
   async #answerLeave(id: number): Promise<void> {
-    const say = (word: string) => tell('leave-answer', { id, word });
+    const say = (word: LeaveWord) => tell('leave-answer', { id, word });
     say('heard');
     say(await this.#mayClose([...this.#held.keys()], () => say('asking')) === false ? 'stay' : 'leave');
   }

@@ -1,6 +1,6 @@
 import { Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { DockApp } from '../../shared/records.ts';
+import type { CatalogSite, DockApp } from '../../shared/records.ts';
 import { addApp, renameApp } from '../state/app-model.ts';
 import { homePage, settings } from '../state/boot-record.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
@@ -10,8 +10,6 @@ import { ask } from '../ui/shell.ts';
 import { TileIcon } from '../ui/tile-icon.tsx';
 import { useDock } from '../ui/use-dock.ts';
 import './dialogs.css';
-
-type CatalogSite = { appId: string; title: string; icon?: string; url: string };
 
 const ICON_COUNT = 34;
 const catalogIcons = () => Array.from({ length: ICON_COUNT }, (_, index) => `${settings().serviceOrigin}/dock-icons/cat-${String(index).padStart(2, '0')}.webp`);
@@ -96,7 +94,7 @@ function useCatalog(wanted: boolean): CatalogSite[] {
   const [sites, setSites] = useState(catalog);
   useEffect(() => {
     if (!wanted || catalog.length > 0) return;
-    void ask<CatalogSite[]>('sites-catalog').then((answer) => { if (Array.isArray(answer)) setSites((catalog = answer)); });
+    void ask('sites-catalog').then((answer) => { if (answer) setSites((catalog = answer)); });
   }, [wanted]);
   return sites;
 }

@@ -17,7 +17,7 @@ export function ServicePages({ createGuest }: Props) {
   const close = () => {
     dispatch({ ui: { dialog: null, threatFeedback: null } });
     // The user may have paid meanwhile.
-    if (kind === 'billing') tell('refresh-account', {});
+    if (kind === 'billing') tell('refresh-account');
   };
   return (
     <>

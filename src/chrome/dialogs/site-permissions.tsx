@@ -1,19 +1,17 @@
 import { Globe, Trash2 } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
+import type { SitePerms, SitePermState } from '../../shared/records.ts';
 import { tabById, useDispatch, useStore } from '../state/store-context.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Dialog } from '../ui/overlay/index.ts';
 import { ask } from '../ui/shell.ts';
 import './dialogs.css';
 
-type PermissionState = 'allow' | 'ask' | 'block';
-type Site = { origin: string; perms: { perm: string; state: PermissionState }[] };
-
 const LABELS: Record<string, string> = {
   media: 'Camera & microphone', geolocation: 'Location', notifications: 'Notifications', midi: 'MIDI devices', pointerLock: 'Pointer lock',
   'display-capture': 'Screen sharing', popups: 'Popups and new windows', 'automatic-downloads': 'Automatic downloads',
 };
-const STATES: Record<PermissionState, string> = { allow: 'Allow', ask: 'Ask', block: 'Block' };
+const STATES: Record<SitePermState, string> = { allow: 'Allow', ask: 'Ask', block: 'Block' };
 
 export function SitePermissions() {
   const open = useStore((state) => state.ui.sitePerms);
@@ -24,23 +22,23 @@ function SitePermissionsDialog() {
   const dispatch = useDispatch();
   const url = useStore((state) => tabById(state.tabs, state.activeTabId)?.url ?? '');
   const [all, setAll] = useState(false);
-  const [sites, setSites] = useState<Site[] | null>(null);
-  const [site, setSite] = useState<Site | null>(null);
+  const [sites, setSites] = useState<SitePerms[] | null>(null);
+  const [site, setSite] = useState<SitePerms | null>(null);
   const load = useCallback(async () => {
     const [list, own] = await Promise.all([
-      ask<{ sites?: Site[] }>('site-permissions-list'), url ? ask<{ site: Site | null }>('site-permissions-get', { origin: url }) : null,
+      ask('site-permissions-list'), url ? ask('site-permissions-get', { origin: url }) : null,
     ]);
     setSites(list?.sites ?? []);
     setSite(own?.site ?? null);
   }, [url]);
   useEffect(() => { void load(); }, [load]);
-  const act = (command: 'site-permissions-set' | 'site-permissions-reset', args: object) => void ask(command, args).then(load);
+  const reset = (site: { origin?: string }) => void ask('site-permissions-reset', site).then(load);
 
-  const block = (entry: Site) => (
+  const block = (entry: SitePerms) => (
     <SiteBlock
-      key={entry.origin} site={entry} onReset={() => act('site-permissions-reset', { origin: entry.origin })}
+      key={entry.origin} site={entry} onReset={() => reset({ origin: entry.origin })}
       onClear={() => dispatch({ ui: { clearData: { host: hostWithPort(entry.origin) } } })}
-      onSet={(permission, state) => act('site-permissions-set', { origin: entry.origin, permission, state })}
+      onSet={(permission, state) => void ask('site-permissions-set', { origin: entry.origin, permission, state }).then(load)}
     />
   );
   const count = sites?.length ?? 0;
@@ -54,14 +52,14 @@ function SitePermissionsDialog() {
           : site ? block(site) : <Nothing title="No site open." text="Open a website tab to see and change what it's allowed to do." />}
         <div className="form-actions spread">
           <button type="button" className="button" onClick={() => setAll(!all)}>{all ? '← This site' : `All sites${count ? ` (${count})` : ''}…`}</button>
-          {all && count > 0 ? <button type="button" className="button danger" onClick={() => act('site-permissions-reset', {})}>Reset all sites</button> : null}
+          {all && count > 0 ? <button type="button" className="button danger" onClick={() => reset({})}>Reset all sites</button> : null}
         </div>
       </div>
     </Dialog>
   );
 }
 
-type SiteBlockProps = { site: Site; onReset(): void; onClear(): void; onSet(permission: string, state: PermissionState): void };
+type SiteBlockProps = { site: SitePerms; onReset(): void; onClear(): void; onSet(permission: string, state: SitePermState): void };
 
 function SiteBlock({ site, onReset, onClear, onSet }: SiteBlockProps) {
   return (
@@ -76,7 +74,7 @@ function SiteBlock({ site, onReset, onClear, onSet }: SiteBlockProps) {
           <span className="cut">{LABELS[perm] ?? perm}</span>
           <fieldset className="seg" aria-label={LABELS[perm] ?? perm}>
             {Object.entries(STATES).map(([value, label]) => (
-              <button key={value} type="button" aria-pressed={value === state} onClick={() => onSet(perm, value as PermissionState)}>{label}</button>
+              <button key={value} type="button" aria-pressed={value === state} onClick={() => onSet(perm, value as SitePermState)}>{label}</button>
             ))}
           </fieldset>
         </div>

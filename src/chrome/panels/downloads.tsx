@@ -1,10 +1,11 @@
+import type { DownloadAction } from '../../shared/bridge/vantle-commands.ts';
 import type { DownloadRecord } from '../../shared/records.ts';
 import { tell } from '../bridge/vantle.ts';
 import { useStore } from '../state/store-context.ts';
 import './panels.css';
 
 const megabytes = (bytes: number) => `${(bytes / 1_048_576).toFixed(1)} MB`;
-const act = (action: string, id?: string) => tell('download-action', { action, id });
+const act = (action: DownloadAction, id?: string) => tell('download-action', { action, id });
 
 export function Downloads() {
   const downloads = useStore((state) => state.downloads);

@@ -1,5 +1,6 @@
 import { AppWindow, Search, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import type { ClosedWindow } from '../../shared/records.ts';
 import { browsingHistory, type HistoryEntry } from '../state/browsing-history.ts';
 import { useCommand } from '../state/commands.ts';
 import { appTile } from '../ui/app-tile.ts';
@@ -8,8 +9,6 @@ import { prettyUrl } from '../ui/omni.ts';
 import { ask } from '../ui/shell.ts';
 import { TileIcon } from '../ui/tile-icon.tsx';
 import './panels.css';
-
-type ClosedWindow = { id: string; tabIds: string[]; closedAt: number };
 
 const SHOWN = 500;
 const HOUR_MS = 3_600_000;
@@ -89,14 +88,14 @@ function PageRow({ url, title, when, onOpen, children }: { url: string; title: s
 function ClosedWindows() {
   const [windows, setWindows] = useState<ClosedWindow[]>([]);
   const [notice, setNotice] = useState('');
-  const load = useCallback(() => void ask<ClosedWindow[]>('recently-closed-windows-list').then((list) => setWindows(Array.isArray(list) ? list : [])), []);
+  const load = useCallback(() => void ask('recently-closed-windows-list').then((list) => setWindows(list ?? [])), []);
   useEffect(() => {
     load();
     return vantle.onRecentlyClosedWindows?.(load);
   }, [load]);
   const reopen = async (id: string) => {
-    const answer = await ask<{ ok?: boolean; missingTabs?: number }>('reopen-closed-window', { id });
-    const missing = answer?.missingTabs ?? 0;
+    const answer = await ask('reopen-closed-window', { id });
+    const missing = answer?.ok ? answer.missingTabs : 0;
     setNotice(missing > 0 ? `Reopened with ${missing} unavailable tab${missing === 1 ? '' : 's'}.` : answer?.ok ? 'Window reopened.' : 'That window is no longer available.');
     load();
   };

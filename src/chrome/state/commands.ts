@@ -3,7 +3,6 @@ import { useCallback, useMemo } from 'react';
 import { createChatShare } from '../../shared/chat-share.ts';
 import { CHAT_APP_ID, chatPanelPosition, DEFAULT_CHAT_PANEL_SIZE } from '../../shared/chrome-config.ts';
 import type { ChromeCommand } from '../../shared/keys.ts';
-import type { VantleCommand } from '../../shared/bridge/vantle-commands.ts';
 import type { ChromeTab, PanelKind, PanelState } from '../../shared/records.ts';
 import { enterSplit, paneOf, survivingTab } from '../../shared/split.ts';
 import { tell } from '../bridge/vantle.ts';
@@ -22,7 +21,7 @@ type Context = { state: ChromeState; getState: () => ChromeState; dispatch: Disp
 export type RunCommand = (command: string, argument?: string) => void;
 export type CommandCtx = {
   run: RunCommand;
-  invoke(command: VantleCommand, args?: unknown): void;
+  invoke: typeof tell;
   navigate(url: string): void;
   canShowTabInAnotherWindow: boolean;
   canImportBrowserData: boolean;
@@ -74,7 +73,7 @@ const commands: Record<ChromeCommand, (context: Context, argument?: string) => u
   back: ({ state }) => (navRef.current ? navRef.current.back() : tell('nav-back', { id: state.activeTabId ?? '' })),
   forward: ({ state }) => (navRef.current ? navRef.current.forward() : tell('nav-forward', { id: state.activeTabId ?? '' })),
   stop: ({ state }) => tabById(state.tabs, state.activeTabId)?.loading && navRef.current?.stop(),
-  reload: () => (navRef.current ? navRef.current.reload() : tell('nav-reload', {})),
+  reload: () => (navRef.current ? navRef.current.reload() : tell('nav-reload')),
   'go-home': ({ state }) => {
     const app = state.apps.find(({ id }) => id === activeTab(state)?.app);
     const url = (app && appHomeUrl(app)) ?? homePage();

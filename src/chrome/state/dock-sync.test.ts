@@ -6,7 +6,7 @@ import { createChromeStore } from './store.ts';
 
 test('a tab opened before the first state arrives stays open beside the stored ones', () => {
   const store = createChromeStore();
-  const dock = syncDock(store, async () => ({ ok: true }));
+  const dock = syncDock(store, async () => ({ ok: true, dockRevision: 1, dockVersion: 1 }));
   store.dispatch((state) => addTab(state, 'https://early.test/'));
   const stored = { ...mkTab('https://stored.test/'), id: 't1' };
   const whole = { privateWindow: false, dockRevision: 1, dockVersion: 1, tabs: [stored], apps: [], groups: [], activeTabId: 't1', activeAppId: null };

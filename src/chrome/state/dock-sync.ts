@@ -1,5 +1,5 @@
 /** The part of the store that all windows of the identity share: taken from the main process, and written back. */
-import { DockClient, type DockModel } from '../../shared/dock-client.ts';
+import { DockClient, type DockClientOptions, type DockModel } from '../../shared/dock-client.ts';
 import type { ChromeConfig, DockPatch } from '../../shared/records.ts';
 import type { StatePatch } from '../bridge/vantle.ts';
 import { addTab } from './app-model.ts';
@@ -13,7 +13,7 @@ const SETTLED_MS = 600;
 
 export type DockSync = { receive(message: StatePatch): void; dispose(): void };
 
-export function syncDock(store: ChromeStore, send: (payload: unknown) => Promise<unknown>): DockSync {
+export function syncDock(store: ChromeStore, send: DockClientOptions['send']): DockSync {
   const { getState, dispatch } = store;
   const client = new DockClient({ model: () => modelOf(getState()), send, apply: (patch) => dispatch(receivedLists(getState(), patch)) });
   let seen = getState();

@@ -43,8 +43,7 @@ export function InspectSource(): null {
       published = snapshot;
       pause = PAUSE_MS;
       vantle.inspect.setSource({ ...changes, revision: ++revision }).then((answer) => {
-        const { unwatched = false } = (answer ?? {}) as { unwatched?: boolean };
-        if (unwatched) [published, pause] = [null, UNWATCHED_MS]; // whoever comes then gets everything
+        if (answer?.unwatched) [published, pause] = [null, UNWATCHED_MS]; // whoever comes then gets everything
         markPushed();
       }, () => { published = null; });
     };

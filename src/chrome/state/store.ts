@@ -30,7 +30,7 @@ export const initialState: ChromeState = {
   downloads: [],
   toasts: [],
   update: { status: 'idle' },
-  extensions: { installed: [], states: {}, manifests: [] },
+  extensions: { installed: [], states: {}, manifests: {} },
 };
 
 export type ChromeStore = {

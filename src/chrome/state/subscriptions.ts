@@ -1,6 +1,6 @@
 /** What the main process tells this window, turned into changes of the store. */
 import { historySafeUrl } from '../../shared/history-url.ts';
-import type { DockApp } from '../../shared/records.ts';
+import type { CatalogSite, DockApp } from '../../shared/records.ts';
 import type { VantleBridge } from '../bridge/vantle.ts';
 import { contentIdsRef, navRef, tabIdForWebContents } from './refs.ts';
 import { addApp, addTab, classifyLoadedTab, dockOf, enrichAppFromManifest, matchScopedApp, selectApp } from './app-model.ts';
@@ -16,12 +16,10 @@ import type { ContextMenuParams } from './types.ts';
 
 const STATE_WAIT_MS = 8000;
 
-type CatalogEntry = { appId: string; title: string; icon?: string; url: string };
-
 /** Each listener is missing where the phone's host does not offer it. */
 export function connect(store: ChromeStore, dock: DockSync, bridge: Partial<VantleBridge> & Pick<VantleBridge, 'invoke'>): () => void {
   const { dispatch, getState } = store;
-  let catalog: CatalogEntry[] = [];
+  let catalog: CatalogSite[] = [];
   const closeAppStore = () => dispatch({ ui: { appStore: false } });
 
   const openUrl = (url: string, background: boolean) => {
@@ -96,7 +94,7 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Partial<Vant
   ];
 
   bridge.getUpdateStatus?.().then((update) => update && dispatch({ update }), () => {});
-  bridge.invoke('sites-catalog').then((sites: CatalogEntry[] | null) => {
+  bridge.invoke('sites-catalog').then((sites) => {
     catalog = (sites ?? []).filter(({ url }) => url);
     if (catalog.length > 0) verdicts().seedRegisteredApps(catalog, { registered: true });
   }, () => {});

@@ -1,6 +1,6 @@
 /** The one store of a chrome page: what its window shows. Records are values; what did not change keeps its identity. */
 import type {
-  AccountMenu, ChromeConfig, ChromeTab, DockApp, DownloadRecord, ExtensionListState, PanelState, SidebarSide, SplitView,
+  AccountMenu, ChromeConfig, ChromeTab, DockApp, DownloadRecord, ExtensionListState, PanelState, PasswordSuggestion, SidebarSide, SplitView,
   TabGroup, Toast, UpdateStatus,
 } from '../../shared/records.ts';
 import type { ChatShare } from '../../shared/chat-share.ts';
@@ -97,7 +97,7 @@ export type ContextMenuParams = {
   webContentsId?: number;
   /** How large the page is drawn; its x and y count in its own pixels. */
   zoom?: number;
-  passwordGenerationSuggestion?: { webContentsId: number; requestId: string };
+  passwordGenerationSuggestion?: PasswordSuggestion;
   chromeOwned?: boolean;
 };
 
@@ -105,12 +105,12 @@ export type ThreatFeedback = {
   token: string;
   metadata: { host: string; category: string; ruleId: string; source: string; status: string };
 };
-export type PermissionRequest = { id: string; permission: string; origin: string };
+export type PermissionRequest = { id: number; permission: string; origin: string };
 export type DisplayMediaRequest = {
-  id: string; origin: string; sources: { id: string; name: string; kind: string; thumbnail?: string }[];
+  id: number; origin: string; sources: { id: string; name: string; kind: string; thumbnail?: string }[];
 };
 export type CertRequest = {
-  id: string; host: string; error: string; fingerprint: string; issuer: string; subject: string;
+  id: number; host: string; error: string; fingerprint: string; issuer: string; subject: string;
   validStart: number; validExpiry: number;
 };
 export type ReaderView = {

@@ -33,7 +33,7 @@ export const cachedIcon = (url: string): string | null | undefined => fetched.ge
 export function fetchIcon(url: string): Promise<string | null> {
   let load = loads.get(url);
   if (!load) {
-    load = ask<unknown>('fetch-icon', { url }).then((answer) => {
+    load = ask('fetch-icon', { url }).then((answer) => {
       const icon = typeof answer === 'string' && answer ? answer : null;
       fetched.set(url, icon);
       return icon;

@@ -1,14 +1,10 @@
 import { useEffect, useState } from 'react';
+import type { Metrics, ViewMetrics } from '../../shared/records.ts';
 import { contentIdsRef } from '../state/refs.ts';
 import { ask } from './shell.ts';
 
 const POLL_MS = 1500;
 
-export type ViewMetrics = { tabId: string; pid: number | null; cpu: number; memMb: number; shared: boolean };
-export type Metrics = {
-  views: ViewMetrics[];
-  totals: { cpu: number; memMb: number; gpuCpu: number; gpuMemMb: number; live: number };
-};
 export type Load = { cpu: number; memMb: number };
 
 /** Readings of every page of the window, for as long as somebody shows them. */
@@ -20,8 +16,8 @@ export function useMetrics(open: boolean): Metrics | null {
       return;
     }
     let shown = true;
-    const read = () => ask<Metrics>('read-metrics', { views: contentIdsRef.current() }).then((answer) => {
-      if (shown && Array.isArray(answer?.views)) setMetrics(answer);
+    const read = () => ask('read-metrics', { views: contentIdsRef.current() }).then((answer) => {
+      if (shown && answer) setMetrics(answer);
     });
     void read();
     const timer = setInterval(read, POLL_MS);

@@ -86,8 +86,8 @@ function useShot(tabId: string | null): string | null {
     if (!tabId) return;
     let shown = true;
     const view = contentIdsRef.current().find((entry) => entry.tabId === tabId);
-    void ask<unknown>('capture-webview', { tabId, webContentsId: view?.live ? view.webContentsId : -1 }).then((answer) => {
-      if (shown && typeof answer === 'string') setShot(answer);
+    void ask('capture-webview', { tabId, webContentsId: view?.live ? view.webContentsId : -1 }).then((answer) => {
+      if (shown && answer) setShot(answer);
     });
     return () => { shown = false; };
   }, [tabId]);

@@ -1,6 +1,7 @@
 /** The accounts on this device: list, switch, add, sign out, and delete a secondary account's local data. */
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
+import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
 import { DEFAULT_LOCAL_ID, isDeletableRoot } from '../accounts/account-names.ts';
 import { signInUrl } from '../accounts/auth-cookies.ts';
 import type { AccountEntry } from '../accounts/account-store.ts';
@@ -8,43 +9,34 @@ import { type ProfileRetirement, stageProfileRetirement } from '../accounts/prof
 import { ulog } from '../app/ulog.ts';
 import type { Shell, ShellWindowContext } from '../shell/context.ts';
 import { forgetPageStorage } from '../shell/teardown.ts';
-import { type CommandBlock, fields } from './block.ts';
+import { commandBlock } from './block.ts';
 
-const NOT_HERE = { ok: false, error: 'That account is not signed in here.' };
+const NOT_HERE = { ok: false as const, error: 'That account is not signed in here.' };
 
-export const accountCommands: CommandBlock = (context, command, args) => {
-  const { shell, localId: current } = context;
-  const { accounts } = shell;
-  switch (command) {
-    case 'accounts-list':
-      return {
-        accounts: accounts.list().map(({ userId, localId, name }) => ({ userId, localId, name, current: localId === current })),
-        currentLocalId: current,
-      };
-    case 'accounts-switch': {
-      const entry = accounts.byLocalId(String(fields(args).localId ?? ''));
-      if (!entry || entry.signedOut) return NOT_HERE;
-      accounts.markUsed(entry.userId);
-      shell.openAccountWindow(entry.localId);
-      return { ok: true };
-    }
-    case 'accounts-add': {
-      const localId = accounts.pendingLocalId();
-      mkdirSync(shell.dataRoot(localId), { recursive: true });
-      shell.state.pendingAccountWindows.add(localId);
-      shell.openUnifiedShell({ forceNew: true, profileId: localId, initialUrl: signInUrl(shell.settings) });
-      return { ok: true, localId };
-    }
-    case 'accounts-sign-out':
-      return signOut(shell, accounts.byLocalId(String(fields(args).localId ?? current)));
-    case 'accounts-delete-data':
-      return deleteData(context, String(fields(args).id ?? ''));
-    default:
-      return undefined;
-  }
-};
+export const accountCommands = commandBlock({
+  'accounts-list': ({ shell, localId: current }) => ({
+    accounts: shell.accounts.list().map(({ userId, localId, name }) => ({ userId, localId, name, current: localId === current })),
+    currentLocalId: current,
+  }),
+  'accounts-switch': ({ shell }, { localId }) => {
+    const entry = shell.accounts.byLocalId(String(localId ?? ''));
+    if (!entry || entry.signedOut) return NOT_HERE;
+    shell.accounts.markUsed(entry.userId);
+    shell.openAccountWindow(entry.localId);
+    return { ok: true };
+  },
+  'accounts-add': ({ shell }) => {
+    const localId = shell.accounts.pendingLocalId();
+    mkdirSync(shell.dataRoot(localId), { recursive: true });
+    shell.state.pendingAccountWindows.add(localId);
+    shell.openUnifiedShell({ forceNew: true, profileId: localId, initialUrl: signInUrl(shell.settings) });
+    return { ok: true, localId };
+  },
+  'accounts-sign-out': ({ shell, localId: current }, { localId }) => signOut(shell, shell.accounts.byLocalId(String(localId ?? current))),
+  'accounts-delete-data': (context, { id }) => deleteData(context, String(id ?? '')),
+});
 
-async function signOut(shell: Shell, entry: AccountEntry | null): Promise<unknown> {
+async function signOut(shell: Shell, entry: AccountEntry | null): Promise<CommandAnswer<'accounts-sign-out'>> {
   if (!entry) return { ok: false, error: 'That account is not signed in.' };
   const { accounts, state, windows, settings } = shell;
   const { localId, userId } = entry;
@@ -64,9 +56,9 @@ async function signOut(shell: Shell, entry: AccountEntry | null): Promise<unknow
   return { ok: true, switchedTo: next?.localId ?? null };
 }
 
-async function deleteData({ shell, confirmHere }: ShellWindowContext, id: string): Promise<unknown> {
+async function deleteData({ shell, confirmHere }: ShellWindowContext, id: string): Promise<CommandAnswer<'accounts-delete-data'>> {
   const { accounts, windows, state, userData } = shell;
-  const refuse = (error: string) => ({ ok: false, error });
+  const refuse = (error: string) => ({ ok: false as const, error });
   const isOpen = () => id !== DEFAULT_LOCAL_ID && windows.ofIdentity(id).length > 0;
   if (isOpen()) return refuse('Close every window for this account first.');
   if (!isDeletableRoot(id)) return refuse('That account keeps its data in the main profile directory.');

@@ -1,44 +1,40 @@
 /** Recently closed windows, and new windows of the caller's identity. */
+import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
 import type { Toast } from '../../shared/records.ts';
 import { normalizeTransferTabId } from '../../shared/tab-transfer.ts';
 import { dockScopeFor } from '../dock/index.ts';
 import { resolveClosedWindow } from '../shell/closed-windows.ts';
 import type { ShellWindowContext } from '../shell/context.ts';
 import { broadcastRecentlyClosedWindows } from '../shell/teardown.ts';
-import { type CommandBlock, fields } from './block.ts';
+import { commandBlock } from './block.ts';
 
 const SIZE = { width: 1280, height: 820 };
 
-export const closedWindowCommands: CommandBlock = (context, command, args) => {
-  const { shell, identityClosedWindows: closed, profileState } = context;
-  switch (command) {
-    case 'recently-closed-windows-list':
-      return closed.list();
-    case 'remove-closed-window':
-      closed.remove(String(fields(args).id ?? ''));
-      broadcastRecentlyClosedWindows(shell, profileState?.id);
-      return { ok: true };
-    case 'clear-closed-windows':
-      closed.clear();
-      broadcastRecentlyClosedWindows(shell, profileState?.id);
-      return { ok: true };
-    case 'reopen-closed-window':
-      return reopen(context, fields(args).id);
-    case 'open-new-window': {
-      const tabId = normalizeTransferTabId(fields(args).tabId);
-      shell.openUnifiedShell({
-        forceNew: true,
-        ...(profileState && { profileId: profileState.id }),
-        ...(tabId && { restoredWindowState: { ...SIZE, view: { activeTabId: tabId } }, restoredVisibleTabIds: [tabId] }),
-      });
-      return { ok: true };
-    }
-    default:
-      return undefined;
-  }
-};
+export const closedWindowCommands = commandBlock({
+  'recently-closed-windows-list': ({ identityClosedWindows }) => identityClosedWindows.list(),
+  'remove-closed-window': ({ shell, identityClosedWindows, profileState }, { id }) => {
+    identityClosedWindows.remove(String(id ?? ''));
+    broadcastRecentlyClosedWindows(shell, profileState?.id);
+    return { ok: true };
+  },
+  'clear-closed-windows': ({ shell, identityClosedWindows, profileState }) => {
+    identityClosedWindows.clear();
+    broadcastRecentlyClosedWindows(shell, profileState?.id);
+    return { ok: true };
+  },
+  'reopen-closed-window': (context, { id }) => reopen(context, id),
+  'open-new-window': ({ shell, profileState }, sent) => {
+    const tabId = normalizeTransferTabId(sent.tabId);
+    shell.openUnifiedShell({
+      forceNew: true,
+      ...(profileState && { profileId: profileState.id }),
+      ...(tabId && { restoredWindowState: { ...SIZE, view: { activeTabId: tabId } }, restoredVisibleTabIds: [tabId] }),
+    });
+    return { ok: true };
+  },
+});
 
-function reopen(context: ShellWindowContext, id: unknown): unknown {
+function reopen(context: ShellWindowContext, id: unknown): CommandAnswer<'reopen-closed-window'> {
   const { shell, identityClosedWindows, profileState, sendToPrimaryShell } = context;
   const entry = identityClosedWindows.take(typeof id === 'string' ? id : undefined);
   if (!entry) return { ok: false, reason: 'empty' };

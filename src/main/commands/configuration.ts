@@ -1,4 +1,5 @@
 /** The frame's settings and view, the chrome page's own text fields, and the token for its own requests to the service. */
+import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
 import { defaultConfig } from '../../shared/chrome-config.ts';
 import type { ChromeConfig } from '../../shared/records.ts';
 import { readAuthToken } from '../accounts/auth-cookies.ts';
@@ -7,31 +8,24 @@ import { changeConfig, configForShell, configPath, type ConfigPatch, loadConfig 
 import type { Shell, ShellWindowContext } from '../shell/context.ts';
 import { saveLayoutSoon } from '../shell/layouts.ts';
 import { sanitizeTabIds, sanitizeWindowViewState } from '../shell/window-state.ts';
-import { type CommandBlock, fields } from './block.ts';
+import { commandBlock, type Sent } from './block.ts';
 
-export const configurationCommands: CommandBlock = (context, command, args) => {
-  switch (command) {
-    case 'set-chrome-config': {
-      const before = configForShell(context);
-      const next = changeConfig(context, onlySettings(fields(args)));
-      if (next.adblock !== before.adblock) applyAdblockChoice(context.shell, next.adblock);
-      return next;
-    }
-    case 'toggle-chrome-config':
-      changeConfig(context, toggled(configForShell(context), fields(args).field));
-      return null;
-    case 'set-window-view-state':
-      return setView(context, args);
-    case 'quib-token':
-      return quibToken(context);
-    case 'chrome-edit':
-      return edit(context, fields(args));
-    case 'spell-add-word':
-      return addWord(context, fields(args).word);
-    default:
-      return undefined;
-  }
-};
+export const configurationCommands = commandBlock({
+  'set-chrome-config': (context, change) => {
+    const before = configForShell(context);
+    const next = changeConfig(context, onlySettings(change));
+    if (next.adblock !== before.adblock) applyAdblockChoice(context.shell, next.adblock);
+    return next;
+  },
+  'toggle-chrome-config': (context, { field }) => {
+    changeConfig(context, toggled(configForShell(context), field));
+    return null;
+  },
+  'set-window-view-state': setView,
+  'quib-token': quibToken,
+  'chrome-edit': edit,
+  'spell-add-word': addWord,
+});
 
 /** Whatever else the page sends does not end up in the file. */
 const onlySettings = (patch: Record<string, unknown>): ConfigPatch =>
@@ -57,11 +51,10 @@ function applyAdblockChoice(shell: Shell, on: boolean): void {
   } catch { /* the choice holds until the browser closes */ }
 }
 
-function setView(context: ShellWindowContext, args: unknown): unknown {
+function setView(context: ShellWindowContext, view: Sent<'set-window-view-state'>): CommandAnswer<'set-window-view-state'> {
   const { shell: { state }, shellContentsId } = context;
-  const { visibleTabIds } = fields(args);
-  state.shellWindowViews.set(shellContentsId, sanitizeWindowViewState(args));
-  if (Array.isArray(visibleTabIds)) state.shellVisibleTabIds.set(shellContentsId, sanitizeTabIds(visibleTabIds));
+  state.shellWindowViews.set(shellContentsId, sanitizeWindowViewState(view));
+  if (Array.isArray(view.visibleTabIds)) state.shellVisibleTabIds.set(shellContentsId, sanitizeTabIds(view.visibleTabIds));
   saveLayoutSoon(context);
   return { ok: true };
 }
@@ -73,7 +66,7 @@ async function quibToken({ shell, isPrivate, contentSession }: ShellWindowContex
 }
 
 /** Works on the focused field of the chrome page, never on a visited page. */
-async function edit({ win }: ShellWindowContext, { action, word }: Record<string, unknown>): Promise<unknown> {
+async function edit({ win }: ShellWindowContext, { action, word }: Sent<'chrome-edit'>): Promise<CommandAnswer<'chrome-edit'>> {
   try {
     switch (action) {
       case 'cut': case 'copy': case 'paste':
@@ -105,7 +98,7 @@ const SELECT_WORD = `(() => {
   field.setSelectionRange(start, end);
 })()`;
 
-function addWord({ shell }: ShellWindowContext, word: unknown): unknown {
+function addWord({ shell }: ShellWindowContext, { word }: Sent<'spell-add-word'>): CommandAnswer<'spell-add-word'> {
   try {
     return { ok: typeof word === 'string' && word !== '' && shell.platform.sessions.default.addWordToDictionary(word) };
   } catch {

@@ -1,9 +1,13 @@
 /** Checks between the chrome page and commands that reach beyond its own window. Nothing here throws. */
 import type { Contents, ContentsRegistry, Dialogs, Window } from '../../platform/index.ts';
-import type { VantleCommand } from '../../shared/bridge/vantle-commands.ts';
+import type { CommandAnswer, VantleCommand } from '../../shared/bridge/vantle-commands.ts';
+import type { Refused } from '../../shared/bridge/declared.ts';
 import type { Settings } from '../../shared/settings.ts';
 
 type MessageBox = Parameters<Dialogs['messageBox']>[0];
+
+/** The commands that can be refused in this way: they declare it among their answers, so that the chrome page reckons with it. */
+export type CommandWith<Refusal extends Refused> = { [Command in VantleCommand]: Refusal extends CommandAnswer<Command> ? Command : never }[VantleCommand];
 
 /** Answered only to the installed chrome page, never to a hosted copy of it. */
 const LOCAL_ONLY_COMMANDS: readonly VantleCommand[] = ['quib-token'];
@@ -36,7 +40,7 @@ export type RateLimitRefusal = { ok: false; reason: 'rate-limited' } & RateLimit
 
 const perMinute = (limit: number): RateLimitSpec => ({ limit, windowMs: 60_000 });
 
-export const COMMAND_RATE_LIMITS: Partial<Record<VantleCommand, RateLimitSpec>> = {
+export const COMMAND_RATE_LIMITS: Partial<Record<CommandWith<RateLimitRefusal>, RateLimitSpec>> = {
   'fetch-icon': perMinute(240),
   'sessions-send-tab': perMinute(10),
   'sessions-open-here': perMinute(30),

@@ -1,16 +1,18 @@
 /** Answers, in private and profile windows, the commands that belong to the default identity alone. */
-import type { VantleCommand } from '../../shared/bridge/vantle-commands.ts';
+import type { Refused } from '../../shared/bridge/declared.ts';
+import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
 import { ulog } from '../app/ulog.ts';
 import { zoomPercent } from '../app/zoom-steps.ts';
 import type { ShellWindowContext } from '../shell/context.ts';
-import { type CommandBlock, fields } from './block.ts';
+import { type CommandBlock, commandBlock } from './block.ts';
+import type { CommandWith } from './gate.ts';
 
-const REFUSED_EVERYWHERE: readonly VantleCommand[] = [
+const REFUSED_EVERYWHERE: readonly CommandWith<Refused>[] = [
   'open-account', 'open-billing', 'clear-site-data', 'show-tab-in-window',
   'browser-data-onboarding-status', 'browser-data-onboarding-dismiss', 'browser-data-sources', 'import-bookmarks', 'bookmark-import-notify',
 ];
 
-const REFUSED_IN_PRIVATE: readonly VantleCommand[] = [
+const REFUSED_IN_PRIVATE: readonly CommandWith<Refused>[] = [
   'ext-action-click', 'ext-set-enabled', 'ext-remove', 'download-action',
   'remove-closed-window', 'clear-closed-windows', 'reopen-closed-window', 'site-permissions-set', 'site-permissions-reset',
 ];
@@ -18,39 +20,41 @@ const REFUSED_IN_PRIVATE: readonly VantleCommand[] = [
 export const identityGate: CommandBlock = (context, command, args) => {
   const { isRestrictedIdentity, isPrivate } = context;
   if (!isRestrictedIdentity) return undefined;
-  const reason = isPrivate ? 'private-window' : 'profile-window';
+  const refused = (commands: readonly string[]) => commands.includes(command);
   if (isPrivate) {
-    const empty = emptyAnswer(context, command, reason);
+    const empty = emptyAnswers(context, command, args);
     if (empty !== undefined) return empty;
-    if (REFUSED_IN_PRIVATE.includes(command) || /^(sessions|sync)-/.test(command)) return { ok: false, reason };
+    if (refused(REFUSED_IN_PRIVATE) || /^(sessions|sync)-/.test(command)) return { ok: false, reason: PRIVATE };
   }
-  if (REFUSED_EVERYWHERE.includes(command)) return { ok: false, reason };
-  if (command === 'passkey-list') return listPasskeys(context, reason);
-  if (command === 'passkey-delete') return deletePasskey(context, String(fields(args).credentialId ?? ''));
-  return undefined;
+  if (refused(REFUSED_EVERYWHERE)) return { ok: false, reason: isPrivate ? PRIVATE : 'profile-window' };
+  return ownPasskeys(context, command, args);
 };
 
-/** What a private window is told where others get data. */
-function emptyAnswer({ shell }: ShellWindowContext, command: VantleCommand, reason: string): unknown {
-  switch (command) {
-    case 'ext-list': return { installed: [], states: {}, manifests: {} };
-    case 'sessions-list': return { sessions: [], selfId: null, enabled: false, localOnly: true, reason };
-    case 'menu-info':
-      return {
-        version: shell.version, searchQueryUrl: '', zoomPct: zoomPercent(shell.state.zoomStep), isDefaultBrowser: false,
-        platform: process.platform, account: null, accountAvailable: false, localOnly: true, reason,
-      };
-    case 'refresh-account': return { ok: false, account: null, available: false, localOnly: true, reason };
-    case 'quib-token': return null;
-    case 'recently-closed-windows-list': case 'list-downloads': return [];
-    case 'site-permissions-list': return { sites: [] };
-    case 'site-permissions-get': return { site: null };
-    default: return undefined;
-  }
-}
+const PRIVATE = 'private-window';
 
-async function listPasskeys({ shell, isPrivate, profileState }: ShellWindowContext, reason: string): Promise<unknown> {
-  if (isPrivate) return { passkeys: [], available: false, reason: `${reason}-unsupported` };
+/** What a private window is told where others get data. */
+const emptyAnswers = commandBlock({
+  'ext-list': () => ({ installed: [], states: {}, manifests: {} }),
+  'sessions-list': () => ({ sessions: [], selfId: null, enabled: false, localOnly: true, reason: PRIVATE }),
+  'menu-info': ({ shell }) => ({
+    version: shell.version, searchQueryUrl: '', zoomPct: zoomPercent(shell.state.zoomStep), isDefaultBrowser: false,
+    platform: process.platform, account: null, accountAvailable: false, localOnly: true, reason: PRIVATE,
+  }),
+  'refresh-account': () => ({ ok: false, account: null, available: false, localOnly: true, reason: PRIVATE }),
+  'quib-token': () => null,
+  'recently-closed-windows-list': () => [],
+  'list-downloads': () => [],
+  'site-permissions-list': () => ({ sites: [] }),
+  'site-permissions-get': () => ({ site: null }),
+});
+
+const ownPasskeys = commandBlock({
+  'passkey-list': listPasskeys,
+  'passkey-delete': (context, { credentialId }) => deletePasskey(context, String(credentialId ?? '')),
+});
+
+async function listPasskeys({ shell, isPrivate, profileState }: ShellWindowContext): Promise<CommandAnswer<'passkey-list'>> {
+  if (isPrivate) return { passkeys: [], available: false, reason: `${PRIVATE}-unsupported` };
   try {
     const passkeys = await shell.passkeys?.list(profileState!.id);
     if (passkeys) return { passkeys, available: true, profileLocal: true, sync: false };
@@ -58,8 +62,8 @@ async function listPasskeys({ shell, isPrivate, profileState }: ShellWindowConte
   return { passkeys: [], available: false, reason: 'secure-storage-unavailable' };
 }
 
-async function deletePasskey({ shell, isPrivate, profileState, confirmHere }: ShellWindowContext, credentialId: string): Promise<unknown> {
-  if (isPrivate) return { ok: false, reason: 'private-window' };
+async function deletePasskey({ shell, isPrivate, profileState, confirmHere }: ShellWindowContext, credentialId: string): Promise<CommandAnswer<'passkey-delete'>> {
+  if (isPrivate) return { ok: false, reason: PRIVATE };
   if (!credentialId) return { ok: false, reason: 'not-found' };
   if (!(await confirmHere('passkey-delete'))) {
     ulog('chrome', 'passkey-delete declined at the native confirmation', { event: 'vantle-destructive-declined', command: 'passkey-delete' }, 'warn');

@@ -1,4 +1,6 @@
 /** What the main menu shows and changes: account, search engine, zoom, passkeys, default browser and media devices. */
+import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
+import type { MenuInfo } from '../../shared/records.ts';
 import { fetchAccountMenu, refreshAccount, writeSearchEngineToAccount } from '../accounts/account-menu.ts';
 import { DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
 import { writeJsonAtomic } from '../app/files.ts';
@@ -6,40 +8,27 @@ import { ulog } from '../app/ulog.ts';
 import { applyZoomToGuests, nextZoomStep, zoomPercent } from '../app/zoom-steps.ts';
 import type { ShellWindowContext } from '../shell/context.ts';
 import { loadMediaPrefs, mediaPrefsPath } from '../shell/preferences.ts';
-import { type CommandBlock, fields } from './block.ts';
+import { commandBlock } from './block.ts';
 import { allowedSearchQueryUrl } from './gate.ts';
 
-export const menuCommands: CommandBlock = (context, command, args) => {
-  const { shell, localId } = context;
-  const { state, platform, userData } = shell;
-  switch (command) {
-    case 'menu-info':
-      return menuInfo(context);
-    case 'refresh-account':
-      return refreshAccount(shell, true, localId).then(() => ({ ok: true }));
-    case 'set-search-engine':
-      return setSearchEngine(context, fields(args).queryUrl);
-    case 'zoom-step':
-      state.zoomStep = nextZoomStep(state.zoomStep, Number(fields(args).dir ?? 0));
-      applyZoomToGuests(platform.contents, state.zoomStep);
-      return { zoomPct: zoomPercent(state.zoomStep) };
-    case 'passkey-list':
-      return listPasskeys(context);
-    case 'passkey-delete':
-      return deletePasskey(context, String(fields(args).credentialId ?? ''));
-    case 'make-default-browser':
-      return makeDefaultBrowser(context);
-    case 'media-list':
-      return { devices: state.mediaDevices, inUse: state.mediaInUse, prefs: loadMediaPrefs(userData) };
-    case 'media-set-pref':
-      return setMediaPrefs(userData, fields(args));
-    default:
-      return undefined;
-  }
-};
+export const menuCommands = commandBlock({
+  'menu-info': menuInfo,
+  'refresh-account': ({ shell, localId }) => refreshAccount(shell, true, localId).then(() => ({ ok: true })),
+  'set-search-engine': (context, { queryUrl }) => setSearchEngine(context, queryUrl),
+  'zoom-step': ({ shell: { state, platform } }, { dir }) => {
+    state.zoomStep = nextZoomStep(state.zoomStep, Number(dir ?? 0));
+    applyZoomToGuests(platform.contents, state.zoomStep);
+    return { zoomPct: zoomPercent(state.zoomStep) };
+  },
+  'passkey-list': listPasskeys,
+  'passkey-delete': (context, { credentialId }) => deletePasskey(context, String(credentialId ?? '')),
+  'make-default-browser': makeDefaultBrowser,
+  'media-list': ({ shell: { state, userData } }) => ({ devices: state.mediaDevices, inUse: state.mediaInUse, prefs: loadMediaPrefs(userData) }),
+  'media-set-pref': ({ shell }, change) => setMediaPrefs(shell.userData, change),
+});
 
 /** The menu opens with the account known last; the answer of the service, when it differs, follows as a patch. */
-async function menuInfo({ shell, localId, contentSession }: ShellWindowContext): Promise<unknown> {
+async function menuInfo({ shell, localId, contentSession }: ShellWindowContext): Promise<MenuInfo> {
   const { state, platform, searchEngine, version } = shell;
   const known = state.lastAccountValue.get(localId);
   if (known) void refreshAccount(shell, false, localId);
@@ -50,7 +39,7 @@ async function menuInfo({ shell, localId, contentSession }: ShellWindowContext):
   };
 }
 
-function setSearchEngine({ shell }: ShellWindowContext, value: unknown): unknown {
+function setSearchEngine({ shell }: ShellWindowContext, value: unknown): CommandAnswer<'set-search-engine'> {
   const queryUrl = allowedSearchQueryUrl(value, shell.settings);
   if (!queryUrl) {
     ulog('chrome', 'refused set-search-engine for an engine that is not offered', { event: 'vantle-search-engine-refused' }, 'warn');
@@ -61,7 +50,7 @@ function setSearchEngine({ shell }: ShellWindowContext, value: unknown): unknown
   return { ok: true };
 }
 
-async function listPasskeys({ shell }: ShellWindowContext): Promise<unknown> {
+async function listPasskeys({ shell }: ShellWindowContext): Promise<CommandAnswer<'passkey-list'>> {
   try {
     const passkeys = await shell.passkeys?.list(DEFAULT_LOCAL_ID);
     if (passkeys) return { passkeys, available: true, sync: true };
@@ -69,9 +58,9 @@ async function listPasskeys({ shell }: ShellWindowContext): Promise<unknown> {
   return { passkeys: [], available: false };
 }
 
-async function deletePasskey({ shell, confirmHere }: ShellWindowContext, credentialId: string): Promise<unknown> {
+async function deletePasskey({ shell, confirmHere }: ShellWindowContext, credentialId: string): Promise<CommandAnswer<'passkey-delete'>> {
   if (!credentialId) return { ok: true };
-  const known = ((await shell.passkeys?.list(DEFAULT_LOCAL_ID).catch(() => [])) ?? []).map(fields).find((passkey) => passkey.credentialId === credentialId);
+  const known = ((await shell.passkeys?.list(DEFAULT_LOCAL_ID).catch(() => [])) ?? []).find((passkey) => passkey.credentialId === credentialId);
   const subject = [known?.rpId, known?.userName].filter(Boolean).join(' — ');
   if (!(await confirmHere('passkey-delete', subject || undefined))) {
     ulog('chrome', 'passkey-delete declined at the native confirmation', { event: 'vantle-destructive-declined', command: 'passkey-delete' }, 'warn');
@@ -86,7 +75,7 @@ async function deletePasskey({ shell, confirmHere }: ShellWindowContext, credent
   }
 }
 
-async function makeDefaultBrowser({ shell: { platform: { system } } }: ShellWindowContext): Promise<unknown> {
+async function makeDefaultBrowser({ shell: { platform: { system } } }: ShellWindowContext): Promise<CommandAnswer<'make-default-browser'>> {
   const ask = (question: Promise<boolean>) => question.catch(() => false);
   const ok = (await ask(system.makeDefaultBrowser('http'))) && (await ask(system.makeDefaultBrowser('https')));
   return { ok, isDefault: await ask(system.isDefaultBrowser('http')) };

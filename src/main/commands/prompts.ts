@@ -1,36 +1,30 @@
 /** The user's answers to what pages asked, and the decisions kept for each site. */
-import { normalizePerm, type SitePermState } from '../shell/site-permissions.ts';
-import { type CommandBlock, fields } from './block.ts';
+import type { SitePermState } from '../../shared/records.ts';
+import { normalizePerm } from '../shell/site-permissions.ts';
+import { commandBlock } from './block.ts';
 
 const STATES: readonly unknown[] = ['allow', 'block', 'ask'] satisfies SitePermState[];
 
-export const promptCommands: CommandBlock = (context, command, args) => {
-  const { shell: { prompts, sitePermissions }, permissionScope: scope } = context;
-  const { id, allow, trust, remember, sourceId, permission, state } = fields(args);
-  const origin = originOf(fields(args).origin);
-  switch (command) {
-    case 'permission-respond':
-      return { ok: prompts.answerPermission(context, id, allow === true) };
-    case 'cert-respond':
-      return { ok: prompts.answerCertificate(context, id, trust === true, remember === true) };
-    case 'display-media-respond':
-      return prompts.answerScreen(context, id, sourceId);
-    case 'site-permissions-list':
-      return { sites: sitePermissions.list(scope) };
-    case 'site-permissions-get':
-      return { site: origin ? sitePermissions.effective(origin, scope) : null };
-    case 'site-permissions-set': {
-      const perm = normalizePerm(permission);
-      if (origin && perm && STATES.includes(state)) sitePermissions.set(origin, perm, state as SitePermState, scope);
-      return { ok: true };
-    }
-    case 'site-permissions-reset':
-      sitePermissions.reset(origin, scope);
-      return { ok: true };
-    default:
-      return undefined;
-  }
-};
+export const promptCommands = commandBlock({
+  'permission-respond': (context, { id, allow }) => ({ ok: context.shell.prompts.answerPermission(context, id, allow === true) }),
+  'cert-respond': (context, { id, trust, remember }) => ({ ok: context.shell.prompts.answerCertificate(context, id, trust === true, remember === true) }),
+  'display-media-respond': (context, { id, sourceId }) => context.shell.prompts.answerScreen(context, id, sourceId),
+  'site-permissions-list': ({ shell, permissionScope }) => ({ sites: shell.sitePermissions.list(permissionScope) }),
+  'site-permissions-get': ({ shell, permissionScope }, sent) => {
+    const origin = originOf(sent.origin);
+    return { site: origin ? shell.sitePermissions.effective(origin, permissionScope) : null };
+  },
+  'site-permissions-set': ({ shell, permissionScope }, { permission, state, ...sent }) => {
+    const origin = originOf(sent.origin);
+    const perm = normalizePerm(permission);
+    if (origin && perm && STATES.includes(state)) shell.sitePermissions.set(origin, perm, state as SitePermState, permissionScope);
+    return { ok: true };
+  },
+  'site-permissions-reset': ({ shell, permissionScope }, { origin }) => {
+    shell.sitePermissions.reset(originOf(origin), permissionScope);
+    return { ok: true };
+  },
+});
 
 function originOf(value: unknown): string {
   if (typeof value !== 'string') return '';

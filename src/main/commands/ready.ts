@@ -7,18 +7,19 @@ import { applyConfigPatch, configForShell } from '../shell/chrome-config.ts';
 import type { ShellWindowContext } from '../shell/context.ts';
 import { loadThemeSource, themeStatePatch } from '../shell/preferences.ts';
 import { resolveWindowViewState } from '../shell/window-state.ts';
-import type { CommandBlock } from './block.ts';
+import { commandBlock } from './block.ts';
 import { openSeeds } from './open-seeds.ts';
 
-export const ready: CommandBlock = (context, command) => {
-  if (command !== 'ready') return undefined;
-  // In one go: nothing may change the dock between what the window is told here and what main notes that it was told.
-  context.win.contents.send('vantle:state', initialState(context));
-  // After the state, which would take back the tabs that these open.
-  context.shell.flushShellSends(context.win);
-  context.shell.prompts.showAgain(context);
-  return null;
-};
+export const ready = commandBlock({
+  ready: (context) => {
+    // In one go: nothing may change the dock between what the window is told here and what main notes that it was told.
+    context.win.contents.send('vantle:state', initialState(context));
+    // After the state, which would take back the tabs that these open.
+    context.shell.flushShellSends(context.win);
+    context.shell.prompts.showAgain(context);
+    return null;
+  },
+});
 
 function initialState(context: ShellWindowContext): Record<string, unknown> {
   const { shell, win, shellContentsId, isPrivate, profileState, localId, isIdentityPrimary } = context;

@@ -1,49 +1,41 @@
 /** The catalogue of web apps, icons from other sites, pictures and prints of pages, and clearing what one site has stored. */
 import type { Session, StorageKind } from '../../platform/index.ts';
+import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
+import type { CatalogSite } from '../../shared/records.ts';
 import { http } from '../app/http.ts';
 import { ulog } from '../app/ulog.ts';
 import { captureTabThumb } from '../dock/index.ts';
 import type { Shell, ShellWindowContext } from '../shell/context.ts';
 import { encodeScreenshot } from '../shell/screenshot.ts';
-import { type CommandBlock, fields } from './block.ts';
+import { commandBlock, fields, type Sent } from './block.ts';
 
 const TIMEOUT_MS = 10_000;
 const MAX_ICON_BYTES = 512 * 1024;
 const STORAGE_KINDS: readonly StorageKind[] = ['cache', 'localStorage', 'indexedDB', 'serviceWorkers'];
 
-export const siteCommands: CommandBlock = (context, command, args) => {
-  const { ownedGuest } = context;
-  const { webContentsId, tabId, url } = fields(args);
-  const id = typeof tabId === 'string' ? tabId : '';
-  switch (command) {
-    case 'sites-catalog':
-      return sitesCatalog(context.shell);
-    case 'fetch-icon':
-      return typeof url === 'string' && /^https?:\/\//i.test(url) ? fetchIcon(url) : null;
-    case 'clear-site-data':
-      return clearSiteData(context, fields(args));
-    case 'capture-webview':
-      return captureTabThumb(context, id, ownedGuest(webContentsId, command));
-    case 'remember-thumb': {
-      const guest = id ? ownedGuest(webContentsId, command) : null;
-      return guest ? captureTabThumb(context, id, guest).then(() => null) : null;
-    }
-    case 'capture-chat-share': {
-      const guest = ownedGuest(webContentsId, command);
-      return guest ? guest.capture().then(encodeScreenshot).catch(() => null) : null;
-    }
-    case 'print-webview': {
-      const guest = ownedGuest(webContentsId, command);
-      return guest ? guest.print().then(() => ({ ok: true }), () => ({ ok: false })) : { ok: false };
-    }
-    default:
-      return undefined;
-  }
-};
+export const siteCommands = commandBlock({
+  'sites-catalog': ({ shell }) => sitesCatalog(shell),
+  'fetch-icon': (_, { url }) => (typeof url === 'string' && /^https?:\/\//i.test(url) ? fetchIcon(url) : null),
+  'clear-site-data': clearSiteData,
+  'capture-webview': (context, { tabId, webContentsId }) => captureTabThumb(context, textOf(tabId), context.ownedGuest(webContentsId, 'capture-webview')),
+  'remember-thumb': (context, { tabId, webContentsId }) => {
+    const id = textOf(tabId);
+    const guest = id ? context.ownedGuest(webContentsId, 'remember-thumb') : null;
+    return guest ? captureTabThumb(context, id, guest).then(() => null) : null;
+  },
+  'capture-chat-share': ({ ownedGuest }, { webContentsId }) => {
+    const guest = ownedGuest(webContentsId, 'capture-chat-share');
+    return guest ? guest.capture().then(encodeScreenshot).catch(() => null) : null;
+  },
+  'print-webview': ({ ownedGuest }, { webContentsId }) => {
+    const guest = ownedGuest(webContentsId, 'print-webview');
+    return guest ? guest.print().then(() => ({ ok: true }), () => ({ ok: false })) : { ok: false };
+  },
+});
 
-type CatalogEntry = { appId: string; title: string; icon: string; url: string };
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
 
-async function sitesCatalog({ settings }: Shell): Promise<CatalogEntry[]> {
+async function sitesCatalog({ settings }: Shell): Promise<CatalogSite[]> {
   try {
     const reply = await http(`${settings.serviceOrigin}/v1/appstore/list`, { timeoutMs: TIMEOUT_MS });
     const { apps } = fields(reply.ok ? reply.json() : null);
@@ -72,7 +64,7 @@ function fetchIcon(url: string): Promise<string | null> {
   return icon;
 }
 
-async function clearSiteData({ shell, confirmHere }: ShellWindowContext, { domain, subdomains, types }: Record<string, unknown>): Promise<unknown> {
+async function clearSiteData({ shell, confirmHere }: ShellWindowContext, { domain, subdomains, types }: Sent<'clear-site-data'>): Promise<CommandAnswer<'clear-site-data'>> {
   const bare = String(domain ?? '').trim().replace(/^\*/, '').replace(/^\./, '').toLowerCase();
   if (!bare) return { ok: false };
   if (!(await confirmHere('clear-site-data', subdomains === true ? `${bare} and all its subdomains` : bare))) {

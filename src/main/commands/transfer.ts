@@ -1,33 +1,36 @@
 /** Shows a tab of the shared dock in another window. The tab itself never moves; only what that window shows changes. */
 import type { Window } from '../../platform/index.ts';
+import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
 import type { ChromeTab, Toast } from '../../shared/records.ts';
 import { normalizeTransferTabId } from '../../shared/tab-transfer.ts';
 import { dockScope, normalizeTransferLabel, TabDrags, tabTransferTargets } from '../dock/index.ts';
 import type { Shell, ShellWindowContext } from '../shell/context.ts';
-import { type CommandBlock, fields } from './block.ts';
+import { commandBlock } from './block.ts';
 
-export const transferCommands: CommandBlock = (context, command, args) => {
-  if (command !== 'show-tab-in-window') return undefined;
-  const { shell, shellContentsId, win } = context;
-  const { tabId, mode } = fields(args);
-  const tab = sharedTab(shell, normalizeTransferTabId(tabId));
-  if (!tab) {
-    notify(context, 'Tab could not be shown', 'The selected tab is no longer in the shared Dock.');
-    return { ok: false, reason: 'tab-not-found' };
-  }
-  const drags = dragsOf(shell);
-  if (mode === 'drag-start') {
-    drags.start(shellContentsId, tab.id);
-    return { ok: true };
-  }
-  if (mode === 'drag-drop') {
-    const isOpen = (id: number) => shell.windows.normal().some(({ contents }) => contents.id === id);
-    return drags.drop(shellContentsId, tab.id, isOpen) ? showTab(context, win, tab) : { ok: false, reason: 'unauthorized-drag' };
-  }
-  return chooseWindow(context, tab);
-};
+type Answer = CommandAnswer<'show-tab-in-window'>;
 
-async function chooseWindow(context: ShellWindowContext, tab: ChromeTab): Promise<unknown> {
+export const transferCommands = commandBlock({
+  'show-tab-in-window': (context, { tabId, mode }) => {
+    const { shell, shellContentsId, win } = context;
+    const tab = sharedTab(shell, normalizeTransferTabId(tabId));
+    if (!tab) {
+      notify(context, 'Tab could not be shown', 'The selected tab is no longer in the shared Dock.');
+      return { ok: false, reason: 'tab-not-found' };
+    }
+    const drags = dragsOf(shell);
+    if (mode === 'drag-start') {
+      drags.start(shellContentsId, tab.id);
+      return { ok: true };
+    }
+    if (mode === 'drag-drop') {
+      const isOpen = (id: number) => shell.windows.normal().some(({ contents }) => contents.id === id);
+      return drags.drop(shellContentsId, tab.id, isOpen) ? showTab(context, win, tab) : { ok: false, reason: 'unauthorized-drag' };
+    }
+    return chooseWindow(context, tab);
+  },
+});
+
+async function chooseWindow(context: ShellWindowContext, tab: ChromeTab): Promise<Answer> {
   const { shell, win, shellContentsId } = context;
   const windows = shell.windows.normal().map(({ contents: { id } }) => ({
     contentsId: id, activeTitle: sharedTab(shell, shell.state.shellWindowViews.get(id)?.activeTabId)?.title,
@@ -53,7 +56,7 @@ async function chooseWindow(context: ShellWindowContext, tab: ChromeTab): Promis
   return { ok: false, reason: 'destination-gone' };
 }
 
-function showTab(context: ShellWindowContext, destination: Window, { id, app }: ChromeTab): unknown {
+function showTab(context: ShellWindowContext, destination: Window, { id, app }: ChromeTab): Answer {
   const { state } = context.shell;
   const contentsId = destination.contents.id;
   destination.contents.send('vantle:state', { activeTabId: id, activeAppId: app });

@@ -1,47 +1,44 @@
 /** The chrome page draws its own title row, so the window's buttons, its theme and the clipboard come through here. */
+import type { LeaveWord } from '../../shared/bridge/vantle-commands.ts';
 import type { ShellWindowContext } from '../shell/context.ts';
-import { closeWindow, type LeaveWord } from '../shell/leaving.ts';
+import { closeWindow } from '../shell/leaving.ts';
 import { normalizeThemeSource, saveThemeSource, themeStatePatch } from '../shell/preferences.ts';
 import { demoToast } from '../shell/toasts.ts';
-import { type CommandBlock, fields } from './block.ts';
+import { commandBlock } from './block.ts';
 
-export const windowCommands: CommandBlock = (context, command, args) => {
-  const { shell, win, sendToPrimaryShell } = context;
-  switch (command) {
-    case 'cursor-point':
-      return cursorPoint(context);
-    case 'window-minimize':
-      win.minimize();
-      return null;
-    case 'window-maximize':
-      if (win.maximized) win.unmaximize();
-      else win.maximize();
-      return null;
-    case 'window-close':
-      closeWindow(shell, win);
-      return null;
-    case 'leave-answer': {
-      const { id, word } = fields(args);
-      shell.state.leaveQuestions.get(Number(id))?.(word as LeaveWord);
-      return null;
-    }
-    case 'toggle-fullscreen':
-      win.setFullscreen(!win.fullscreen);
-      return null;
-    case 'clipboard-write':
-      return shell.platform.clipboard.writeText(String(args ?? '')).then(() => null);
-    case 'set-theme':
-      return setTheme(context, args);
-    case 'demo-toast':
-      sendToPrimaryShell('vantle:toast', demoToast(fields(args).kind));
-      return null;
-    default:
-      return undefined;
-  }
-};
+export const windowCommands = commandBlock({
+  'cursor-point': cursorPoint,
+  'window-minimize': ({ win }) => {
+    win.minimize();
+    return null;
+  },
+  'window-maximize': ({ win }) => {
+    if (win.maximized) win.unmaximize();
+    else win.maximize();
+    return null;
+  },
+  'window-close': ({ shell, win }) => {
+    closeWindow(shell, win);
+    return null;
+  },
+  'leave-answer': ({ shell }, { id, word }) => {
+    shell.state.leaveQuestions.get(Number(id))?.(word as LeaveWord);
+    return null;
+  },
+  'toggle-fullscreen': ({ win }) => {
+    win.setFullscreen(!win.fullscreen);
+    return null;
+  },
+  'clipboard-write': ({ shell }, _, text) => shell.platform.clipboard.writeText(String(text ?? '')).then(() => null),
+  'set-theme': (context, _, theme) => setTheme(context, theme),
+  'demo-toast': ({ sendToPrimaryShell }, { kind }) => {
+    sendToPrimaryShell('vantle:toast', demoToast(kind));
+    return null;
+  },
+});
 
 /** Where the pointer is within the window, for the sidebar that hides by itself. */
-async function cursorPoint({ shell: { platform }, win }: ShellWindowContext): Promise<unknown> {
+async function cursorPoint({ shell: { platform }, win }: ShellWindowContext) {
   const point = await platform.windows.cursor().catch(() => null);
   if (!point || win.destroyed) return null;
   const { x, y, width, height } = win.contentBounds;

@@ -4,7 +4,7 @@ import type { DownloadItem, Session } from '../../platform/index.ts';
 import type { DownloadRecord } from '../../shared/records.ts';
 import { downloadsPath } from '../app/paths.ts';
 import { ulog } from '../app/ulog.ts';
-import { type CommandBlock, fields } from '../commands/block.ts';
+import { commandBlock } from '../commands/block.ts';
 import type { Shell, ShellPart, ShellWindowContext } from '../shell/context.ts';
 import { DOWNLOADS_TOAST_ID, downloadsToast, parseRowAction } from '../shell/toasts.ts';
 import { IdentityDownloads } from './identity-downloads.ts';
@@ -32,24 +32,20 @@ export function downloadsPart(shell: Shell): ShellPart {
   };
 }
 
-export const downloadCommands: CommandBlock = (context, command, args) => {
-  const downloads = tracked.get(context.shell);
-  if (!downloads || context.isPrivate) return undefined;
-  const { id, action, actionId } = fields(args);
-  switch (command) {
-    case 'list-downloads':
-      return downloads.newestFirst(context.profileState?.id);
-    case 'download-action':
-      return downloads.act(context, String(action), id);
-    case 'toast-action': {
-      if (id !== DOWNLOADS_TOAST_ID) return undefined;
-      const row = parseRowAction(String(actionId));
-      return row ? downloads.act(context, row.verb === 'show' ? 'showInFolder' : 'open', row.id) : downloads.act(context, String(actionId), null);
-    }
-    default:
-      return undefined;
-  }
-};
+/** A private window has none, and leaves its commands to the blocks behind. */
+const downloadsOf = ({ shell, isPrivate }: ShellWindowContext) => (isPrivate ? undefined : tracked.get(shell));
+
+export const downloadCommands = commandBlock({
+  'list-downloads': (context) => downloadsOf(context)?.newestFirst(context.profileState?.id),
+  'download-action': (context, { id, action }) => downloadsOf(context)?.act(context, String(action), id),
+  'toast-action': (context, { id, actionId }) => {
+    if (id !== DOWNLOADS_TOAST_ID) return undefined;
+    const row = parseRowAction(String(actionId));
+    return row
+      ? downloadsOf(context)?.act(context, row.verb === 'show' ? 'showInFolder' : 'open', row.id)
+      : downloadsOf(context)?.act(context, String(actionId), null);
+  },
+});
 
 class Downloads {
   readonly #shell: Shell;

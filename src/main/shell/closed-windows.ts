@@ -1,12 +1,10 @@
 /** Windows closed lately: which tabs each showed, never their pages, since the tabs live on in the identity's dock. */
-import type { WindowViewState } from '../../shared/records.ts';
+import type { ClosedWindow, WindowViewState } from '../../shared/records.ts';
 import { readJson, writeJsonAtomic } from '../app/files.ts';
 import { resolveWindowViewState, sanitizeTabIds, sanitizeWindowViewState } from './window-state.ts';
 
 const MAX_ENTRIES = 25;
 const MAX_AGE_MS = 30 * 24 * 3600 * 1000;
-
-export type ClosedWindowEntry = { id: string; tabIds: string[]; view: WindowViewState; closedAt: number };
 
 export class RecentlyClosedWindowStore {
   readonly #file: string;
@@ -18,22 +16,22 @@ export class RecentlyClosedWindowStore {
   }
 
   /** Newest first. */
-  list(): ClosedWindowEntry[] {
+  list(): ClosedWindow[] {
     const stored = readJson(this.#file, (value) => {
       const { version, windows } = value as { version?: unknown; windows?: unknown };
       return version === 1 && Array.isArray(windows) ? (windows as unknown[]) : null;
     });
     const now = this.#now();
-    return (stored ?? []).map(validEntry).filter((entry) => entry !== null && now - entry.closedAt <= MAX_AGE_MS).slice(0, MAX_ENTRIES) as ClosedWindowEntry[];
+    return (stored ?? []).map(validEntry).filter((entry) => entry !== null && now - entry.closedAt <= MAX_AGE_MS).slice(0, MAX_ENTRIES) as ClosedWindow[];
   }
 
-  save(windows: ClosedWindowEntry[]): void {
+  save(windows: ClosedWindow[]): void {
     try {
       writeJsonAtomic(this.#file, { version: 1, windows: windows.slice(0, MAX_ENTRIES) });
     } catch { /* the list is a convenience */ }
   }
 
-  record(value: { tabIds: unknown; view: unknown }, privacy: { private?: boolean; guest?: boolean } = {}): ClosedWindowEntry | null {
+  record(value: { tabIds: unknown; view: unknown }, privacy: { private?: boolean; guest?: boolean } = {}): ClosedWindow | null {
     const tabIds = sanitizeTabIds(value.tabIds);
     if (privacy.private || privacy.guest || tabIds.length === 0) return null;
     const closedAt = this.#now();
@@ -44,7 +42,7 @@ export class RecentlyClosedWindowStore {
   }
 
   /** Takes an entry out of the list: the one named, else the newest. */
-  take(id?: string): ClosedWindowEntry | null {
+  take(id?: string): ClosedWindow | null {
     const entries = this.list();
     const entry = id === undefined ? entries[0] : entries.find((other) => other.id === id);
     if (!entry) return null;
@@ -62,13 +60,13 @@ export class RecentlyClosedWindowStore {
 }
 
 /** What a reopened window shows, given the tabs that the dock still has. */
-export function resolveClosedWindow(entry: ClosedWindowEntry, dockTabIds: string[]): { view: WindowViewState; visibleTabIds: string[]; missingTabs: number } {
+export function resolveClosedWindow(entry: ClosedWindow, dockTabIds: string[]): { view: WindowViewState; visibleTabIds: string[]; missingTabs: number } {
   const visibleTabIds = entry.tabIds.filter((id) => dockTabIds.includes(id));
   const view = resolveWindowViewState(entry.view, visibleTabIds.length > 0 ? visibleTabIds : dockTabIds);
   return { view, visibleTabIds, missingTabs: entry.tabIds.length - visibleTabIds.length };
 }
 
-function validEntry(value: unknown): ClosedWindowEntry | null {
+function validEntry(value: unknown): ClosedWindow | null {
   const { id, tabIds, view, closedAt } = (value ?? {}) as Record<string, unknown>;
   const tabs = sanitizeTabIds(tabIds);
   if (typeof id !== 'string' || !Number.isFinite(closedAt) || tabs.length === 0) return null;

@@ -4,7 +4,8 @@
  */
 import type { Contents, ContextMenu, OpenRequest, Picture, Platform, Session, Window } from '../../platform/index.ts';
 import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protocol.ts';
-import type { AccountMenu, ChromeConfig, WindowIdentity, WindowViewState } from '../../shared/records.ts';
+import type { LeaveWord } from '../../shared/bridge/vantle-commands.ts';
+import type { AccountMenu, ChromeConfig, Passkey, PasswordSuggestion, WindowIdentity, WindowViewState } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
 import type { AccountStore } from '../accounts/account-store.ts';
 import type { SearchEnginePreference } from '../accounts/search-engine.ts';
@@ -15,7 +16,6 @@ import type { Prompts } from './prompts.ts';
 import type { SitePermissions } from './site-permissions.ts';
 import type { ToastClicks } from './toasts.ts';
 import type { WindowRegistry } from './window-registry.ts';
-import type { LeaveWord } from './leaving.ts';
 import type { WinState } from './window-state.ts';
 
 export type ShellOpenOptions = {
@@ -152,7 +152,7 @@ export type ShellPart = {
   refusesWindow?(context: ShellWindowContext, opener: Contents, request: OpenRequest): boolean;
   popupOpened?(context: ShellWindowContext, popup: Contents, opener: Contents): void;
   /** A password to offer in the context menu of a password field. Only the first part that has this is asked. */
-  suggestPassword?(guest: Contents, window: Window, menu: ContextMenu): Promise<{ webContentsId: number; requestId: string } | null>;
+  suggestPassword?(guest: Contents, window: Window, menu: ContextMenu): Promise<PasswordSuggestion | null>;
   /** Once per window, before it has any page: its first one loads beside the chrome page. */
   windowOpened?(context: ShellWindowContext): void;
   /** Once per window, after its chrome page loaded for the first time. */
@@ -168,7 +168,7 @@ export type ShellPart = {
 };
 
 export type ProfilePasskeys = {
-  list(profileId: string): Promise<unknown[]>;
+  list(profileId: string): Promise<Passkey[]>;
   remove(profileId: string, credentialId: string): Promise<boolean>;
 };
 

@@ -1,4 +1,6 @@
 /** The chrome page tells what can be inspected, and its inspector asks and watches through the same window. */
+import type { BRIDGE_ROUTES, BridgeRoute, RouteAnswer } from '../../shared/bridge/bridge-port-protocol.ts';
+import type { Received } from '../../shared/bridge/declared.ts';
 import type { InspectHost, ShellWindowContext } from './context.ts';
 import { registerWindowInvokeHandler } from './invoke-router.ts';
 
@@ -7,8 +9,8 @@ type Watch = { users: number; stop(): void };
 export function serveInspector({ shell, win, shellContentsId, isRestrictedIdentity, disposables }: ShellWindowContext): void {
   const watches = new Map<string, Watch>();
   const host = (): InspectHost | null => shell.inspect;
-  const answer = (channel: string, handler: (argument: Record<string, unknown>) => unknown) =>
-    disposables.defer(registerWindowInvokeHandler(shell.platform.channels, channel, shellContentsId, (argument) => handler((argument ?? {}) as Record<string, unknown>)));
+  const answer = <Route extends BridgeRoute>(route: Route, handler: (sent: Received<(typeof BRIDGE_ROUTES)[Route]>) => RouteAnswer<Route>) =>
+    disposables.defer(registerWindowInvokeHandler(shell.platform.channels, route, shellContentsId, (argument) => handler(argument ?? {})));
 
   let known = new Map<unknown, Record<string, unknown>>();
   answer('vantle:inspect:set-source', (snapshot) => {

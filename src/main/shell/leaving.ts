@@ -5,8 +5,6 @@
 import type { Window } from '../../platform/index.ts';
 import type { Shell } from './context.ts';
 
-export type LeaveWord = 'heard' | 'asking' | 'stay' | 'leave';
-
 /** A chrome page that hangs must not keep its window open. */
 const HEARING_MS = 5000;
 let lastQuestion = 0;

@@ -1,17 +1,15 @@
 /** Processor and memory use for each tab, from what the engine's processes use. */
 import type { ProcessMetric } from '../../platform/index.ts';
+import type { Metrics, ViewMetrics } from '../../shared/records.ts';
 
 export type MetricsView = { tabId: string; pid: number | null; live: boolean };
-export type MetricsRow = { tabId: string; pid: number | null; cpu: number; memMb: number; shared: boolean };
-export type Metrics = { views: MetricsRow[]; totals: { cpu: number; memMb: number; gpuCpu: number; gpuMemMb: number; live: number } };
 
-/** Tabs of one site can share a process; each then shows all of it and counts in the totals. */
 export function mergeMetrics(processes: ProcessMetric[], views: MetricsView[]): Metrics {
   const byPid = new Map(processes.map((one) => [one.pid, one]));
   const users = new Map<number, number>();
   for (const { pid, live } of views) if (live && pid) users.set(pid, (users.get(pid) ?? 0) + 1);
 
-  const rows = views.map(({ tabId, pid, live }): MetricsRow => {
+  const rows = views.map(({ tabId, pid, live }): ViewMetrics => {
     const used = live && pid ? byPid.get(pid) : undefined;
     return { tabId, pid, cpu: used?.cpu ?? 0, memMb: megabytes(used?.memoryKb ?? 0), shared: live && !!pid && users.get(pid)! > 1 };
   });

@@ -5,11 +5,12 @@
 import { join } from 'node:path';
 import type { CaptureSource, CertificateProblem, Contents, DisplayMediaAnswer, DisplayMediaRequest, PermissionRequest, Session, Window } from '../../platform/index.ts';
 import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protocol.ts';
+import type { SitePermState } from '../../shared/records.ts';
 import { readJson, writeJsonAtomic } from '../app/files.ts';
 import { ulog } from '../app/ulog.ts';
 import type { Shell, ShellPart, ShellWindowContext } from './context.ts';
 import { askForLogin } from './server-logins.ts';
-import { normalizePerm, type SitePermState } from './site-permissions.ts';
+import { normalizePerm } from './site-permissions.ts';
 
 type Asked<Answer> = {
   id: number; owner: ShellWindowContext; guest: Contents; message: Record<string, unknown>;

@@ -1,13 +1,12 @@
 /** What the user decided about a site's permissions: one small file for each identity. */
 import { join } from 'node:path';
+import type { SitePerms, SitePermState } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { readJson, writeJsonAtomic } from '../app/files.ts';
 
 export const TRACKED_PERMS = ['media', 'geolocation', 'notifications', 'midi', 'pointerLock', 'display-capture', 'popups', 'automatic-downloads'] as const;
 export type TrackedPermission = (typeof TRACKED_PERMS)[number];
-export type SitePermState = 'allow' | 'block' | 'ask';
-export type SitePerms = { origin: string; perms: { perm: TrackedPermission; state: SitePermState }[] };
 /** Path of an identity's file; null for the default identity. */
 export type SitePermissionScope = string | null;
 

@@ -1,4 +1,7 @@
 /** The words that the chrome page, the shell window's bridge script and the main process use with each other. */
+import type { PasswordSuggestion, UpdateStatus } from '../records.ts';
+import { type AnswerOf, type ArgumentsOf, declared } from './declared.ts';
+import type { VantleCommand } from './vantle-commands.ts';
 
 export const BRIDGE_HANDSHAKE_CHANNEL = 'vantle:bridge-handshake';
 export const BRIDGE_PORT_MESSAGE = 'quib-vantle:bridge-port';
@@ -8,36 +11,35 @@ export const DESKTOP_CHROME_DOCUMENT = 'chrome.html';
 export const HOSTED_SIDEBAR_PATH = '/sidebar';
 export const PLATFORMS = ['desktop', 'ios', 'android'] as const;
 
-export const BRIDGE_ROUTES = [
-  'vantle:invoke',
-  'get-update-status',
-  'install-update',
-  'vantle:remote-suggestions:request',
-  'vantle:remote-suggestions:cancel',
-  'vantle:passwords:list',
-  'vantle:passwords:generation-policy',
-  'vantle:passwords:set-generation-policy',
-  'vantle:passwords:save',
-  'vantle:passwords:generate',
-  'vantle:passwords:delete',
-  'vantle:passwords:reveal',
-  'vantle:passwords:capture',
-  'vantle:passwords:generate-for-page',
-  'vantle:passwords:generate-from-suggestion',
-  'vantle:passwords:autofill',
-  'vantle:passwords:export',
-  'vantle:passwords:import-preview',
-  'vantle:passwords:import-commit',
-  'vantle:passwords:import-undo',
-  'vantle:passwords:chromium-import-preview',
-  'vantle:passwords:chromium-import-commit',
-  'vantle:passwords:breach-check',
-  'vantle:passwords:breach-cancel',
-  'vantle:inspect:set-source',
-  'vantle:inspect:invoke',
-  'vantle:inspect:watch',
-  'vantle:inspect:unwatch',
-] as const;
+type Suggestions = { ok: true; suggestions: string[] } | { ok: false; error: string; suggestions: [] };
+/** Nobody answers it yet, so that asking fails. Whoever brings the capability declares it. */
+const unanswered = declared<() => null>();
+
+/** What the chrome page can ask for, with what each route takes and answers. */
+export const BRIDGE_ROUTES = {
+  /** Takes the command's own argument as well; "vantle-commands.ts" declares both. */
+  'vantle:invoke': declared<(command: VantleCommand) => unknown>(),
+  'get-update-status': declared<() => UpdateStatus | null>(),
+  'install-update': declared<() => UpdateStatus | null>(),
+  'vantle:remote-suggestions:request': declared<(search: { requestId: string; query: string }) => Suggestions>(),
+  'vantle:remote-suggestions:cancel': declared<(search: { requestId: string }) => { ok: boolean }>(),
+  'vantle:passwords:list': unanswered, 'vantle:passwords:generation-policy': unanswered,
+  'vantle:passwords:set-generation-policy': unanswered, 'vantle:passwords:save': unanswered,
+  'vantle:passwords:generate': unanswered, 'vantle:passwords:delete': unanswered,
+  'vantle:passwords:reveal': unanswered, 'vantle:passwords:capture': unanswered,
+  'vantle:passwords:generate-for-page': unanswered,
+  'vantle:passwords:generate-from-suggestion': declared<(suggestion: PasswordSuggestion) => null>(),
+  'vantle:passwords:autofill': unanswered, 'vantle:passwords:export': unanswered,
+  'vantle:passwords:import-preview': unanswered, 'vantle:passwords:import-commit': unanswered,
+  'vantle:passwords:import-undo': unanswered, 'vantle:passwords:chromium-import-preview': unanswered,
+  'vantle:passwords:chromium-import-commit': unanswered, 'vantle:passwords:breach-check': unanswered,
+  'vantle:passwords:breach-cancel': unanswered,
+  /** Tabs that were told before go by their id alone. Who hears "unwatched" sends everything the next time. */
+  'vantle:inspect:set-source': declared<(source: { tabs: (string | { tabId: string })[]; apps: unknown[]; revision: number }) => { unwatched: boolean } | null>(),
+  'vantle:inspect:invoke': declared<(request: { channel: string; payload: unknown }) => unknown>(),
+  'vantle:inspect:watch': declared<(target: { event: string }) => null>(),
+  'vantle:inspect:unwatch': declared<(target: { event: string }) => null>(),
+};
 
 /**
  * The channels on which the main process speaks to the chrome page. "event" messages are happenings or patches and wait
@@ -79,7 +81,9 @@ export const REPLAY_BY_CHANNEL = {
 
 export const BRIDGE_EVENT_CHANNELS = Object.keys(REPLAY_BY_CHANNEL) as BridgeEventChannel[];
 
-export type BridgeRoute = (typeof BRIDGE_ROUTES)[number];
+export type BridgeRoute = keyof typeof BRIDGE_ROUTES;
+export type RouteArguments<Route extends BridgeRoute> = ArgumentsOf<(typeof BRIDGE_ROUTES)[Route]>;
+export type RouteAnswer<Route extends BridgeRoute> = AnswerOf<(typeof BRIDGE_ROUTES)[Route]>;
 export type BridgeEventChannel = keyof typeof REPLAY_BY_CHANNEL;
 export type ReplayMode = 'event' | 'state';
 export type HostPlatform = (typeof PLATFORMS)[number];
@@ -90,10 +94,8 @@ export type BridgeRequest = { id: string; route: BridgeRoute; command?: string; 
 export type BridgeReply = { id: string; ok: true; value: unknown } | { id: string; ok: false; error: string };
 export type BridgeEvent = { channel: BridgeEventChannel; payload?: unknown; rest?: unknown[] };
 
-const routes: ReadonlySet<string> = new Set(BRIDGE_ROUTES);
-
 export function isBridgeRoute(text: string): text is BridgeRoute {
-  return routes.has(text);
+  return Object.hasOwn(BRIDGE_ROUTES, text);
 }
 
 export function isBridgeEventChannel(text: string): text is BridgeEventChannel {

@@ -2,14 +2,13 @@ import {
   AppWindow, ArrowUp, Bell, BookOpen, Camera, ChartNoAxesColumn, ChevronsLeftRight, Clock, CreditCard, Download, Expand, Globe, Import, KeyRound, Layers2, MessageSquare,
   Mic, Moon, PanelLeft, Puzzle, RefreshCw, Search, Shield, User, Volume2, Wrench, ZoomOut,
 } from 'lucide-react';
-import type { AccountMenu, UpdateStatus } from '../../../shared/records.ts';
+import type { AccountMenu, AdblockStats, MenuInfo, UpdateStatus } from '../../../shared/records.ts';
 import { PAGE_TRANSLATION_TARGETS } from '../../../shared/translation-rules.ts';
 import type { ChromeState } from '../../state/types.ts';
 import { Seg, Stepper, type SegOption } from '../../ui/controls.tsx';
 import { type MenuItem, type MenuRow, sections, SEPARATOR } from '../../ui/overlay/index.ts';
 import { isMac } from '../title-bar.tsx';
 import { searchProviders } from '../palette/search-providers.ts';
-import type { AdblockStats, MenuInfo } from './main-menu.tsx';
 import { AccountsPane, McpPane, PasskeyPane, ToolsPane } from './panes.tsx';
 
 type Theme = ChromeState['themeSource'];

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import type { AccountMenu } from '../../../shared/records.ts';
+import type { AdblockStats, ChromeConfig, MenuInfo } from '../../../shared/records.ts';
 import { tell } from '../../bridge/vantle.ts';
 import { useCommand } from '../../state/commands.ts';
 import { IS_MOBILE } from '../../state/platform.ts';
@@ -10,11 +10,6 @@ import { ask } from '../../ui/shell.ts';
 import { searchProviders } from '../palette/search-providers.ts';
 import { mainMenuItems } from './main-menu-items.tsx';
 import { sayMissing } from './missing.ts';
-
-export type MenuInfo = {
-  version: string; searchQueryUrl: string; zoomPct: number; isDefaultBrowser: boolean; platform?: string; account: AccountMenu | null;
-};
-export type AdblockStats = { enabled: boolean; active: boolean; blocked: number };
 
 /** The browser's own application menu. It opens at once with what is known and fills in the rest. */
 export function QuibMenu() {
@@ -35,11 +30,11 @@ function DesktopQuibMenu() {
 
   useEffect(() => {
     if (!open) return;
-    void ask<MenuInfo>('menu-info').then((answer) => { if (answer) setInfo(answer); });
-    void ask<AdblockStats>('adblock-stats').then(setAdblock);
+    void ask('menu-info').then((answer) => { if (answer) setInfo(answer); });
+    void ask('adblock-stats').then(setAdblock);
   }, [open]);
 
-  const stepZoom = (dir: 1 | -1) => void ask<{ zoomPct: number }>('zoom-step', { dir }).then((answer) => {
+  const stepZoom = (dir: 1 | -1) => void ask('zoom-step', { dir }).then((answer) => {
     if (answer) setInfo((now) => now && { ...now, zoomPct: answer.zoomPct });
   });
   const items = open || warm ? sayMissing(mainMenuItems({ ...state, info, adblock, stepZoom, setTheme: (theme) => tell('set-theme', theme) })) : [];
@@ -95,10 +90,13 @@ function usePick(info: MenuInfo | null, setInfo: (info: MenuInfo | null) => void
         if (info) setInfo({ ...info, searchQueryUrl: queryUrl });
         dispatch({ ui: { searchQueryUrl: queryUrl } });
       },
-      sidebar: () => tell('set-chrome-config', {
-        left: { side: 'left', mode: 'full' }, right: { side: 'right', mode: 'full' }, top: { mode: 'top' },
-        autohide: { autohide: !config.autohide }, min: { mode: config.mode === 'min' ? 'full' : 'min' }, metrics: { metrics: !config.metrics },
-      }[option]),
+      sidebar: () => {
+        const changes: Record<string, Partial<ChromeConfig>> = {
+          left: { side: 'left', mode: 'full' }, right: { side: 'right', mode: 'full' }, top: { mode: 'top' },
+          autohide: { autohide: !config.autohide }, min: { mode: config.mode === 'min' ? 'full' : 'min' }, metrics: { metrics: !config.metrics },
+        };
+        if (changes[option]) tell('set-chrome-config', changes[option]);
+      },
       sync: () => tell(option === 'set' ? 'sync-set-passphrase' : option === 'recover' ? 'sync-recover-passphrase' : 'sync-destroy-key'),
       toast: () => tell('demo-toast', { kind: option }),
       translate: () => run('translate-page', option),
@@ -114,7 +112,7 @@ function usePick(info: MenuInfo | null, setInfo: (info: MenuInfo | null) => void
       },
       media: () => dispatch({ ui: { dialog: 'media' } }),
       extensions: () => dispatch({ ui: { extensions: true } }),
-      'default-browser': () => void ask<{ isDefault: boolean }>('make-default-browser').then((answer) => {
+      'default-browser': () => void ask('make-default-browser').then((answer) => {
         if (answer && info) setInfo({ ...info, isDefaultBrowser: answer.isDefault });
       }),
       'show-tab-window': () => tell('show-tab-in-window', { tabId: activeTabId }),

@@ -1,34 +1,32 @@
 import { Check, Plus, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
-import type { VantleCommand } from '../../../shared/bridge/vantle-commands.ts';
+import type { Tool } from '../../../shared/records.ts';
 import { tell } from '../../bridge/vantle.ts';
 import { PaneItem } from '../../ui/overlay/index.ts';
 import { ask } from '../../ui/shell.ts';
 import './panes.css';
 
-type Account = { localId: string; name: string | null; current: boolean };
-type Passkey = { credentialId: string; rpId: string; userName: string };
-type Server = { name: string; status: string; transport: string; toolCount?: number };
-type Tool = { name: string; category: string; description: string; installed: boolean; version: string | null; available: boolean };
 type Progress = { name: string; phase: 'download' | 'extract' | 'done' | 'failed'; pct: number; detail?: string };
 
 /** Read out like a row that cannot be chosen: a menu holds nothing but rows. */
 const Note = ({ children }: { children: ReactNode }) => <div className="menu-note" role="menuitem" aria-disabled="true" tabIndex={-1}>{children}</div>;
 
 /** Asks when the pane opens, and again after each change. Undefined while waiting, null when refused. */
-function useList<T>(command: VantleCommand): [T | null | undefined, () => void] {
-  const [answer, setAnswer] = useState<T | null>();
-  const load = useCallback(() => void ask<T>(command).then(setAnswer), [command]);
+function useList<Answer>(read: () => Promise<Answer | null>): [Answer | null | undefined, () => void] {
+  const [answer, setAnswer] = useState<Answer | null>();
+  const load = useCallback(() => void read().then(setAnswer), [read]);
   useEffect(load, [load]);
   return [answer, load];
 }
 
+const readAccounts = () => ask('accounts-list');
+
 export function AccountsPane() {
-  const [answer] = useList<{ accounts?: Account[] }>('accounts-list');
+  const [answer] = useList(readAccounts);
   return (
     <div data-id="profiles-menu">
       <Note>Each quibnet account keeps its own cookies, tabs, apps, history, permissions and passwords. Switching account switches all of it.</Note>
-      {answer ? answer.accounts?.map(({ localId, name, current }) => (
+      {answer ? answer.accounts.map(({ localId, name, current }) => (
         <PaneItem key={localId} data-id={`account-open-${localId}`} disabled={current} onPick={() => tell('accounts-switch', { localId })}>
           <span className="cut pane-name">{name || 'Signed in'}</span>{current ? <Check className="menu-mark" size={14} /> : null}
         </PaneItem>
@@ -38,18 +36,22 @@ export function AccountsPane() {
   );
 }
 
+const readPasskeys = () => ask('passkey-list');
+
 export function PasskeyPane() {
-  const [answer, reload] = useList<{ passkeys?: Passkey[]; available?: boolean }>('passkey-list');
+  const [answer, reload] = useList(readPasskeys);
   if (answer === undefined) return <Note>Loading…</Note>;
-  if (!answer || answer.available === false) return <Note>Passkeys are unavailable because secure local storage is not available for this browser identity.</Note>;
-  if (!answer.passkeys?.length) return <Note>No passkeys yet. Sites you sign into with a passkey appear here.</Note>;
+  if (!answer?.available) return <Note>Passkeys are unavailable because secure local storage is not available for this browser identity.</Note>;
+  if (answer.passkeys.length === 0) return <Note>No passkeys yet. Sites you sign into with a passkey appear here.</Note>;
   return answer.passkeys.map(({ credentialId, rpId, userName }) => (
     <Removable key={credentialId} label="Remove passkey" name={rpId} detail={userName} onRemove={() => void ask('passkey-delete', { credentialId }).then(reload)} />
   ));
 }
 
+const readServers = () => ask('mcp-list');
+
 export function McpPane() {
-  const [answer, reload] = useList<{ servers?: Server[] }>('mcp-list');
+  const [answer, reload] = useList(readServers);
   const servers = answer?.servers ?? [];
   return (
     <>
@@ -80,8 +82,10 @@ function Removable({ name, detail, label, lit, onRemove }: RemovableProps) {
 
 const CATEGORIES: Record<string, string> = { toolchain: 'Toolchain', net: 'Network', data: 'Data', media: 'Media', doc: 'Documents' };
 
+const readTools = () => ask('binaries-list');
+
 export function ToolsPane() {
-  const [answer, reload] = useList<{ tools?: Tool[] }>('binaries-list');
+  const [answer, reload] = useList(readTools);
   const [progress, setProgress] = useState<Record<string, Progress | undefined>>({});
   useEffect(() => vantle.onBinariesProgress?.((event: Progress) => {
     setProgress((now) => ({ ...now, [event.name]: event.phase === 'done' ? undefined : event }));

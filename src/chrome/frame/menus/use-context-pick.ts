@@ -42,7 +42,8 @@ export function useContextPick(): (request: ContextMenuRequest, id: string) => v
 function pickChrome({ misspelledWord }: ContextMenuParams, id: string): void {
   if (id.startsWith(SPELL_PREFIX)) tell('chrome-edit', { action: 'replace-misspelling', word: id.slice(SPELL_PREFIX.length) });
   else if (id === 'spell-add') tell('spell-add-word', { word: misspelledWord });
-  else if (['cut', 'copy', 'paste', 'select-all'].includes(id)) tell('chrome-edit', { action: id });
+  const action = (['cut', 'copy', 'paste', 'select-all'] as const).find((edit) => edit === id);
+  if (action) tell('chrome-edit', { action });
 }
 
 function pickPage({ state, dispatch, run }: Context, page: ContextMenuParams, id: string): void {
@@ -58,7 +59,9 @@ function pickPage({ state, dispatch, run }: Context, page: ContextMenuParams, id
     cut: () => nav?.edit('cut'),
     copy: () => nav?.edit('copy'),
     paste: () => nav?.edit('paste'),
-    'generate-password': () => { vantle.passwords.generateFromSuggestion(page.passwordGenerationSuggestion).catch(() => {}); },
+    'generate-password': () => {
+      if (page.passwordGenerationSuggestion) vantle.passwords.generateFromSuggestion(page.passwordGenerationSuggestion).catch(() => {});
+    },
     'copy-link': () => tell('clipboard-write', page.linkURL),
     'copy-image-url': () => tell('clipboard-write', page.srcURL),
     'copy-image': () => nav?.copyImageAt(page.x, page.y),

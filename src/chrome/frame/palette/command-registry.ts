@@ -1,5 +1,5 @@
 /** The commands that the palette offers. */
-import type { VantleCommand } from '../../../shared/bridge/vantle-commands.ts';
+import type { CommandArguments, VantleCommand } from '../../../shared/bridge/vantle-commands.ts';
 import type { ChromeCommand } from '../../../shared/keys.ts';
 import { PAGE_TRANSLATION_TARGETS } from '../../../shared/translation-rules.ts';
 import type { CommandCtx } from '../../state/commands.ts';
@@ -15,7 +15,8 @@ export type PaletteCommand = {
 };
 
 const run = (command: ChromeCommand, argument?: string) => ({ run: (context: CommandCtx) => context.run(command, argument) });
-const invoke = (command: VantleCommand, args?: unknown) => ({ run: (context: CommandCtx) => context.invoke(command, args) });
+const invoke = <Command extends VantleCommand>(command: Command, ...args: CommandArguments<Command>) =>
+  ({ run: (context: CommandCtx) => context.invoke(command, ...args) });
 
 export const commandCatalog: PaletteCommand[] = [
   { id: 'new-tab', title: 'New tab', group: 'Tabs', keywords: 'open create', ...run('new-tab') },

@@ -1,6 +1,6 @@
 /** Several windows that edit one dock at once, with messages that arrive late and calls that fail, all drawn from one seed. */
 import { DockClient, type DockModel } from '../../../shared/dock-client.ts';
-import type { ChromeTab, DockPatch, DockStructure, SessionWrite } from '../../../shared/records.ts';
+import type { ChromeTab, DockPatch, DockStructure, SessionReply, SessionWrite } from '../../../shared/records.ts';
 import { DockScope } from '../dock-scope.ts';
 import type { DockStore } from '../dock-store.ts';
 
@@ -120,11 +120,11 @@ export class Simulation {
     page.client.receive(patch);
   }
 
-  #send(page: Page, payload: SessionWrite): Promise<unknown> {
+  #send(page: Page, payload: SessionWrite): Promise<SessionReply> {
     return new Promise((resolve, reject) => {
       page.toMain.push(() => {
         const luck = this.#random(20);
-        const answer = luck === 0 ? { ok: false, reason: 'rate-limited' } : luck === 1 ? null : this.scope.write(page.id, payload);
+        const answer: SessionReply | null = luck === 0 ? { ok: false, reason: 'rate-limited', limit: 300, windowMs: 60_000 } : luck === 1 ? null : this.scope.write(page.id, payload);
         page.replies.push(() => (answer ? resolve(answer) : reject(new Error('The connection broke.'))));
       });
     });
