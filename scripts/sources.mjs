@@ -1,11 +1,11 @@
-// Tells whether the built pages still fit their sources, from names, sizes and times: a few milliseconds at each start.
+// Tells whether what was built still fits its sources, from names, sizes and times: a few milliseconds at each start.
 import { createHash } from 'node:crypto';
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { root } from './setup.mjs';
 
 export const stamp = join(root, 'dist/stamp');
-const inputs = ['src/chrome', 'src/guest', 'src/shared', 'scripts/build.ts', 'scripts/icon.ts', 'package-lock.json'];
+const inputs = ['src/chrome', 'src/guest', 'src/shared', 'src/main', 'src/platform', 'scripts/build.ts', 'scripts/icon.ts', 'package-lock.json'];
 
 export const needsBuild = () => {
   try {

@@ -1,10 +1,9 @@
 /**
- * The program's first file, in plain JavaScript: with the compiled code of the last run at hand, the part of Node that reads
- * TypeScript is not even loaded. That halves the time until the engine starts.
+ * The program's first file. The others are built into a few plain scripts, which Node loads in a third of the time: the engine
+ * starts that much earlier.
  */
-import { enableCompileCache } from 'node:module';
-import { join } from 'node:path';
+import { createRequire, enableCompileCache } from 'node:module';
 
-enableCompileCache(join(import.meta.dirname, '../../../.cache/code'));
-const { start } = await import('./start.ts');
-await start();
+const require = createRequire(import.meta.url);
+enableCompileCache(`${import.meta.dirname}/../../../.cache/code`);
+await require('../../../dist/main/app/start.cjs').start();

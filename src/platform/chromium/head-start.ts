@@ -51,12 +51,12 @@ export async function startAhead(given: HeadStartOptions): Promise<HeadStart> {
   const origin = opensWindow ? knownOrigin(profile) : null;
   let window: HeadStart['window'] = null;
   const engine = startEngine(options, (connection) => {
+    server.warmUp(SHELL_PAGE);
     if (!origin) return;
     prepareForPages(connection, origin);
     window = launchApp(connection, origin, SHELL_PAGE).then(() => true, () => false);
   });
   engine.catch(() => {}); // whoever takes over waits for it
-  server.warmUp(SHELL_PAGE);
   return { server, options, engine, get window() { return window; } };
 }
 
