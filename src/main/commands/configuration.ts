@@ -52,9 +52,8 @@ function applyAdblockChoice(shell: Shell, on: boolean): void {
 }
 
 function setView(context: ShellWindowContext, view: Sent<'set-window-view-state'>): CommandAnswer<'set-window-view-state'> {
-  const { shell: { state }, shellContentsId } = context;
-  state.shellWindowViews.set(shellContentsId, sanitizeWindowViewState(view));
-  if (Array.isArray(view.visibleTabIds)) state.shellVisibleTabIds.set(shellContentsId, sanitizeTabIds(view.visibleTabIds));
+  context.view = sanitizeWindowViewState(view);
+  if (Array.isArray(view.visibleTabIds)) context.visibleTabIds = sanitizeTabIds(view.visibleTabIds);
   saveLayoutSoon(context);
   return { ok: true };
 }

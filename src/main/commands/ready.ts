@@ -1,5 +1,5 @@
 /** Answers a freshly loaded chrome page with its whole state. Runs again after each reload. */
-import type { ChromeConfig, ChromeTab, FirstPage, SplitView, WindowViewState } from '../../shared/records.ts';
+import type { ChromeConfig, ChromeTab, FirstPage, SplitView } from '../../shared/records.ts';
 import { reconcileSplit } from '../../shared/split.ts';
 import { switchValue } from '../app/launch-targets.ts';
 import { dockRecoveryMessage, dockScopeFor, hibernateRestoredTabs, withOpenedTab } from '../dock/index.ts';
@@ -15,23 +15,22 @@ export const ready = commandBlock({
     // In one go: nothing may change the dock between what the window is told here and what main notes that it was told.
     context.win.contents.send('vantle:state', initialState(context));
     // After the state, which would take back the tabs that these open.
-    context.shell.flushShellSends(context.win);
+    context.pageReady();
     context.shell.prompts.showAgain(context);
     return null;
   },
 });
 
 function initialState(context: ShellWindowContext): Record<string, unknown> {
-  const { shell, win, shellContentsId, isPrivate, profileState, localId, isIdentityPrimary } = context;
+  const { shell, win, shellContentsId, view, isPrivate, profileState, localId, isIdentityPrimary } = context;
   const { state, windows, platform, userData, argv, settings, searchEngine } = shell;
-  const view = state.shellWindowViews.get(shellContentsId) ?? {};
-  const config = startingConfig(context, view);
+  const config = startingConfig(context);
 
   const scope = dockScopeFor(context);
   const opened = takeOpenedUrl(context);
   const openedTab = opened ? withOpenedTab(scope, opened) : null;
   const { tabs, apps, groups } = scope.current;
-  const activeTabId = openedTab ?? activeTab(context, view, tabs.map(({ id }) => id), scope.view.activeTabId);
+  const activeTabId = openedTab ?? activeTab(context, tabs.map(({ id }) => id), scope.view.activeTabId);
   const active = tabs.find(({ id }) => id === activeTabId);
   const seeds = openSeeds(switchValue(argv, 'open'), active, settings);
   // Before any tab is put to sleep, since a pane whose tab sleeps would be dropped.
@@ -69,10 +68,10 @@ function initialState(context: ShellWindowContext): Record<string, unknown> {
 
 /** What `initialState` will most likely make the window show. The page drops it should it be wrong. */
 export function firstPage(context: ShellWindowContext): FirstPage | undefined {
-  const view = context.shell.state.shellWindowViews.get(context.shellContentsId) ?? {};
+  const { view } = context;
   const { current: { tabs }, view: last } = dockScopeFor(context);
   const opened = context.opts.externalUrl ?? context.opts.initialUrl;
-  const activeTabId = activeTab(context, view, tabs.map(({ id }) => id), last.activeTabId);
+  const activeTabId = activeTab(context, tabs.map(({ id }) => id), last.activeTabId);
   const active = tabs.find(({ id }) => id === activeTabId);
   const url = opened ?? (active?.cachedUrl || active?.url);
   if (!url || (!opened && splitOf(context, tabs, activeTabId, last.split))) return undefined;
@@ -87,18 +86,18 @@ function takeOpenedUrl({ opts }: ShellWindowContext): string | undefined {
   return url;
 }
 
-function startingConfig(context: ShellWindowContext, { sidebar }: WindowViewState): ChromeConfig {
+function startingConfig(context: ShellWindowContext): ChromeConfig {
   let config = configForShell(context);
-  if (sidebar) config = applyConfigPatch(config, sidebar);
+  if (context.view.sidebar) config = applyConfigPatch(config, context.view.sidebar);
   if (context.shell.argv.includes('--open=rail')) config = applyConfigPatch(config, { mode: 'min' });
-  context.shell.state.shellChromeConfigs.set(context.shellContentsId, config);
+  context.config = config;
   return config;
 }
 
 /** The tab the window showed before, else the one that the identity's first window shows. */
-function activeTab({ shell, win, profileState }: ShellWindowContext, view: WindowViewState, tabIds: string[], last: string | null): string | null {
+function activeTab({ shell, win, view, profileState }: ShellWindowContext, tabIds: string[], last: string | null): string | null {
   const primary = shell.windows.primary(profileState?.id);
-  const shown = primary && primary !== win ? shell.state.shellVisibleTabIds.get(primary.contents.id)?.[0] : null;
+  const shown = primary && primary !== win ? shell.contextOf(primary)?.visibleTabIds[0] : null;
   return resolveWindowViewState(view, tabIds, shown ?? last).activeTabId ?? null;
 }
 

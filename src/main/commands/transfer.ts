@@ -32,8 +32,8 @@ export const transferCommands = commandBlock({
 
 async function chooseWindow(context: ShellWindowContext, tab: ChromeTab): Promise<Answer> {
   const { shell, win, shellContentsId } = context;
-  const windows = shell.windows.normal().map(({ contents: { id } }) => ({
-    contentsId: id, activeTitle: sharedTab(shell, shell.state.shellWindowViews.get(id)?.activeTabId)?.title,
+  const windows = shell.windows.normal().map((window) => ({
+    contentsId: window.contents.id, activeTitle: sharedTab(shell, shell.contextOf(window)?.view.activeTabId)?.title,
   }));
   const targets = tabTransferTargets(windows, shellContentsId);
   if (targets.length === 0) {
@@ -57,15 +57,14 @@ async function chooseWindow(context: ShellWindowContext, tab: ChromeTab): Promis
 }
 
 function showTab(context: ShellWindowContext, destination: Window, { id, app }: ChromeTab): Answer {
-  const { state } = context.shell;
-  const contentsId = destination.contents.id;
+  const shown = context.shell.contextOf(destination);
   destination.contents.send('vantle:state', { activeTabId: id, activeAppId: app });
-  state.shellWindowViews.set(contentsId, { ...state.shellWindowViews.get(contentsId), activeTabId: id });
+  if (shown) shown.view = { ...shown.view, activeTabId: id };
   if (destination.minimized) destination.restore();
   destination.show();
   destination.focus();
   notify(context, 'Tab shown in another window', 'The shared Dock and the source window were left unchanged.');
-  return { ok: true, destinationContentsId: contentsId };
+  return { ok: true, destinationContentsId: destination.contents.id };
 }
 
 const sharedTab = (shell: Shell, id: string | null | undefined): ChromeTab | undefined =>

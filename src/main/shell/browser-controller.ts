@@ -34,8 +34,7 @@ export function createBrowserController(context: ShellWindowContext): BrowserCon
     async showFeedback() {
       const shot = await shell.captureShellWithChildren(win).catch(() => null);
       if (win.destroyed) return;
-      if (shot) state.feedbackShots.set(win.contents.id, shot);
-      else state.feedbackShots.delete(win.contents.id);
+      context.feedbackShot = shot ?? undefined;
       win.contents.send('vantle:state', { ui: { dialog: 'feedback', threatFeedback: null } });
     },
     syncPermission() {}, // grants stay on this device

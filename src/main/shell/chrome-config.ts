@@ -1,5 +1,6 @@
 /** Keeps the chrome page's settings: some belong to one window, the others to all windows of an identity. */
 import { join } from 'node:path';
+import type { Window } from '../../platform/index.ts';
 import { defaultConfig, normalizeConversationId, SECTION_MODES, WINDOW_LOCAL_CONFIG_FIELDS } from '../../shared/chrome-config.ts';
 import type { ChromeConfig, SectionMode } from '../../shared/records.ts';
 import { normalizeTranslationRules } from '../../shared/translation-rules.ts';
@@ -33,33 +34,29 @@ export function loadConfig(shell: Shell, localId?: string): ChromeConfig {
 }
 
 /** The window's own copy, filled on first use from its identity's file. */
-export function configForShell({ shell, shellContentsId, isPrivate, localId }: ShellWindowContext): ChromeConfig {
-  const known = shell.state.shellChromeConfigs.get(shellContentsId);
-  if (known) return known;
-  const config = isPrivate ? defaultConfig : loadConfig(shell, localId);
-  shell.state.shellChromeConfigs.set(shellContentsId, config);
-  return config;
+export function configForShell(context: ShellWindowContext): ChromeConfig {
+  const { shell, isPrivate, localId } = context;
+  return (context.config ??= isPrivate ? defaultConfig : loadConfig(shell, localId));
 }
 
 /** Changes the window's configuration, keeps it on disk unless the window is private, and tells everybody concerned. */
 export function changeConfig(context: ShellWindowContext, patch: ConfigPatch): ChromeConfig {
-  const { shell, shellContentsId, isPrivate, localId } = context;
+  const { shell, win, isPrivate, localId } = context;
   const next = applyConfigPatch(configForShell(context), patch);
-  shell.state.shellChromeConfigs.set(shellContentsId, next);
+  context.config = next;
   if (!isPrivate) writeJsonAtomic(configPath(shell, localId), next);
-  context.win.contents.send('vantle:state', { config: next });
-  if (!isPrivate) broadcastSharedConfig(shell, patch, shellContentsId, localId);
+  win.contents.send('vantle:state', { config: next });
+  if (!isPrivate) broadcastSharedConfig(shell, patch, win, localId);
   return next;
 }
 
-export function broadcastSharedConfig(shell: Shell, patch: ConfigPatch, exceptSenderId: number, localId?: string): void {
+export function broadcastSharedConfig(shell: Shell, patch: ConfigPatch, sender: Window, localId?: string): void {
   const shared = sharedConfigPatch(patch);
   if (Object.keys(shared).length === 0) return;
   for (const window of shell.windows.ofIdentity(localId)) {
-    const { id } = window.contents;
-    if (id === exceptSenderId) continue;
-    const known = shell.state.shellChromeConfigs.get(id);
-    if (known) shell.state.shellChromeConfigs.set(id, applyConfigPatch(known, shared));
+    if (window === sender) continue;
+    const context = shell.contextOf(window);
+    if (context?.config) context.config = applyConfigPatch(context.config, shared);
     window.contents.send('vantle:state', { sharedConfig: shared });
   }
 }

@@ -70,17 +70,10 @@ export type PrivateShellSession = {
   readonly accountId?: string;
 };
 
-/** State that all shell windows and their command blocks share; maps named by "page id" are keyed by `win.contents.id`. */
+/** State that all shell windows and their command blocks share. What belongs to one window is in its context. */
 export type UnifiedShellState = {
   /** The shell window opened or focused last, of any identity. */
   shellWin: Window | null;
-  readonly readyShells: Set<number>;
-  readonly pendingShellSends: Map<number, { channel: BridgeEventChannel; payload: unknown }[]>;
-  readonly shellWindowViews: Map<number, WindowViewState>;
-  readonly shellVisibleTabIds: Map<number, string[]>;
-  readonly shellChromeConfigs: Map<number, ChromeConfig>;
-  /** The places of windows that are not drawn yet, whose own bounds say nothing. */
-  readonly openingWindows: Map<number, WinState>;
   /** What pages that are asked before their window closes have to say, by the number of the question. */
   readonly leaveQuestions: Map<number, (word: LeaveWord) => void>;
   shellLayoutQuitting: boolean;
@@ -96,8 +89,6 @@ export type UnifiedShellState = {
   dockRecoveryNotified: boolean;
   mediaDevices: unknown[];
   mediaInUse: Record<string, unknown>;
-  /** The picture each window took when its feedback form opened. */
-  readonly feedbackShots: Map<number, Picture>;
   /** Whole steps from -6 to 8 of the one zoom level that all guests share. */
   zoomStep: number;
 };
@@ -105,7 +96,7 @@ export type UnifiedShellState = {
 export type ShellWindowContext = {
   readonly shell: Shell;
   readonly win: Window;
-  /** Id of the window's own page: the key of every per-window map, kept through reloads. */
+  /** Id of the window's own page, kept through reloads. */
   readonly shellContentsId: number;
   /** `initialUrl` and `externalUrl` count for the first "ready" only, which removes them. */
   readonly opts: ShellOpenOptions;
@@ -136,8 +127,22 @@ export type ShellWindowContext = {
   sendToPrimaryShell(channel: BridgeEventChannel, payload: unknown): boolean;
   /** Sends to this window's page, in order, once it said "ready". */
   send(channel: BridgeEventChannel, payload: unknown): void;
+  /** The page said "ready" and gets what waited for it. */
+  pageReady(): void;
+  /** Another document takes the page's place: what is sent waits for its "ready". */
+  pageLeft(): void;
   /** Whatever must end with the window. */
   readonly disposables: DisposableStack;
+
+  // What changes while the window is open. It goes with this object, so there is nothing to clean up.
+  view: WindowViewState;
+  visibleTabIds: string[];
+  /** The window's own copy, read on first use (`configForShell`). */
+  config?: ChromeConfig;
+  /** The place of a window that is not drawn yet, whose own bounds say nothing. */
+  opening?: WinState;
+  /** The picture taken when the feedback form opened. */
+  feedbackShot?: Picture;
 };
 
 /**
@@ -215,9 +220,6 @@ export type Shell = {
   /** Brings the identity's first window to the front, or opens one. */
   openAccountWindow(localId: string): void;
   contextOf(window: Window): ShellWindowContext | null;
-  /** Waits for the window's "ready"; a reload makes it wait again. */
-  sendToShell(window: Window, channel: BridgeEventChannel, payload: unknown): void;
-  flushShellSends(window: Window): void;
   /** The session of an account: the default one for "" and "default". */
   sessionForLocalId(localId?: string): Session;
   /** userData for "default", else the account's own folder below it. */

@@ -51,11 +51,11 @@ export function attachChromeMenu({ win }: ShellWindowContext): void {
 export const safeDiagnosticHost = (value: unknown): string => (typeof value === 'string' && URL.parse(value)?.hostname) || 'unknown-host';
 
 async function reportManifest(context: ShellWindowContext, guest: Contents): Promise<void> {
-  const { shell, win } = context;
+  const { win, send } = context;
   const { url } = guest;
   const parsed = await readWebManifest(guest);
   if (!win.destroyed && !guest.destroyed && guest.url === url && /^https?:/.test(url)) {
-    shell.sendToShell(win, 'vantle:manifest', { wcId: guest.id, parsed });
+    send('vantle:manifest', { wcId: guest.id, parsed });
     if (parsed?.hasManifest) rememberAppColors(context, url, parsed);
   }
 }
@@ -82,13 +82,13 @@ function reportContextMenus({ shell, win }: ShellWindowContext, guest: Contents)
 
 /** Decides about every window that a page or its popup wants to open. `tab` is the page at the start of the chain. */
 function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = opener): void {
-  const { shell, win } = context;
+  const { shell, send } = context;
   const judge = (request: OpenRequest): OpenVerdict => {
     let refused = false;
     shell.eachPart((part) => { refused ||= part.refusesWindow?.(context, opener, request) === true; });
     if (refused) return 'deny';
     if (request.disposition !== 'background-tab') return 'popup';
-    shell.sendToShell(win, 'vantle:new-tab', { url: request.url, background: true });
+    send('vantle:new-tab', { url: request.url, background: true });
     return 'deny';
   };
   opener.setOpenPolicy(judge, (popup) => {
@@ -100,12 +100,12 @@ function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = o
 }
 
 /** The app store's own pages stay in its tab; everything it leads to opens beside it. Elsewhere the tab is as free as any other. */
-function keepStoreOnStore({ shell, win }: ShellWindowContext, guest: Contents): void {
+function keepStoreOnStore({ shell, send }: ShellWindowContext, guest: Contents): void {
   const { host } = new URL(shell.settings.serviceOrigin);
   const isService = (address: string) => URL.parse(address)?.host === host;
   guest.setNavigationGuard((url) => {
     if (isService(url) || !isService(guest.url)) return true;
-    shell.sendToShell(win, 'vantle:new-tab', { url, background: false, fromAppStore: true });
+    send('vantle:new-tab', { url, background: false, fromAppStore: true });
     return false;
   });
 }

@@ -11,8 +11,8 @@ export const layoutPath = (shell: Shell, localId?: string): string => join(shell
 
 /** Writes the places and views of the identity's open windows. `open` is false when the last of them is just closing. */
 export function saveLayout(shell: Shell, localId?: string, open = true): void {
-  const { platform, state, windows } = shell;
-  saveWinStatesTo(layoutPath(shell, localId), windows.ofIdentity(localId), ({ contents: { id } }) => ({ view: state.shellWindowViews.get(id), opening: state.openingWindows.get(id) }), platform.displays, open);
+  const { platform, windows } = shell;
+  saveWinStatesTo(layoutPath(shell, localId), windows.ofIdentity(localId), (window) => shell.contextOf(window) ?? {}, platform.displays, open);
 }
 
 /** For what changes with every click on a tab, or all the while a window is dragged. Closing and quitting save at once. */

@@ -1,6 +1,6 @@
 /** One shell window from its creation until it is gone. */
 import type { Window } from '../../platform/index.ts';
-import { BRIDGE_HANDSHAKE_CHANNEL, type HostHandshake } from '../../shared/bridge/bridge-port-protocol.ts';
+import { BRIDGE_HANDSHAKE_CHANNEL, type BridgeEventChannel, type HostHandshake } from '../../shared/bridge/bridge-port-protocol.ts';
 import { mouseButtonToCommand } from '../../shared/keys.ts';
 import type { FirstPage } from '../../shared/records.ts';
 import { accountSitePermissionsPath, DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
@@ -45,11 +45,8 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   init.opened(context);
 
   context.isolatedState?.windows.add(shellContentsId);
-  state.shellWindowViews.set(shellContentsId, context.savedView);
-  const { restoredVisibleTabIds } = init.options;
-  const { activeTabId } = context.savedView;
-  state.shellVisibleTabIds.set(shellContentsId, restoredVisibleTabIds ?? (activeTabId ? [activeTabId] : []));
-  if (saved) state.openingWindows.set(shellContentsId, saved);
+  disposables.defer(() => context.isolatedState?.windows.delete(shellContentsId));
+  if (saved) context.opening = saved;
   state.shellWin = win;
   disposables.defer(windows.register(win, identity));
   disposables.defer(windows.registerBrowser(shellContentsId, createBrowserController(context)));
@@ -76,7 +73,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   });
   // Until the new document says "ready" itself, messages would reach nobody.
   contents.on('committed', ({ mainFrame, sameDocument }) => {
-    if (mainFrame && !sameDocument) state.readyShells.delete(shellContentsId);
+    if (mainFrame && !sameDocument) context.pageLeft();
   });
   let loaded = false;
   contents.on('finished-load', () => {
@@ -85,7 +82,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
     contents.send(BRIDGE_HANDSHAKE_CHANNEL, handshake(shell));
     if (loaded) return;
     loaded = true;
-    state.openingWindows.delete(shellContentsId);
+    context.opening = undefined;
     firstLoad(context);
   });
   win.on('close-refused', () => closeWindow(shell, win));
@@ -121,6 +118,7 @@ function createContext(shell: Shell, win: Window, { options, privateState, profi
   const isPrivate = privateState !== null;
   const isProfile = profileState !== null;
   const permissionAccount = isPrivate ? privateState.accountId : profileState?.id;
+  const savedView = sanitizeWindowViewState(requested?.view);
   const context: ShellWindowContext = {
     shell, win, isPrivate, isProfile, privateState, profileState, isIdentityPrimary,
     shellContentsId: win.contents.id,
@@ -131,7 +129,8 @@ function createContext(shell: Shell, win: Window, { options, privateState, profi
     isolatedState: privateState ?? profileState,
     identityClosedWindows: shell.closedWindows(profileState?.id),
     permissionScope: permissionAccount && permissionAccount !== DEFAULT_LOCAL_ID ? accountSitePermissionsPath(userData, permissionAccount) : null,
-    savedView: sanitizeWindowViewState(requested?.view),
+    savedView, view: savedView,
+    visibleTabIds: options.restoredVisibleTabIds ?? (savedView.activeTabId ? [savedView.activeTabId] : []),
     contentSession: platform.sessions.of((privateState ?? profileState)?.partition ?? ''),
     commandLimits: new CommandRateLimiter(),
     disposables: new DisposableStack(),
@@ -147,9 +146,29 @@ function createContext(shell: Shell, win: Window, { options, privateState, profi
     },
     confirmHere: (action, subject) => confirmDestructive(action, (box) => platform.dialogs.messageBox({ ...box, type: 'warning', parent: win.destroyed ? null : win }), subject),
     sendToPrimaryShell: (channel, payload) => windows.sendToPrimary(profileState?.id, channel, payload),
-    send: (channel, payload) => shell.sendToShell(win, channel, payload),
+    ...sendsTo(win),
   };
   return context;
+}
+
+/** The chrome page's messages, which wait while it loads. */
+function sendsTo(win: Window): Pick<ShellWindowContext, 'send' | 'pageReady' | 'pageLeft'> {
+  let waiting: { channel: BridgeEventChannel; payload: unknown }[] | null = [];
+  return {
+    send(channel, payload) {
+      if (win.destroyed) return;
+      if (waiting) waiting.push({ channel, payload });
+      else win.contents.send(channel, payload);
+    },
+    pageReady() {
+      const due = waiting ?? [];
+      waiting = null;
+      for (const { channel, payload } of due) if (!win.destroyed) win.contents.send(channel, payload);
+    },
+    pageLeft() {
+      waiting ??= [];
+    },
+  };
 }
 
 function followTheme({ shell: { platform: { theme }, userData }, win, disposables }: ShellWindowContext): void {
@@ -160,13 +179,13 @@ function followTheme({ shell: { platform: { theme }, userData }, win, disposable
 }
 
 function followLayout(context: ShellWindowContext): void {
-  const { shell, win, shellContentsId } = context;
+  const { win } = context;
   for (const event of ['resize', 'move', 'maximize', 'unmaximize'] as const) win.on(event, () => saveLayoutSoon(context));
   for (const event of ['enter-full-screen', 'leave-full-screen'] as const) {
     win.on(event, () => {
       if (win.destroyed) return;
       const on = event === 'enter-full-screen';
-      shell.state.shellWindowViews.set(shellContentsId, { ...shell.state.shellWindowViews.get(shellContentsId), fullscreen: on });
+      context.view = { ...context.view, fullscreen: on };
       saveLayoutSoon(context);
       win.contents.send('window-fullscreen-changed', on);
     });
@@ -201,12 +220,12 @@ function followSignIn({ shell, win, isPrivate, localId, contentSession, disposab
   }));
 }
 
-function followNavigationKeys({ shell, win, disposables }: ShellWindowContext): void {
+function followNavigationKeys({ shell, win, send, disposables }: ShellWindowContext): void {
   const run = (command: string | null) => {
-    if (command) shell.sendToShell(win, 'vantle:run-command', command);
+    if (command) send('vantle:run-command', command);
   };
   win.on('app-command', run);
-  win.on('typed', (typed) => shell.sendToShell(win, 'vantle:typed', typed));
-  win.on('open-url', (url) => shell.sendToShell(win, 'vantle:new-tab', { url, background: false }));
+  win.on('typed', (typed) => send('vantle:typed', typed));
+  win.on('open-url', (url) => send('vantle:new-tab', { url, background: false }));
   disposables.defer(shell.platform.channels.listen('quib:mouse-nav', ({ contents }) => contents.window === win, (_sender, button) => run(mouseButtonToCommand(Number(button)))));
 }

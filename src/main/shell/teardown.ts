@@ -8,32 +8,25 @@ import { saveLayout } from './layouts.ts';
 
 /** The window is still there and can be read. */
 export function whenClosing(context: ShellWindowContext, crashed: boolean): void {
-  const { shell, shellContentsId, isPrivate, profileState, opts, identityClosedWindows } = context;
+  const { shell, view, visibleTabIds: tabIds, isPrivate, profileState, opts, identityClosedWindows } = context;
   const { state, windows } = shell;
   if (state.shellLayoutQuitting || context.identityLayoutRestoring()) return;
   // With this window in it, so that an identity's last window comes back where it was.
   if (!isPrivate) saveLayout(shell, profileState?.id, windows.ofIdentity(profileState?.id).length > 1);
   if (crashed) return;
-  const closed = identityClosedWindows.record(
-    { tabIds: state.shellVisibleTabIds.get(shellContentsId), view: state.shellWindowViews.get(shellContentsId) },
-    { private: isPrivate || opts.privacy?.private === true, guest: opts.privacy?.guest === true },
-  );
+  const closed = identityClosedWindows.record({ tabIds, view }, { private: isPrivate || opts.privacy?.private === true, guest: opts.privacy?.guest === true });
   if (closed) broadcastRecentlyClosedWindows(shell, profileState?.id);
 }
 
 /** The window is gone and no longer counts among the open ones. */
 export function whenClosed(context: ShellWindowContext): void {
-  const { shell, win, shellContentsId, isPrivate, profileState, privateState, isolatedState } = context;
+  const { shell, win, isPrivate, profileState, privateState, isolatedState } = context;
   const { state, windows } = shell;
   context.disposables.dispose(); // leaves the registries before anything asks them
   if (!state.shellLayoutQuitting && !context.identityLayoutRestoring() && !isPrivate && windows.ofIdentity(profileState?.id).length > 0) {
     saveLayout(shell, profileState?.id);
   }
   shell.eachPart((part) => part.windowClosed?.(context));
-  for (const map of [state.shellChromeConfigs, state.shellWindowViews, state.shellVisibleTabIds, state.pendingShellSends, state.feedbackShots, state.openingWindows]) map.delete(shellContentsId);
-  state.readyShells.delete(shellContentsId);
-
-  isolatedState?.windows.delete(shellContentsId);
   if (isolatedState?.windows.size === 0) {
     shell.eachPart((part) => part.identityClosed?.(context));
     if (privateState) endPrivateSession(context);

@@ -57,7 +57,7 @@ test('a launch reuses the window in front, but never a private one', async () =>
 test('what is sent while the page loads or reloads waits for it, in order', async () => {
   const { shell, load } = setup();
   const win = shell.openUnifiedShell() as FakeWindow;
-  const send = (url: string) => shell.sendToShell(win, 'vantle:new-tab', { url });
+  const send = (url: string) => shell.contextOf(win)!.send('vantle:new-tab', { url });
   send('1');
   send('2');
   await load(win);
@@ -75,7 +75,7 @@ test('quitting and starting again brings the same windows back, each with its vi
   for (const [index, window] of windows.entries()) {
     await before.load(window);
     window.setBounds({ x: index * 100, y: index * 50, width: 900 + index, height: 700 });
-    before.shell.state.shellWindowViews.set(window.contents.id, { panel: { kind: 'history', pos: 'right', size: 300 + index } });
+    before.shell.contextOf(window)!.view = { panel: { kind: 'history', pos: 'right', size: 300 + index } };
   }
   before.shell.openUnifiedShell({ privateSessionId: 'secret' });
   await before.quit();
@@ -129,7 +129,7 @@ test('closed by hand, the last window of an identity comes back where it was, an
   await turn();
   for (const window of [own, other]) {
     await load(window);
-    shell.state.shellVisibleTabIds.set(window.contents.id, ['t1']);
+    shell.contextOf(window)!.visibleTabIds = ['t1'];
     window.close();
     await turn();
   }

@@ -69,22 +69,6 @@ export function createShell({ platform, settings, userData, version, development
     },
     contextOf: (window) => contexts.get(window) ?? null,
 
-    sendToShell(window, channel, payload) {
-      if (window.destroyed) return;
-      const { id } = window.contents;
-      if (state.readyShells.has(id)) return window.contents.send(channel, payload);
-      const queue = state.pendingShellSends.get(id) ?? [];
-      queue.push({ channel, payload });
-      state.pendingShellSends.set(id, queue);
-    },
-    flushShellSends(window) {
-      const { id } = window.contents;
-      const queue = state.pendingShellSends.get(id) ?? [];
-      state.readyShells.add(id);
-      state.pendingShellSends.delete(id);
-      for (const { channel, payload } of queue) if (!window.destroyed) window.contents.send(channel, payload);
-    },
-
     sessionForLocalId: (localId) => platform.sessions.of(accountPartition(localId || DEFAULT_LOCAL_ID)),
     dataRoot: (localId) => accountDataRoot(userData, localId || DEFAULT_LOCAL_ID),
     captureShellWithChildren,
@@ -109,8 +93,8 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
     const open = state.shellWin;
     if (open && windows.normal().includes(open)) {
       bringToFront(open, env);
-      if (externalUrl) shell.sendToShell(open, 'vantle:external-open', { url: externalUrl });
-      else if (initialUrl) shell.sendToShell(open, 'vantle:new-tab', { url: initialUrl, background: false });
+      if (externalUrl) shell.contextOf(open)?.send('vantle:external-open', { url: externalUrl });
+      else if (initialUrl) shell.contextOf(open)?.send('vantle:new-tab', { url: initialUrl, background: false });
       return open;
     }
     if (windows.all().length === 0) {
@@ -192,12 +176,9 @@ export function privateShellSession({ state, accounts }: Shell, id: string, acco
 
 function emptyState(): UnifiedShellState {
   return {
-    shellWin: null,
-    readyShells: new Set(), pendingShellSends: new Map(),
-    shellWindowViews: new Map(), shellVisibleTabIds: new Map(), shellChromeConfigs: new Map(),
-    openingWindows: new Map(), leaveQuestions: new Map(), shellLayoutQuitting: false, restoringShellLayout: false, restoringProfileLayouts: new Set(),
+    shellWin: null, leaveQuestions: new Map(), shellLayoutQuitting: false, restoringShellLayout: false, restoringProfileLayouts: new Set(),
     privateShellSessions: new Map(), profileShellSessions: new Map(), dockScopes: new Map(),
     pendingAccountWindows: new Set(), lastAccountFetch: new Map(), lastAccountValue: new Map(),
-    dockRecoveryNotified: false, mediaDevices: [], mediaInUse: {}, feedbackShots: new Map(), zoomStep: 0,
+    dockRecoveryNotified: false, mediaDevices: [], mediaInUse: {}, zoomStep: 0,
   };
 }
