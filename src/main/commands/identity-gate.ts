@@ -7,6 +7,8 @@ import type { ShellWindowContext } from '../shell/context.ts';
 import { type CommandBlock, commandBlock } from './block.ts';
 import type { CommandWith } from './gate.ts';
 
+const PRIVATE = 'private-window';
+
 const REFUSED_EVERYWHERE: readonly CommandWith<Refused>[] = [
   'open-account', 'open-billing', 'clear-site-data', 'show-tab-in-window',
   'browser-data-onboarding-status', 'browser-data-onboarding-dismiss', 'browser-data-sources', 'import-bookmarks', 'bookmark-import-notify',
@@ -29,8 +31,6 @@ export const identityGate: CommandBlock = (context, command, args) => {
   if (refused(REFUSED_EVERYWHERE)) return { ok: false, reason: isPrivate ? PRIVATE : 'profile-window' };
   return ownPasskeys(context, command, args);
 };
-
-const PRIVATE = 'private-window';
 
 /** What a private window is told where others get data. */
 const emptyAnswers = commandBlock({
