@@ -16,6 +16,8 @@ import type { PartitionSession } from './session.ts';
 
 /** A page that is on its way nowhere by then stays blank. */
 const BLANK_MS = 300;
+/** How long a new page may take to its first document before we look for its name in the blank one. */
+const NAME_MS = 200;
 const RETRY_MS = 25;
 
 /**
@@ -78,7 +80,11 @@ export class Guests {
     const arrival: Arrival = { connection, sessionId, targetId, openerId, early: [], isJudged: false, preparedFor: null, settled: Promise.withResolvers(), left: () => {} };
     this.#arrivals.set(targetId, arrival);
     const send = (method: string, params: Fields = {}) => connection.send(method, params, sessionId);
-    connection.listen(sessionId, (method, params) => void arrival.early.push([method, params]));
+    const begun = Promise.withResolvers<void>();
+    connection.listen(sessionId, (method, params) => {
+      arrival.early.push([method, params]);
+      if (method === 'Page.frameNavigated') begun.resolve();
+    });
     void send('Page.enable');
     // Only popups may have their first document already; for others the blank one before it is not worth the time.
     void send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, runImmediately: openerId !== undefined, source: this.#pages.guestScript });
@@ -86,11 +92,12 @@ export class Guests {
 
     const opener = openerId ? this.#pages.byTarget(openerId) : null;
     const openerSession = opener?.target?.sessionId ?? this.#arrivals.get(openerId)?.sessionId;
-    const named = openerSession ? null : this.#nameOf(arrival);
     // The name comes too late for what must be said first: a page that stands still in a process with others never answers
     // (seen in 156). Nearly always all windows are of one session; else the oldest element that waits is the likely one.
     const [sure, likely] = opener ? [opener.session, null] : this.#sessionOfNext();
     arrival.preparedFor = sure;
+    // A blank document would need all that scripts need, while the page's own is on its way: where nothing else depends on it we wait.
+    const named = openerSession ? null : this.#nameOf(arrival, sure ? Promise.race([begun.promise, delay(NAME_MS)]) : null);
     const blank = openerId === undefined;
     for (const { method, params } of sure?.preparations({ blank }) ?? likely?.framePreparations({ blank }) ?? []) void send(method, params);
     void send('Runtime.runIfWaitingForDebugger');
@@ -134,12 +141,15 @@ export class Guests {
   }
 
   /** Null when the page went before it could say. */
-  async #nameOf({ connection, sessionId, targetId }: Arrival): Promise<string | null> {
+  async #nameOf({ connection, sessionId, targetId }: Arrival, later: Promise<unknown> | null): Promise<string | null> {
     const read = (expression: string, contextId?: number) =>
       connection.send('Runtime.evaluate', { expression, contextId, returnByValue: true }, sessionId).then(({ result }) => String(result.value));
-    const name = await read('name').catch(() => ''); // Chromium 156 does not tell it with "Page.getFrameTree"
-    if (name.startsWith(GUEST_NAME)) return name;
-    // The next document has come meanwhile. One whose first address fails has none for a moment.
+    if (later) await later;
+    else {
+      const name = await read('name').catch(() => ''); // Chromium 156 does not tell it with "Page.getFrameTree"
+      if (name.startsWith(GUEST_NAME)) return name;
+    }
+    // Perhaps the next document has come. One whose first address fails has none for a moment.
     while (this.#arrivals.has(targetId)) {
       const hidden = await connection.send('Page.createIsolatedWorld', { frameId: targetId, worldName: HOST_WORLD }, sessionId)
         .then(({ executionContextId }) => read('globalThis.quibName ?? name', executionContextId)).catch(() => null);
