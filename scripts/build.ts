@@ -17,7 +17,7 @@ export async function buildIfNeeded(): Promise<void> {
 }
 
 /** Several programs may start at once from one folder, so each builds aside and then moves its result into place. */
-export async function buildAll({ development = false } = {}): Promise<void> {
+export async function buildAll({ development = false, pagesOnly = false } = {}): Promise<void> {
   const built = fingerprint();
   const mode = process.env.NODE_ENV;
   process.env.NODE_ENV = development ? 'development' : 'production'; // test runners set their own, which would leave its mark
@@ -28,9 +28,9 @@ export async function buildAll({ development = false } = {}): Promise<void> {
       build(chromePage(join(aside, 'chrome'), development)),
       build(script('src/chrome/bridge/bridge-script.ts', 'bridge-script', join(aside, 'bridge'), development)),
       build(script('src/guest/main.ts', 'guest-script', join(aside, 'guest'), development)),
-      build(mainProcess(join(aside, 'main'), development)),
+      pagesOnly || build(mainProcess(join(aside, 'main'), development)),
     ]);
-    for (const name of ['chrome', 'main']) {
+    for (const name of pagesOnly ? ['chrome'] : ['chrome', 'main']) {
       try {
         renameSync(join(dist, name), join(aside, `old-${name}`));
       } catch { /* nothing built yet, or moved by another build just now */ }

@@ -23,7 +23,7 @@ process.exit(await runFile('src/main/app/main.mjs', process.argv.slice(2), { QUI
 async function update(): Promise<void> {
   const started = Date.now();
   try {
-    await buildAll({ development: true });
+    await buildAll({ development: true, pagesOnly: true }); // the main process runs, and is built at the next start
     await reloadWindows();
     console.log(`Built and loaded again in ${Date.now() - started} ms.`);
   } catch (error) {
