@@ -94,6 +94,7 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     `--host-resolver-rules=${hostRules.join(',')}`,
     '--no-first-run', '--no-default-browser-check', '--hide-crash-restore-bubble', '--noerrdialogs', // no questions of its own
     '--disable-sync', '--disable-domain-reliability', '--disable-pings', // no traffic for accounts and statistics
+    '--disable-blink-features=AutomationControlled', // the pipe would make pages take the user for a robot, and refuse to sign them in
     '--enable-gpu-rasterization',
     '--allow-pre-commit-input', // else a new document swallows keys until it is painted, for half a second, the browser's shortcuts too
     ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []), // containers; it would crash there
