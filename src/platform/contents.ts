@@ -102,6 +102,8 @@ export interface Contents extends Source<ContentsEvents> {
   back(): void;
   forward(): void;
   close(): void;
+  /** Brings the page's tab to the front of its window. */
+  show(): void;
 
   /**
    * Runs a script in the main frame and resolves with its awaited result. `world` 0 is the page's own; `gesture` makes it

@@ -239,6 +239,7 @@ class Guest implements GuestView {
         return allow ? wish?.allow() : wish?.deny();
       }
       case 'close': return void this.element.dispatchEvent(new Event('close')); // as when the page closes itself
+      case 'show': return this.news('show-wish', null);
       case 'refuse': return void this.#wish(value as number)?.discard();
       case 'popup': return this.#openPopup(value as PopupOrder);
       case 'mute': return void this.setMuted(value as boolean);

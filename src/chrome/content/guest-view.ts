@@ -24,6 +24,8 @@ export type GuestViewEvents = {
   focus: [];
   /** The main process or the page itself wants it closed, which is up to whoever holds the element. */
   'close-wish': [];
+  /** The page's tab should come to the front. */
+  'show-wish': [];
   /** The page has gone; the element shows nothing any more. */
   closed: [];
 };

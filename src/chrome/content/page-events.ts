@@ -1,6 +1,6 @@
 /** What happens in a tab's page, told to the store, the history and the tab's neighbours. */
 import type { ChromeTab } from '../../shared/records.ts';
-import { addTab, dockOf } from '../state/app-model.ts';
+import { addTab, dockOf, selectTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { closeTabOfPage } from '../state/closed-tabs.ts';
 import type { ChromeStore } from '../state/store.ts';
@@ -110,6 +110,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
       });
       patch({ crashed: true, loading: false });
     }),
+    view.on('show-wish', () => store.dispatch((state) => selectTab(dockOf(state), tabId))),
     view.on('close-wish', () => closeTabOfPage(store, tabId)),
     view.on('fullscreen', (on) => {
       const { fullscreenTabId } = store.getState();

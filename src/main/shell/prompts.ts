@@ -116,10 +116,14 @@ export class Prompts {
 
   /** Also for requests that do not come from the engine, such as a page's wish to send notices. */
   async askPermission(owner: ShellWindowContext, guest: Contents, permission: string, requestingUrl: string): Promise<boolean> {
-    const origin = originOf(requestingUrl);
-    const decision = this.#decide(owner, permission, origin, permission === 'display-capture');
+    const decision = this.permissionState(owner, permission, requestingUrl);
     if (decision !== 'ask') return decision === 'allow';
     return this.#permissions.ask(owner, guest, { permission, origin: requestingUrl }).answer;
+  }
+
+  /** What holds without a question. */
+  permissionState(owner: ShellWindowContext, permission: string, requestingUrl: string): SitePermState {
+    return this.#decide(owner, permission, originOf(requestingUrl), permission === 'display-capture');
   }
 
   answerPermission(context: ShellWindowContext, id: unknown, allow: boolean): boolean {

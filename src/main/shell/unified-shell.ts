@@ -14,6 +14,7 @@ import type { PrivateShellSession, ProfileShellSession, Shell, ShellOpenOptions,
 import { attachGuest } from './guests.ts';
 import { isLayoutRestoring, layoutPath, saveLayout, saveLayoutsForQuit, setLayoutRestoring } from './layouts.ts';
 import { outsideLinks } from './outside-links.ts';
+import { pageNotes } from './page-notes.ts';
 import { Prompts } from './prompts.ts';
 import { openShellWindow } from './shell-window.ts';
 import { SitePermissions } from './site-permissions.ts';
@@ -75,7 +76,7 @@ export function createShell({ platform, settings, userData, version, development
     beforeQuit: () => saveLayoutsForQuit(shell),
   };
   const prompts = new Prompts(shell);
-  parts.push(dockPart(shell), prompts.part, outsideLinks(platform));
+  parts.push(dockPart(shell), prompts.part, outsideLinks(platform), pageNotes(shell));
   shell.searchEngine.onChange((searchQueryUrl) => {
     for (const window of shell.windows.all()) window.contents.send('vantle:state', { ui: { searchQueryUrl } });
   });

@@ -33,6 +33,7 @@ import { turnBack } from './stray-pages.ts';
 import { ownPage } from './own-page.ts';
 import { EncodedPicture, enginePictures } from './pictures.ts';
 import { hearReports } from './reports.ts';
+import { NOTES_HOST_SCRIPT } from './page-notes.ts';
 import { servePermissionStates, STATE_HOST_SCRIPT } from './permission-state.ts';
 import { SHARE_HOST_SCRIPT, serveScreenShares } from './screen-share.ts';
 import { type PartitionSession, PartitionSessions } from './session.ts';
@@ -94,7 +95,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     },
   });
   const script = (name: string) => readFileSync(join(dist, name), 'utf8');
-  pages.guestScript = `${HIDE_NAME}\n${hostScript()}\nglobalThis.quibService = ${JSON.stringify(new URL(settings.serviceOrigin).hostname)};\n${script('guest-script.js')}\n${SHARE_HOST_SCRIPT}\n${STATE_HOST_SCRIPT}`;
+  pages.guestScript = `${HIDE_NAME}\n${hostScript()}\nglobalThis.quibService = ${JSON.stringify(new URL(settings.serviceOrigin).hostname)};\n${script('guest-script.js')}\n${SHARE_HOST_SCRIPT}\n${STATE_HOST_SCRIPT}\n${NOTES_HOST_SCRIPT}`;
   serveScreenShares(channels);
   servePermissionStates(channels);
   const guests = new Guests(pages, channels, (page, x, y) => copyImage(page, runOnOwnPage, x, y));

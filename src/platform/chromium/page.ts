@@ -352,6 +352,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     else if (this.#target) void this.#target.connection.send('Target.closeTarget', { targetId: this.#target.targetId });
   }
 
+  show(): void {
+    this.element?.tell('show');
+  }
+
   async run(script: string, options?: { world?: number; gesture?: boolean }): Promise<unknown> {
     await this.#attached.promise;
     if (!this.#hasDocument && this.kind === 'chrome') await this.#firstDocument();

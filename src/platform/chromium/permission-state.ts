@@ -25,6 +25,10 @@ function tellGranted(ask: Ask): void {
   const isGranted = (name: string) => Promise.race([ask(name), new Promise((resolve) => page.setTimeout(resolve, 1000, false))]);
   Permissions.prototype.query = async function query(descriptor: any) {
     const status = await engine.call(this, descriptor);
+    if (descriptor.name === 'notifications') {
+      const { permission } = page.Notification ?? { permission: 'denied' };
+      return Object.defineProperty(status, 'state', { value: permission === 'default' ? 'prompt' : permission });
+    }
     if (status.state === 'prompt' && (await isGranted(descriptor.name))) Object.defineProperty(status, 'state', { value: 'granted' });
     return status;
   };

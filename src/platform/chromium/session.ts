@@ -8,6 +8,7 @@ import { type CookieCommand, type CookieSource, PartitionCookies } from './cooki
 import { SessionDownloads } from './downloads.ts';
 import { SessionLogins } from './logins.ts';
 import type { Page } from './page.ts';
+import { NOTES_PAGE_SCRIPT } from './page-notes.ts';
 import { hasPartitionFiles, removePartitionFiles } from './partition-files.ts';
 import { STATE_PAGE_SCRIPT } from './permission-state.ts';
 import { SessionPermissions } from './permissions.ts';
@@ -72,7 +73,7 @@ export class PartitionSession implements api.Session {
 
   /** The part of it that each cross-site frame of a page needs as well. A blank page is not worth the time that scripts take. */
   framePreparations({ blank = false } = {}): { method: string; params: Fields }[] {
-    const source = `${SHARE_PAGE_SCRIPT}\n${STATE_PAGE_SCRIPT}`;
+    const source = `${SHARE_PAGE_SCRIPT}\n${NOTES_PAGE_SCRIPT}\n${STATE_PAGE_SCRIPT}`;
     const script = { method: 'Page.addScriptToEvaluateOnNewDocument', params: { source, runImmediately: !blank } };
     return [this.#appearance(), script, ...(this.certificates.judge ? HOLD_CERTIFICATES : []), ...[this.requests.command()].filter((command) => command !== null)];
   }

@@ -1,0 +1,63 @@
+/** Notices that visited pages send. The desktop shows them with the name of their site, and a click leads back to the page. */
+import { type Contents, OWN_WORLD } from '../../platform/index.ts';
+import { type NoteNews, type NotePermission, NOTES, type NoteWish, type PageNote } from '../../shared/page-notes.ts';
+import { bringToFront } from './browser-controller.ts';
+import type { Shell, ShellPart, ShellWindowContext } from './context.ts';
+import type { SitePermState } from './site-permissions.ts';
+
+/** No desktop shows more, and a page may send what it likes. */
+const LONGEST = 1000;
+const STATES: Record<SitePermState, NotePermission> = { allow: 'granted', block: 'denied', ask: 'default' };
+
+export function pageNotes(shell: Shell): ShellPart {
+  const { channels, notifications } = shell.platform;
+  /** How to take each away, by its page and its number, and by its page's site and the tag it replaces others with. */
+  const shown = new Map<string, () => void>();
+
+  const tell = (page: Contents, ...news: NoteNews) => {
+    const detail = JSON.stringify(JSON.stringify(news));
+    // A click on the notice is one for the page, which may open a window then.
+    void page.run(`document.dispatchEvent(new CustomEvent(${JSON.stringify(`${NOTES} news`)}, { detail: ${detail} })); 0`, { world: OWN_WORLD, gesture: news[1] === 'click' }).catch(() => {}); // gone meanwhile
+  };
+
+  const show = async (owner: ShellWindowContext, page: Contents, url: URL, id: string, { title, body, silent, tag }: PageNote) => {
+    const text = [url.host, body.slice(0, LONGEST)].filter(Boolean).join('\n');
+    const note = await notifications.show({ title: title.slice(0, LONGEST), body: text, silent });
+    const place = `${page.id} ${id}`;
+    const group = tag && `${owner.localId} ${url.origin} ${tag}`;
+    shown.get(group)?.();
+    const gone = page.on('destroyed', () => note.close());
+    for (const key of [place, group]) if (key) shown.set(key, note.close);
+    note.on('clicked', () => {
+      if (owner.win.destroyed || page.destroyed) return;
+      bringToFront(owner.win, shell.env);
+      page.show();
+      tell(page, id, 'click');
+    });
+    note.on('closed', () => {
+      gone();
+      for (const key of [place, group]) if (shown.get(key) === note.close) shown.delete(key);
+      tell(page, id, 'close');
+    });
+    tell(page, id, 'show');
+  };
+
+  channels.handle(NOTES, 'guest', async ({ contents: page, frame }, message) => {
+    const wish = message as NoteWish;
+    const owner = page.window && shell.contextOf(page.window);
+    const url = URL.parse(frame.url);
+    if (!owner || !url || !frame.top) return null;
+    if ('close' in wish) return shown.get(`${page.id} ${wish.id}`)?.();
+    if ('ask' in wish) return notifications.supported && (await shell.prompts.askPermission(owner, page, 'notifications', frame.url)) ? 'granted' : 'denied';
+    const isAllowed = notifications.supported && shell.prompts.permissionState(owner, 'notifications', frame.url) === 'allow';
+    if (isAllowed) await show(owner, page, url, wish.id, wish.note).catch(() => tell(page, wish.id, 'error'));
+    else tell(page, wish.id, 'error');
+  });
+
+  const follow = (owner: ShellWindowContext, page: Contents) => void page.on('committed', ({ url, mainFrame, sameDocument }) => {
+    if (!mainFrame || sameDocument || !url.startsWith('https:')) return;
+    const state = shell.prompts.permissionState(owner, 'notifications', url);
+    if (state !== 'ask') tell(page, 'permission', STATES[state]); // else the page knows already
+  });
+  return { name: 'page notes', guestAttached: follow, popupOpened: follow };
+}
