@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { type Page, until } from './harness/page.ts';
+import { Page, until } from './harness/page.ts';
 
 test('a page has one popup at a time, over itself alone, and Escape closes it', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/popup'] });
@@ -35,6 +35,15 @@ test('a page has one popup at a time, over itself alone, and Escape closes it', 
   expect(await popups()).toBe(1);
   await frame.press('Control+w');
   await until(async () => !(await app.tabs()).some((url) => url.includes('child')), 'popups that go with their tab');
+});
+
+test('a frame of another site opens a window, as the sign-in buttons within pages do', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  await (await app.tab('/page')).run("document.body.insertAdjacentHTML('beforeend', '<iframe src=\"https://beta.test/popup\"></iframe>'); 0");
+  const find = async () => (await app.protocol.send('Target.getTargets', { filter: [{}] })).targetInfos.find(({ type, url }: { type: string; url: string }) => type === 'iframe' && url.includes('beta'))?.targetId as string;
+  const inner = await Page.attach(app.protocol, await until(find, 'the frame'));
+  await inner.until("document.readyState === 'complete' && small.click() === undefined");
+  await inner.until("heard.textContent === 'hello from the child'");
 });
 
 test('a sign-in that ends in the popup goes on in the tab', async () => {

@@ -101,8 +101,9 @@ export class Guests {
     const blank = openerId === undefined;
     for (const { method, params } of sure?.preparations({ blank }) ?? likely?.framePreparations({ blank }) ?? []) void send(method, params);
     void send('Runtime.runIfWaitingForDebugger');
-    // Both share a process, which stands still in "window.open" until the opener is told to go on (seen in 156).
-    if (openerSession) void connection.send('Runtime.runIfWaitingForDebugger', {}, openerSession);
+    // Both share a process, which stands still in "window.open" until the opener, or the frame in it, is told to go on (seen in 156).
+    if (opener) opener.sendToFrames('Runtime.runIfWaitingForDebugger', {});
+    else if (openerSession) void connection.send('Runtime.runIfWaitingForDebugger', {}, openerSession);
     const token = await named;
     if (token === null || !this.#arrivals.has(targetId)) return;
     if (token.startsWith(GUEST_NAME)) return this.#guest(token).show(arrival);
