@@ -1,9 +1,9 @@
 /** Notices that visited pages send. The desktop shows them with the name of their site, and a click leads back to the page. */
 import { type Contents, OWN_WORLD } from '../../platform/index.ts';
 import { type NoteNews, type NotePermission, NOTES, type NoteWish, type PageNote } from '../../shared/page-notes.ts';
+import type { SitePermState } from '../../shared/records.ts';
 import { bringToFront } from './browser-controller.ts';
 import type { Shell, ShellPart, ShellWindowContext } from './context.ts';
-import type { SitePermState } from './site-permissions.ts';
 
 /** No desktop shows more, and a page may send what it likes. */
 const LONGEST = 1000;
