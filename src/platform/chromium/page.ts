@@ -9,19 +9,19 @@ import type { Picture } from '../pictures.ts';
 import type { Point, Window } from '../window.ts';
 import { capture, type CaptureOptions } from './capture.ts';
 import type { PageChannels } from './channels.ts';
-import type { Connection, Fields } from './connection.ts';
+import type { Fields } from './connection.ts';
 import { consoleLine } from './console-line.ts';
 import { startDownload } from './forced-download.ts';
 import { Frames } from './frames.ts';
 import { Loads } from './loads.ts';
 import { PageLogins } from './logins.ts';
+import { PageLink, type Target } from './page-link.ts';
 import { PageProcess } from './page-process.ts';
 import { Scripts } from './scripts.ts';
 import type { PartitionSession } from './session.ts';
 import type { EngineWindow } from './windows.ts';
 
 export type PageOptions = { id: number; kind: ContentsKind; session: PartitionSession; window: Window | null; opener?: Contents | null };
-export type Target = { connection: Connection; sessionId: string; targetId: string };
 export type GuestElement = { attached(): void; tell(command: string, ...args: unknown[]): void; ask(command: string, ...args: unknown[]): Promise<unknown>; answered(id: number, value: unknown): void };
 
 export class Page extends Emitter<ContentsEvents> implements Contents {
@@ -49,24 +49,21 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   readonly #channels: PageChannels;
   readonly #leaving = new Emitter<{ left: [] }>();
-  #target: Target | null = null;
-  #attached = Promise.withResolvers<Target>();
+  readonly #link = new PageLink();
   #frames: Frames | null = null;
-  readonly #scripts = new Scripts((method, params) => this.#send(method, params), () => this.#target?.targetId);
+  readonly #scripts = new Scripts(this.#link.send, () => this.target?.targetId);
   #hasDocument = false;
   #crashed = false;
   #reloads = false;
   /** Of the document at hand, also while it has not been told. */
   #address = '';
   readonly #loads = new Loads({
-    send: (method, params) => this.#send(method, params), emit: (...event) => this.emit(...event), retries: (failure) => this.logins.retries(failure),
+    send: this.#link.send, emit: (...event) => this.emit(...event), retries: (failure) => this.logins.retries(failure),
   });
-  readonly logins = new PageLogins(this, (method, params) => this.#send(method, params));
+  readonly logins = new PageLogins(this, this.#link.send);
   readonly #process = new PageProcess();
   #consoleOn = false;
   readonly #focusedFrames = new Set<string>();
-  /** Its own session with the engine and those of its cross-site frames. */
-  readonly #sessions = new Set<string>();
 
   constructor(options: PageOptions, channels: PageChannels) {
     super();
@@ -76,21 +73,17 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.window = options.window;
     this.opener = options.opener ?? null;
     this.#channels = channels;
-    this.#attached.promise.catch(() => {});
     this.disposables.defer(() => {
-      const target = this.#target;
+      this.#link.end();
       this.leaveEngine();
-      if (target) letFramesGo(target);
     });
   }
 
   /** The engine has the page; also again after the engine was started anew. */
   attach(target: Target): void {
-    this.#target = target;
-    this.#sessions.add(target.sessionId);
+    this.#link.attach(target);
     this.#frames = new Frames(target.connection, (message, frame, reply) => void this.#channels.receive(message, { contents: this, frame }, reply));
-    this.#attached.resolve(target);
-    if (this.#consoleOn) void this.#send('Runtime.enable');
+    if (this.#consoleOn) void this.#link.send('Runtime.enable');
   }
 
   /** The engine ended; the page may come back with the next one. */
@@ -98,14 +91,12 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.leaveEngine();
     this.#leaveDocument();
     this.#hasDocument = false;
-    this.#attached = Promise.withResolvers();
-    this.#attached.promise.catch(() => {});
+    this.#link.renew();
   }
 
   destroy(): void {
     if (this.destroyed) return;
     this.destroyed = true;
-    this.#attached.reject(new PageGone('The page is gone.'));
     this.#scripts.leaveDocument();
     try {
       this.disposables.dispose();
@@ -127,11 +118,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (this.#hasDocument) this.#leaving.emit('left');
   }
 
-  /** Nothing comes from the engine any more, and whoever waits for an answer is told. */
   leaveEngine(): void {
-    for (const sessionId of this.#sessions) this.#target?.connection.forget(sessionId);
-    this.#sessions.clear();
-    this.#target = null;
+    this.#link.leave();
     this.#frames?.end();
     this.#frames = null;
     this.#loads.reset();
@@ -144,14 +132,14 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   get canGoForward(): boolean { return this.#loads.canGoForward; }
 
   get target(): Target | null {
-    return this.#target;
+    return this.#link.target;
   }
 
   override on<Name extends keyof ContentsEvents>(name: Name, listener: (...args: ContentsEvents[Name]) => void): Unlisten {
     // Listening to the console makes every page slower and is visible to it, so it starts with the first listener.
     if (name === 'console' && !this.#consoleOn) {
       this.#consoleOn = true;
-      if (this.#target) void this.#send('Runtime.enable');
+      if (this.target) void this.#link.send('Runtime.enable');
     }
     return super.on(name, listener);
   }
@@ -159,7 +147,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   // What the engine tells
 
   handle(sessionId: string, method: string, params: Fields): void {
-    const { targetId: main, sessionId: mainSession } = this.#target ?? {};
+    const { targetId: main, sessionId: mainSession } = this.target ?? {};
     switch (method) {
       case 'Page.frameStartedNavigating':
         if (params.frameId === main && !params.navigationType.includes('ameDocument')) this.#loads.started(params);
@@ -193,7 +181,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       case 'Runtime.bindingCalled':
         return this.#frames?.called(sessionId, params);
       case 'Runtime.consoleAPICalled':
-        return this.emit('console', consoleLine(params, sessionId === this.#target?.sessionId));
+        return this.emit('console', consoleLine(params, sessionId === this.target?.sessionId));
       case 'Page.javascriptDialogOpening':
         return this.#objected(params);
       case 'Inspector.targetCrashed':
@@ -204,21 +192,21 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   /** A window's page minds that it goes. Who loads it anew knows what they do. */
   #objected({ type }: Fields): void {
     if (this.kind !== 'chrome' || type !== 'beforeunload') return;
-    void this.#send('Page.handleJavaScriptDialog', { accept: this.#reloads });
+    void this.#link.send('Page.handleJavaScriptDialog', { accept: this.#reloads });
     if (!this.#reloads) (this.window as EngineWindow).emit('close-refused');
   }
 
   /** The engine tells nothing of a blank page's document, yet shortcuts must work there too. */
   startBlank(script: string): void {
-    if (!this.#target || this.#hasDocument || this.loading) return;
-    const { sessionId, targetId } = this.#target;
+    if (!this.target || this.#hasDocument || this.loading) return;
+    const { sessionId, targetId } = this.target;
     void this.#frames?.committed(sessionId, { id: targetId, url: 'about:blank', securityOrigin: '://' }, true, script);
   }
 
   /** A popup may have its first document before the engine reports to us. */
   async catchUp(): Promise<void> {
-    const target = await this.#attached.promise;
-    const { frameTree } = await this.#send('Page.getFrameTree');
+    const target = await this.#link.attached;
+    const { frameTree } = await this.#link.send('Page.getFrameTree');
     if (this.url || !/^(https?|data|blob):/.test(frameTree.frame.url)) return;
     this.handle(target.sessionId, 'Page.frameNavigated', { frame: frameTree.frame });
     if (await this.run('document.readyState') !== 'complete') return;
@@ -256,11 +244,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   /** Cross-site frames are sessions of their own. */
   frameArrived(sessionId: string): void {
-    this.#sessions.add(sessionId);
+    this.#link.frameArrived(sessionId);
   }
 
   frameLeft(sessionId: string): void {
-    this.#sessions.delete(sessionId);
+    this.#link.frameLeft(sessionId);
     this.#frames?.removed({ sessionId });
   }
 
@@ -269,17 +257,16 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   frameOf(frameId: string): { url: string; main: boolean } {
-    const main = frameId === this.#target?.targetId;
+    const main = frameId === this.target?.targetId;
     return { url: main ? this.#address : this.#frames?.urlOf(frameId) ?? '', main };
   }
 
   sendToFrames(method: string, params: Fields): void {
-    if (!this.#target) return;
-    for (const sessionId of this.#sessions) void this.#target.connection.send(method, params, sessionId);
+    this.#link.sendToFrames(method, params);
   }
 
   #committed(sessionId: string, frame: Fields): void {
-    const top = frame.id === this.#target?.targetId;
+    const top = frame.id === this.target?.targetId;
     if (!top && this.kind === 'chrome') return; // the engine's own, within the elements that show pages
     void this.#frames?.committed(sessionId, frame, top);
     if (!top) return this.#loads.frameMoved();
@@ -307,8 +294,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   async load(url: string): Promise<void> {
-    const target = await this.#attached.promise;
-    await this.#gone(target.connection.send('Page.navigate', { url: toEngineAddress(url) }, target.sessionId));
+    await this.#link.attached;
+    await this.#link.send('Page.navigate', { url: toEngineAddress(url) });
   }
 
   reload({ ignoreCache = false } = {}): void {
@@ -317,11 +304,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     // Asked for an embedded page, the engine reloads the page that holds it (seen in 156).
     if (this.element) this.element.tell('reload');
     else if (this.kind === 'hidden') void this.run('location.reload()').catch(() => {});
-    else void this.#send('Page.reload', { ignoreCache });
+    else void this.#link.send('Page.reload', { ignoreCache });
   }
 
   stop(): void {
-    void this.#send('Page.stopLoading');
+    void this.#link.send('Page.stopLoading');
   }
 
   /** For a page whose script never ends. A killed process would take the site's other pages along. */
@@ -330,7 +317,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   halt(): Promise<unknown> {
-    return this.#send('Runtime.terminateExecution');
+    return this.#link.send('Runtime.terminateExecution');
   }
 
   back(): void {
@@ -343,13 +330,13 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   #step(by: number): void {
     void this.#loads.step(by).then((entry) => {
-      if (entry) void this.#send('Page.navigateToHistoryEntry', { entryId: entry.id });
+      if (entry) void this.#link.send('Page.navigateToHistoryEntry', { entryId: entry.id });
     }, () => {}); // the page is gone
   }
 
   close(): void {
     if (this.element) this.element.tell('close'); // an embedded page goes only with its element
-    else if (this.#target) void this.#target.connection.send('Target.closeTarget', { targetId: this.#target.targetId });
+    else if (this.target) void this.target.connection.send('Target.closeTarget', { targetId: this.target.targetId });
   }
 
   show(): void {
@@ -357,7 +344,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   async run(script: string, options?: { world?: number; gesture?: boolean }): Promise<unknown> {
-    await this.#attached.promise;
+    await this.#link.attached;
     if (!this.#hasDocument && this.kind === 'chrome') await this.#firstDocument();
     if (this.#crashed) throw new PageGone('The page has crashed.');
     return this.#scripts.run(script, options);
@@ -374,18 +361,18 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   async addScript(script: string, options?: { world?: number }): Promise<Unlisten> {
-    await this.#attached.promise;
+    await this.#link.attached;
     return this.#scripts.addAlways(script, options);
   }
 
   async insertStyle(css: string, options?: { always?: boolean }): Promise<Unlisten> {
-    await this.#attached.promise;
+    await this.#link.attached;
     return this.#scripts.insertStyle(css, options);
   }
 
   send(channel: string, ...args: unknown[]): void {
     if (this.#frames) this.#frames.send(channel, args);
-    else if (!this.destroyed) void this.#attached.promise.then(() => this.#frames?.send(channel, args), () => {});
+    else if (!this.destroyed) void this.#link.attached.then(() => this.#frames?.send(channel, args), () => {});
   }
 
   setZoom(factor: number): void {
@@ -398,24 +385,24 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   async edit(command: 'cut' | 'copy' | 'paste' | 'selectAll' | 'undo' | 'redo' | 'delete'): Promise<void> {
     // A key event may carry an editing command, which the engine runs as if the user had chosen it.
-    await this.#send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Unidentified', commands: [command] });
-    await this.#send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'Unidentified' });
+    await this.#link.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Unidentified', commands: [command] });
+    await this.#link.send('Input.dispatchKeyEvent', { type: 'keyUp', key: 'Unidentified' });
   }
 
   /** As if pressed in the page. */
   press(key: PageKey): void {
-    void this.#send('Input.dispatchKeyEvent', { type: key.text ? 'keyDown' : 'rawKeyDown', unmodifiedText: key.text, ...key });
-    void this.#send('Input.dispatchKeyEvent', { type: 'keyUp', ...key, text: undefined });
+    void this.#link.send('Input.dispatchKeyEvent', { type: key.text ? 'keyDown' : 'rawKeyDown', unmodifiedText: key.text, ...key });
+    void this.#link.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key, text: undefined });
   }
 
   async insertText(text: string): Promise<void> {
-    await this.#send('Input.insertText', { text });
+    await this.#link.send('Input.insertText', { text });
   }
 
   async capture(options: CaptureOptions = {}): Promise<Picture> {
     // The engine draws nothing of a page out of sight, and would never answer.
     if (await this.run('document.visibilityState') === 'hidden') throw new Error('The page is out of sight.');
-    return capture((method, params) => this.#send(method, params), options);
+    return capture(this.#link.send, options);
   }
 
   async print(): Promise<void> {
@@ -427,7 +414,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   async openDevTools(): Promise<void> {
-    const target = await this.#attached.promise;
+    const target = await this.#link.attached;
     await target.connection.send('Target.openDevTools', { targetId: target.targetId });
   }
 
@@ -439,9 +426,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   async setNetwork({ cacheDisabled, ...conditions }: { cacheDisabled?: boolean; offline?: boolean; latency?: number; download?: number; upload?: number }): Promise<void> {
-    await this.#send('Network.enable', { maxTotalBufferSize: 0 });
-    if (cacheDisabled !== undefined) await this.#send('Network.setCacheDisabled', { cacheDisabled });
-    await this.#send('Network.emulateNetworkConditions', {
+    await this.#link.send('Network.enable', { maxTotalBufferSize: 0 });
+    if (cacheDisabled !== undefined) await this.#link.send('Network.setCacheDisabled', { cacheDisabled });
+    await this.#link.send('Network.emulateNetworkConditions', {
       offline: conditions.offline ?? false, latency: conditions.latency ?? 0, downloadThroughput: conditions.download ?? -1, uploadThroughput: conditions.upload ?? -1,
     });
   }
@@ -459,24 +446,4 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (this.element) return (await this.element.ask('origin')) as Point;
     return this.window ? { x: this.window.contentBounds.x, y: this.window.contentBounds.y } : { x: 0, y: 0 };
   }
-
-  #send(method: string, params: Fields = {}): Promise<Fields> {
-    if (!this.#target) return this.#gone(Promise.reject(new PageGone('The page is gone.')));
-    return this.#gone(this.#target.connection.send(method, params, this.#target.sessionId));
-  }
-
-  #gone<T>(work: Promise<T>): Promise<T> {
-    const result = work.catch((error: Error) => {
-      throw /is gone|went away|engine ended|navigated or closed|context was destroyed|Cannot find (default execution )?context|not attached|session/i.test(error.message) ? new PageGone(error.message) : error;
-    });
-    result.catch(() => {});
-    return result;
-  }
-}
-
-/** Until the engine has closed the page too, a frame that still comes must not stand still: others may share its process. */
-function letFramesGo({ connection, sessionId: own }: Target): void {
-  connection.listen(own, (method, { sessionId }) => {
-    if (method === 'Target.attachedToTarget') void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
-  });
 }

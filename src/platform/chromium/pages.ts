@@ -7,7 +7,8 @@ import type { Connection, Fields } from './connection.ts';
 import { turnIntoDownload } from './forced-download.ts';
 import { showRefusal } from './logins.ts';
 import { isOfPartition } from './partition-mark.ts';
-import { Page, type PageOptions, type Target } from './page.ts';
+import { Page, type PageOptions } from './page.ts';
+import type { Target } from './page-link.ts';
 import type { PartitionSession } from './session.ts';
 
 /**

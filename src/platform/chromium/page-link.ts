@@ -1,0 +1,78 @@
+/** A page's link with the engine: missing before the engine has the page, and between an engine that ended and the next one. */
+import { PageGone } from '../contents.ts';
+import type { Connection, Fields } from './connection.ts';
+
+export type Target = { connection: Connection; sessionId: string; targetId: string };
+
+export class PageLink {
+  target: Target | null = null;
+  #attached = this.#wait();
+  /** The page's own session with the engine and those of its cross-site frames. */
+  readonly #sessions = new Set<string>();
+
+  /** For what has time until the engine has the page. Rejects when the page goes before. */
+  get attached(): Promise<Target> {
+    return this.#attached.promise;
+  }
+
+  attach(target: Target): void {
+    this.target = target;
+    this.#sessions.add(target.sessionId);
+    this.#attached.resolve(target);
+  }
+
+  frameArrived(sessionId: string): void {
+    this.#sessions.add(sessionId);
+  }
+
+  frameLeft(sessionId: string): void {
+    this.#sessions.delete(sessionId);
+  }
+
+  /** Nothing comes from the engine any more, and whoever waits for an answer is told. */
+  leave(): void {
+    for (const sessionId of this.#sessions) this.target?.connection.forget(sessionId);
+    this.#sessions.clear();
+    this.target = null;
+  }
+
+  /** The next engine is to have the page. */
+  renew(): void {
+    this.#attached = this.#wait();
+  }
+
+  /** The page is gone. */
+  end(): void {
+    this.#attached.reject(new PageGone('The page is gone.'));
+    const { target } = this;
+    this.leave();
+    if (target) letFramesGo(target);
+  }
+
+  readonly send = (method: string, params: Fields = {}): Promise<Fields> => {
+    const { target } = this;
+    const answer = target ? target.connection.send(method, params, target.sessionId) : Promise.reject(new PageGone('The page is gone.'));
+    const result = answer.catch((error: Error) => {
+      throw /is gone|went away|engine ended|navigated or closed|context was destroyed|Cannot find (default execution )?context|not attached|session/i.test(error.message) ? new PageGone(error.message) : error;
+    });
+    result.catch(() => {}); // most commands are sent without a look at the answer
+    return result;
+  };
+
+  sendToFrames(method: string, params: Fields): void {
+    for (const sessionId of this.#sessions) void this.target?.connection.send(method, params, sessionId);
+  }
+
+  #wait(): PromiseWithResolvers<Target> {
+    const attached = Promise.withResolvers<Target>();
+    attached.promise.catch(() => {});
+    return attached;
+  }
+}
+
+/** Until the engine has closed the page too, a frame that still comes must not stand still: others may share its process. */
+function letFramesGo({ connection, sessionId: own }: Target): void {
+  connection.listen(own, (method, { sessionId }) => {
+    if (method === 'Target.attachedToTarget') void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
+  });
+}
