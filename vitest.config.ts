@@ -8,16 +8,18 @@ process.execPath = fileURLToPath(new URL('node_modules/node/bin/node', import.me
 // CI machines are busy, and the engine drops keys while one process takes a page over from another: a real fault fails every time.
 const retry = process.env.CI ? 2 : 0;
 
+const globalSetup = ['scripts/test-folder.ts'];
+
 export default defineConfig({
   test: {
     projects: [
       // Rules of single modules. A test that needs a document says so in its first line: // @vitest-environment happy-dom
-      { plugins: [react()], test: { name: 'unit', retry, include: ['src/**/*.test.{ts,tsx}', 'service/**/*.test.ts', 'scripts/**/*.test.ts'], testTimeout: 30_000, hookTimeout: 60_000 } },
+      { plugins: [react()], test: { name: 'unit', retry, include: ['src/**/*.test.{ts,tsx}', 'service/**/*.test.ts', 'scripts/**/*.test.ts'], testTimeout: 30_000, hookTimeout: 60_000, globalSetup } },
       // The real application, each test with an own one. A few at a time: an engine takes about one processor while it starts.
       {
         test: {
           name: 'e2e', retry, include: ['e2e/**/*.test.ts'], testTimeout: 240_000, hookTimeout: 120_000, maxWorkers: 4, sequence: { groupOrder: 1 },
-          globalSetup: 'e2e/harness/setup.ts',
+          globalSetup: [...globalSetup, 'e2e/harness/setup.ts'],
         },
       },
     ],

@@ -51,7 +51,7 @@ export async function openStock(): Promise<Browser> {
         '--headless=new', '--remote-debugging-port=0', `--user-data-dir=${folder}`, '--no-first-run', '--disable-background-networking', '--disable-component-update', '--disable-sync',
         `--host-resolver-rules=${resolverRules(sites.hosts).join(',')}`, `--ignore-certificate-errors-spki-list=${sites.hosts[0]?.spki}`,
         ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), `${origin}${path}`,
-      ], { stdio: 'ignore' });
+      ], { stdio: 'ignore', env: { ...process.env, TMPDIR: folder } });
       protocol = await until(async () => {
         const [port, address] = readFileSync(join(folder, 'DevToolsActivePort'), 'utf8').split('\n');
         return await Protocol.connect(`ws://127.0.0.1:${port}${address}`);

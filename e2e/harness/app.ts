@@ -86,7 +86,7 @@ export class App implements AsyncDisposable {
       cwd: this.home, detached: true, stdio: ['ignore', 'pipe', 'pipe'],
       env: {
         ...process.env,
-        HOME: this.home, XDG_CONFIG_HOME: join(this.home, '.config'), XDG_CACHE_HOME: join(this.home, '.cache'), XDG_DATA_HOME: join(this.home, '.local/share'),
+        HOME: this.home, TMPDIR: this.home, XDG_CONFIG_HOME: join(this.home, '.config'), XDG_CACHE_HOME: join(this.home, '.cache'), XDG_DATA_HOME: join(this.home, '.local/share'),
         QUIB_HOME: this.home, QUIB_USER_DATA: this.userData, QUIB_DOWNLOADS: this.downloads,
         QUIB_LOCAL_HOSTS: JSON.stringify([this.service.host, ...this.sites.hosts]),
         QUIB_TEST_AUTH_TOKEN: this.#token, QUIB_REMOTE_CONTROL: '1',
@@ -193,6 +193,16 @@ export class App implements AsyncDisposable {
     await this.#end('SIGKILL');
   }
 
+  /** Ends everything at the same moment, as the system may when memory runs out. */
+  killAll(): void {
+    const groups = this.#children.flatMap(({ pid }) => (pid ? [-pid] : [])); // each with everything it started
+    for (const pid of [...groups, ...this.processes()]) {
+      try {
+        process.kill(pid, 'SIGKILL');
+      } catch { /* it has ended */ }
+    }
+  }
+
   /** Every process that still works on this home folder. */
   processes(): number[] {
     return [...(this.running ? [this.pid] : []), ...processesNaming(this.home)];
@@ -200,12 +210,7 @@ export class App implements AsyncDisposable {
 
   async [Symbol.asyncDispose](): Promise<void> {
     this.#protocol?.close();
-    for (const child of this.#children) {
-      try {
-        process.kill(-(child.pid ?? 0), 'SIGKILL'); // with everything it started
-      } catch { /* all of it has ended */ }
-    }
-    for (const pid of this.processes()) process.kill(pid, 'SIGKILL');
+    this.killAll();
     await Promise.all([this.service.close(), this.sites.close()]);
     rmSync(this.home, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
   }

@@ -15,18 +15,18 @@ export type PrivateBus = {
   stop(): void;
 };
 
-const CONFIG = `<busconfig><type>session</type><listen>unix:tmpdir=/tmp</listen>
+const config = (home: string) => `<busconfig><type>session</type><listen>unix:tmpdir=${home}</listen>
 <policy context="default"><allow send_destination="*" eavesdrop="true"/><allow eavesdrop="true"/><allow own="*"/></policy></busconfig>`;
 
 export const installed = (program: string): boolean => !spawnSync(program, ['--version']).error;
 
 export async function startPrivateBus(): Promise<PrivateBus> {
   const home = mkdtempSync(join(tmpdir(), 'bus-'));
-  const config = join(home, 'bus.conf');
-  writeFileSync(config, CONFIG);
+  const file = join(home, 'bus.conf');
+  writeFileSync(file, config(home));
   mkdirSync(join(home, 'run'), { mode: 0o700 });
   const children: ChildProcess[] = [];
-  const daemon = spawn('dbus-daemon', [`--config-file=${config}`, '--nofork', '--print-address'], { stdio: ['ignore', 'pipe', 'ignore'] });
+  const daemon = spawn('dbus-daemon', [`--config-file=${file}`, '--nofork', '--print-address'], { stdio: ['ignore', 'pipe', 'ignore'] });
   children.push(daemon);
   const address = await new Promise<string>((resolve, reject) => {
     daemon.on('error', reject);

@@ -1,0 +1,20 @@
+/** What tests and the programs they start put among the temporary files lies in one folder, and goes with the run however it ended. */
+import { mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { basename, join } from 'node:path';
+import { isRunning } from '../src/platform/chromium/engine.ts';
+
+const PREFIX = 'quib-tests-';
+
+export function setup(): (() => void) | undefined {
+  const place = tmpdir();
+  const own = PREFIX + process.pid;
+  if (basename(place) === own) return; // made for the other kind of tests. Sockets allow no longer path than one such folder
+  const remove = (name: string) => rmSync(join(place, name), { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
+  for (const name of readdirSync(place)) {
+    if (name.startsWith(PREFIX) && !isRunning(Number(name.slice(PREFIX.length)))) remove(name); // of a run that was killed
+  }
+  mkdirSync(join(place, own), { recursive: true });
+  process.env.TMPDIR = join(place, own);
+  return () => remove(own);
+}
