@@ -1,6 +1,6 @@
 /** One run of the system's Chromium: finds it, starts it over a pipe, and ends it with all its processes. */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, renameSync, rmSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, renameSync, rmdirSync, rmSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs';
 import { homedir, hostname } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -9,6 +9,7 @@ import { Connection } from './connection.ts';
 
 /** Older versions lack parts of the embedded frames that tabs are made of. */
 const OLDEST = 150;
+/** An engine that is asked to end writes what it still holds back, which takes a busy machine seconds; one that hangs is killed then. */
 const LEAVING_MS = 8000;
 
 export type EngineOptions = {
@@ -55,7 +56,10 @@ export async function startEngine(options: EngineOptions, started: (connection: 
     child.once('error', (error) => resolve(error.message));
     child.once('exit', (code, signal) => resolve(signal ? `signal ${signal}` : `exit code ${code}`));
   });
-  void ended.then((reason) => connection.close(`the engine ended (${reason})`));
+  void ended.then((reason) => {
+    connection.close(`the engine ended (${reason})`);
+    clearRemains(options.profile);
+  });
   const greeting = connection.send('Browser.getVersion');
   started(connection);
 
@@ -194,6 +198,17 @@ async function waitForProfile(profile: string): Promise<void> {
     if (Date.now() > until) throw new EngineError(`The profile in ${profile} is in use by another running browser (process ${holder}).`);
     await delay(20);
   }
+  clearRemains(profile);
+}
+
+/** An engine that was killed leaves a folder with a socket among the system's temporary files; a link in the profile leads there. */
+function clearRemains(profile: string): void {
+  if (holderOf(profile) !== null) return;
+  try {
+    const folder = dirname(readlinkSync(join(profile, 'SingletonSocket')));
+    for (const name of ['SingletonCookie', 'SingletonSocket']) rmSync(join(folder, name), { force: true });
+    rmdirSync(folder);
+  } catch { /* it ended in order, or the folder went with a restart of the system */ }
 }
 
 /** The process that uses the profile, or null. A lock that a crash left is taken over by the engine itself. */
@@ -229,7 +244,7 @@ function sharedMemoryIsSmall(): boolean {
 
 async function stop(child: ChildProcess, connection: Connection, ended: Promise<string>): Promise<void> {
   void connection.send('Browser.close');
-  const forced = setTimeout(() => child.kill('SIGKILL'), 4000);
+  const forced = setTimeout(() => child.kill('SIGKILL'), LEAVING_MS);
   await ended;
   clearTimeout(forced);
 }
