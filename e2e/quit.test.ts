@@ -1,4 +1,5 @@
 import { once } from 'node:events';
+import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
 
@@ -8,16 +9,26 @@ const exitCode = async (app: App, leave: () => unknown) => {
   const [code] = await exited;
   return code as number | null;
 };
+/** The engine's folders among the temporary files, which the application keeps in its home here. */
+const leftBehind = (app: App) => readdirSync(app.home).filter((name) => name.includes('hromium'));
 
 test.each<[string, (app: App) => unknown]>([
   ['closing the last window', async (app) => (await app.window()).send('Page.close')],
   ['the desktop’s log-out', (app) => process.kill(app.pid, 'SIGTERM')],
   ['Ctrl+C in the terminal', (app) => process.kill(app.pid, 'SIGINT')],
-])('%s ends the browser with all its processes', async (_, leave) => {
-  await using app = await startApp();
-  await app.window();
+])('%s ends the browser with all its processes, and the page that was just opened comes back', async (_, leave) => {
+  await using app = await startApp({ start: false });
+  await app.start(['--url=https://alpha.test/page?title=Before']);
+  const frame = await app.window();
+  const page = await app.tab('title=Before');
+  await page.run("void setTimeout(() => { location.href = '/page?title=Last'; })");
+  await frame.until("document.querySelector('[data-id=address]')?.innerText.includes('title=Last')");
   expect(await exitCode(app, () => leave(app))).toBe(0);
-  expect(app.processes()).toEqual([]);
+  expect([app.processes(), leftBehind(app)]).toEqual([[], []]);
+  await app.stop();
+  await app.start();
+  await app.tab('title=Last');
+  expect(await (await app.window()).run('Object.values(localStorage).join()')).toContain('title=Last'); // the history
 });
 
 test('when the main process is killed nothing of the browser lives on, and the next start is a normal one', async () => {
@@ -27,4 +38,11 @@ test('when the main process is killed nothing of the browser lives on, and the n
   await expect.poll(() => app.processes(), { timeout: 5000 }).toEqual([]);
   await app.start();
   await app.window();
+  app.killAll();
+  await app.stop();
+  expect(leftBehind(app)).toHaveLength(1);
+  await app.start();
+  await app.window();
+  await app.stop();
+  expect(leftBehind(app)).toEqual([]);
 });

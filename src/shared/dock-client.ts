@@ -72,8 +72,8 @@ export class DockClient {
     else if (!this.#callOff) this.#writeAfter(PAGE_DELAY_MS);
   }
 
-  /** Writes the model also when only the active tab, active app or split changed. */
-  write(): void {
+  /** Writes the model also when only the active tab, active app or split changed. Resolves when main has answered. */
+  async write(): Promise<void> {
     const model = this.#options.model();
     if (!this.#started || model.tabs.length === 0) return;
     this.#callOff?.();
@@ -83,7 +83,7 @@ export class DockClient {
     this.#published = dockStructure(model);
     this.#underWay++;
     const { activeTabId, activeAppId, split } = model;
-    this.#options
+    await this.#options
       .send({
         tabs: tabs.map((tab) => (typeof tab === 'string' ? tab : this.#withSharedPage(tab))), apps, groups,
         activeTabId, activeAppId, split, dockRevision: this.#revision, dockVersion: this.#version,

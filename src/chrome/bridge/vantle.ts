@@ -93,7 +93,7 @@ declare global {
   var vantle: VantleBridge;
 }
 
-/** For commands whose answer nobody reads. */
-export function tell<Command extends VantleCommand>(command: Command, ...args: CommandArguments<Command>): void {
-  vantle.invoke(command, ...args).catch((error) => console.warn(`${command}: ${error instanceof Error ? error.message : error}`));
+/** For commands whose answer nobody reads. Never rejects. */
+export async function tell<Command extends VantleCommand>(command: Command, ...args: CommandArguments<Command>): Promise<void> {
+  await vantle.invoke(command, ...args).catch((error) => console.warn(`${command}: ${error instanceof Error ? error.message : error}`));
 }

@@ -7,7 +7,7 @@ import { markIds, primeIds } from './ids.ts';
 import { verdicts } from './pwa-verdict-cache.ts';
 import type { ChromeStore } from './store.ts';
 import type { ChromePatch, ChromeState } from './types.ts';
-import { whenHidden } from './when-hidden.ts';
+import { whenLeaving } from './when-leaving.ts';
 
 const SETTLED_MS = 600;
 
@@ -30,14 +30,13 @@ export function syncDock(store: ChromeStore, send: DockClientOptions['send']): D
   });
   const write = () => {
     timer = undefined;
-    client.write();
+    return client.write();
   };
-  const flush = () => {
+  const stopSaving = whenLeaving(() => {
     if (!timer && client.settled) return;
     clearTimeout(timer);
-    write();
-  };
-  const stopHiding = whenHidden(flush);
+    return write();
+  });
 
   return {
     receive({ sharedConfig, dockRevision, dockVersion, renamed, ...message }) {
@@ -68,7 +67,7 @@ export function syncDock(store: ChromeStore, send: DockClientOptions['send']): D
     dispose() {
       stop();
       clearTimeout(timer);
-      stopHiding();
+      stopSaving();
       client.dispose();
     },
   };

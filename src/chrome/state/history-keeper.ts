@@ -5,7 +5,7 @@
  */
 import { type HistoryChange, type HistoryStoreData, parseChanges, parseHistory, pruneHistory, withChange } from './history-record.ts';
 import type { PageStorage } from './storage.ts';
-import { whenHidden } from './when-hidden.ts';
+import { whenLeaving } from './when-leaving.ts';
 
 export const HISTORY_STORAGE_KEY = 'quib-browser-history-v1';
 const CHANGES_KEY = `${HISTORY_STORAGE_KEY}.`;
@@ -106,7 +106,7 @@ export class HistoryKeeper {
     storage.onChange((key) => {
       if (this.#isWriter && key.startsWith(CHANGES_KEY) && storage.getItem(key) !== null) this.#adopt([key]);
     });
-    whenHidden(() => this.save(true));
+    whenLeaving(() => this.save(true));
   }
 
   /** A window that hides may be about to go, and an earlier writer has gone: what they left is the writer's to keep. */

@@ -2,7 +2,7 @@
 import { isInScope } from '../../shared/web-address.ts';
 import { settings } from './boot-record.ts';
 import { type PageStorage, pageStorage } from './storage.ts';
-import { whenHidden } from './when-hidden.ts';
+import { whenLeaving } from './when-leaving.ts';
 
 export type PwaVerdict = { pwa: boolean; startUrl?: string; scope?: string; name?: string; icon?: string };
 type Entry = { v: PwaVerdict; t: number; sticky?: boolean; registered?: boolean };
@@ -36,7 +36,7 @@ export function createVerdictCache({ storage = pageStorage(), now = Date.now }: 
     waiting = undefined;
     writeJson(storage, VERDICTS, Object.fromEntries(entries));
   };
-  whenHidden(() => waiting && save());
+  whenLeaving(() => waiting && save());
   const saveExclusions = () => writeJson(storage, EXCLUSIONS, [...excluded]);
 
   return {

@@ -2,17 +2,21 @@
 import type { WindowViewState } from '../../shared/records.ts';
 import type { ChromeStore } from './store.ts';
 import type { ChromeState } from './types.ts';
+import { whenLeaving } from './when-leaving.ts';
 
 const SETTLED_MS = 250;
 type View = Omit<WindowViewState, 'activeTabId'> & { activeTabId: string | null };
 
-export function keepViewWritten(store: ChromeStore, write: (view: View) => void): () => void {
+export function keepViewWritten(store: ChromeStore, write: (view: View) => unknown): () => void {
   let seen = store.getState();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const send = () => {
+    clearTimeout(timer);
+    timer = undefined;
     const state = store.getState();
-    if (state.tabs.length > 0) write(viewOf(state));
+    if (state.tabs.length > 0) return write(viewOf(state));
   };
+  const stopSaving = whenLeaving(() => timer && send());
   const stop = store.subscribe(() => {
     const before = seen;
     seen = store.getState();
@@ -24,6 +28,7 @@ export function keepViewWritten(store: ChromeStore, write: (view: View) => void)
   });
   return () => {
     stop();
+    stopSaving();
     clearTimeout(timer);
   };
 }

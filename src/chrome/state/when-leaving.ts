@@ -1,11 +1,20 @@
 /**
- * The last moment at which a page is sure to run: it is out of sight, and may be on its way out. Chromium 150 tells a page that
- * goes with the whole program nothing more than this.
+ * The moments at which a page writes what it still holds back, since it may be on its way out: nobody sees it any more, its
+ * window is being closed, or the main process is about to end the program, of which the engine tells its pages nothing.
  */
-export function whenHidden(save: () => void): () => void {
-  const look = () => {
-    if (document.visibilityState === 'hidden') save();
-  };
-  globalThis.document?.addEventListener('visibilitychange', look);
-  return () => document.removeEventListener('visibilitychange', look);
+const savers = new Set<() => unknown>();
+
+/** `save` may answer a promise, for what is stored only then. */
+export function whenLeaving(save: () => unknown): () => void {
+  savers.add(save);
+  return () => void savers.delete(save);
+}
+
+/** Called by the main process, which waits for it. */
+const saveNow = async (): Promise<void> => void (await Promise.allSettled([...savers].map(async (save) => save())));
+
+if (globalThis.document) {
+  Object.assign(globalThis, { quibSaveNow: saveNow });
+  addEventListener('beforeunload', saveNow);
+  document.addEventListener('visibilitychange', () => { if (document.visibilityState === 'hidden') void saveNow(); });
 }

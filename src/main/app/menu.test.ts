@@ -29,11 +29,11 @@ test.each<[string, object, unknown[][]]>([
   expect(calls).toEqual(expected);
 });
 
-test('the window in front is closed, wherever the click came from', () => {
+test('the window in front is closed, wherever the click came from', async () => {
   const { menu, calls, other } = setup();
   other.close = () => { throw new Error('the wrong one'); };
   menu.runMenuAction('file.closeWindow', other);
-  expect(calls).toEqual([['close']]);
+  await vi.waitFor(() => expect(calls).toEqual([['close']]));
 });
 
 test('the zoom of a window is kept, told to its page, and ends at the last step', () => {

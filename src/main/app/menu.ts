@@ -46,7 +46,7 @@ export class Menu {
       'file.newPrivateWindow': () => this.#launch.openPrivateBrowserShell(identity().profileId),
       'file.openProfile': () => this.sendToFocused('vantle:state', { ui: { quibMenu: true } }),
       'file.reopenClosedWindow': () => this.sendToFocused('vantle:run-command', 'reopen-closed-window'),
-      'file.closeWindow': () => window && closeWindow(this.#shell, window),
+      'file.closeWindow': () => window && void closeWindow(this.#shell, window),
       'file.openProject': () => this.#openProject(),
       'view.httpCacheSize': () => this.#start('openHttpCacheSettings'),
       'view.toggleFullScreen': () => window?.setFullscreen(!window.fullscreen),

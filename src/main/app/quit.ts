@@ -1,4 +1,4 @@
-/** The road out: windows first, then the children with one grace, then the engine. Every road ends in one exit. */
+/** The road out: what the windows hold back, the windows, the children with one grace, then the engine. Every road ends in one exit. */
 import { flushFileWriters } from './files.ts';
 import type { ProcessReaper } from './reaper.ts';
 import { flushMainLog } from './ulog.ts';
@@ -10,12 +10,15 @@ export type QuitSteps = {
   exit(code: number): void;
 };
 
-const ENGINE_PATIENCE_MS = 5000;
+/** Longer than the engine's own patience with itself, or nobody would end one that hangs. */
+const ENGINE_PATIENCE_MS = 10_000;
 
 export class Quit {
   readonly #steps: QuitSteps;
   readonly #beforeQuit: (() => void)[] = [];
   readonly #willQuit: (() => void)[] = [];
+  #saveWindows: () => Promise<unknown> = async () => {};
+  #saved: Promise<unknown> | null = null;
   #leaving: Promise<void> | null = null;
   #asked = false;
 
@@ -25,6 +28,11 @@ export class Quit {
 
   get quitting(): boolean {
     return this.#asked;
+  }
+
+  /** First of all, while the windows still work. Must end soon, whatever they do. */
+  onSaveWindows(save: () => Promise<unknown>): void {
+    this.#saveWindows = save;
   }
 
   /** Each time a quit is asked for, so it may run more than once. Windows are still open at the first. */
@@ -38,9 +46,10 @@ export class Quit {
   }
 
   /** May be called any number of times; the last close of a window during the grace does so as well. */
-  request(): void {
-    if (this.#leaving) return;
+  async request(): Promise<void> {
     this.#asked = true;
+    await this.#save();
+    if (this.#leaving) return;
     this.#beforeQuit.forEach(quietly);
     const { reaper } = this.#steps;
     if (reaper.isDone()) void this.exitNow();
@@ -50,8 +59,12 @@ export class Quit {
   /** For the signals that end a process: the children get their grace, the windows are not asked. */
   async onSignal(): Promise<void> {
     this.#asked = true;
-    await this.#steps.reaper.killAll('SIGTERM', undefined, { early: true });
+    await Promise.all([this.#save(), this.#steps.reaper.killAll('SIGTERM', undefined, { early: true })]);
     await this.exitNow();
+  }
+
+  #save(): Promise<unknown> {
+    return (this.#saved ??= this.#saveWindows());
   }
 
   exitNow(code = 0): Promise<void> {

@@ -5,7 +5,7 @@ import type { PermissionName, Platform } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
 import { readAuthToken } from '../accounts/auth-cookies.ts';
 import type { Shell } from '../shell/context.ts';
-import { mayQuit } from '../shell/leaving.ts';
+import { mayQuit, savePage } from '../shell/leaving.ts';
 import { createShell } from '../shell/unified-shell.ts';
 import { bringIntoSight, currentDisplays } from '../shell/window-state.ts';
 import { initBackgroundRuntime, isBackgroundActive, realAutostartDeps } from './background.ts';
@@ -62,6 +62,7 @@ export async function ready(given: Ready): Promise<void> {
   };
   const main: Main = { ...given, shell, launch, menu };
 
+  quit.onSaveWindows(() => Promise.all(shell.windows.all().map(savePage)));
   quit.onBeforeQuit(() => {
     lock.refuseLaunches();
     shell.beforeQuit(); // saves the windows' places, so it comes first

@@ -18,7 +18,7 @@ export const windowCommands = commandBlock({
     return null;
   },
   'window-close': ({ shell, win }) => {
-    closeWindow(shell, win);
+    void closeWindow(shell, win);
     return null;
   },
   'leave-answer': ({ shell }, { id, word }) => {

@@ -1,18 +1,21 @@
 /**
  * What the user typed into a window's pages is not thrown away with the window without a question. The chrome page asks the
- * pages, and then the user. Where no page can have anything to lose, everything happens at once and as it always did.
+ * pages, and then the user. Where no page can have anything to lose, nobody is asked.
  */
+import { setTimeout as delay } from 'node:timers/promises';
 import type { Window } from '../../platform/index.ts';
 import type { Shell } from './context.ts';
 
 /** A chrome page that hangs must not keep its window open. */
 const HEARING_MS = 5000;
+const SAVING_MS = 2000;
 let lastQuestion = 0;
 
 /** As the user wishes: by its button, a key or the menu. */
-export function closeWindow(shell: Shell, window: Window): void {
-  if (!hasWork(shell, window)) return window.close();
-  void ask(shell, window).then((may) => { if (may && !window.destroyed) window.close(); });
+export async function closeWindow(shell: Shell, window: Window): Promise<void> {
+  if (hasWork(shell, window) && !await ask(shell, window)) return;
+  await savePage(window);
+  if (!window.destroyed) window.close();
 }
 
 /** One after another; the first page that is to stay ends it. */
@@ -21,6 +24,12 @@ export async function mayQuit(shell: Shell): Promise<boolean> {
     if (!window.destroyed && hasWork(shell, window) && !await ask(shell, window)) return false;
   }
   return true;
+}
+
+/** What the chrome page stores a moment late: addresses and titles, how the window looks, the newest visits. */
+export async function savePage({ contents }: Window): Promise<void> {
+  if (!contents.url || contents.loading) return; // it has nothing yet
+  await Promise.race([contents.run('quibSaveNow()').catch(() => {}), delay(SAVING_MS)]);
 }
 
 const hasWork = ({ platform }: Shell, window: Window): boolean => platform.contents.all().some((page) => page.window === window && page.touched);

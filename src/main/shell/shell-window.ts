@@ -85,7 +85,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
     context.opening = undefined;
     firstLoad(context);
   });
-  win.on('close-refused', () => closeWindow(shell, win));
+  win.on('close-refused', () => void closeWindow(shell, win));
   win.on('close', () => whenClosing(context, crashed));
   win.on('closed', () => {
     whenClosed(context);

@@ -26,6 +26,6 @@ function run({ shell, win, identity, profileState }: ShellWindowContext, page: C
   else if (name === 'ctrl+n') shell.openUnifiedShell({ forceNew: true, ...identity });
   else if (name === 'ctrl+shift+n') {
     shell.openUnifiedShell({ forceNew: true, privateSessionId: createPrivateSessionId(), ...(profileState && { privateAccountId: profileState.id }) });
-  } else if (name === 'ctrl+shift+w') closeWindow(shell, win);
+  } else if (name === 'ctrl+shift+w') void closeWindow(shell, win);
   else if (DEVELOPER_KEYS.has(name) && page.kind === 'guest') void page.openDevTools().catch(() => {}); // it went away
 }
