@@ -33,3 +33,12 @@ test('a site behind its server\'s password asks until the answer is right, and t
   await tab.until("document.title === 'Secret' && sent.textContent === 'POST'");
   expect(app.output).not.toContain('lace');
 });
+
+test('a frame within a page asks as well, and one that is refused for another reason is left alone', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const tab = await app.tab('/page');
+  await tab.run("document.body.insertAdjacentHTML('beforeend', '<iframe src=\"/status?code=401\"></iframe><iframe name=\"secret\" src=\"/secret\"></iframe>'); 0");
+  await answer(app, 'Ada', 'lace');
+  await tab.until("frames.secret.document.title === 'Secret'");
+  expect([await app.questions(), app.sites.visitsOf('/status').length]).toEqual([0, 2]);
+});

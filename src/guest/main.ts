@@ -7,7 +7,7 @@ import { reportInput } from './input.ts';
 import { reportContextMenu } from './context-menu.ts';
 import { guardWork } from './leave.ts';
 import { keepOutside } from './outside.ts';
-import { reportPageState } from './page-state.ts';
+import { reportPageState, reportRefusal } from './page-state.ts';
 import { styleScrollbars } from './scrollbars.ts';
 import { suggestFromLists } from './suggestions.ts';
 
@@ -20,6 +20,7 @@ if (!inChromePage) {
   startFind();
   keepOutside();
 }
+if (window.top !== window) reportRefusal();
 if (window.top === window && !inChromePage) {
   reportPageState();
   guardWork();

@@ -36,6 +36,12 @@ export function reportPageState(): void {
   addEventListener('afterprint', () => report('quib:printing', false));
 }
 
+/** The engine tells of refused pages, but not of refused frames within them. */
+export function reportRefusal(): void {
+  const [load] = performance.getEntriesByType('navigation') as PerformanceNavigationTiming[];
+  if (load?.responseStatus === 401) report('quib:refused');
+}
+
 /** Nothing else tells that a script of the page has signed somebody in or out. */
 function reportRequests(): void {
   let waiting = false;

@@ -14,6 +14,8 @@ export type GuestReports = {
   'quib:printing': [on: boolean];
   /** A page of the service's own has asked its server for something, which may have changed a cookie. */
   'quib:requests-done': [];
+  /** A frame within the page shows what its server says to those whom it does not know. */
+  'quib:refused': [];
   'quib:focus': [focused: boolean];
   /** A shortcut of the browser, kept from the page. */
   'quib:shortcut': [command: string];

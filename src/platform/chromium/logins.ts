@@ -3,9 +3,11 @@
  * page whose requests are held. So the refused load is repeated with its document held, and nothing else ever is: the engine
  * itself keeps a right answer, in memory and for the partition alone.
  */
+import { toEngineAddress } from '../../shared/own-address.ts';
 import type { LoadFailure } from '../contents.ts';
 import type { Login, LoginRequest } from '../session.ts';
 import type { Fields } from './connection.ts';
+import type { FrameRecord } from './frames.ts';
 import type { Page } from './page.ts';
 
 type Send = (method: string, params: Fields) => Promise<Fields>;
@@ -27,12 +29,15 @@ export class SessionLogins {
   }
 }
 
-/** The refused load of one page. */
+/** The refused loads of one page and the frames in it. */
 export class PageLogins {
   readonly #page: Page;
   readonly #send: Send;
   #holds = false;
   #lastPlace = '';
+  /** Frames within the page that are loaded again, and the addresses for which the document at hand has had that. */
+  readonly #frames = new Set<string>();
+  readonly #repeated = new Set<string>();
 
   constructor(page: Page, send: Send) {
     this.#page = page;
@@ -49,19 +54,42 @@ export class PageLogins {
       this.end();
       return false;
     }
-    this.#holds = true;
-    this.#lastPlace = '';
-    const { method, params } = session.requests.holdForLogin();
-    void this.#send(method, params);
+    this.#hold();
     this.#page.reload(); // which also sends a form again
     return true;
   }
 
+  /** A frame within the page shows a refusal. Only another try tells whether it is about a name and a password. */
+  frameRefused({ id, url }: FrameRecord): void {
+    if (!this.#page.session.logins.judge || this.#repeated.has(url)) return;
+    this.#repeated.add(url);
+    this.#frames.add(id);
+    if (!this.#holds) this.#hold();
+    void this.#send('Page.navigate', { url: toEngineAddress(url), frameId: id });
+  }
+
+  frameArrived(id: string): void {
+    if (this.#frames.delete(id) && this.#frames.size === 0) this.#release();
+  }
+
+  /** The page has its document, or will not get it. */
   end(): void {
-    if (!this.#holds) return;
+    this.#frames.clear();
+    this.#repeated.clear();
+    if (this.#holds) this.#release();
+  }
+
+  #hold(): void {
+    this.#holds = true;
+    this.#lastPlace = '';
+    const { method, params } = this.#page.session.requests.holdForLogin();
+    this.#page.sendToFrames(method, params);
+  }
+
+  #release(): void {
     this.#holds = false;
     const { method, params } = this.#page.session.requests.release();
-    void this.#send(method, params);
+    this.#page.sendToFrames(method, params);
   }
 
   async wanted(send: Send, { requestId, authChallenge }: Fields): Promise<void> {

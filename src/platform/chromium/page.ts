@@ -269,7 +269,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     const top = frame.id === this.target?.targetId;
     if (!top && this.kind === 'chrome') return; // the engine's own, within the elements that show pages
     void this.#frames?.committed(sessionId, frame, top);
-    if (!top) return this.#loads.frameMoved();
+    if (!top) {
+      this.logins.frameArrived(frame.id);
+      return this.#loads.frameMoved();
+    }
     this.#leaveDocument();
     this.#hasDocument = true;
     this.#crashed = this.#reloads = false;

@@ -15,6 +15,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   hear('quib:fullscreen', (page, frame, on) => frame.top && page.told('fullscreen', on));
   hear('quib:printing', (page, frame, on) => frame.top && page.told('printing', on));
   hear('quib:requests-done', (page) => void page.session.cookies.look());
+  hear('quib:refused', (page, frame) => page.logins.frameRefused(frame));
   hear('quib:focus', (page, frame, focused) => {
     page.setFocused(frame.id, focused);
     windows.focusMoved(page);
