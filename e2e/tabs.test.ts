@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { ChromeTab, SessionPayload } from '../src/shared/records.ts';
 import { type App, startApp } from './harness/app.ts';
-import { type Page, until } from './harness/page.ts';
+import { openTab, type Page, until } from './harness/page.ts';
 
 const page = (title: string) => `https://alpha.test/page?title=${title}`;
 
@@ -144,6 +144,18 @@ test('a refused host, a crash and a page that hangs say so and offer the way out
   await frame.click('.trouble.unresponsive button');
   await until(() => app.sites.visitsOf('/hang').length === 3, 'the page loaded again');
 }, 120_000);
+
+test('a page that is stopped before anything of it came says so, and Reload asks for it again', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] }); // of the same site, so that both share a process
+  const frame = await app.window();
+  await (await app.tab('/page')).until("document.readyState === 'complete'");
+  await openTab(frame, 'https://alpha.test/slow?ms=5000');
+  await frame.until("document.querySelector('.tab.active [aria-label=Loading]')");
+  await frame.press('Escape');
+  await frame.until("document.querySelector('.trouble.stopped')?.innerText.includes('alpha.test/slow')");
+  await frame.click('.tools [aria-label=Reload]');
+  await frame.until("document.querySelector('.tab.active').innerText.startsWith('Slow')");
+});
 
 test('reload and the familiar keys act on the page, also from within it', async () => {
   await using app = await startApp({ args: [`--url=${page('One')}`] });

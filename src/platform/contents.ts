@@ -98,7 +98,6 @@ export interface Contents extends Source<ContentsEvents> {
   currentUrl(): Promise<string>;
   load(url: string): Promise<void>;
   reload(options?: { ignoreCache?: boolean }): void;
-  stop(): void;
   back(): void;
   forward(): void;
   close(): void;

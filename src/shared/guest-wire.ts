@@ -15,7 +15,7 @@ export type GuestRequest =
   | ['open', string, string | null]
   | ['closed', string]
   | ['load', string, string]
-  | ['back' | 'forward' | 'stop' | 'reload' | 'leave-fullscreen' | 'stop-find' | 'interrupt' | 'halt', string]
+  | ['back' | 'forward' | 'reload' | 'leave-fullscreen' | 'stop-find' | 'interrupt' | 'halt', string]
   | ['run', string, number, string, boolean]
   | ['answer', string, number, unknown]
   | ['edit', string, 'cut' | 'copy' | 'paste']

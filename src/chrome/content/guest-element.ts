@@ -16,6 +16,7 @@ type ControlledFrame = HTMLElement & {
   setZoom(factor: number): Promise<void>;
   print(): void;
   reload(): void;
+  stop(): void;
 };
 type NewWindowEvent = Event & {
   window: { attach(element: HTMLElement): void; discard(): void };
@@ -184,7 +185,8 @@ class Guest implements GuestView {
   back(): void { this.#ask(['back', this.token]); }
   forward(): void { this.#ask(['forward', this.token]); }
   reload(): void { this.#ask(['reload', this.token]); }
-  stop(): void { this.#ask(['stop', this.token]); }
+  /** The main process may not know a page yet of which nothing has come. */
+  stop(): void { this.element.stop(); }
 
   run(script: string, { page = false } = {}): Promise<unknown> {
     if (this.id < 0) return Promise.reject(new Error('The page is not there yet.'));

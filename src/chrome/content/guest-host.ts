@@ -243,7 +243,7 @@ export class GuestHost {
 
   async #reload(): Promise<void> {
     const trouble = troubleOf(this.#options.store.getState().activeTabId);
-    if (trouble?.kind === 'crashed') return trouble.recover(); // there is no page that could reload
+    if (trouble?.kind === 'crashed' || trouble?.kind === 'stopped') return trouble.recover(); // there is no page that could reload
     const page = this.#active();
     if (!page || answerField(page.frame)) return;
     if (page.view.posted && !trouble && !await askToResend(page.view.element)) return;

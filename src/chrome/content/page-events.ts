@@ -75,6 +75,13 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     });
     stoppedLoading(tabId);
     if (failedUrl || isReplaying) return;
+    const wanted = tab()?.url;
+    if (!url && wanted) {
+      return setTrouble(tabId, { kind: 'stopped', url: wanted }, () => {
+        clearTrouble(tabId);
+        page.load(wanted);
+      });
+    }
     if (pendingRestore?.url === url) await page.restore(pendingRestore);
     watch.restart();
   };

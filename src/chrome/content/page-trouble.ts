@@ -3,6 +3,7 @@ import { clearDockFailure, setDockFailure } from './dock-status.ts';
 
 export type Trouble =
   | { kind: 'failed'; url: string; code: number }
+  | { kind: 'stopped'; url: string }
   | { kind: 'crashed' }
   | { kind: 'unresponsive' };
 type Entry = Trouble & { recover: () => void };
@@ -25,7 +26,7 @@ export function subscribeTrouble(listener: () => void): () => void {
 
 export function setTrouble(tabId: string, trouble: Trouble, recover: () => void): void {
   troubles.set(tabId, { ...trouble, recover });
-  if (trouble.kind !== 'unresponsive') setDockFailure(tabId, trouble.kind === 'crashed' ? 'renderer' : 'network', recover);
+  if (trouble.kind === 'crashed' || trouble.kind === 'failed') setDockFailure(tabId, trouble.kind === 'crashed' ? 'renderer' : 'network', recover);
   publish();
 }
 

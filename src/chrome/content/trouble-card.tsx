@@ -1,5 +1,6 @@
-import type { CSSProperties } from 'react';
+import { type CSSProperties, useEffect, useRef } from 'react';
 import { prettyUrl } from '../../shared/web-address.ts';
+import { openedByKeyboard } from '../ui/overlay/focus.ts';
 import type { Trouble } from './page-trouble.ts';
 
 /** By the engine's error numbers; the rest is named by its number. */
@@ -23,14 +24,17 @@ const REASONS: Record<number, string> = {
 
 export function TroubleCard({ trouble, style }: { trouble: Trouble & { recover(): void }; style: CSSProperties }) {
   const [title, detail] = words(trouble);
+  const reload = useRef<HTMLButtonElement>(null);
+  const { kind } = trouble;
+  // The page that had the keyboard is gone. Who came by mouse needs no frame around the button.
+  useEffect(() => { if (kind !== 'unresponsive') reload.current?.focus({ focusVisible: openedByKeyboard() }); }, [kind]);
   return (
     <section className={`trouble ${trouble.kind}`} style={style} role="alert">
       <div className="trouble-text">
         <h1>{title}</h1>
-        {trouble.kind === 'failed' ? <p className="trouble-address cut">{prettyUrl(trouble.url)}</p> : null}
+        {'url' in trouble ? <p className="trouble-address cut">{prettyUrl(trouble.url)}</p> : null}
         <p>{detail}</p>
-        {/* biome-ignore lint/a11y/noAutofocus: the page that had the keyboard is gone */}
-        <button type="button" className="button primary" autoFocus={trouble.kind !== 'unresponsive'} onClick={trouble.recover}>Reload</button>
+        <button ref={reload} type="button" className="button primary" onClick={trouble.recover}>Reload</button>
       </div>
     </section>
   );
@@ -42,6 +46,8 @@ function words(trouble: Trouble): [title: string, detail: string] {
       return ["This page can't be opened", REASONS[trouble.code] ?? (isCertificateError(trouble.code)
         ? 'The server could not prove that it is the one you asked for.'
         : `The connection failed (error ${-trouble.code}).`)];
+    case 'stopped':
+      return ['This page was not loaded', 'Loading was stopped before anything of it came.'];
     case 'crashed':
       return ['This page has stopped', 'Something went wrong while it was shown. What you entered may be lost.'];
     case 'unresponsive':

@@ -190,7 +190,6 @@ export class Guests {
       case 'back': return page.back();
       case 'forward': return page.forward();
       case 'reload': return page.reload();
-      case 'stop': return page.stop();
       case 'interrupt': return page.interrupt();
       case 'halt': return void page.halt();
       case 'redirect': return page.redirected(message[2]);

@@ -310,10 +310,6 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     else void this.#link.send('Page.reload', { ignoreCache });
   }
 
-  stop(): void {
-    void this.#link.send('Page.stopLoading');
-  }
-
   /** For a page whose script never ends. A killed process would take the site's other pages along. */
   interrupt(): void {
     void this.halt().finally(() => this.reload());
