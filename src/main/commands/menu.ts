@@ -1,4 +1,5 @@
 /** What the main menu shows and changes: account, search engine, zoom, passkeys, default browser and media devices. */
+import { setTimeout as delay } from 'node:timers/promises';
 import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
 import type { MenuInfo } from '../../shared/records.ts';
 import { fetchAccountMenu, refreshAccount, writeSearchEngineToAccount } from '../accounts/account-menu.ts';
@@ -6,10 +7,12 @@ import { DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
 import { writeJsonAtomic } from '../app/files.ts';
 import { ulog } from '../app/ulog.ts';
 import { applyZoomToGuests, nextZoomStep, zoomPercent } from '../app/zoom-steps.ts';
-import type { ShellWindowContext } from '../shell/context.ts';
+import type { Shell, ShellWindowContext } from '../shell/context.ts';
 import { loadMediaPrefs, mediaPrefsPath } from '../shell/preferences.ts';
 import { commandBlock } from './block.ts';
 import { allowedSearchQueryUrl } from './gate.ts';
+
+const DESKTOP_PATIENCE_MS = 150;
 
 export const menuCommands = commandBlock({
   'menu-info': menuInfo,
@@ -29,14 +32,18 @@ export const menuCommands = commandBlock({
 
 /** The menu opens with the account known last; the answer of the service, when it differs, follows as a patch. */
 async function menuInfo({ shell, localId, contentSession }: ShellWindowContext): Promise<MenuInfo> {
-  const { state, platform, searchEngine, version } = shell;
+  const { state, searchEngine, version } = shell;
   const known = state.lastAccountValue.get(localId);
   if (known) void refreshAccount(shell, false, localId);
-  return {
-    version, searchQueryUrl: searchEngine.prefix, zoomPct: zoomPercent(state.zoomStep), platform: process.platform,
-    isDefaultBrowser: await platform.system.isDefaultBrowser('http').catch(() => false),
-    account: known ?? (await fetchAccountMenu(shell, contentSession)),
-  };
+  const [isDefaultBrowser, account] = await Promise.all([askForDefaultBrowser(shell), known ?? fetchAccountMenu(shell, contentSession)]);
+  return { version, searchQueryUrl: searchEngine.prefix, zoomPct: zoomPercent(state.zoomStep), platform: process.platform, isDefaultBrowser, account };
+}
+
+/** A desktop may take seconds to say. The menu does not wait so long: it shows the last answer, and the new one next time. */
+async function askForDefaultBrowser({ state, platform }: Shell): Promise<boolean> {
+  const asked = platform.system.isDefaultBrowser('http').catch(() => false).then((answer) => { state.isDefaultBrowser = answer; });
+  await Promise.race([asked, delay(DESKTOP_PATIENCE_MS, undefined, { ref: false })]);
+  return state.isDefaultBrowser;
 }
 
 function setSearchEngine({ shell }: ShellWindowContext, value: unknown): CommandAnswer<'set-search-engine'> {

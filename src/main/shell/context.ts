@@ -89,6 +89,8 @@ export type UnifiedShellState = {
   dockRecoveryNotified: boolean;
   mediaDevices: unknown[];
   mediaInUse: Record<string, unknown>;
+  /** What the desktop said last. */
+  isDefaultBrowser: boolean;
   /** Whole steps from -6 to 8 of the one zoom level that all guests share. */
   zoomStep: number;
 };

@@ -180,6 +180,6 @@ function emptyState(): UnifiedShellState {
     shellWin: null, leaveQuestions: new Map(), shellLayoutQuitting: false, restoringShellLayout: false, restoringProfileLayouts: new Set(),
     privateShellSessions: new Map(), profileShellSessions: new Map(), dockScopes: new Map(),
     pendingAccountWindows: new Set(), lastAccountFetch: new Map(), lastAccountValue: new Map(),
-    dockRecoveryNotified: false, mediaDevices: [], mediaInUse: {}, zoomStep: 0,
+    dockRecoveryNotified: false, mediaDevices: [], mediaInUse: {}, isDefaultBrowser: false, zoomStep: 0,
   };
 }
