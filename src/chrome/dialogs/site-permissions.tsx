@@ -45,9 +45,8 @@ function SitePermissionsDialog() {
   return (
     <Dialog title={all ? 'All site permissions' : 'Site permissions'} width={400} onClose={() => dispatch({ ui: { sitePerms: false } })} data-id="site-permissions">
       <div className="form">
-        {all
-          ? sites === null ? <p className="form-note">Loading…</p>
-            : sites.length > 0 ? sites.map(block)
+        {sites === null ? <p className="form-note">Loading…</p>
+          : all ? sites.length > 0 ? sites.map(block)
             : <Nothing title="No site permissions yet." text="When you allow or block a site's camera, location, notifications, and the like, it's remembered here." />
           : site ? block(site) : <Nothing title="No site open." text="Open a website tab to see and change what it's allowed to do." />}
         <div className="form-actions spread">

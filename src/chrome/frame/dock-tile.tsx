@@ -24,6 +24,7 @@ type DockTileProps = {
 
 export function DockTile({ app, cls, selected, dragging, load, preview, onPointerDown, onSelect, onMenu }: DockTileProps) {
   const tabs = useStore((state) => state.tabs.filter((tab) => tab.app === app.id));
+  const isMenuOpen = useStore(({ ui }) => ui.contextMenu?.targetId === app.id);
   const touch = useRef(false);
   const first = tabs[0];
   const home = app.startUrl || first?.url || '';
@@ -32,7 +33,7 @@ export function DockTile({ app, cls, selected, dragging, load, preview, onPointe
   const loading = tabs.some((tab) => tab.loading);
   const badge = app.badge ?? 0;
   const state = [badge > 0 && `${badge} unread`, !live && !loading && 'not running'].filter(Boolean);
-  const marks = [selected && 'selected', app.pinned && 'pinned', dragging && 'dragging', live && 'live', loading && 'busy', cls];
+  const marks = [selected && 'selected', app.pinned && 'pinned', dragging && 'dragging', live && 'live', loading && 'busy', isMenuOpen && 'menu-open', cls];
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same for the keyboard
     <div

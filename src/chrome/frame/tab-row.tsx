@@ -35,6 +35,7 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
   const tab = last.current;
   const active = useStore((state) => state.activeTabId === tabId);
   const pane = useStore((state) => paneMarker(state, tabId));
+  const isMenuOpen = useStore(({ ui }) => ui.contextMenu?.targetId === tabId);
   const change = useDock();
   const [hovered, setHovered] = useState(false);
   /** A finger selects when it goes up, after it neither dragged nor held. */
@@ -48,7 +49,7 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same for the keyboard
     <div
-      className={`tab ${active ? 'active' : ''} ${tab.hibernated ? 'asleep-tab' : ''} ${motion}`} data-drag-id={tabId}
+      className={`tab ${active ? 'active' : ''} ${tab.hibernated ? 'asleep-tab' : ''} ${isMenuOpen ? 'menu-open' : ''} ${motion}`} data-drag-id={tabId}
       onPointerDown={(event) => {
         touch.current = isTouchPointer(event.pointerType);
         if (!inNoDrag(event.target)) actions.press(event, tabId);

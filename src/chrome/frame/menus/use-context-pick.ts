@@ -5,7 +5,7 @@ import { tell } from '../../bridge/vantle.ts';
 import { SPELL_PREFIX } from '../../content/context-menu-params.ts';
 import {
   appHomeUrl, appTabId, closeApp, closeTab, demoteAppToTab, hibernateGroup, hibernateTab, makeAppFromTab, moveTabToGroup, removeGroup, selectApp,
-  ungroupedTabs,
+  selectTab, ungroupedTabs,
 } from '../../state/app-model.ts';
 import { type RunCommand, useCommand } from '../../state/commands.ts';
 import { verdicts } from '../../state/pwa-verdict-cache.ts';
@@ -27,7 +27,11 @@ export function useContextPick(): (request: ContextMenuRequest, id: string) => v
     const state = getState();
     const { tabs, apps, groups, activeTabId, activeAppId } = state;
     const context: Context = { state, dispatch, run, dock: { tabs, apps, groups, activeTabId, activeAppId } };
-    if (id === 'site-perms') return dispatch({ ui: { sitePerms: true } });
+    if (id === 'site-perms') {
+      // The dialog is about the site in front, so the one that was meant comes there.
+      const front = kind === 'tab' ? selectTab(context.dock, targetId) : kind === 'app' ? selectApp(context.dock, targetId) : {};
+      return dispatch({ ...front, ui: { sitePerms: true } });
+    }
     if (kind === 'chrome' && page) return pickChrome(page, id);
     if (kind === 'page' && page) return pickPage(context, page, id);
     if (!targetId) return;
