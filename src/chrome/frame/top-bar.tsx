@@ -118,7 +118,10 @@ export function useStripOverflow(strip: RefObject<HTMLElement | null>, dependenc
     const box = strip.current;
     if (!box) return;
     measure();
-    const observer = new ResizeObserver(measure);
+    const observer = new ResizeObserver(() => {
+      box.querySelector('.active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+      measure();
+    });
     observer.observe(box);
     box.addEventListener('scroll', measure, { passive: true });
     return () => {
