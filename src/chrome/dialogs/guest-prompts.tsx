@@ -98,8 +98,8 @@ function CertPrompt() {
         </dl>
         <div className="checks"><label><input type="checkbox" checked={remember} onChange={() => setRemember(!remember)} />Remember this certificate for {host}</label></div>
         <div className="form-actions">
-          <button type="button" className="button" onClick={() => answer(false)}>Go back</button>
-          <button type="button" className="button primary" onClick={() => answer(true)}>Continue</button>
+          <button type="button" className="button primary" onClick={() => answer(false)}>Go back</button>
+          <button type="button" className="button" onClick={() => answer(true)}>Continue</button>
         </div>
       </div>
     </Dialog>

@@ -193,7 +193,9 @@ function useTakeFocus(input: RefObject<HTMLInputElement | null>): void {
     const take = () => {
       input.current?.focus();
       // Who already types must not have it taken away.
-      if (input.current?.value === seed) input.current?.select();
+      if (input.current?.value !== seed) return;
+      input.current?.select();
+      input.current?.scrollTo(0, 0); // a long address shows its beginning
     };
     take();
     let frame = 0;

@@ -28,7 +28,6 @@ export function SearchWith({ text, consent, onSearch, onConsent }: SearchWithPro
           {provider.name}{provider.queryUrl === current ? <i>default</i> : null}
         </button>
       ))}
-      <span className="spacer" />
       {ordinary ? (
         <button
           type="button" className="remote" aria-pressed={consent} {...onPress(onConsent)}
