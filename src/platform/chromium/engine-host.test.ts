@@ -2,8 +2,9 @@ import { spawn } from 'node:child_process';
 import { existsSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { isPageGone } from '../contents.ts';
+import { Connection } from './connection.ts';
 import { isRunning, startEngine } from './engine.ts';
 import { serveSite, startTestPlatform } from './testing/site.ts';
 
@@ -59,6 +60,25 @@ test('a sign-in window alone survives the end of the engine too, and shows its p
     site.close();
   }
 }, 90_000);
+
+test('a window is loaded again when the engine has forgotten what it was told, even to tell us of the page', async () => {
+  const platform = await startTestPlatform();
+  const originalSend = Connection.prototype.send;
+  const send = vi.spyOn(Connection.prototype, 'send');
+  try {
+    let forgotten = 0;
+    send.mockImplementation(function (this: Connection, method, params, sessionId) {
+      if (sessionId && /^Page\.(enable|addScript)/.test(method) && ++forgotten <= 3) return Promise.resolve({});
+      return originalSend.call(this, method, params, sessionId);
+    });
+    const window = platform.openWindow();
+    await expect.poll(() => window.contents.run('typeof vantleBoot').catch(() => null), { timeout: 15_000 }).toBe('object');
+    expect(forgotten).toBeGreaterThan(3);
+  } finally {
+    send.mockRestore();
+    await platform.end();
+  }
+}, 60_000);
 
 test('no engine is left when the main process is killed', async () => {
   const profile = folder();

@@ -1,18 +1,21 @@
 /** Desktop windows: each is one page of the installed app, opened one after another. */
-import { OWN_WORLD, PageGone } from '../contents.ts';
+import { PageGone } from '../contents.ts';
 import { Emitter } from '../events.ts';
 import type { Session } from '../session.ts';
 import type { Point, Rect, ShellWindowOptions, SmallWindow, SmallWindowOptions, Window, WindowEvents, Windows } from '../window.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import type { Guests } from './guests.ts';
+import { HOST_WORLD } from './host-script.ts';
 import type { Page } from './page.ts';
+import type { Target } from './page-link.ts';
 import type { PageWindowOptions } from './page-window.ts';
 import type { Pages } from './pages.ts';
 import { WINDOW_CHANNEL } from './shell-script.ts';
 import { connectSmall, placeOver } from './small-window.ts';
 
 const MOST_TRIES = 3;
+const LOOK_MS = 2000;
 
 export type Launch = {
   /** Path within the app. */
@@ -26,7 +29,7 @@ export type PreparePage = (options: PageWindowOptions & { session: Session }, fr
   wished: Guests['wished'];
 };
 /** Opens a window of the app and answers its page, still loading. */
-export type Launcher = (launch: Launch) => Promise<{ connection: Connection; sessionId: string; targetId: string }>;
+export type Launcher = (launch: Launch) => Promise<Target>;
 
 export class EngineWindow extends Emitter<WindowEvents> implements Window {
   readonly id: number;
@@ -224,16 +227,40 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
     if (window.destroyed) return void target.connection.send('Target.closeTarget', { targetId: target.targetId });
     this.#pages.attach(window.frame, target);
     target.connection.listen(target.sessionId, (method, params) => this.#pages.event(window.frame, target.connection, target.sessionId, method, params));
-    let tries = 0;
-    const stop = window.frame.on('dom-ready', async () => {
-      // On a busy machine Chromium 156 now and then forgets what a new window was told before its first document.
-      const host = await window.frame.run('typeof quibHost', { world: OWN_WORLD }).catch(() => null);
-      if (host !== 'undefined' || ++tries > MOST_TRIES) return stop();
-      console.warn('[windows] a window came up empty and is loaded again');
+    this.#watchStart(window, target, () => {
       launch.prepare((method, params = {}) => void target.connection.send(method, params, target.sessionId));
       window.frame.reload();
     });
     await window.placed(target.connection, target.targetId, bounds).catch(() => {}); // closed or gone with the engine meanwhile
+  }
+
+  /**
+   * On a busy machine Chromium 156 now and then forgets what a new window was told before its first document. If it was to tell
+   * us of the document, it does not even do that.
+   */
+  #watchStart({ frame }: EngineWindow, { connection, sessionId, targetId }: Target, startAgain: () => void): void {
+    const send = (method: string, params: Fields) => connection.send(method, params, sessionId);
+    let tries = 0;
+    let looking = false; // a page that hangs answers late
+    const look = async () => {
+      if (looking) return;
+      looking = true;
+      // Asked directly: the page itself waits for a document that it may never hear of.
+      const [host, state] = await send('Page.createIsolatedWorld', { frameId: targetId, worldName: HOST_WORLD })
+        .then(({ executionContextId }) => send('Runtime.evaluate', { contextId: executionContextId, expression: '[typeof quibHost, document.readyState]', returnByValue: true }))
+        .then(({ result }) => result.value, () => []);
+      looking = false;
+      const isGone = frame.destroyed || frame.target?.sessionId !== sessionId;
+      if (!isGone && (!state || state === 'loading')) return;
+      if (isGone || (host !== 'undefined' && frame.url) || ++tries > MOST_TRIES) {
+        clearInterval(timer);
+        return stop();
+      }
+      console.warn('[windows] a window came up empty and is loaded again');
+      startAgain();
+    };
+    const timer = setInterval(look, LOOK_MS);
+    const stop = frame.on('dom-ready', look);
   }
 
   #add(window: EngineWindow): void {
