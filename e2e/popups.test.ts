@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { Page, until } from './harness/page.ts';
@@ -42,14 +43,16 @@ test('a frame of another site opens a window, as the sign-in buttons within page
   await (await app.tab('/page')).run("document.body.insertAdjacentHTML('beforeend', '<iframe src=\"https://beta.test/popup\"></iframe>'); 0");
   const find = async () => (await app.protocol.send('Target.getTargets', { filter: [{}] })).targetInfos.find(({ type, url }: { type: string; url: string }) => type === 'iframe' && url.includes('beta'))?.targetId as string;
   const inner = await Page.attach(app.protocol, await until(find, 'the frame'));
-  await inner.until("document.readyState === 'complete' && small.click() === undefined");
+  await inner.until("document.readyState === 'complete'");
+  await inner.click('#small');
   await inner.until("heard.textContent === 'hello from the child'");
 });
 
 test('a sign-in that ends in the popup goes on in the tab', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/popup'] });
   const opener = await app.tab('/popup');
-  await opener.run("child = open('https://beta.test/oauth/authorize'); 0");
+  await opener.run("tab.onclick = () => open('https://beta.test/oauth/authorize'); 0");
+  await opener.click('#tab');
   const popup = await app.tab('/oauth/authorize');
   await popup.run("location.href = 'https://alpha.test/welcome?code=1'");
   await opener.until("location.pathname === '/welcome'");
@@ -88,4 +91,24 @@ test('a page can close its tab', async () => {
   await until(async () => !(await app.tabs()).some((url) => url.includes('/page')), 'the end of the page');
   await frame.press('Control+Shift+T');
   await app.tab('/page');
+});
+
+test('windows and downloads that nobody asked for are held back, and can be had all the same', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await page.run("void setTimeout(() => { open('https://beta.test/page?title=One'); open('https://beta.test/page?title=Two'); })");
+  await frame.until("document.body.innerText.includes('Blocked 2 popups')");
+  expect(await frame.text()).toContain('alpha.test tried to open beta.test');
+  await frame.click('text=Open it');
+  await app.tab('Two');
+  expect(await app.tabs()).toHaveLength(2);
+
+  const save = "void setTimeout(() => Object.assign(document.createElement('a'), { href: '/download?name=sly.txt', download: '' }).click())";
+  await new Promise((resolve) => setTimeout(resolve, 2100)); // the press on the notice counts so long
+  await page.run(save);
+  await frame.until("document.body.innerText.includes('alpha.test tried to download “sly.txt” without a click')");
+  expect(readdirSync(app.downloads)).toEqual([]);
+  await frame.click('text=Always allow on alpha.test');
+  await until(() => readdirSync(app.downloads).join() === 'sly.txt', 'the file');
 });

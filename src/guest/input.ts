@@ -9,7 +9,7 @@ const ENGINE_KEYS = new Set(['n', 'o', 's', 'u', 'h', 'e', 'g', 'q', 'j', 'p', '
 /** Further ones with Ctrl and Shift; without Shift they edit text. */
 const ENGINE_SHIFT_KEYS = new Set(['a', 'b', 'c', 'i', 'delete']);
 const ENGINE_PLAIN_KEYS = new Set(['f1', 'f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12', 'browserback', 'browserforward', 'browserrefresh', 'browserhome', 'browsersearch', 'browserfavorites']);
-const CONTROLS = 'button, input, select, textarea, summary, label, [role=button], [role=menuitem], [role=tab], [role=checkbox], [role=link], [contenteditable]';
+const CONTROLS = 'button, input, select, textarea, summary, label, [role=button], [role=menuitem], [role=tab], [role=checkbox], [role=switch], [role=link], [contenteditable]';
 
 /** Longer than the address field is open without the keyboard, even on a busy machine. */
 const TYPES_AHEAD_MS = 5000;
@@ -46,7 +46,8 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
       report('quib:typed', { key: typed, time: time(event) });
       return;
     }
-    report('quib:input', 'keyDown', { key: { key, meta, control, shift, alt, repeat } });
+    const presses = key === 'Enter' || key === ' ';
+    report('quib:input', 'keyDown', { key: { key, meta, control, shift, alt, repeat }, ...(presses && whatLiesThere(event)) });
   }, first);
   // The last to hear it, so that a page that uses the key has had it.
   function hearLast(event: KeyboardEvent): void {
@@ -119,7 +120,7 @@ const isNavigationButton = ({ button }: MouseEvent): boolean => button === 3 || 
 function whatLiesThere(event: Event): FoundLink {
   for (const target of event.composedPath()) {
     if (!(target instanceof Element)) continue;
-    if ((target instanceof HTMLAnchorElement || target instanceof HTMLAreaElement) && target.href) return { on: 'link', url: target.href };
+    if ((target instanceof HTMLAnchorElement || target instanceof HTMLAreaElement) && target.href) return { on: 'link', url: target.href, newTab: target.target === '_blank' };
     if (target.matches(CONTROLS)) return { on: 'control' };
   }
   return { on: 'content' };

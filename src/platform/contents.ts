@@ -35,7 +35,7 @@ export type ContextMenu = {
 export type KeyPress = { key: string; meta: boolean; control: boolean; shift: boolean; alt: boolean; repeat: boolean };
 
 /** Something the user did in the page. Only events that the engine vouches for are reported. */
-export type UserInput = { type: 'mouseDown' | 'keyDown' | 'touchStart'; button?: number; key?: KeyPress; on?: 'link' | 'control' | 'content'; url?: string };
+export type UserInput = { type: 'mouseDown' | 'keyDown' | 'touchStart'; button?: number; key?: KeyPress; on?: 'link' | 'control' | 'content'; url?: string; newTab?: boolean };
 
 export type OpenRequest = {
   url: string;

@@ -1,7 +1,7 @@
 /** What the guest script tells about its page, one channel for each kind. The main process turns them into the page's events. */
 import type { TimedKey } from './page-key.ts';
 
-export type FoundLink = { on: 'link' | 'control' | 'content'; url?: string };
+export type FoundLink = { on: 'link' | 'control' | 'content'; url?: string; newTab?: boolean };
 
 /** Asked by the guest script as a page's own question; the chrome page knows it by its words. */
 export const LEAVE_QUESTION = 'Leave this page? What you typed may be lost.';

@@ -4,6 +4,7 @@
  */
 import { rehydrateBootWorkers } from '../daemon/boot-workers.ts';
 import { downloadsPart } from '../downloads/index.ts';
+import { gestureGuard } from '../guard/index.ts';
 import { setBackgroundEnabled } from './background.ts';
 import type { Main } from './ready.ts';
 import { log } from './ulog.ts';
@@ -15,6 +16,7 @@ export type Part = {
 };
 
 const PARTS: Part[] = [
+  { name: 'gesture guard', start: ({ shell }) => shell.addPart(gestureGuard(shell)) },
   { name: 'downloads', start: ({ shell }) => shell.addPart(downloadsPart(shell)) },
   { name: 'boot workers', start: () => rehydrateBootWorkers(setBackgroundEnabled) },
 ];

@@ -1,0 +1,170 @@
+/** Keeps pages from opening windows and starting downloads that nobody asked for, and says so, with a way to have them after all. */
+import type { Contents, DownloadItem, KeyPress, OpenRequest, Session, Window } from '../../platform/index.ts';
+import { isTrustedOrigin } from '../../shared/settings.ts';
+import { ulog } from '../app/ulog.ts';
+import type { Shell, ShellPart, ShellWindowContext } from '../shell/context.ts';
+import { decideDownload, decidePopup, type Gesture, isWeb, isWithin } from './decide.ts';
+
+type Track = {
+  gesture: Gesture | null;
+  /** One gesture opens one window. */
+  isUsed: boolean;
+  /** When the page set out for an address that has not answered yet. A slow server does not make a click a stranger. */
+  leftAt: number | null;
+  /** Of the page that opened this one, until it has loaded. */
+  opener: Gesture | null;
+  opened: { url: string; at: number }[];
+};
+
+const COUNT_MS = 15_000;
+const REMEMBERED_MS = 10_000;
+/** Where the page itself follows its link, nobody else has to. */
+const RESTORE_MS = 400;
+const ONCE_MS = 30_000;
+const NO_ACTION = new Set(['Escape', 'Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'Tab']);
+
+export function gestureGuard(shell: Shell): ShellPart {
+  const tracks = new WeakMap<Contents, Track>();
+  const sessions = new WeakSet<Session>();
+  const allowedOnce = new Map<string, number>();
+  const counts = new Map<string, { count: number; at: number }>();
+
+  const follow = (page: Contents, opener: Gesture | null = null) => {
+    if (tracks.has(page)) return;
+    const track: Track = { gesture: null, isUsed: false, leftAt: null, opener, opened: [] };
+    tracks.set(page, track);
+    page.on('input', ({ type, key, on, url, newTab }) => {
+      if (type === 'keyDown' && !(key && isActivating(key))) return;
+      Object.assign(track, { gesture: { at: Date.now(), on, url, newTab }, isUsed: false });
+    });
+    page.on('navigation-start', ({ mainFrame, sameDocument }) => { if (mainFrame && !sameDocument) track.leftAt = Date.now(); });
+    page.on('committed', ({ mainFrame }) => { if (mainFrame) track.leftAt = null; });
+    page.on('finished-load', () => { track.opener = null; });
+  };
+
+  const siteState = (context: ShellWindowContext, kind: 'popups' | 'automatic-downloads', origin: string) =>
+    origin ? shell.sitePermissions.get(origin, kind, context.permissionScope) : 'ask';
+
+  const refusesWindow = (context: ShellWindowContext, opener: Contents, { url, disposition }: OpenRequest): boolean => {
+    const track = tracks.get(opener);
+    const openerUrl = opener.url;
+    const last = track && !track.isUsed && isWithin(track.gesture, Date.now()) ? track.gesture : null;
+    const gesture = last && isTrustedOrigin(openerUrl, shell.settings) ? { at: last.at } : last;
+    const verdict = decidePopup({ url, openerUrl, isBackgroundTab: disposition === 'background-tab', site: siteState(context, 'popups', originOf(openerUrl)), gesture });
+    if (!verdict.block) {
+      const now = Date.now();
+      if (track) Object.assign(track, { isUsed: true, opened: [...track.opened.filter(({ at }) => now - at < REMEMBERED_MS), { url, at: now }] });
+      return false;
+    }
+    log(context, `popup blocked (${verdict.reason}) host=${hostLabel(url)} from=${hostLabel(openerUrl)}`);
+    if (verdict.restore) restore(context, opener, verdict.restore);
+    if (verdict.notify) tellOfPopup(context, url, openerUrl);
+    return true;
+  };
+
+  /** The page has put another window in the place of the link that was clicked. */
+  const restore = ({ win, send }: ShellWindowContext, opener: Contents, { url, newTab }: { url: string; newTab: boolean }) => {
+    const since = Date.now();
+    let wentElsewhere = false;
+    const stop = opener.on('navigation-start', ({ mainFrame, sameDocument }) => { wentElsewhere ||= mainFrame && !sameDocument; });
+    setTimeout(() => {
+      stop();
+      if (opener.destroyed || win.destroyed || wentElsewhere || tracks.get(opener)?.opened.some((one) => one.url === url && one.at >= since)) return;
+      if (newTab) send('vantle:new-tab', { url, background: false });
+      else void opener.load(url).catch(() => {});
+    }, RESTORE_MS).unref();
+  };
+
+  const count = (id: string): number => {
+    const now = Date.now();
+    const last = counts.get(id);
+    const next = last && now - last.at < COUNT_MS ? last.count + 1 : 1;
+    counts.set(id, { count: next, at: now });
+    return next;
+  };
+
+  const tellOfPopup = (context: ShellWindowContext, url: string, openerUrl: string) => {
+    const origin = originOf(openerUrl);
+    const site = hostLabel(openerUrl);
+    const id = `popup-blocked:${origin || 'page'}`;
+    const blocked = count(id);
+    shell.toastClicks.register(id, (action) => {
+      if (action === 'allow' && origin) shell.sitePermissions.set(origin, 'popups', 'allow', context.permissionScope);
+      if ((action === 'open' || action === 'allow') && isWeb(url) && !context.win.destroyed) context.send('vantle:new-tab', { url, background: false });
+    });
+    context.send('vantle:toast', {
+      id, kind: 'info', title: blocked === 1 ? 'Blocked a popup' : `Blocked ${blocked} popups`,
+      meta: `${site} tried to open ${isWeb(url) ? hostLabel(url) : 'a window'}`,
+      actions: [...(isWeb(url) ? [{ id: 'open', label: 'Open it' }] : []), ...always(context, origin, site)], lifetime: 'auto', durationMs: 8000,
+    });
+  };
+
+  const begin = (item: DownloadItem) => {
+    const { contents: page, url } = item;
+    const until = allowedOnce.get(url) ?? 0;
+    allowedOnce.delete(url);
+    const context = page?.window && shell.contextOf(page.window as Window);
+    // A tab that was opened for the file alone has no page that could have wished for it.
+    if (until >= Date.now() || !context || !page.url) return;
+    const track = tracks.get(page);
+    const verdict = decideDownload({
+      now: track?.leftAt ?? Date.now(), site: siteState(context, 'automatic-downloads', originOf(page.url)),
+      page: track?.gesture ?? null, opener: track?.opener ?? null, frame: tracks.get(context.win.contents)?.gesture ?? null,
+    });
+    if (!verdict.block) return;
+    item.cancel();
+    log(context, `download blocked (${verdict.reason}) host=${hostLabel(url)} from=${hostLabel(page.url)}`);
+    if (verdict.notify) tellOfDownload(context, page, item);
+  };
+
+  const tellOfDownload = (context: ShellWindowContext, page: Contents, { url, suggestedName }: DownloadItem) => {
+    const origin = originOf(page.url) || originOf(url);
+    const site = hostLabel(page.url);
+    const id = `download-blocked:${origin || 'page'}`;
+    const blocked = count(id);
+    shell.toastClicks.register(id, (action) => {
+      if (action !== 'download' && action !== 'allow') return;
+      if (action === 'allow' && origin) shell.sitePermissions.set(origin, 'automatic-downloads', 'allow', context.permissionScope);
+      if (page.destroyed) return;
+      allowedOnce.set(url, Date.now() + ONCE_MS);
+      page.download(url);
+    });
+    context.send('vantle:toast', {
+      id, kind: 'info', title: blocked === 1 ? 'Blocked a download' : `Blocked ${blocked} downloads`,
+      meta: `${site} tried to download “${suggestedName}” without a click`,
+      actions: [{ id: 'download', label: 'Download anyway' }, ...always(context, origin, site)], lifetime: 'auto', durationMs: 10_000,
+    });
+  };
+
+  return {
+    name: 'gesture guard',
+    windowOpened({ win, contentSession }) {
+      follow(win.contents);
+      if (sessions.has(contentSession)) return;
+      sessions.add(contentSession);
+      contentSession.onDownload(begin, { first: true });
+    },
+    guestAttached: (_context, guest) => follow(guest),
+    popupOpened: (_context, popup, opener) => follow(popup, tracks.get(opener)?.gesture ?? null),
+    refusesWindow,
+  };
+}
+
+const always = ({ isPrivate }: ShellWindowContext, origin: string, site: string) => origin && !isPrivate ? [{ id: 'allow', label: `Always allow on ${site}` }] : [];
+
+const isActivating = ({ key, meta, control }: KeyPress): boolean => !meta && !control && !NO_ACTION.has(key);
+
+function log({ isPrivate }: ShellWindowContext, text: string): void {
+  if (!isPrivate) ulog('popup-guard', text);
+}
+
+function originOf(address: string): string {
+  const origin = URL.parse(address)?.origin;
+  return origin && origin !== 'null' ? origin : '';
+}
+
+function hostLabel(address: string): string {
+  const url = URL.parse(address);
+  if (url?.protocol === 'file:') return 'a local file';
+  return url ? url.host || url.protocol.slice(0, -1) : 'a page';
+}
