@@ -11,7 +11,9 @@ import { topPopup } from './popup-frame.ts';
 import { scrollScript } from './watch-page.ts';
 
 /** A page that hangs cannot say what it would lose, and must not hold up who wants to be rid of it. */
-const OBJECTION_MS = 1000;
+const HANGING_OBJECTION_MS = 1000;
+/** One on a busy machine was seen to need seconds, and what was typed there would be lost without a word. */
+const OBJECTION_MS = 6000;
 /** Who says nothing for so long, asked directly, hangs. */
 const SILENCE_MS = 2000;
 
@@ -125,7 +127,7 @@ export class TabPage {
 
   /** Whether the page itself says that something would be lost. Null when it is too busy to answer. */
   async minds(way: string | number | null = null): Promise<boolean | null> {
-    const late = new Promise<null>((resolve) => setTimeout(resolve, OBJECTION_MS, null));
+    const late = new Promise<null>((resolve) => setTimeout(resolve, this.hangs ? HANGING_OBJECTION_MS : OBJECTION_MS, null));
     const answer = await Promise.race([this.view.run(`quibMinds(${JSON.stringify(way)})`).then((answer) => answer === true, () => false), late]);
     this.hangs = answer === null;
     return answer;
