@@ -81,9 +81,9 @@ function Keys() {
   return null;
 }
 
-/** Escape in a page that a dialog shows is meant for the dialog. */
+/** Escape in a page that a dialog shows is meant for the dialog. Popups of pages hear it from the main process, and only once. */
 function escapeDialog(): boolean {
-  const dialog = document.activeElement?.closest('[role=dialog]');
+  const dialog = document.activeElement?.closest('[role=dialog]:not(.popup-frame)');
   dialog?.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', bubbles: true, cancelable: true }));
   return dialog != null;
 }
