@@ -9,6 +9,8 @@ export type Target = string | Point;
 
 // Long: with several engines on few processors a window was seen to need half a minute. What holds is seen at once all the same.
 const TIMEOUT = 60_000;
+/** A page that takes longer to hear a key or a click hears it all the same. */
+const INPUT_MS = 10_000;
 
 export class Page {
   readonly protocol: Protocol;
@@ -140,9 +142,10 @@ export class Page {
     return this.#input('Input.dispatchMouseEvent', { type, ...point, pointerType: 'mouse', ...more });
   }
 
-  /** A key or a click may close the page it was meant for. */
+  /** A key or a click may close the page it was meant for, the session's own or one embedded in it. Then the engine may never answer. */
   async #input(method: string, event: Fields): Promise<void> {
-    await this.send(method, event).catch((error) => { if (!(error instanceof PageGone)) throw error; });
+    const answer = this.send(method, event).catch((error) => { if (!(error instanceof PageGone)) throw error; });
+    await Promise.race([answer, new Promise((resolve) => setTimeout(resolve, INPUT_MS))]);
   }
 }
 
