@@ -53,8 +53,10 @@ test('the focus stays in a dialog however fast Tab comes, and returns to where i
   await page.until('document.hasFocus()'); // it takes the keyboard once, when it has loaded
   await rename(frame);
   await frame.until("document.activeElement.matches('[data-id=app-dialog] input')");
+  await frame.run("globalThis.heard = 0; addEventListener('keydown', () => { heard++; }, true)");
   await Promise.all(Array.from({ length: 30 }, () => frame.press('Tab')));
   expect(await frame.run("document.activeElement.closest('[role=dialog]')?.dataset.id")).toBe('app-dialog');
+  expect(await frame.run('heard')).toBe(30); // none went to the page below, which may give it back
   await frame.click('.icon-choice');
   await frame.until("document.querySelector('[data-id=icon-picker]')");
   await frame.press('Escape');

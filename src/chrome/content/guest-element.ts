@@ -242,6 +242,7 @@ class Guest implements GuestView {
       }
       case 'close': return void this.element.dispatchEvent(new Event('close')); // as when the page closes itself
       case 'show': return this.news('show-wish', null);
+      case 'keyboard': return this.news('keyboard-wish', null);
       case 'refuse': return void this.#wish(value as number)?.discard();
       case 'popup': return this.#openPopup(value as PopupOrder);
       case 'mute': return void this.setMuted(value as boolean);

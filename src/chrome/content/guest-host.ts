@@ -12,6 +12,7 @@ import { type ContentId, type ContentNav, contentIdsRef, navRef, pageIdRef, tabI
 import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
+import { isPageCovered } from '../ui/overlay/focus.ts';
 import { pruneDockStatuses, setDockMedia } from './dock-status.ts';
 import { dropFirstGuest } from './guest-element.ts';
 import type { CreateGuestView } from './guest-view.ts';
@@ -119,7 +120,8 @@ export class GuestHost {
     this.#firstLoads.delete(tabId);
     const page = new TabPage({ tabId, url, create, past: isReturning ? () => history.tabNavigation(tabId) : undefined });
     if (isReturning) page.pendingRestore = { url, scroll: past.scroll?.[past.index], form: past.form && { ...past.form, url } };
-    const stops = [page.view.on('attached', notifyInspectContentChanged), followPage(page, { store, history, stoppedLoading: (id) => this.#settled(id) })];
+    const giveAgain = () => { if (page === this.#active() && this.#isKeyboardFree(null)) page.focus({ isAstray: true }); };
+    const stops = [page.view.on('attached', notifyInspectContentChanged), page.view.on('keyboard-wish', giveAgain), followPage(page, { store, history, stoppedLoading: (id) => this.#settled(id) })];
     this.#held.set(tabId, { page, stops });
     page.place(paneRect(store.getState(), tabId), store.getState().split !== null);
     if (!page.frame.isConnected) card.append(page.frame);
@@ -168,7 +170,7 @@ export class GuestHost {
 
   /** Who was reading or typing in a page goes on in the next one; a field of the frame keeps the keyboard. */
   #isKeyboardFree(lastTabId: string | null): boolean {
-    if (document.querySelector('[aria-modal="true"]')) return false; // it may be about to take the keyboard
+    if (isPageCovered()) return false; // what covers it may be about to take the keyboard
     const focused = document.activeElement;
     return !focused || focused === document.body || focused === this.#active()?.view.element || (lastTabId !== null && this.#held.get(lastTabId)?.page.frame.contains(focused) === true);
   }

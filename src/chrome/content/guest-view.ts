@@ -26,6 +26,8 @@ export type GuestViewEvents = {
   'close-wish': [];
   /** The page's tab should come to the front. */
   'show-wish': [];
+  /** A key waits for the page to get the keyboard. */
+  'keyboard-wish': [];
   /** The page has gone; the element shows nothing any more. */
   closed: [];
 };

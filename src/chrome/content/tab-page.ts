@@ -90,10 +90,10 @@ export class TabPage {
   }
 
   /** What lies over the page has the keyboard before it: a question, or a popup. */
-  focus(): void {
+  focus(how?: { isAstray: boolean }): void {
     const field = answerField(this.frame);
     if (field) field.focus();
-    else giveKeyboard(topPopup(this.frame) ?? this.view.element);
+    else giveKeyboard(topPopup(this.frame) ?? this.view.element, how);
   }
 
   /** A key came to the frame though the page should have it. False when the frame may go on with it. */

@@ -3,7 +3,7 @@ import { STATUS_CODES } from 'node:http';
 import type { PageKey } from '../../shared/page-key.ts';
 import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
 import type { Contents, ContentsEvents, ContentsKind, LoadFailure, OpenRequest, OpenVerdict } from '../contents.ts';
-import { PageGone } from '../contents.ts';
+import { OWN_WORLD, PageGone } from '../contents.ts';
 import { Emitter, type Unlisten } from '../events.ts';
 import type { Picture } from '../pictures.ts';
 import type { Point, Window } from '../window.ts';
@@ -17,6 +17,7 @@ import { Loads } from './loads.ts';
 import { PageLogins } from './logins.ts';
 import { PageLink, type Target } from './page-link.ts';
 import { PageProcess } from './page-process.ts';
+import { PassedKeys } from './passed-keys.ts';
 import { Scripts } from './scripts.ts';
 import type { PartitionSession } from './session.ts';
 import type { EngineWindow } from './windows.ts';
@@ -62,6 +63,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   });
   readonly logins = new PageLogins(this, this.#link.send);
   readonly #process = new PageProcess();
+  readonly #keys = new PassedKeys({
+    send: this.#link.send,
+    hasKeyboard: () => this.run('document.hasFocus()', { world: OWN_WORLD }).then((has) => has === true, () => false),
+    wantKeyboard: () => this.element?.tell('keyboard'),
+  });
   #consoleOn = false;
   readonly #focusedFrames = new Set<string>();
 
@@ -390,8 +396,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   /** As if pressed in the page. */
   press(key: PageKey): void {
-    void this.#link.send('Input.dispatchKeyEvent', { type: key.text ? 'keyDown' : 'rawKeyDown', unmodifiedText: key.text, ...key });
-    void this.#link.send('Input.dispatchKeyEvent', { type: 'keyUp', ...key, text: undefined });
+    this.#keys.press(key);
   }
 
   async insertText(text: string): Promise<void> {

@@ -110,7 +110,7 @@ function Palette() {
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: Escape does the same */}
-      <div className="cmdk-scrim" onMouseDown={(event) => { event.preventDefault(); close(true); }} />
+      <div className="cmdk-scrim" data-overlay-backdrop="" onMouseDown={(event) => { event.preventDefault(); close(true); }} />
       <Surface variant="dialog" className="cmdk" role="dialog" aria-modal aria-label="Address and commands" onKeyDown={onBoxKey}>
         <div className="cmdk-input">
           <Glyph size={16} className={kind} aria-hidden />

@@ -1,7 +1,7 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
-import { firstFocus, useFocusReturn, useKeepFocus } from './focus.ts';
+import { firstFocus, keepTabInside, useFocusReturn, useKeepFocus } from './focus.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
@@ -35,7 +35,7 @@ export function Dialog({ title, onClose, width = 520, height, hideHeader = false
           ref={popup}
           className={`dialog ${sheet ? `sheet sheet-${sheet}` : ''}`} data-overlay-layer="" data-id={rest['data-id'] ?? 'dialog'}
           style={{ ...style, width: sheet === 'bottom' ? undefined : width, height }} aria-label={title}
-          initialFocus={firstFocus(popup)} finalFocus={returnFocus}
+          initialFocus={firstFocus(popup)} finalFocus={returnFocus} onKeyDown={keepTabInside}
         >
           {hideHeader ? close : <header className="dialog-head"><Base.Title className="cut">{title}</Base.Title>{close}</header>}
           <div className="dialog-body scrolls">{children}</div>

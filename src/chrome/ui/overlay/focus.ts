@@ -29,23 +29,37 @@ export const firstFocus = (popup: RefObject<HTMLElement | null>) => () => popup.
 const CONTESTED_MS = 250;
 const CONTESTED_FRAMES = 12;
 
-/** A dialog that just opened keeps the focus, whoever else returns it late. */
+/** A dialog that just opened keeps the focus, whoever else returns it late. Later too, a key that comes to nobody is the dialog's. */
 export function useKeepFocus(popup: RefObject<HTMLElement | null>): void {
   useEffect(() => {
+    const takeBack = (): boolean => {
+      const focused = document.activeElement;
+      const isTopmost = [...document.querySelectorAll('.dialog')].at(-1) === popup.current;
+      if (!isTopmost || focused?.closest('[data-overlay-layer]')) return false;
+      if (focused instanceof HTMLElement) focused.blur();
+      firstFocus(popup)()?.focus();
+      return true;
+    };
+    const hearKey = (event: globalThis.KeyboardEvent) => {
+      if (takeBack() && event.key === 'Tab') event.preventDefault(); // it would go on from there
+    };
     const end = performance.now() + CONTESTED_MS;
     let looks = 0;
     let frame = requestAnimationFrame(function look() {
       looks++;
-      const focused = document.activeElement;
-      if (popup.current && !popup.current.contains(focused) && !focused?.closest('[data-overlay-layer]')) {
-        if (focused instanceof HTMLElement) focused.blur();
-        firstFocus(popup)()?.focus();
-      }
+      takeBack();
       if (performance.now() < end || looks < CONTESTED_FRAMES) frame = requestAnimationFrame(look);
     });
-    return () => cancelAnimationFrame(frame);
+    addEventListener('keydown', hearKey, true);
+    return () => {
+      cancelAnimationFrame(frame);
+      removeEventListener('keydown', hearKey, true);
+    };
   }, [popup]);
 }
+
+/** What keeps the mouse from the visited pages: a menu, a box, a dialog, the palette. Keys that come to nobody are not for them either. */
+export const isPageCovered = (): boolean => document.querySelector('[data-overlay-backdrop]:not([data-closed])') !== null;
 
 /** Nobody can press on a page under a menu. One that takes the keyboard all the same has just loaded, and gives it back. */
 export function useHoldKeyboard(open: boolean, popup: RefObject<HTMLElement | null>): void {
@@ -75,14 +89,14 @@ export function watchModality(): void {
   addEventListener('pointerdown', () => { keyboard = false; }, true);
 }
 
-const FOCUSABLE = 'input:not(:disabled), button:not(:disabled):not([tabindex="-1"]), [tabindex="0"]';
+const FOCUSABLE = 'input:not(:disabled, [type=radio]:not(:checked)), select, textarea, a[href], button:not(:disabled):not([tabindex="-1"]), [tabindex="0"], controlledframe';
 
 /** The Tab key goes round inside a box that covers the rest. */
 export function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
-  if (event.key !== 'Tab') return;
+  if (event.key !== 'Tab' || event.defaultPrevented) return; // in a box that this one has opened
   const stops = [...event.currentTarget.querySelectorAll<HTMLElement>(FOCUSABLE)];
   const at = stops.indexOf(document.activeElement as HTMLElement);
-  const next = stops.at((at + (event.shiftKey ? -1 : 1)) % stops.length);
+  const next = stops.at((event.shiftKey ? Math.max(at, 0) - 1 : at + 1) % stops.length);
   event.preventDefault();
   next?.focus();
 }

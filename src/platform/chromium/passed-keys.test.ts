@@ -1,0 +1,40 @@
+import { expect, test, vi } from 'vitest';
+import { PassedKeys } from './passed-keys.ts';
+
+const key = (code: string) => ({ key: code, code, location: 0, modifiers: 0, autoRepeat: false, windowsVirtualKeyCode: 0 });
+
+test('keys that the engine gives back to the frame do not go round; each arrives once the page has the keyboard, or ends', async () => {
+  vi.useFakeTimers();
+  try {
+    let hasKeyboard = false;
+    const wantKeyboard = vi.fn();
+    const frame: string[] = [];
+    const page: string[] = [];
+    const keys = new PassedKeys({
+      hasKeyboard: async () => hasKeyboard,
+      wantKeyboard,
+      async send(_method, { type, code }) {
+        if (type === 'keyUp') return {};
+        (hasKeyboard ? page : frame).push(code);
+        if (!hasKeyboard) setTimeout(() => keys.press(key(code)), 5); // the frame passes it on again
+        return {};
+      },
+    });
+    for (const code of ['a', 'b', 'c']) keys.press(key(code));
+    await vi.advanceTimersByTimeAsync(500);
+    expect(frame).toEqual(['a', 'b', 'c']);
+    expect(wantKeyboard).toHaveBeenCalled();
+    hasKeyboard = true;
+    await vi.advanceTimersByTimeAsync(100);
+    expect(page).toEqual(['a', 'b', 'c']);
+
+    hasKeyboard = false;
+    keys.press(key('d'));
+    await vi.advanceTimersByTimeAsync(10_000);
+    hasKeyboard = true;
+    await vi.advanceTimersByTimeAsync(10_000);
+    expect([frame, page]).toEqual([['a', 'b', 'c', 'd'], ['a', 'b', 'c']]);
+  } finally {
+    vi.useRealTimers();
+  }
+});

@@ -1,0 +1,51 @@
+/** Keys that came to the frame though the page should have them, and are sent after it. */
+import type { PageKey } from '../../shared/page-key.ts';
+import type { Fields } from './connection.ts';
+
+type Options = {
+  send(method: string, params: Fields): Promise<Fields>;
+  hasKeyboard(): Promise<boolean>;
+  /** Asks the frame to give it, once more. */
+  wantKeyboard(): void;
+};
+
+/** Longer than a key needs to come back. */
+const ROUND_MS = 1000;
+/** Longer than the engine needs to move the keyboard, even on a busy machine. */
+const MOVE_MS = 2000;
+const LOOK_MS = 50;
+
+/**
+ * The engine gives these keys to whoever has the keyboard. As long as that is the frame it passes them on again. So one that comes
+ * for the second time waits until the page has the keyboard, or ends here: no key goes round.
+ */
+export class PassedKeys {
+  readonly #options: Options;
+  readonly #sent = new Map<string, number>();
+  #last = Promise.resolve();
+
+  constructor(options: Options) {
+    this.#options = options;
+  }
+
+  press(key: PageKey): void {
+    const now = performance.now();
+    const isBack = now < (this.#sent.get(key.code) ?? -ROUND_MS) + ROUND_MS;
+    this.#last = this.#last.then(async () => {
+      if (isBack && !(await this.#isPagesTurn(now + MOVE_MS))) return;
+      const { send } = this.#options;
+      this.#sent.set(key.code, performance.now());
+      void send('Input.dispatchKeyEvent', { type: key.text ? 'keyDown' : 'rawKeyDown', unmodifiedText: key.text, ...key });
+      void send('Input.dispatchKeyEvent', { type: 'keyUp', ...key, text: undefined });
+    });
+  }
+
+  async #isPagesTurn(end: number): Promise<boolean> {
+    while (!(await this.#options.hasKeyboard())) {
+      if (performance.now() > end) return false;
+      this.#options.wantKeyboard();
+      await new Promise((resolve) => setTimeout(resolve, LOOK_MS));
+    }
+    return true;
+  }
+}
