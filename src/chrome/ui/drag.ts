@@ -117,7 +117,10 @@ export function liftCopy(element: HTMLElement, x: number, y: number): { move(x: 
   const clone = element.cloneNode(true) as HTMLElement;
   clone.style.cssText = '';
   clone.classList.remove('dragging', 'enter');
-  copy.append(clone);
+  const list = document.createElement('div');
+  list.className = element.parentElement?.className ?? ''; // which gives it its shape
+  list.append(clone);
+  copy.append(list);
   copy.setAttribute('aria-hidden', 'true');
   const move = (toX: number, toY: number) => { copy.style.translate = `${toX - (x - box.left)}px ${toY - (y - box.top)}px`; };
   move(x, y);
