@@ -121,7 +121,7 @@ function WindowLabel() {
     const about = profile.name
       ? `Signed in as “${profile.name}”. This account's cookies, tabs and apps are its own.`
       : 'Sign in to add an account. Its browsing data will be kept separate from your other accounts.';
-    return <div className="window-label" data-id="profile-window-label" title={about}>{profile.name ? `Profile · ${profile.name}` : 'Adding an account'}</div>;
+    return <div className="window-label cut" data-id="profile-window-label" title={about}>{profile.name ? `Profile · ${profile.name}` : 'Adding an account'}</div>;
   }
   return isPrivate ? <div className="window-label" data-id="private-window-label">Private</div> : null;
 }

@@ -194,6 +194,8 @@ function useArming(open: boolean, touchArming: boolean): RefObject<boolean> {
 
 function useFirstRow(open: boolean, popup: RefObject<HTMLElement | null>): void {
   useEffect(watchModality, []);
+  // One that stays drawn would open where it was left.
+  useLayoutEffect(() => { if (!open) popup.current?.scrollTo(0, 0); }, [open, popup]);
   useEffect(() => {
     if (!open || !openedByKeyboard()) return;
     const frame = requestAnimationFrame(() => {
