@@ -16,6 +16,7 @@ import { navRef } from './state/refs.ts';
 import { useGetState, useStore } from './state/store-context.ts';
 import { StoreProvider } from './state/store-provider.tsx';
 import { OverlayProvider, VANTLE_OVERLAY } from './ui/overlay/index.ts';
+import { giveSidebar } from './ui/sidebar-room.ts';
 import './root.css';
 
 /** Actions of the application menu that are for this page. */
@@ -104,7 +105,7 @@ function SidebarWidthVar() {
   const width = useStore(({ config }) => sidebarWidth(config));
   const isFilled = useStore((state) => state.tabs.length > 0);
   useEffect(() => {
-    if (isFilled) document.documentElement.style.setProperty('--sbw', `${width}px`);
+    if (isFilled) giveSidebar(width);
   }, [width, isFilled]);
   return null;
 }

@@ -1,5 +1,6 @@
 /** The card that holds the pages. It is there before the frame is drawn around it, so that the first page loads meanwhile. */
 import { isChromeFlush, sidebarWidth } from '../../shared/chrome-config.ts';
+import { giveSidebar } from '../ui/sidebar-room.ts';
 import { bootRecord } from '../state/boot-record.ts';
 import type { ChromeState } from '../state/types.ts';
 import { cardInsets } from './card-geometry.ts';
@@ -27,7 +28,7 @@ export function openFirstPage(): void {
   if (!first) return;
   const { config, panel, fullscreen } = first;
   const state = { config, fullscreenTabId: null, ui: { panel, fullscreen, revealSide: null } };
-  document.documentElement.style.setProperty('--sbw', `${sidebarWidth(config)}px`);
+  giveSidebar(sidebarWidth(config));
   const place = pageCard();
   Object.assign(place.style, cardInsets(state as ChromeState));
   place.classList.toggle('flush', isChromeFlush(state as ChromeState));

@@ -1,6 +1,6 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
-import { isSidebarFloating, sidebarWidth, topBarHeight } from '../../shared/chrome-config.ts';
+import { isSidebarFloating, topBarHeight } from '../../shared/chrome-config.ts';
 import { navRef } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { focusPage } from '../ui/focus-page.ts';
@@ -21,7 +21,7 @@ export function FindBar() {
     const { config } = state;
     return {
       top: 14 + (docked ? topBarHeight(config) : 0),
-      right: 16 + (docked && config.mode !== 'top' && config.side === 'right' ? sidebarWidth(config) : 0),
+      right: docked && config.mode !== 'top' && config.side === 'right' ? 'calc(16px + var(--sbw))' : 16,
     };
   });
   const dispatch = useDispatch();

@@ -27,7 +27,8 @@ export function Panel({ title, children }: { title: string; children: ReactNode 
 
   const resize = (event: PointerEvent) => {
     if (!dragging) return;
-    const size = pos === 'bottom' ? innerHeight - bottom - event.clientY : pos === 'left' ? event.clientX - left : innerWidth - right - event.clientX;
+    const edge = box.current!.getBoundingClientRect();
+    const size = pos === 'bottom' ? edge.bottom - event.clientY : pos === 'left' ? event.clientX - edge.left : edge.right - event.clientX;
     const most = (pos === 'bottom' ? innerHeight : innerWidth - frame.docked) - CHROME_MIN;
     dispatch({ ui: { panel: { ...panel, size: Math.round(Math.max(MIN, Math.min(size, most))) } } });
   };
@@ -36,7 +37,7 @@ export function Panel({ title, children }: { title: string; children: ReactNode 
     : { top: `calc(var(--fs-top) + ${top}px)`, bottom, [pos]: pos === 'left' ? left : right, width: panel.size };
   const bar: CSSProperties = pos === 'bottom'
     ? { left, right, bottom: bottom + panel.size, height: BAR }
-    : { top: `calc(var(--fs-top) + ${top}px)`, bottom, [pos]: (pos === 'left' ? left : right) + panel.size, width: BAR };
+    : { top: `calc(var(--fs-top) + ${top}px)`, bottom, [pos]: `calc(${pos === 'left' ? left : right} + ${panel.size}px)`, width: BAR };
   return (
     <>
       <aside ref={box} className={`panel ${chat ? 'chat' : 'surface'}`} aria-label={chat ? 'Quib Chat sidebar' : title} style={place} data-id={`panel-${panel.kind}`}>
@@ -64,7 +65,7 @@ export function Panel({ title, children }: { title: string; children: ReactNode 
   );
 }
 
-type Insets = { pos: PanelPos; top: number; left: number; right: number; bottom: number; docked: number };
+type Insets = { pos: PanelPos; top: number; left: string; right: string; bottom: number; docked: number };
 
 function panelInsets(state: ChromeState): Insets {
   const { config, ui: { panel } } = state;
@@ -72,6 +73,6 @@ function panelInsets(state: ChromeState): Insets {
   const pad = isChromeFlush(state) || panel?.kind === 'chat' ? 0 : PAD;
   const docked = isSidebarFloating(state) ? 0 : sidebarWidth(config);
   const sidebarAt = config.mode === 'top' ? 'left' : config.side;
-  const side = (edge: 'left' | 'right') => (docked && sidebarAt === edge ? docked : pad);
+  const side = (edge: 'left' | 'right') => (docked && sidebarAt === edge ? 'var(--sbw)' : `${pad}px`);
   return { pos, top: docked && config.mode === 'top' ? topBarHeight(config) : pad, left: side('left'), right: side('right'), bottom: pad, docked };
 }

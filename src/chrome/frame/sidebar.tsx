@@ -3,6 +3,7 @@ import { effectiveSide } from '../../shared/chrome-config.ts';
 import { tell } from '../bridge/vantle.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { coverWindow } from '../ui/drag.ts';
+import { giveSidebar } from '../ui/sidebar-room.ts';
 import { ChromeTransitionProvider } from '../ui/transitions.tsx';
 import '../ui/ui.css';
 import { AccountRow } from './account-row.tsx';
@@ -84,7 +85,6 @@ function ResizeHandle({ side }: { side: 'left' | 'right' }) {
     dispatch({ config: { ...getState().config, width: next } });
     tell('set-chrome-config', { width: next });
   };
-  const show = (next: number) => document.documentElement.style.setProperty('--sbw', `${next}px`);
 
   const start = (event: PointerEvent) => {
     if (event.button !== 0) return;
@@ -100,14 +100,14 @@ function ResizeHandle({ side }: { side: 'left' | 'right' }) {
       listening.abort();
       cancelAnimationFrame(frame);
       sheet.remove();
-      show(next);
+      giveSidebar(next);
       save(next);
     };
     addEventListener('pointermove', (move) => {
       next = clampWidth(from.width + direction * (move.clientX - from.x));
       frame ||= requestAnimationFrame(() => {
         frame = 0;
-        show(next);
+        giveSidebar(next);
       });
     }, options);
     addEventListener('pointerup', finish, options);
