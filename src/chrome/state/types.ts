@@ -93,6 +93,7 @@ export type ContextMenuParams = {
   misspelledWord: string;
   dictionarySuggestions: string[];
   selectionText: string;
+  menuSourceType?: 'mouse' | 'keyboard' | 'touch';
   /** The guest whose page was clicked; its x and y count from that page's corner. */
   webContentsId?: number;
   /** How large the page is drawn; its x and y count in its own pixels. */

@@ -41,9 +41,9 @@ export function attachGuest(context: ShellWindowContext, guest: Contents): void 
 export function attachChromeMenu({ win }: ShellWindowContext): void {
   win.contents.on('context-menu', (menu) => {
     if (win.destroyed || (!menu.editable && !menu.selectionText)) return;
-    const { x, y, editFlags, misspelledWord, dictionarySuggestions, selectionText } = menu;
+    const { x, y, editFlags, misspelledWord, dictionarySuggestions, selectionText, menuSourceType } = menu;
     win.contents.send('vantle:context-menu', {
-      x, y, linkURL: '', srcURL: '', mediaType: 'none', editFlags, misspelledWord, dictionarySuggestions, selectionText, chromeOwned: true,
+      x, y, linkURL: '', srcURL: '', mediaType: 'none', editFlags, misspelledWord, dictionarySuggestions, selectionText, menuSourceType, chromeOwned: true,
     });
   });
 }
@@ -64,9 +64,9 @@ function reportContextMenus({ shell, win }: ShellWindowContext, guest: Contents)
   let latest = 0;
   const send = (menu: ContextMenu, suggestion?: unknown) => {
     if (win.destroyed || guest.destroyed) return;
-    const { x, y, linkURL, srcURL, mediaType, editFlags, misspelledWord, dictionarySuggestions, selectionText } = menu;
+    const { x, y, linkURL, srcURL, mediaType, editFlags, misspelledWord, dictionarySuggestions, selectionText, menuSourceType } = menu;
     win.contents.send('vantle:context-menu', {
-      x, y, linkURL, srcURL, mediaType, editFlags, misspelledWord, dictionarySuggestions, selectionText,
+      x, y, linkURL, srcURL, mediaType, editFlags, misspelledWord, dictionarySuggestions, selectionText, menuSourceType,
       webContentsId: guest.id, zoom: zoomFactor(shell.state.zoomStep),
       ...(suggestion ? { passwordGenerationSuggestion: suggestion } : {}),
     });

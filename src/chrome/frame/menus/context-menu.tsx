@@ -23,6 +23,7 @@ export function ContextMenuHost() {
   return (
     <Menu
       key={`${request.x},${request.y},${request.targetId}`} open anchor={pointAnchor(request.x, request.y)} side="right" label="Context menu" touchArming={request.touch}
+      byKeyboard={request.page && request.page.menuSourceType === 'keyboard'}
       items={sayMissing(withIcons(itemsOf(request, tab)))} onPick={(id) => pick(request, id)} onDismiss={close} data-id="context-menu"
     />
   );

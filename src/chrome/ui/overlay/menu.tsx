@@ -21,6 +21,8 @@ type MenuProps = {
   label?: string;
   /** The menu opened under a finger that is still down: its lifting picks nothing and closes nothing. */
   touchArming?: boolean;
+  /** Shows its first row as chosen. Known by itself, except for a press in a visited page. */
+  byKeyboard?: boolean;
   /** Stays drawn while closed, so that a long menu opens at once. */
   warm?: boolean;
   onPick(id: string): void;
@@ -30,11 +32,11 @@ type MenuProps = {
 };
 
 export function Menu(props: MenuProps) {
-  const { open, anchor, items, width = 220, side = 'bottom', align = 'start', offset = 4, label = 'Menu', touchArming = false, warm = false, onPick, onDismiss } = props;
+  const { open, anchor, items, width = 220, side = 'bottom', align = 'start', offset = 4, label = 'Menu', touchArming = false, byKeyboard, warm = false, onPick, onDismiss } = props;
   const returnFocus = useFocusReturn(open);
   const armed = useArming(open, touchArming);
   const popup = useRef<HTMLDivElement>(null);
-  useFirstRow(open, popup);
+  useFirstRow(open, popup, byKeyboard);
   useHoldKeyboard(open, popup);
 
   // Rows keep the functions they were drawn with, so these must lead to the newest ones.
@@ -192,15 +194,15 @@ function useArming(open: boolean, touchArming: boolean): RefObject<boolean> {
   return armed;
 }
 
-function useFirstRow(open: boolean, popup: RefObject<HTMLElement | null>): void {
+function useFirstRow(open: boolean, popup: RefObject<HTMLElement | null>, byKeyboard?: boolean): void {
   useEffect(watchModality, []);
   // One that stays drawn would open where it was left.
   useLayoutEffect(() => { if (!open) popup.current?.scrollTo(0, 0); }, [open, popup]);
   useEffect(() => {
-    if (!open || !openedByKeyboard()) return;
+    if (!open || !(byKeyboard ?? openedByKeyboard())) return;
     const frame = requestAnimationFrame(() => {
       popup.current?.querySelector<HTMLElement>('[role^="menuitem"]:not([data-disabled])')?.focus();
     });
     return () => cancelAnimationFrame(frame);
-  }, [open, popup]);
+  }, [open, popup, byKeyboard]);
 }
