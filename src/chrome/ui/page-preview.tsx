@@ -15,6 +15,8 @@ const GAP = 8;
 const CLOSE_AFTER_MS = 160;
 /** Moving across a list on the way elsewhere shows nothing. */
 const OPEN_AFTER_MS = 250;
+/** Who has dragged a tab into another window is there; Chromium 156 then tells of a pointer where the drag began. */
+const AFTER_DRAG_MS = 1000;
 
 export type PreviewTarget = { tabId: string | null; title: string; anchor: Rect };
 
@@ -22,6 +24,7 @@ export type PreviewTarget = { tabId: string | null; title: string; anchor: Rect 
 export function usePagePreview(allowed: boolean) {
   const [target, setTarget] = useState<PreviewTarget | null>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const draggedAt = useRef(Number.NEGATIVE_INFINITY);
   const sliding = useChromeTransitioning();
   const gone = useStore((state) => target?.tabId != null && !state.tabs.some((tab) => tab.id === target.tabId));
   const close = useCallback(() => {
@@ -30,16 +33,19 @@ export function usePagePreview(allowed: boolean) {
   }, []);
   useEffect(() => {
     // Who presses has seen enough, and what opens then is not to be covered.
+    const dragged = () => { draggedAt.current = performance.now(); };
     addEventListener('pointerdown', close, true);
+    addEventListener('dragend', dragged);
     return () => {
       removeEventListener('pointerdown', close, true);
+      removeEventListener('dragend', dragged);
       close();
     };
   }, [close]);
   useEffect(() => { if (sliding || gone || !allowed) close(); }, [sliding, gone, allowed, close]);
 
   const open = useCallback((element: HTMLElement, tabId: string | null, title: string) => {
-    if (sliding || !allowed) return;
+    if (sliding || !allowed || performance.now() - draggedAt.current < AFTER_DRAG_MS) return;
     clearTimeout(timer.current);
     const show = () => {
       const box = element.getBoundingClientRect();
