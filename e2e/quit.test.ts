@@ -46,3 +46,17 @@ test('when the main process is killed nothing of the browser lives on, and the n
   await app.stop();
   expect(leftBehind(app)).toEqual([]);
 });
+
+test('when the engine is killed the window is back with its page, and with the visits of the last minute', async () => {
+  await using app = await startApp({ start: false });
+  await app.start(['--url=https://alpha.test/page?title=Before']);
+  const page = await app.tab('title=Before');
+  await page.run("void setTimeout(() => { location.href = '/page?title=Last'; })");
+  const isSaved = (title: string) => `Object.keys(localStorage).some((key) => key.includes('history') && localStorage[key].includes('title=${title}'))`;
+  const frame = await app.window();
+  await frame.until(isSaved('Last')); // in the engine's memory
+  await frame.run("vantle.invoke('menu-info')"); // what the window said before has arrived as well
+  await app.killEngine();
+  await app.tab('title=Last');
+  await (await app.window()).until(isSaved('Before'));
+});

@@ -73,7 +73,7 @@ export class App implements AsyncDisposable {
 
   /** Also after `stop` and `kill`: the same person comes back to the same folders. */
   async start(args: string[] = []): Promise<void> {
-    for (const place of this.#controlFiles()) rmSync(place, { force: true }); // of an engine that was killed or is just ending
+    this.#forgetEngine();
     const main = this.launch(args);
     const ended = new Promise<never>((_, reject) => main.once('exit', (code, signal) => reject(new Error(`The application ended (${signal ?? code}):\n${this.output}`))));
     ended.catch(() => {});
@@ -193,14 +193,17 @@ export class App implements AsyncDisposable {
     await this.#end('SIGKILL');
   }
 
+  /** Ends the engine alone. The application starts another one. */
+  async killEngine(): Promise<void> {
+    this.#forgetEngine();
+    for (const pid of this.processes()) if (pid !== this.pid) kill(pid);
+    this.#protocol = await until(() => this.#connect(), 'a running engine');
+  }
+
   /** Ends everything at the same moment, as the system may when memory runs out. */
   killAll(): void {
     const groups = this.#children.flatMap(({ pid }) => (pid ? [-pid] : [])); // each with everything it started
-    for (const pid of [...groups, ...this.processes()]) {
-      try {
-        process.kill(pid, 'SIGKILL');
-      } catch { /* it has ended */ }
-    }
+    for (const pid of [...groups, ...this.processes()]) kill(pid);
   }
 
   /** Every process that still works on this home folder. */
@@ -230,9 +233,14 @@ export class App implements AsyncDisposable {
     const ended = main.exitCode !== null || main.signalCode !== null || new Promise((resolve) => main.once('exit', resolve));
     main.kill(signal);
     await ended;
+    this.#forgetEngine();
+  }
+
+  #forgetEngine(): void {
     this.#protocol?.close();
     this.#protocol = null;
     this.#pages.clear();
+    for (const place of this.#controlFiles()) rmSync(place, { force: true }); // of an engine that was killed or is just ending
   }
 
   async #connect(): Promise<Protocol | null> {
@@ -258,6 +266,12 @@ export class App implements AsyncDisposable {
     this.#pages.set(targetId, page);
     return page;
   }
+}
+
+function kill(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch { /* it has ended */ }
 }
 
 /** Processes with this folder in their command line, such as every one of an engine whose profile lies there. */

@@ -3,6 +3,7 @@ import type { BridgeRoute, RouteAnswer, RouteArguments } from '../../shared/brid
 import type { CommandAnswer, CommandArguments, VantleCommand } from '../../shared/bridge/vantle-commands.ts';
 import type { TimedKey } from '../../shared/page-key.ts';
 import type { ChromeConfig, DockPatch, DownloadRecord, Toast, UpdateStatus } from '../../shared/records.ts';
+import type { HistoryChange } from '../state/history-record.ts';
 import type { NormalizedManifest } from '../state/pwa-verdict-cache.ts';
 import type { CertRequest, ChromePatch, ContextMenuParams, DisplayMediaRequest, PermissionRequest } from '../state/types.ts';
 
@@ -14,6 +15,8 @@ export type StatePatch = Exclude<ChromePatch, { tabPatch: object }> & Partial<Pi
   sharedConfig?: Partial<ChromeConfig>;
   /** This profile's data was deleted; what the page keeps for it goes as well. */
   forgetProfile?: string;
+  /** The newest changes of the browsing history, which an engine that ended by itself may have lost. */
+  visits?: HistoryChange[];
 };
 export type ThreatVerdict = { action: 'block'; ruleId: string; category: string; host: string };
 

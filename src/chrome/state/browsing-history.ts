@@ -1,12 +1,13 @@
 /** Visited pages and recently closed tabs of this identity, and the way of each open tab. */
 import { historySafeUrl } from '../../shared/history-url.ts';
 import type { ChromeTab } from '../../shared/records.ts';
+import { tell } from '../bridge/vantle.ts';
 import {
   type ClosedTabNavigation, navigated, normalizeClosedFormState, normalizeClosedNavigation, normalizeClosedTabScroll,
 } from './closed-navigation.ts';
 import { HistoryKeeper } from './history-keeper.ts';
 import {
-  CLOSED_LIMIT, HISTORY_LIMIT, HISTORY_RETENTION_MS, type HistoryEntry, type HistoryStoreData, type RecentlyClosedEntry,
+  CLOSED_LIMIT, HISTORY_LIMIT, HISTORY_RETENTION_MS, type HistoryChange, type HistoryEntry, type HistoryStoreData, type RecentlyClosedEntry,
 } from './history-record.ts';
 import { type PageStorage, pageStorage } from './storage.ts';
 
@@ -24,13 +25,17 @@ export class BrowsingHistoryStore {
   /** Where each open tab has been; reaches storage only when the tab closes. */
   readonly #tabNavigation = new Map<string, ClosedTabNavigation>();
 
-  constructor(storage: PageStorage | null, now: () => number = Date.now) {
-    this.#keeper = new HistoryKeeper(storage, now, () => this.#tellListeners());
+  constructor(storage: PageStorage | null, now: () => number = Date.now, saving?: (changes: HistoryChange[]) => void) {
+    this.#keeper = new HistoryKeeper(storage, now, () => this.#tellListeners(), saving);
     this.#now = now;
   }
 
   read(): HistoryStoreData {
     return this.#keeper.read();
+  }
+
+  recall(changes: HistoryChange[]): void {
+    this.#keeper.recall(changes);
   }
 
   /** Hears changes from this window and from the identity's others. */
@@ -212,7 +217,8 @@ export class BrowsingHistoryStore {
 }
 
 let shared: BrowsingHistoryStore | undefined;
-export const browsingHistory = (): BrowsingHistoryStore => (shared ??= new BrowsingHistoryStore(pageStorage()));
+export const browsingHistory = (): BrowsingHistoryStore =>
+  (shared ??= new BrowsingHistoryStore(pageStorage(), Date.now, (changes) => void tell('keep-visits', { changes })));
 
 const cleanTitle = (title: string) => title.replace(/\p{Cc}/gu, '').trim().slice(0, 500);
 const newId = (kind: string, time: number) => `${kind}-${time}-${Math.random().toString(36).slice(2, 9).padEnd(7, '0')}`;

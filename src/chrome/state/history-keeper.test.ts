@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { HISTORY_STORAGE_KEY, HistoryKeeper } from './history-keeper.ts';
+import type { HistoryChange } from './history-record.ts';
 import type { PageStorage } from './storage.ts';
 
 const NOW = 1_800_000_000_000;
@@ -8,6 +9,7 @@ let starts = 0;
 /** One disk; each start of the program has windows of its own that share it. */
 function disk({ room = Infinity, stored = 0 } = {}) {
   const values = new Map<string, string>();
+  const told: HistoryChange[] = [];
   const clock = { now: NOW };
   const visit = (name: string | number, title = '') => ({ id: `h-${name}`, url: `https://${name}.test/`, title, lastVisitedAt: clock.now++, visitCount: 1 });
   if (stored > 0) values.set(HISTORY_STORAGE_KEY, JSON.stringify({ version: 1, recentlyClosed: [], history: Array.from({ length: stored }, (_, index) => visit(`old-${index}`)).reverse() }));
@@ -31,13 +33,13 @@ function disk({ room = Infinity, stored = 0 } = {}) {
           return () => {};
         },
       };
-      return (own = new HistoryKeeper(storage, () => clock.now, () => {}));
+      return (own = new HistoryKeeper(storage, () => clock.now, () => {}, (changes) => told.push(...changes)));
     };
     const all = Array.from({ length: windows }, open);
     await vi.waitFor(async () => expect((await navigator.locks.query()).held?.some((lock) => lock.name?.startsWith(name))).toBe(true)); // one saves for all
     return all as [HistoryKeeper, ...HistoryKeeper[]];
   };
-  return { start, values, clock, visit };
+  return { start, values, told, clock, visit };
 }
 
 const names = (keeper: HistoryKeeper) => keeper.read().history.map(({ id }) => id.slice(2));
@@ -100,4 +102,24 @@ test('what cannot be read is empty; entries that are damaged drop out one by one
     values.set(`${HISTORY_STORAGE_KEY}.x`, '[{"at":1,"visit":{}},7]');
     expect(names((await start())[0])).toEqual(kept);
   }
+});
+
+test('what the engine had not stored when it ended by itself comes back, and nothing that was forgotten', async () => {
+  const { start, values, told, visit } = disk();
+  const [window] = await start();
+  window.change({ visit: visit('secret') });
+  window.save();
+  const stored = [...values];
+  window.change({ visit: visit('new') });
+  window.change({ forgotten: ['h-secret'] });
+  window.save();
+  values.clear();
+  for (const [key, value] of stored) values.set(key, value);
+  const [next, sibling] = await start(2) as [HistoryKeeper, HistoryKeeper];
+  expect(names(next)).toEqual(['secret']);
+  next.recall(told.splice(0));
+  await vi.waitFor(() => expect([names(next), names(sibling)]).toEqual([['new'], ['new']]));
+  for (const one of [next, sibling]) one.save(); // one of them does it for both
+  expect(values.get(HISTORY_STORAGE_KEY)).toContain('new');
+  expect([...values.values()].join()).not.toContain('secret');
 });

@@ -19,6 +19,7 @@ export class HistoryKeeper {
   readonly #storage: PageStorage | null;
   readonly #now: () => number;
   readonly #changed: () => void;
+  readonly #saving: (changes: HistoryChange[]) => void;
   readonly #siblings: BroadcastChannel | null;
   readonly #ownKey = CHANGES_KEY + Math.random().toString(36).slice(2);
   #data: HistoryStoreData | null = null;
@@ -31,10 +32,12 @@ export class HistoryKeeper {
   #adopted: string[] = [];
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(storage: PageStorage | null, now: () => number, changed: () => void) {
+  /** `saving` hears what goes into the storage, where the engine keeps it in memory for up to a minute. */
+  constructor(storage: PageStorage | null, now: () => number, changed: () => void, saving: (changes: HistoryChange[]) => void = () => {}) {
     this.#storage = storage?.isLasting ? storage : null;
     this.#now = now;
     this.#changed = changed;
+    this.#saving = saving;
     this.#siblings = storage && new BroadcastChannel(`${storage.name}history`);
     if (!storage) return;
     this.#siblings!.onmessage = ({ data }: MessageEvent<HistoryChange | 'hello'>) => {
@@ -55,6 +58,15 @@ export class HistoryKeeper {
     this.#take(dated);
   }
 
+  /** The storage may lack these, since the engine ended by itself. They were told to `saving` before. */
+  recall(changes: HistoryChange[]): void {
+    for (const change of changes) this.#siblings?.postMessage(change);
+    this.#fresh = latest([...changes, ...this.#fresh].sort(byTime));
+    this.#data = null;
+    this.#saveSoon();
+    this.#changed();
+  }
+
   /** Saves at once what still waits. A window that may be leaving saves its own, since the writer may be leaving too. */
   save(isLeaving = false): void {
     clearTimeout(this.#timer);
@@ -73,6 +85,7 @@ export class HistoryKeeper {
       this.#saved = [];
       storage.removeItem(this.#ownKey);
     } else return; // the next change tries again
+    this.#saving(this.#fresh);
     this.#fresh = [];
     for (const key of this.#adopted.splice(0)) storage.removeItem(key);
   }

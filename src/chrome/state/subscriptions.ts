@@ -36,7 +36,8 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Partial<Vant
   };
 
   const stops = [
-    bridge.subscribe?.(({ forgetProfile, ...patch }) => {
+    bridge.subscribe?.(({ forgetProfile, visits, ...patch }) => {
+      if (visits) browsingHistory().recall(visits);
       if (forgetProfile) forgetProfileStorage(forgetProfile);
       else dock.receive(patch);
     }),

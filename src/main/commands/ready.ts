@@ -37,6 +37,7 @@ function initialState(context: ShellWindowContext): Record<string, unknown> {
   const split = openedTab ? null : splitOf(context, tabs, activeTabId, scope.view.split);
   scope.join(shellContentsId);
 
+  const visits = context.visits.splice(0); // the page saves them anew
   let recovery: string | null = null;
   if (!isPrivate && !profileState && isIdentityPrimary && !state.dockRecoveryNotified && scope.store) {
     recovery = dockRecoveryMessage(scope.store);
@@ -50,6 +51,7 @@ function initialState(context: ShellWindowContext): Record<string, unknown> {
     ...(recovery && { toasts: [{ id: 'dock-recovery', kind: 'info', title: 'Dock recovered', state: 'completed', meta: recovery, actions: [], lifetime: 'sticky' }] }),
     ...themeStatePatch(loadThemeSource(userData), platform.theme.dark),
     config,
+    ...(visits.length > 0 && { visits }),
     // Only what is set: whoever was quick has opened something already, and that stays open.
     ui: {
       ...(!isPrivate && { account: state.lastAccountValue.get(localId) ?? null }),

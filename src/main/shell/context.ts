@@ -139,6 +139,8 @@ export type ShellWindowContext = {
   // What changes while the window is open. It goes with this object, so there is nothing to clean up.
   view: WindowViewState;
   visibleTabIds: string[];
+  /** What its page saved last of the browsing history; the engine writes it to the disk up to a minute later. */
+  visits: { at: number }[];
   /** The window's own copy, read on first use (`configForShell`). */
   config?: ChromeConfig;
   /** The place of a window that is not drawn yet, whose own bounds say nothing. */

@@ -130,6 +130,7 @@ function createContext(shell: Shell, win: Window, { options, privateState, profi
     identityClosedWindows: shell.closedWindows(profileState?.id),
     permissionScope: permissionAccount && permissionAccount !== DEFAULT_LOCAL_ID ? accountSitePermissionsPath(userData, permissionAccount) : null,
     savedView, view: savedView,
+    visits: [],
     visibleTabIds: options.restoredVisibleTabIds ?? (savedView.activeTabId ? [savedView.activeTabId] : []),
     contentSession: platform.sessions.of((privateState ?? profileState)?.partition ?? ''),
     commandLimits: new CommandRateLimiter(),

@@ -157,6 +157,8 @@ export const VANTLE_COMMANDS = {
   'sessions-list': declared<() => { sessions: unknown[]; selfId: string | null; enabled: boolean; localOnly?: true; reason?: string }>(),
   'sessions-open-here': unanswered, 'sessions-send-tab': unanswered, 'sessions-shutdown': unanswered,
   'sessions-snapshot': unanswered,
+  /** Changes of the browsing history. The window gets them back, as `visits` of its state, when its page starts anew. */
+  'keep-visits': declared<(kept: { changes: { at: number }[] }) => null>(),
   'set-session': declared<(session: SessionWrite) => SessionReply | null>(),
 
   // Token and passkeys
