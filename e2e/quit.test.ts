@@ -21,6 +21,8 @@ test.each<[string, (app: App) => unknown]>([
   await app.start(['--url=https://alpha.test/page?title=Before']);
   const frame = await app.window();
   const page = await app.tab('title=Before');
+  await expect.poll(() => app.read('dock-store.json'), { timeout: 20_000 }).toContain('"title":"Before"');
+  await new Promise((resolve) => setTimeout(resolve, 300)); // nobody leaves a page sooner
   await page.run("void setTimeout(() => { location.href = '/page?title=Last'; })");
   await frame.until("document.querySelector('[data-id=address]')?.innerText.includes('title=Last')");
   expect(await exitCode(app, () => leave(app))).toBe(0);

@@ -21,10 +21,11 @@ export type DockClientOptions = {
 
 const RETRY_MS = 1000;
 /**
- * A page that loads changes its tab's address, title and icon one after the other; these travel together. A page that never
- * stops changing its title stays below the 300 writes a minute that main accepts.
+ * How long a new title or address waits after a write. A page that loads changes its tab's address at once, which is the next
+ * start's; title and icon follow and travel together. A page that never stops changing its title stays below the 300 writes a
+ * minute that main accepts.
  */
-const PAGE_DELAY_MS = 250;
+const PAUSE_MS = 250;
 
 export class DockClient {
   readonly #options: DockClientOptions;
@@ -43,7 +44,7 @@ export class DockClient {
   readonly #renamed: Record<string, string> = {};
   /** Lists that came while a write was under way. */
   #held: (Omit<DockPatch, keyof DockStructure> & DockStructure) | null = null;
-  /** A write that is due later: new titles and addresses, or another try. */
+  /** Set during the pause after a write, and until another try. */
   #callOff: (() => void) | null = null;
   #failed = false;
 
@@ -65,19 +66,17 @@ export class DockClient {
     this.#held = null;
   }
 
-  /** Call after each change of the store. Writes when the shared part differs, at once when tabs, apps or groups came, went or moved. */
+  /** Call after each change of the store. Writes when the shared part differs, without a pause when tabs, apps or groups came, went or moved. */
   storeChanged(): void {
     if (this.#failed || !this.#changed()) return;
-    if (!this.#published || !sameTopology(this.#published, dockStructure(this.#options.model()))) this.write();
-    else if (!this.#callOff) this.#writeAfter(PAGE_DELAY_MS);
+    if (!this.#callOff || !this.#published || !sameTopology(this.#published, dockStructure(this.#options.model()))) void this.write();
   }
 
   /** Writes the model also when only the active tab, active app or split changed. Resolves when main has answered. */
   async write(): Promise<void> {
     const model = this.#options.model();
     if (!this.#started || model.tabs.length === 0) return;
-    this.#callOff?.();
-    this.#callOff = null;
+    this.#pause(PAUSE_MS);
     this.#failed = false;
     const { tabs, apps, groups } = namingKnown(this.#published, dockStructure(model));
     this.#published = dockStructure(model);
@@ -111,9 +110,13 @@ export class DockClient {
     this.#started = false;
   }
 
-  #writeAfter(ms: number): void {
+  #pause(ms: number): void {
     this.#callOff?.();
-    this.#callOff = (this.#options.after ?? after)(ms, () => this.write());
+    this.#callOff = (this.#options.after ?? after)(ms, () => {
+      this.#callOff = null;
+      this.#failed = false;
+      this.storeChanged();
+    });
   }
 
   #answered(reply: SessionReply | null): void {
@@ -125,7 +128,7 @@ export class DockClient {
     } else if (this.#started) {
       this.#published = null;
       this.#failed = true;
-      this.#writeAfter(RETRY_MS);
+      this.#pause(RETRY_MS);
     }
     this.#takeOver();
   }
