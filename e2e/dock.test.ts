@@ -46,6 +46,8 @@ test('two windows edit at once and end with the same dock, which is also what th
     await window.click('[aria-label="New tab"]');
   }));
   await expect.poll(() => sorted(listed(second)), patient).toHaveLength(10);
+  // New rows still grow, and push those below them down.
+  for (const window of [first, second]) await window.until("document.getAnimations().every(({ effect }) => effect.getComputedTiming().endTime === Infinity)");
   // The row that the other window closes lies below, so the one that is pressed here stays in its place.
   const last = (await listed(first)).slice(-2);
   await Promise.all([close(first, last[0]!), close(second, last[1]!)]);
