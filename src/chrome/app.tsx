@@ -71,7 +71,10 @@ function Keys() {
     addEventListener('keydown', press);
     const stops = [
       vantle.onMenuAction?.((action) => Object.hasOwn(MENU_CMD, action) && run(MENU_CMD[action]!)),
-      vantle.onRunCommand?.((command) => { if (command !== 'stop' || !escapeDialog()) run(command); }),
+      vantle.onRunCommand?.((command, touched) => {
+        if (touched) navRef.current?.noteTouched();
+        if (command !== 'stop' || !escapeDialog()) run(command);
+      }),
       vantle.onTyped?.(({ key }) => { if (!getState().ui.cmdk) navRef.current?.takeBack(key); }),
     ];
     return () => {

@@ -26,7 +26,7 @@ export type WindowEvents = {
   'enter-full-screen': [];
   'leave-full-screen': [];
   /** A command of the chrome page, from a shortcut pressed while one of the window's guests has the focus. */
-  'app-command': [string];
+  'app-command': [command: string, from: Contents];
   /** A key for the address field that a guest still got. */
   typed: [TimedKey];
   /** The desktop was told to close the window, whose page objects: it stays until somebody closes it. */

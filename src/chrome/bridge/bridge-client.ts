@@ -33,7 +33,7 @@ export function bridgeFromPort(port: MessagePort): VantleBridge {
     onCloseTabByWc: hears('vantle:close-tab-by-wc'),
     onManifest: hears('vantle:manifest'),
     onMenuAction: hears('menu-action'),
-    onRunCommand: hears('vantle:run-command'),
+    onRunCommand: (listener) => events.on('vantle:run-command', (command, [touched]) => listener(command, touched === true)),
     onTyped: hears('vantle:typed'),
     onThreatPolicy: hears('vantle:threat-policy'),
     onThreatBlocked: hears('vantle:threat-blocked'),

@@ -33,7 +33,8 @@ export type VantleBridge = {
   onCloseTabByWc: Listen<{ wcId: number }>;
   onManifest: Listen<{ wcId: number; parsed: NormalizedManifest | null }>;
   onMenuAction: Listen<string>;
-  onRunCommand: Listen<string>;
+  /** `touched`: the page where it was pressed may have something to lose. */
+  onRunCommand(listener: (command: string, touched: boolean) => void): () => void;
   onTyped: Listen<TimedKey>;
   onThreatPolicy: Listen<{ rules?: unknown[] }>;
   onThreatBlocked: Listen<{ webContentsId: number; verdict: ThreatVerdict }>;

@@ -296,6 +296,10 @@ export class GuestHost {
         page?.view.keepKeys();
         if (page && this.#isKeyboardFree(null)) this.#giveKeyboard(page);
       },
+      noteTouched: () => {
+        const page = active();
+        if (page) page.view.touched = true;
+      },
       takeKey: (event) => {
         const page = active();
         if (!page || !this.#isKeyboardFree(null)) return null;

@@ -42,7 +42,7 @@ export interface GuestView {
   readonly canGoForward: boolean;
   readonly loading: boolean;
   /** The user has clicked or typed in this document, which may have something to lose. */
-  readonly touched: boolean;
+  touched: boolean;
   /** The document answers a form that was sent, which `reload` sends again. */
   readonly posted: boolean;
 

@@ -128,7 +128,7 @@ export type ShellWindowContext = {
   confirmHere(action: DestructiveAction, subject?: string): Promise<boolean>;
   sendToPrimaryShell(channel: BridgeEventChannel, payload: unknown): boolean;
   /** Sends to this window's page, in order, once it said "ready". */
-  send(channel: BridgeEventChannel, payload: unknown): void;
+  send(channel: BridgeEventChannel, ...details: unknown[]): void;
   /** The page said "ready" and gets what waited for it. */
   pageReady(): void;
   /** Another document takes the page's place: what is sent waits for its "ready". */

@@ -1,5 +1,5 @@
 /** One shell window from its creation until it is gone. */
-import type { Window } from '../../platform/index.ts';
+import type { Contents, Window } from '../../platform/index.ts';
 import { BRIDGE_HANDSHAKE_CHANNEL, type BridgeEventChannel, type HostHandshake } from '../../shared/bridge/bridge-port-protocol.ts';
 import { mouseButtonToCommand } from '../../shared/keys.ts';
 import type { FirstPage } from '../../shared/records.ts';
@@ -154,17 +154,17 @@ function createContext(shell: Shell, win: Window, { options, privateState, profi
 
 /** The chrome page's messages, which wait while it loads. */
 function sendsTo(win: Window): Pick<ShellWindowContext, 'send' | 'pageReady' | 'pageLeft'> {
-  let waiting: { channel: BridgeEventChannel; payload: unknown }[] | null = [];
+  let waiting: [BridgeEventChannel, ...unknown[]][] | null = [];
   return {
-    send(channel, payload) {
+    send(...message) {
       if (win.destroyed) return;
-      if (waiting) waiting.push({ channel, payload });
-      else win.contents.send(channel, payload);
+      if (waiting) waiting.push(message);
+      else win.contents.send(...message);
     },
     pageReady() {
       const due = waiting ?? [];
       waiting = null;
-      for (const { channel, payload } of due) if (!win.destroyed) win.contents.send(channel, payload);
+      for (const message of due) if (!win.destroyed) win.contents.send(...message);
     },
     pageLeft() {
       waiting ??= [];
@@ -222,11 +222,12 @@ function followSignIn({ shell, win, isPrivate, localId, contentSession, disposab
 }
 
 function followNavigationKeys({ shell, win, send, disposables }: ShellWindowContext): void {
-  const run = (command: string | null) => {
-    if (command) send('vantle:run-command', command);
+  // "touched" is news of the page as well, but that takes another road and may be overtaken.
+  const run = (command: string | null, { touched }: Contents) => {
+    if (command) send('vantle:run-command', command, touched);
   };
   win.on('app-command', run);
   win.on('typed', (typed) => send('vantle:typed', typed));
   win.on('open-url', (url) => send('vantle:new-tab', { url, background: false }));
-  disposables.defer(shell.platform.channels.listen('quib:mouse-nav', ({ contents }) => contents.window === win, (_sender, button) => run(mouseButtonToCommand(Number(button)))));
+  disposables.defer(shell.platform.channels.listen('quib:mouse-nav', ({ contents }) => contents.window === win, ({ contents }, button) => run(mouseButtonToCommand(Number(button)), contents)));
 }

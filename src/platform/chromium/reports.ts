@@ -20,7 +20,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     page.setFocused(frame.id, focused);
     windows.focusMoved(page);
   });
-  hear('quib:shortcut', (page, _frame, command) => (page.window as EngineWindow | null)?.emit('app-command', command));
+  hear('quib:shortcut', (page, _frame, command) => (page.window as EngineWindow | null)?.emit('app-command', command, page));
   hear('quib:typed', (page, _frame, typed) => (page.window as EngineWindow | null)?.emit('typed', typed));
   hear('quib:input', (page, _frame, type, details) => page.told('input', { type, ...details }));
   hear('quib:outside', (page, _frame, url) => page.told('outside', url));
