@@ -43,6 +43,28 @@ test('closing a page that never stops, or never stops asking, does not leave the
   }
 });
 
+test('a page that never stops, or never stops asking, can be left for another address', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=First'] });
+  const frame = await app.window();
+  let title = 'First';
+  for (const [next, script] of [['Second', "setInterval(() => alert('Again'), 10)"], ['Third', "for (;;) alert('Again')"], ['Fourth', 'for (;;);']] as const) {
+    await (await app.tab(title)).run(`void setTimeout(() => { ${script} })`);
+    await frame.until("document.querySelector('.page-dialog, .trouble.unresponsive') && document.activeElement.tagName !== 'CONTROLLEDFRAME'");
+    await frame.press('Control+l');
+    await frame.until("document.activeElement.matches('.cmdk input')");
+    await frame.type(`alpha.test/page?title=${next}\n`);
+    const page = await app.tab(next);
+    await page.until(`document.title === '${next}'`);
+    title = next;
+  }
+  const last = await app.tab(title);
+  await last.run("onkeydown = ({ key }) => { document.title = key; }; 0");
+  await frame.press('a'); // which the window gives to the page
+  await last.until("document.title === 'a'");
+  await frame.press('Alt+ArrowLeft');
+  await app.tab('Third');
+});
+
 test('text is found in a page and its frames, one after another', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/frames'] });
   const frame = await app.window();

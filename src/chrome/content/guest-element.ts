@@ -132,6 +132,7 @@ class Guest implements GuestView {
     element.addEventListener('dialog', async (event) => {
       event.preventDefault();
       const { messageType: kind, messageText: text, url, defaultPromptText: initial = '', dialog } = event as DialogEvent;
+      if (!guests.has(this.token)) return dialog.cancel(); // without an answer no other page of the window would get keys
       const isLeaving = kind === 'confirm' && text === LEAVE_QUESTION;
       const answer = isLeaving ? ((await askToLeave(element)) ? '' : null) : await askOverPage(element, { kind, text, url, initial });
       if (answer === null) dialog.cancel();
@@ -214,9 +215,12 @@ class Guest implements GuestView {
   interrupt(): void { this.#ask(['interrupt', this.token]); }
 
   async halt(): Promise<void> {
+    const endQuestion = () => this.element.dispatchEvent(new Event('guest-closed'));
+    endQuestion();
+    if (await Promise.race([this.run('true').catch(() => true), delay(HALT_MS)])) return;
     this.#ask(['halt', this.token]);
     await delay(HALT_MS);
-    this.element.dispatchEvent(new Event('guest-closed')); // a question ends, and with it the script that has put it
+    endQuestion(); // and with it the script that has put it
     await delay(HALT_MS);
   }
 

@@ -19,7 +19,7 @@ import type { CreateGuestView } from './guest-view.ts';
 import { leaveKeyboard } from './keyboard.ts';
 import { liveTabs, tabsToEvict, touchMru } from './live-tabs.ts';
 import { followPage } from './page-events.ts';
-import { answerField, askToResend } from './page-dialog.ts';
+import { answerField, askToResend, isStandingStill } from './page-dialog.ts';
 import { clearTrouble, setTrouble, troubleOf } from './page-trouble.ts';
 import { isClosedTabNavigationReplay } from './recently-closed-navigation.ts';
 import { TabPage } from './tab-page.ts';
@@ -75,7 +75,7 @@ export class GuestHost {
     for (const stop of this.#stops) stop();
     clearTimeout(this.#evicting);
     clearTimeout(this.#picturing);
-    for (const tabId of [...this.#held.keys()]) this.#drop(tabId);
+    for (const tabId of [...this.#held.keys()]) void this.#drop(tabId);
     navRef.current = null;
     contentIdsRef.current = () => [];
     pageIdRef.current = () => -1;
@@ -97,7 +97,7 @@ export class GuestHost {
 
     const live = liveTabs(state.tabs);
     const ids = new Set(live.map(({ id }) => id));
-    for (const tabId of this.#held.keys()) if (!ids.has(tabId)) this.#drop(tabId);
+    for (const tabId of this.#held.keys()) if (!ids.has(tabId)) void this.#drop(tabId);
     for (const tab of live) if (!this.#held.has(tab.id)) this.#open(tab.id, tab.cachedUrl || tab.url);
     if (live.length > 0) dropFirstGuest(); // unless a tab has taken it
     if (isShownDifferently) {
@@ -116,9 +116,10 @@ export class GuestHost {
     const { card, store, history, create } = this.#options;
     const past = history.tabNavigation(tabId);
     const url = this.#firstLoads.get(tabId) ?? address;
-    const isReturning = past !== undefined && !isClosedTabNavigationReplay(tabId) && !this.#firstLoads.has(tabId);
+    const isKnown = past !== undefined && !isClosedTabNavigationReplay(tabId);
+    const isReturning = isKnown && !this.#firstLoads.has(tabId);
     this.#firstLoads.delete(tabId);
-    const page = new TabPage({ tabId, url, create, past: isReturning ? () => history.tabNavigation(tabId) : undefined });
+    const page = new TabPage({ tabId, url, create, past: isKnown ? () => history.tabNavigation(tabId) : undefined });
     if (isReturning) page.pendingRestore = { url, scroll: past.scroll?.[past.index], form: past.form && { ...past.form, url } };
     const giveAgain = () => { if (page === this.#active() && this.#isKeyboardFree(null)) page.focus({ isAstray: true }); };
     const stops = [page.view.on('attached', notifyInspectContentChanged), page.view.on('keyboard-wish', giveAgain), followPage(page, { store, history, stoppedLoading: (id) => this.#settled(id) })];
@@ -127,14 +128,25 @@ export class GuestHost {
     if (!page.frame.isConnected) card.append(page.frame);
   }
 
-  #drop(tabId: string): void {
+  /** A page that hangs, or asks again and again, would never go elsewhere. The new one may share its process, and waits for its end. */
+  async #replace(tabId: string, url: string): Promise<void> {
+    this.#firstLoads.set(tabId, url);
+    clearTrouble(tabId);
+    await this.#drop(tabId);
+    if (!tabById(this.#options.store.getState().tabs, tabId)) return void this.#firstLoads.delete(tabId);
+    if (!this.#held.has(tabId)) this.#open(tabId, url);
+    const page = this.#active();
+    if (page?.tabId === tabId) this.#giveKeyboard(page);
+  }
+
+  async #drop(tabId: string): Promise<void> {
     const held = this.#held.get(tabId);
     if (!held) return;
     this.#held.delete(tabId);
     for (const stop of held.stops) stop();
-    held.page.dispose();
     this.#thumbs.forget(tabId);
     notifyInspectContentChanged();
+    await held.page.dispose();
   }
 
   #checkPulse(): void {
@@ -284,7 +296,12 @@ export class GuestHost {
     };
     const loadInTab = (tabId: string, url: string) => {
       const page = this.#held.get(tabId)?.page;
-      if (page) return page.leave(url, () => page.load(url));
+      if (page) {
+        return page.leave(url, () => {
+          if (page.hangs || isStandingStill(page.frame)) void this.#replace(tabId, url);
+          else page.load(url);
+        });
+      }
       this.#firstLoads.set(tabId, url);
       if (!tabById(store.getState().tabs, tabId)?.crashed) return;
       clearTrouble(tabId);

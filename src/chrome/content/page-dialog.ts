@@ -72,6 +72,9 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
 export const answerField = (place: HTMLElement): HTMLElement | null =>
   place.querySelector('.page-dialog .field') ?? place.querySelector('.page-dialog .primary');
 
+/** A page that has put the question itself stands still until the answer. */
+export const isStandingStill = (place: HTMLElement): boolean => place.querySelector('.page-dialog:not([data-kind=leave], [data-kind=resend])') !== null;
+
 export const isAskedToLeave = (place: HTMLElement): boolean => place.querySelector('.page-dialog[data-kind=leave]') !== null;
 
 function button(label: string, value: string, isPrimary: boolean): HTMLButtonElement {

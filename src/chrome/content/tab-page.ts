@@ -205,7 +205,7 @@ export class TabPage {
     }
   }
 
-  dispose(): void {
+  async dispose(): Promise<void> {
     const end = () => {
       this.view.dispose();
       this.frame.remove();
@@ -213,7 +213,7 @@ export class TabPage {
     if (!this.hangs && !answerField(this.frame)) return end();
     // The engine would let its script go on, in the process of the site's other tabs, and these would hang too.
     this.frame.style.display = 'none';
-    void this.view.halt().finally(end);
+    await this.view.halt().finally(end);
   }
 
   #started(): void {
