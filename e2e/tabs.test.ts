@@ -126,6 +126,8 @@ test('a refused host, a crash and a page that hangs say so and offer the way out
   await using app = await startApp({ args: ['--url=https://closed.test/'] });
   const frame = await app.window();
   await frame.until("document.querySelector('.trouble.failed')?.innerText.includes('closed.test')");
+  await openTab(frame, 'ftp://alpha.test/');
+  await frame.until("document.querySelector('.trouble.failed')?.innerText.includes('ftp://alpha.test/')");
   await frame.press('Control+l');
   await frame.until("document.activeElement.matches('input')");
   await frame.type('https://alpha.test/hang\n');

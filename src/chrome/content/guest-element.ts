@@ -1,4 +1,5 @@
 /** Guests on the engine's own element. What happens in them is told by the main process, which alone sees it all in order. */
+import { isForPages } from '../../shared/contact-address.ts';
 import { LEAVE_QUESTION } from '../../shared/guest-reports.ts';
 import { GUEST_NAME, GUEST_PORT, type GuestNews, type GuestRequest, type GuestState } from '../../shared/guest-wire.ts';
 import type { PageKey } from '../../shared/page-key.ts';
@@ -34,6 +35,7 @@ declare global {
   var vantleFirst: { url: string; token: string; element: ControlledFrame; unheard: Event[] } | undefined;
 }
 
+const UNKNOWN_SCHEME = -302;
 /** Until the engine has told a busy page to stop. */
 const HALT_MS = 100;
 
@@ -71,7 +73,8 @@ export function dropFirstGuest(): void {
 function open(url: string): Guest {
   const guest = new Guest();
   request(['open', guest.token, null]);
-  guest.element.src = toEngineAddress(url);
+  guest.element.src = isForPages(url) ? toEngineAddress(url) : 'about:blank';
+  if (!isForPages(url)) guest.refuse(url);
   return guest;
 }
 
@@ -182,12 +185,21 @@ class Guest implements GuestView {
     for (const listener of [...(this.#listeners.get(event) ?? [])]) listener(...(payload === null ? [] : [payload]));
   }
 
-  load(url: string): void { this.#ask(['load', this.token, url]); }
+  load(url: string): void {
+    if (isForPages(url)) this.#ask(['load', this.token, url]);
+    else this.refuse(url);
+  }
   back(): void { this.#ask(['back', this.token]); }
   forward(): void { this.#ask(['forward', this.token]); }
   reload(): void { this.#ask(['reload', this.token]); }
   /** The main process may not know a page yet of which nothing has come. */
   stop(): void { this.element.stop(); }
+
+  /** The engine would say nothing at all about an address that no page opens. */
+  refuse(url: string): void {
+    this.news('load-failed', { code: UNKNOWN_SCHEME, url, mainFrame: true });
+    this.news('stop-loading', null);
+  }
 
   run(script: string, { page = false } = {}): Promise<unknown> {
     if (this.id < 0) return Promise.reject(new Error('The page is not there yet.'));

@@ -17,6 +17,7 @@ const REASONS: Record<number, string> = {
   [-109]: 'The server cannot be reached.',
   [-118]: 'The server took too long to answer.',
   [-137]: 'There is no server of this name.',
+  [-302]: 'No page opens at an address of this kind.',
   [-310]: 'The page leads back to itself again and again.',
   [-324]: 'The server sent nothing.',
   [-400]: 'It is the answer to a form that you sent. Reload sends the form again.',
@@ -32,7 +33,7 @@ export function TroubleCard({ trouble, style }: { trouble: Trouble & { recover()
     <section className={`trouble ${trouble.kind}`} style={style} role="alert">
       <div className="trouble-text">
         <h1>{title}</h1>
-        {'url' in trouble ? <p className="trouble-address cut">{prettyUrl(trouble.url)}</p> : null}
+        {'url' in trouble ? <p className="trouble-address cut">{/^https?:/i.test(trouble.url) ? prettyUrl(trouble.url) : trouble.url}</p> : null}
         <p>{detail}</p>
         <button ref={reload} type="button" className="button primary" onClick={trouble.recover}>Reload</button>
       </div>
