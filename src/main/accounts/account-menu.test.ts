@@ -12,18 +12,18 @@ vi.mock('../app/http.ts');
 
 const settings = settingsFor('https://quibnet.test');
 const url = settings.serviceOrigin;
-const platform = fakePlatform();
+let platform: ReturnType<typeof fakePlatform>;
 let shell: ReturnType<typeof createShell>;
 
 /** The service knows everybody by their token. */
 beforeEach(() => {
+  platform = fakePlatform();
   shell = createShell({ platform, settings, userData: mkdtempSync(join(tmpdir(), 'menu-')), version: '1' });
   vi.mocked(postJson).mockImplementation(async (_address, _input, { token } = {}) => ({ ok: true, json: () => ({ result: { userId: token, name: token, searchEngineId: 'brave' } }) }) as never);
 });
 afterEach(async () => {
   for (const window of shell.windows.all()) window.close();
   await new Promise(setImmediate);
-  await platform.sessions.default.clearStorage();
 });
 
 const signIn = (localId: string, value: string) => shell.sessionForLocalId(localId).cookies.set({ url, name: settings.authCookie, value });
