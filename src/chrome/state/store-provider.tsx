@@ -10,11 +10,14 @@ import { navRef } from './refs.ts';
 import { type ChromeStore, createChromeStore } from './store.ts';
 import { DispatchCtx, StateCtx } from './store-context.ts';
 import { connect } from './subscriptions.ts';
-import { dismissToast, registerLocalToastAction, upsertToast } from './toast-model.ts';
+import { dismissToast, registerLocalToastAction, runLocalToastAction, upsertToast } from './toast-model.ts';
 import type { ChromeAction, ChromeState, Dispatch, DockSlice } from './types.ts';
 import { keepViewWritten } from './view-writer.ts';
 
 const UNDO_MS = 10_000;
+/** More would hide the page from who closes many tabs in a row. */
+const MOST_UNDOS = 3;
+const CLOSED = 'tab-close-';
 
 export function StoreProvider({ children }: { children: ReactNode }) {
   const store = useMemo(() => createChromeStore(), []);
@@ -47,7 +50,7 @@ export function offeringUndo(store: ChromeStore): Dispatch {
     store.dispatch(action);
     if (!closed) return;
 
-    const id = `tab-close-${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
+    const id = `${CLOSED}${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
     const only = closed.length === 1 ? closed[0]!.value : null;
     registerLocalToastAction(id, (actionId) => {
       if (actionId === 'undo') {
@@ -62,6 +65,7 @@ export function offeringUndo(store: ChromeStore): Dispatch {
         actions: [{ id: 'undo', label: 'Undo', primary: true }], lifetime: 'auto', durationMs: UNDO_MS,
       }),
     }));
+    for (const old of store.getState().toasts.filter((toast) => toast.id.startsWith(CLOSED)).slice(0, -MOST_UNDOS)) runLocalToastAction(old.id, 'dismiss');
   };
   return (action) => {
     const before = store.getState();

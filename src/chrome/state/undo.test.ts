@@ -24,6 +24,13 @@ test('a closed tab is remembered, and Undo puts it back where it was, with its w
   expect(runLocalToastAction(toasts[0]!.id, 'undo')).toBe(false);
 });
 
+test('tabs closed one after another leave a few notices, the newest', () => {
+  const tabs = ['a', 'b', 'c', 'd', 'e'].map((host) => ({ ...mkTab(`https://${host}.test/`), title: host }));
+  const store = createChromeStore({ ...initialState, tabs, activeTabId: tabs[4]!.id });
+  for (const { id } of tabs.slice(0, 4)) offeringUndo(store)(closeTab(store.getState(), id));
+  expect(store.getState().toasts.map(({ meta }) => meta)).toEqual(['b', 'c', 'd']);
+});
+
 test.each([true, false])('tabs whose pages are asked first close when they agree (%s), and nothing else that came meanwhile', async (agree) => {
   const app = { ...mkApp(0, 'Notes'), pinned: true };
   const tabs = [mkTab('https://a.test/'), mkTab('https://notes.test/1', app.id), mkTab('https://notes.test/2', app.id)];
