@@ -15,6 +15,12 @@ test('pages have what web applications are built on, and keep their data over a 
 test('a field with suggestions offers them, to the keyboard and to the pointer', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/fields'] });
   const page = await app.tab('/fields');
+  const isOpen = "document.querySelector('html > [role=listbox]')";
+  await page.click('#number');
+  await page.click('#town');
+  await page.until(isOpen);
+  await page.click('#number');
+  await page.until(`!${isOpen}`);
   await page.click('#town');
   await page.type('lo');
   await page.press('ArrowDown');

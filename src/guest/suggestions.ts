@@ -88,7 +88,10 @@ export function suggestFromLists(): void {
     event.stopImmediatePropagation(); // the page hears nothing of keys for the list
   }, true);
   addEventListener('scroll', ({ target }) => target !== box && close(), { capture: true, passive: true });
-  addEventListener('blur', close, true);
+  addEventListener('blur', (event) => {
+    const left = event.composedPath()[0];
+    if (left === field || left === window) close(); // the field before this one is left after the press that has opened the list
+  }, true);
   addEventListener('resize', close);
 }
 
