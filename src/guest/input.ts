@@ -123,5 +123,7 @@ function whatLiesThere(event: Event): FoundLink {
     if ((target instanceof HTMLAnchorElement || target instanceof HTMLAreaElement) && target.href) return { on: 'link', url: target.href, newTab: target.target === '_blank' };
     if (target.matches(CONTROLS)) return { on: 'control' };
   }
-  return { on: 'content' };
+  const [target] = event.composedPath();
+  const isPressable = target instanceof Element && getComputedStyle(target).cursor === 'pointer'; // pages make buttons of anything
+  return { on: isPressable ? 'control' : 'content' };
 }
