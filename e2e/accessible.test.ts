@@ -57,6 +57,8 @@ test('the focus stays in a dialog however fast Tab comes, and returns to where i
   await Promise.all(Array.from({ length: 30 }, () => frame.press('Tab')));
   expect(await frame.run("document.activeElement.closest('[role=dialog]')?.dataset.id")).toBe('app-dialog');
   expect(await frame.run('heard')).toBe(30); // none went to the page below, which may give it back
+  await frame.press('Control+k');
+  expect(await frame.run("document.querySelector('.cmdk')")).toBe(null); // it would lie below the dialog
   await frame.click('.icon-choice');
   await frame.until("document.querySelector('[data-id=icon-picker]')");
   await frame.press('Escape');

@@ -15,6 +15,7 @@ import { IS_MOBILE } from './state/platform.ts';
 import { navRef } from './state/refs.ts';
 import { useGetState, useStore } from './state/store-context.ts';
 import { StoreProvider } from './state/store-provider.tsx';
+import { topDialog } from './ui/overlay/focus.ts';
 import { OverlayProvider, VANTLE_OVERLAY } from './ui/overlay/index.ts';
 import { giveSidebar } from './ui/sidebar-room.ts';
 import './root.css';
@@ -29,6 +30,8 @@ const MENU_CMD: Record<string, string> = {
   feedback: 'open-feedback',
   media: 'open-media',
 };
+
+const PALETTE = new Set(['command-palette', 'focus-omni']);
 
 export function App({ createGuest }: { createGuest?: CreateGuestView }) {
   return (
@@ -57,7 +60,10 @@ function Keys() {
   const act = useCommand();
   const getState = useGetState();
   useEffect(() => {
-    const run = (command: string) => whenFilled(() => act(command));
+    const run = (command: string) => {
+      if (PALETTE.has(command) && topDialog()) return; // it would open below
+      whenFilled(() => act(command));
+    };
     const press = (event: KeyboardEvent) => {
       const command = keyToCommand(event) ?? (event.defaultPrevented ? null : habitualCommand(event, isMac));
       const taken = command || event.defaultPrevented ? null : navRef.current?.takeKey(event);

@@ -29,12 +29,14 @@ export const firstFocus = (popup: RefObject<HTMLElement | null>) => () => popup.
 const CONTESTED_MS = 250;
 const CONTESTED_FRAMES = 12;
 
+export const topDialog = (): Element | null => [...document.querySelectorAll('.dialog')].at(-1) ?? null;
+
 /** A dialog that just opened keeps the focus, whoever else returns it late. Later too, a key that comes to nobody is the dialog's. */
 export function useKeepFocus(popup: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const takeBack = (): boolean => {
       const focused = document.activeElement;
-      const isTopmost = [...document.querySelectorAll('.dialog')].at(-1) === popup.current;
+      const isTopmost = topDialog() === popup.current;
       if (!isTopmost || focused?.closest('[data-overlay-layer]')) return false;
       if (focused instanceof HTMLElement) focused.blur();
       firstFocus(popup)()?.focus();
