@@ -245,9 +245,9 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
     const look = async () => {
       if (looking) return;
       looking = true;
-      // Asked directly: the page itself waits for a document that it may never hear of.
+      // Asked directly: the page itself waits for a document that it may never hear of. Before its own it has a blank one.
       const [host, state] = await send('Page.createIsolatedWorld', { frameId: targetId, worldName: HOST_WORLD })
-        .then(({ executionContextId }) => send('Runtime.evaluate', { contextId: executionContextId, expression: '[typeof quibHost, document.readyState]', returnByValue: true }))
+        .then(({ executionContextId }) => send('Runtime.evaluate', { contextId: executionContextId, expression: "[typeof quibHost, location.href === 'about:blank' ? 'loading' : document.readyState]", returnByValue: true }))
         .then(({ result }) => result.value, () => []);
       looking = false;
       const isGone = frame.destroyed || frame.target?.sessionId !== sessionId;
