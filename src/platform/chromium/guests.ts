@@ -22,7 +22,7 @@ const RETRY_MS = 25;
 
 /**
  * Stands before our script in each document: no page finds the name that pairs it with its element, yet we still do when the
- * document went on before we were told it. The blank one before a page keeps it, since there we ask first.
+ * document went on before we were told it. The blank one before a page keeps it, for when we ask there.
  */
 export const HIDE_NAME = `if (location.href !== 'about:blank' && name.startsWith(${JSON.stringify(GUEST_NAME)})) { globalThis.quibName = name; name = ''; }`;
 
