@@ -45,9 +45,12 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   const { runOnOwnPage: run, processes, dispose, ...chromium } = await engine;
   const ended = new AbortController();
   const displays = rememberedDisplays(join(options.userData, 'displays.json'), run);
+  const lookAtDisplays = () => displays.start(ended.signal).catch((error) => {
+    if (!ended.signal.aborted) console.warn('[displays]', error); // else the engine was told to end meanwhile
+  });
   // Asking takes the engine a while, and the first page matters more.
   chromium.windows.once('opened', (window) => window.contents.once('finished-load', () => {
-    setTimeout(() => void displays.start(ended.signal).catch((error) => console.warn('[displays]', error)), 2000).unref();
+    setTimeout(() => { if (!ended.signal.aborted) void lookAtDisplays(); }, 2000).unref();
   }));
   const [desktopTheme, notifications, tray] = await services;
   theme = desktopTheme;
