@@ -14,11 +14,27 @@ export default defineConfig({
   test: {
     projects: [
       // Rules of single modules. A test that needs a document says so in its first line: // @vitest-environment happy-dom
-      { plugins: [react()], test: { name: 'unit', retry, include: ['src/**/*.test.{ts,tsx}', 'service/**/*.test.ts', 'scripts/**/*.test.ts'], testTimeout: 30_000, hookTimeout: 60_000, globalSetup } },
+      {
+        plugins: [react()],
+        test: {
+          name: 'unit',
+          retry,
+          include: ['src/**/*.test.{ts,tsx}', 'service/**/*.test.ts', 'scripts/**/*.test.ts'],
+          testTimeout: 30_000,
+          hookTimeout: 60_000,
+          globalSetup,
+        },
+      },
       // The real application, each test with an own one. A few at a time: an engine takes about one processor while it starts.
       {
         test: {
-          name: 'e2e', retry, include: ['e2e/**/*.test.ts'], testTimeout: 240_000, hookTimeout: 120_000, maxWorkers: 4, sequence: { groupOrder: 1 },
+          name: 'e2e',
+          retry,
+          include: ['e2e/**/*.test.ts'],
+          testTimeout: 240_000,
+          hookTimeout: 120_000,
+          maxWorkers: 4,
+          sequence: { groupOrder: 1 },
           globalSetup: [...globalSetup, 'e2e/harness/setup.ts'],
         },
       },

@@ -9,8 +9,19 @@ const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.mi
 /** How a person opens it, and what shows that it is there. */
 const OPENED: [string, (frame: Page) => Promise<void>, string][] = [
   ['main menu', (frame) => frame.click('.brand'), '[data-id=quib-menu]'],
-  ['submenu', async (frame) => { await frame.click('.brand'); await frame.click('text=Passkeys'); }, '[role=menu][aria-label=Passkeys]'],
-  ['menu of an app', (frame) => frame.click('.dock-tile', { button: 'right' }), '[role=menu][aria-label="Context menu"]'],
+  [
+    'submenu',
+    async (frame) => {
+      await frame.click('.brand');
+      await frame.click('text=Passkeys');
+    },
+    '[role=menu][aria-label=Passkeys]',
+  ],
+  [
+    'menu of an app',
+    (frame) => frame.click('.dock-tile', { button: 'right' }),
+    '[role=menu][aria-label="Context menu"]',
+  ],
   ['palette', (frame) => frame.press('Control+k'), '.cmdk'],
   ['groups for a page', (frame) => frame.click('[aria-label="Add to a tab group"]'), '[data-id=popup]'],
   ['name of an app', rename, '[data-id=app-dialog]'],
@@ -34,8 +45,12 @@ test('what opens over the window can be read and used by everybody, in both them
     const shown = `document.querySelector('${sign}')?.checkVisibility()`;
     await frame.until(shown);
     for (const theme of ['light', 'dark']) {
-      await frame.run(`document.documentElement.dataset.theme = '${theme}'; Promise.all(document.getAnimations().map(({ finished }) => finished.catch(() => {})))`);
-      const found = await frame.run<string[]>(`axe.run({ exclude: ['.sb', 'main'] }, { iframes: false, resultTypes: ['violations'] }).then(({ violations }) => violations
+      await frame.run(
+        `document.documentElement.dataset.theme = '${theme}'; Promise.all(document.getAnimations().map(({ finished }) => finished.catch(() => {})))`,
+      );
+      const found = await frame.run<
+        string[]
+      >(`axe.run({ exclude: ['.sb', 'main'] }, { iframes: false, resultTypes: ['violations'] }).then(({ violations }) => violations
         .filter(({ impact }) => impact === 'serious' || impact === 'critical').map(({ id, nodes }) => id + ': ' + nodes[0].html))`);
       faults.push(...found.map((fault) => `${name}, ${theme}: ${fault}`));
     }
@@ -62,7 +77,9 @@ test('the focus stays in a dialog however fast Tab comes, and returns to where i
   await frame.click('.icon-choice');
   await frame.until("document.querySelector('[data-id=icon-picker]')");
   await frame.press('Escape');
-  await frame.until("!document.querySelector('[data-id=icon-picker]') && document.activeElement.closest('[data-id=app-dialog]')");
+  await frame.until(
+    "!document.querySelector('[data-id=icon-picker]') && document.activeElement.closest('[data-id=app-dialog]')",
+  );
   await frame.press('Escape');
   await frame.until("!document.querySelector('[role=dialog]')");
   await page.until('document.hasFocus()');

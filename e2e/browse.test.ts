@@ -44,7 +44,7 @@ test('pages open from the address field, from links and from another start of th
   expect(await app.windows()).toHaveLength(1);
 });
 
-test('a private window knows nothing of the other windows\' cookies', async () => {
+test("a private window knows nothing of the other windows' cookies", async () => {
   await using app = await startApp();
   await go(app, 'https://alpha.test/cookie?first');
   await app.tab('cookie?first');

@@ -11,12 +11,17 @@ test('clearing a site is asked in a window of its own: Enter keeps everything, o
   app.launch(['https://alpha.test/page?title=Kept']);
   const page = await app.tab('Kept');
   await page.run("document.cookie = 'kept=yes; max-age=9999'");
-  const clear = () => frame.run("void vantle.invoke('clear-site-data', { domain: 'alpha.test', types: ['cookies'] }).then((answer) => { globalThis.answer = answer; }, (error) => { globalThis.answer = error.message; })");
+  const clear = () =>
+    frame.run(
+      "void vantle.invoke('clear-site-data', { domain: 'alpha.test', types: ['cookies'] }).then((answer) => { globalThis.answer = answer; }, (error) => { globalThis.answer = error.message; })",
+    );
 
   await clear();
   let box = await app.page('blank.html');
   await box.until("document.querySelector('h2')?.textContent.length > 0");
-  expect(await frame.run('document.body.innerText')).not.toContain(await box.run("document.querySelector('h2').textContent"));
+  expect(await frame.run('document.body.innerText')).not.toContain(
+    await box.run("document.querySelector('h2').textContent"),
+  );
   await box.press('Enter');
   await expect.poll(() => frame.run('globalThis.answer'), SOON).toBeTruthy();
   expect(await page.run('document.cookie')).toContain('kept=yes');
@@ -33,7 +38,9 @@ test('a download lands in the folder for downloads, leaves the page where it is,
   const frame = await app.window();
   app.launch(['https://alpha.test/page?title=Here']);
   const page = await app.tab('Here');
-  await page.run("{ const link = document.createElement('a'); link.id = 'get'; link.textContent = 'get'; link.style = 'position: fixed; left: 0; top: 0; font-size: 60px'; link.href = '/download?name=notes.txt&size=2000'; document.body.append(link); }");
+  await page.run(
+    "{ const link = document.createElement('a'); link.id = 'get'; link.textContent = 'get'; link.style = 'position: fixed; left: 0; top: 0; font-size: 60px'; link.href = '/download?name=notes.txt&size=2000'; document.body.append(link); }",
+  );
   await page.click('#get');
   await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['notes.txt']);
   expect(await page.run('document.title')).toBe('Here');
@@ -43,7 +50,10 @@ test('a download lands in the folder for downloads, leaves the page where it is,
   await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['notes (1).txt', 'notes.txt']);
   await frame.until("!document.querySelector('.popup-frame')"); // opened for the file alone
   await frame.until("document.querySelector('[data-id=toast-downloads]').innerText.includes('2 downloads complete')");
-  expect(await frame.run("vantle.invoke('list-downloads')")).toMatchObject([{ path: join(app.downloads, 'notes (1).txt'), received: 2000 }, { path: join(app.downloads, 'notes.txt') }]);
+  expect(await frame.run("vantle.invoke('list-downloads')")).toMatchObject([
+    { path: join(app.downloads, 'notes (1).txt'), received: 2000 },
+    { path: join(app.downloads, 'notes.txt') },
+  ]);
   await frame.click('[data-id=toast-downloads] [aria-label=Dismiss]');
   await expect.poll(() => frame.run("vantle.invoke('list-downloads')"), SOON).toEqual([]);
 });
@@ -53,10 +63,14 @@ test('a tab that is opened for a file brings the file and goes again', async () 
   const frame = await app.window();
   const page = await app.tab('Here');
   await page.until('document.body');
-  await page.run(`{ document.body.innerHTML = '<a style="font-size: 60px" href="/download?name=clicked.txt">get</a>'; }`);
+  await page.run(
+    `{ document.body.innerHTML = '<a style="font-size: 60px" href="/download?name=clicked.txt">get</a>'; }`,
+  );
   await page.click('a', { button: 'middle' });
   await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['clicked.txt']);
   app.launch(['https://alpha.test/download?name=given.txt']); // from another program
   await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['clicked.txt', 'given.txt']);
-  await frame.until("document.querySelectorAll('.tab').length === 1 && document.querySelector('.tab.active').innerText.includes('Here')");
+  await frame.until(
+    "document.querySelectorAll('.tab').length === 1 && document.querySelector('.tab.active').innerText.includes('Here')",
+  );
 });

@@ -7,18 +7,39 @@ import type { Page } from './harness/page.ts';
 
 /** Four loose tabs and two in a group, as an earlier run left them. */
 function layDown(app: App): void {
-  const tabs = ['One', 'Two', 'Three', 'Four', 'Five', 'Six'].map((title, index): ChromeTab => ({
-    id: `t${index + 1}`, app: null, group: index < 2 ? 'g1' : null, url: `https://alpha.test/page?title=${title}`, title,
-    loading: false, canGoBack: false, canGoForward: false, hibernated: true, crashed: false,
-  }));
-  const session: SessionPayload = { tabs, apps: [], groups: [{ id: 'g1', title: 'Trip', order: 0 }], activeTabId: 't3', activeAppId: null, split: null };
+  const tabs = ['One', 'Two', 'Three', 'Four', 'Five', 'Six'].map(
+    (title, index): ChromeTab => ({
+      id: `t${index + 1}`,
+      app: null,
+      group: index < 2 ? 'g1' : null,
+      url: `https://alpha.test/page?title=${title}`,
+      title,
+      loading: false,
+      canGoBack: false,
+      canGoForward: false,
+      hibernated: true,
+      crashed: false,
+    }),
+  );
+  const session: SessionPayload = {
+    tabs,
+    apps: [],
+    groups: [{ id: 'g1', title: 'Trip', order: 0 }],
+    activeTabId: 't3',
+    activeAppId: null,
+    split: null,
+  };
   mkdirSync(app.userData, { recursive: true });
   writeFileSync(join(app.userData, 'chrome-session.json'), JSON.stringify(session));
 }
 
 const before = ['t1', 't2', 't3', 't4', 't5', 't6'];
-const listed = (window: Page) => window.run<string[]>("[...document.querySelectorAll('.tab[data-drag-id]:not(.exit)')].map((row) => row.dataset.dragId)");
-const stored = (app: App) => (JSON.parse(app.read('dock-store.json') ?? '{"tabs":[]}').tabs as { tabId: string }[]).map(({ tabId }) => tabId);
+const listed = (window: Page) =>
+  window.run<string[]>(
+    "[...document.querySelectorAll('.tab[data-drag-id]:not(.exit)')].map((row) => row.dataset.dragId)",
+  );
+const stored = (app: App) =>
+  (JSON.parse(app.read('dock-store.json') ?? '{"tabs":[]}').tabs as { tabId: string }[]).map(({ tabId }) => tabId);
 const sorted = async (ids: Promise<string[]>) => (await ids).sort();
 const tabIn = (id: string) => `.tab[data-drag-id="${id}"]`;
 
@@ -41,13 +62,18 @@ test('two windows edit at once and end with the same dock, which is also what th
   await first.press('Control+N');
   const second = await app.window(1);
   await second.find(tabIn('t6'));
-  await Promise.all([first, second].map(async (window) => {
-    await window.click('[aria-label="New tab"]');
-    await window.click('[aria-label="New tab"]');
-  }));
+  await Promise.all(
+    [first, second].map(async (window) => {
+      await window.click('[aria-label="New tab"]');
+      await window.click('[aria-label="New tab"]');
+    }),
+  );
   await expect.poll(() => sorted(listed(second)), patient).toHaveLength(10);
   // New rows still grow, and push those below them down.
-  for (const window of [first, second]) await window.until("document.getAnimations().every(({ effect }) => effect.getComputedTiming().endTime === Infinity)");
+  for (const window of [first, second])
+    await window.until(
+      'document.getAnimations().every(({ effect }) => effect.getComputedTiming().endTime === Infinity)',
+    );
   // The row that the other window closes lies below, so the one that is pressed here stays in its place.
   const last = (await listed(first)).slice(-2);
   await Promise.all([close(first, last[0]!), close(second, last[1]!)]);
@@ -60,18 +86,26 @@ test('two windows edit at once and end with the same dock, which is also what th
 
 test.each<[string, string, (app: App) => Promise<void>]>([
   ['an address on the command line', 'alpha.test/article', (app) => app.start(['--url=https://alpha.test/article'])],
-  ['an address that waited for the sign-in', 'alpha.test/article', async (app) => {
-    await app.start(['https://alpha.test/article']);
-    const gate = await app.tab('/oauth');
-    await gate.click('#name');
-    await gate.type('Ada');
-    await gate.press('Enter');
-  }],
-  ['the link of a first start', 'timer.quibnet.test', async (app) => {
-    mkdirSync(join(app.home, '.quib-vantle'), { recursive: true });
-    writeFileSync(join(app.home, '.quib-vantle/install-intent'), 'quib-timer');
-    await app.start();
-  }],
+  [
+    'an address that waited for the sign-in',
+    'alpha.test/article',
+    async (app) => {
+      await app.start(['https://alpha.test/article']);
+      const gate = await app.tab('/oauth');
+      await gate.click('#name');
+      await gate.type('Ada');
+      await gate.press('Enter');
+    },
+  ],
+  [
+    'the link of a first start',
+    'timer.quibnet.test',
+    async (app) => {
+      mkdirSync(join(app.home, '.quib-vantle'), { recursive: true });
+      writeFileSync(join(app.home, '.quib-vantle/install-intent'), 'quib-timer');
+      await app.start();
+    },
+  ],
 ])('%s opens one tab more, and nothing else goes', async (name, address, start) => {
   await using app = await startApp({ start: false, ...(name.includes('sign-in') && { person: null }) });
   layDown(app);

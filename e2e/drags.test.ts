@@ -8,25 +8,64 @@ import type { Fields } from './harness/protocol.ts';
 
 const SOON = { timeout: 20_000 };
 const tab = (id: string, more: Partial<ChromeTab>): ChromeTab => ({
-  id, title: id, url: `https://alpha.test/page?title=${id}`, app: null, group: null, loading: false, canGoBack: false, canGoForward: false, hibernated: true, crashed: false, ...more,
+  id,
+  title: id,
+  url: `https://alpha.test/page?title=${id}`,
+  app: null,
+  group: null,
+  loading: false,
+  canGoBack: false,
+  canGoForward: false,
+  hibernated: true,
+  crashed: false,
+  ...more,
 });
 
 /** Three apps, a group at the top, and more loose tabs than the sidebar has room for. */
 function layDown(app: App): void {
-  const apps = ['Red', 'Green', 'Blue'].map((title, order): DockApp => ({ id: `a-${title}`, type: 'pwa', title, startUrl: `https://${title}.alpha.test/app`, order, pinned: false, selectedTabId: null }));
+  const apps = ['Red', 'Green', 'Blue'].map(
+    (title, order): DockApp => ({
+      id: `a-${title}`,
+      type: 'pwa',
+      title,
+      startUrl: `https://${title}.alpha.test/app`,
+      order,
+      pinned: false,
+      selectedTabId: null,
+    }),
+  );
   const loose = Array.from({ length: 30 }, (_, index) => tab(`t${index + 10}`, {}));
-  const session: SessionPayload = { tabs: [tab('t1', { group: 'g1' }), ...loose], apps, groups: [{ id: 'g1', title: 'Trip', order: 0 }], activeTabId: 't1', activeAppId: null, split: null };
+  const session: SessionPayload = {
+    tabs: [tab('t1', { group: 'g1' }), ...loose],
+    apps,
+    groups: [{ id: 'g1', title: 'Trip', order: 0 }],
+    activeTabId: 't1',
+    activeAppId: null,
+    split: null,
+  };
   mkdirSync(app.userData, { recursive: true });
   writeFileSync(join(app.userData, 'chrome-session.json'), JSON.stringify(session));
 }
 
-const ids = (frame: Page, within: string) => frame.run<string[]>(`[...document.querySelectorAll(${JSON.stringify(`${within} [data-drag-id]`)})].map((item) => item.dataset.dragId)`);
-const width = (frame: Page) => frame.run<number>("Math.round(document.querySelector('.sb-resize').parentElement.getBoundingClientRect().width)");
+const ids = (frame: Page, within: string) =>
+  frame.run<string[]>(
+    `[...document.querySelectorAll(${JSON.stringify(`${within} [data-drag-id]`)})].map((item) => item.dataset.dragId)`,
+  );
+const width = (frame: Page) =>
+  frame.run<number>("Math.round(document.querySelector('.sb-resize').parentElement.getBoundingClientRect().width)");
 
 /** Through all the places in between, with the button held. */
 async function pull(frame: Page, from: string, places: (Point | (() => Promise<Point | void>))[]): Promise<void> {
   let at = await frame.hover(from);
-  const mouse = (type: string, buttons: number) => frame.send('Input.dispatchMouseEvent', { type, ...at, button: 'left', buttons, clickCount: 1, pointerType: 'mouse' });
+  const mouse = (type: string, buttons: number) =>
+    frame.send('Input.dispatchMouseEvent', {
+      type,
+      ...at,
+      button: 'left',
+      buttons,
+      clickCount: 1,
+      pointerType: 'mouse',
+    });
   await mouse('mousePressed', 1);
   for (const place of places) {
     at = (typeof place === 'function' ? await place() : place) ?? at;
@@ -50,7 +89,11 @@ test('edges, apps and tabs follow the pointer also over pages, and are where the
   await frame.click('.split-picker button:nth-of-type(1)');
   await frame.find('.pane-div');
   const before = await page.run<number>('innerWidth');
-  await pull(frame, '.pane-div', [{ x: 1000, y: 300 }, { x: 500, y: 300 }, { x: 650, y: 500 }]);
+  await pull(frame, '.pane-div', [
+    { x: 1000, y: 300 },
+    { x: 500, y: 300 },
+    { x: 650, y: 500 },
+  ]);
   await expect.poll(() => page.run<number>('innerWidth'), SOON).toBeLessThan(before - 100);
   const part = (window: Page) => window.run<string>("document.querySelector('[data-tab-frame=t1]').style.width"); // the window may come back smaller
   const split = await part(frame);
@@ -63,12 +106,19 @@ test('edges, apps and tabs follow the pointer also over pages, and are where the
   // Held at the top edge of the list, the tab from its end comes to the group at its beginning.
   const last = '.tab[data-drag-id="t39"]';
   await frame.run("document.querySelector('.sb-scroll').scrollTop = 1e6");
-  const list = await frame.run<{ top: number }>("document.querySelector('.sb-scroll').getBoundingClientRect().toJSON()");
+  const list = await frame.run<{ top: number }>(
+    "document.querySelector('.sb-scroll').getBoundingClientRect().toJSON()",
+  );
   await pull(frame, last, [
-    middle, { x: 200, y: list.top + 4 }, async () => void await frame.until("document.querySelector('.sb-scroll').scrollTop === 0"),
+    middle,
+    { x: 200, y: list.top + 4 },
+    async () => void (await frame.until("document.querySelector('.sb-scroll').scrollTop === 0")),
     () => frame.find('.tab[data-drag-id="t1"]'),
   ]);
-  const trip = () => (JSON.parse(app.read('dock-store.json') ?? '{"tabs":[]}').tabs as { tabId: string; appId: string }[]).filter(({ appId }) => appId === 'g1').map(({ tabId }) => tabId);
+  const trip = () =>
+    (JSON.parse(app.read('dock-store.json') ?? '{"tabs":[]}').tabs as { tabId: string; appId: string }[])
+      .filter(({ appId }) => appId === 'g1')
+      .map(({ tabId }) => tabId);
   await expect.poll(() => trip().sort(), SOON).toEqual(['t1', 't39']);
   expect(await frame.run("document.querySelectorAll('.lifted, .drag-sheet').length")).toBe(0);
 
@@ -93,14 +143,26 @@ test('a tab dragged onto another window shows there', async () => {
 
   // The system's drag and drop ends at the edge of a page under test, so what it would carry over is handed on.
   await source.send('Input.setInterceptDrags', { enabled: true });
-  const carried = new Promise<Fields>((resolve) => app.protocol.listen((method, { data }) => { if (method === 'Input.dragIntercepted') resolve(data); }));
+  const carried = new Promise<Fields>((resolve) =>
+    app.protocol.listen((method, { data }) => {
+      if (method === 'Input.dragIntercepted') resolve(data);
+    }),
+  );
   await source.hover('.tab[data-drag-id="t12"]');
   const { x, y } = await source.find('.tab[data-drag-id="t12"] .window-handle');
-  await pull(source, '.tab[data-drag-id="t12"] .window-handle', [{ x: x - 5, y: y + 3 }, { x: x - 15, y: y + 12 }, async () => {
-    const data = await carried;
-    const list = await target.find('.tab[data-drag-id="t11"]');
-    for (const type of ['dragEnter', 'dragOver', 'drop']) await target.send('Input.dispatchDragEvent', { type, ...list, data });
-  }]);
+  await pull(source, '.tab[data-drag-id="t12"] .window-handle', [
+    { x: x - 5, y: y + 3 },
+    { x: x - 15, y: y + 12 },
+    async () => {
+      const data = await carried;
+      const list = await target.find('.tab[data-drag-id="t11"]');
+      for (const type of ['dragEnter', 'dragOver', 'drop'])
+        await target.send('Input.dispatchDragEvent', { type, ...list, data });
+    },
+  ]);
   await target.until("document.querySelector('.tab.active').dataset.dragId === 't12'");
-  await until(() => source.run("document.querySelector('.tab.active').dataset.dragId === 't1'"), 'the first window as it was');
+  await until(
+    () => source.run("document.querySelector('.tab.active').dataset.dragId === 't1'"),
+    'the first window as it was',
+  );
 });

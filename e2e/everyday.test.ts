@@ -4,7 +4,16 @@ import { startApp } from './harness/app.ts';
 test('pages have what web applications are built on, and keep their data over a restart', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/abilities'] });
   const works = {
-    worker: 'works', shared: 'works', wasm: true, webgl: true, files: true, caches: true, locks: 'held', channel: 'heard', calls: 'connected', cookie: 'kept=yes',
+    worker: 'works',
+    shared: 'works',
+    wasm: true,
+    webgl: true,
+    files: true,
+    caches: true,
+    locks: 'held',
+    channel: 'heard',
+    calls: 'connected',
+    cookie: 'kept=yes',
   };
   expect(await (await app.tab('/abilities')).run('results')).toMatchObject({ ...works, database: 1 });
   await app.stop();
@@ -25,24 +34,35 @@ test('a field with suggestions offers them, to the keyboard and to the pointer',
   await page.type('lo');
   await page.press('ArrowDown');
   await page.press('Enter');
-  expect(await page.run('[town.value, document.activeElement.id, heard.slice(-2)]')).toEqual(['London', 'town', ['input town London', 'change town London']]);
+  expect(await page.run('[town.value, document.activeElement.id, heard.slice(-2)]')).toEqual([
+    'London',
+    'town',
+    ['input town London', 'change town London'],
+  ]);
   await page.press('Control+a');
   await page.press('Backspace');
-  const list = await page.until<{ x: number; y: number }>("(() => { const box = document.querySelector('html > [role=listbox]')?.getBoundingClientRect(); return box && { x: box.x + 20, y: box.y + 18 }; })()");
+  const list = await page.until<{ x: number; y: number }>(
+    "(() => { const box = document.querySelector('html > [role=listbox]')?.getBoundingClientRect(); return box && { x: box.x + 20, y: box.y + 18 }; })()",
+  );
   await page.click(list);
   expect(await page.run("[town.value, document.querySelector('[role=listbox]')]")).toEqual(['Lisbon', null]);
 });
 
-test('closing a page that never stops, or never stops asking, does not leave the site\'s other tabs hanging', async () => {
+test("closing a page that never stops, or never stops asking, does not leave the site's other tabs hanging", async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Other'] });
   const frame = await app.window();
   const other = await app.tab('Other');
-  for (const [name, script] of [['Asks', "for (;;) alert('Again')"], ['Busy', 'for (;;);']] as const) {
+  for (const [name, script] of [
+    ['Asks', "for (;;) alert('Again')"],
+    ['Busy', 'for (;;);'],
+  ] as const) {
     app.launch([`https://alpha.test/page?title=${name}`]);
     const page = await app.tab(name);
     await page.click('h1');
     await page.run(`void setTimeout(() => { ${script} })`);
-    await frame.until("document.querySelector('.page-dialog, .trouble.unresponsive') && document.activeElement.tagName !== 'CONTROLLEDFRAME'");
+    await frame.until(
+      "document.querySelector('.page-dialog, .trouble.unresponsive') && document.activeElement.tagName !== 'CONTROLLEDFRAME'",
+    );
     await frame.press('Control+w');
     await frame.until("document.querySelectorAll('.guest-frame').length === 1");
     expect(await other.run('document.title')).toBe('Other');
@@ -53,9 +73,15 @@ test('a page that never stops, or never stops asking, can be left for another ad
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=First'] });
   const frame = await app.window();
   let title = 'First';
-  for (const [next, script] of [['Second', "setInterval(() => alert('Again'), 10)"], ['Third', "for (;;) alert('Again')"], ['Fourth', 'for (;;);']] as const) {
+  for (const [next, script] of [
+    ['Second', "setInterval(() => alert('Again'), 10)"],
+    ['Third', "for (;;) alert('Again')"],
+    ['Fourth', 'for (;;);'],
+  ] as const) {
     await (await app.tab(title)).run(`void setTimeout(() => { ${script} })`);
-    await frame.until("document.querySelector('.page-dialog, .trouble.unresponsive') && document.activeElement.tagName !== 'CONTROLLEDFRAME'");
+    await frame.until(
+      "document.querySelector('.page-dialog, .trouble.unresponsive') && document.activeElement.tagName !== 'CONTROLLEDFRAME'",
+    );
     await frame.press('Control+l');
     await frame.until("document.activeElement.matches('.cmdk input')");
     await frame.type(`alpha.test/page?title=${next}\n`);
@@ -64,7 +90,7 @@ test('a page that never stops, or never stops asking, can be left for another ad
     title = next;
   }
   const last = await app.tab(title);
-  await last.run("onkeydown = ({ key }) => { document.title = key; }; 0");
+  await last.run('onkeydown = ({ key }) => { document.title = key; }; 0');
   await frame.press('a'); // which the window gives to the page
   await last.until("document.title === 'a'");
   await frame.press('Alt+ArrowLeft');
@@ -80,7 +106,10 @@ test('text is found in a page and its frames, one after another', async () => {
   await page.press('Control+f');
   await frame.until("document.activeElement.matches('.find-bar input')");
   await frame.type('next');
-  const isAt = (place: string) => page.until(`['', frames.own].map((one) => (one || window).CSS.highlights.has('quib-find-current')).join() === '${place}'`);
+  const isAt = (place: string) =>
+    page.until(
+      `['', frames.own].map((one) => (one || window).CSS.highlights.has('quib-find-current')).join() === '${place}'`,
+    );
   await isAt('true,false');
   await frame.press('Enter');
   await isAt('false,true');
@@ -95,13 +124,16 @@ test('the developer tools of a page open by key', async () => {
   const page = await app.tab('/page');
   await page.click('h1');
   await page.press('F12');
-  const targets = async () => (await app.protocol.send('Target.getTargets')).targetInfos.map(({ url }: { url: string }) => url.split('?')[0]);
+  const targets = async () =>
+    (await app.protocol.send('Target.getTargets')).targetInfos.map(({ url }: { url: string }) => url.split('?')[0]);
   await expect.poll(targets, { timeout: 20_000 }).toContain('devtools://devtools/bundled/devtools_app.html');
 });
 
 test('a frame of another site has its cookies, as a sign-in within a page needs', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
   const page = await app.tab('/page');
-  await page.run("addEventListener('message', ({ data }) => { document.title = data; }); document.body.insertAdjacentHTML('beforeend', '<iframe src=\"https://beta.test/in-frame\"></iframe>'); 0");
+  await page.run(
+    "addEventListener('message', ({ data }) => { document.title = data; }); document.body.insertAdjacentHTML('beforeend', '<iframe src=\"https://beta.test/in-frame\"></iframe>'); 0",
+  );
   await page.until("document.title === 'seen=1'");
 });

@@ -15,7 +15,8 @@ async function go(app: App, frame: Page, title: string, keys = 'Alt+Enter'): Pro
   return tab;
 }
 
-const group = (frame: Page, title: string) => frame.run<string[]>(`(() => {
+const group = (frame: Page, title: string) =>
+  frame.run<string[]>(`(() => {
   const heads = [...document.querySelectorAll('.tab-list .line')].sort((a, b) => a.getBoundingClientRect().y - b.getBoundingClientRect().y);
   const from = heads.findIndex((line) => line.innerText.startsWith('${title}'));
   const rest = heads.slice(from + 1);
@@ -92,15 +93,32 @@ test('a tab is dragged into a group, also by way of the page, and lands where th
   const frame = await app.window();
   for (const title of ['One', 'Two', 'Three']) await go(app, frame, title);
   await frame.drag('text=Three', 'text=One', {
-    during: async () => { await frame.until("document.querySelector('.tab-slot')"); },
+    during: async () => {
+      await frame.until("document.querySelector('.tab-slot')");
+    },
   });
   await until(async () => (await group(frame, 'Ungrouped')).join().endsWith('Three,One,Two'), 'the new order');
 
   const favorites = await frame.find('text=Favorites');
   const start = await frame.find('text=Two');
-  const mouse = (type: string, x: number, y: number, buttons = 1) => frame.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', buttons, clickCount: 1, pointerType: 'mouse' });
+  const mouse = (type: string, x: number, y: number, buttons = 1) =>
+    frame.send('Input.dispatchMouseEvent', {
+      type,
+      x,
+      y,
+      button: 'left',
+      buttons,
+      clickCount: 1,
+      pointerType: 'mouse',
+    });
   await mouse('mousePressed', start.x, start.y);
-  for (const [x, y] of [[start.x + 20, start.y], [700, 300], [800, 500], [favorites.x, favorites.y]] as const) await mouse('mouseMoved', x, y);
+  for (const [x, y] of [
+    [start.x + 20, start.y],
+    [700, 300],
+    [800, 500],
+    [favorites.x, favorites.y],
+  ] as const)
+    await mouse('mouseMoved', x, y);
   await mouse('mouseReleased', favorites.x, favorites.y, 0);
   await until(async () => (await group(frame, 'Favorites')).join() === 'Two', 'the tab in Favorites');
   expect(await frame.run("document.querySelectorAll('.lifted, .drag-sheet').length")).toBe(0);

@@ -47,12 +47,19 @@ async function addAccount(app: App, name: string): Promise<Page> {
  */
 async function closeWindow(app: App, frame: Page): Promise<void> {
   const left = (await app.windows()).length - 1;
-  await frame.until("document.activeElement.localName === 'controlledframe' && !document.querySelector('.hit[aria-label*=\", loading\"]')");
+  await frame.until(
+    "document.activeElement.localName === 'controlledframe' && !document.querySelector('.hit[aria-label*=\", loading\"]')",
+  );
   await frame.press('Control+Shift+W');
   await expect.poll(async () => (await app.windows()).length, SOON).toBe(left);
 }
 
-const accounts = (app: App) => (JSON.parse(app.read('browser-accounts.json') ?? '{"accounts":[]}').accounts as { name: string; localId: string; signedOut?: true }[]);
+const accounts = (app: App) =>
+  JSON.parse(app.read('browser-accounts.json') ?? '{"accounts":[]}').accounts as {
+    name: string;
+    localId: string;
+    signedOut?: true;
+  }[];
 
 /** Files below a folder that hold the text, as it is or in the engine's two-byte form. */
 function filesWith(folder: string, text: string): string[] {
@@ -79,12 +86,19 @@ test('three identities side by side have cookies, storage and tabs of their own;
     await go(frame, `https://alpha.test/storage?zebra-${name}`);
     const tab = await app.tab(`zebra-${name}`);
     await tab.until('!!localStorage.visits');
-    expect(await tab.run(`const before = [document.cookie, localStorage.visits]; document.cookie = 'who=${name}; max-age=9999'; before`)).toEqual(['', '1']);
+    expect(
+      await tab.run(
+        `const before = [document.cookie, localStorage.visits]; document.cookie = 'who=${name}; max-age=9999'; before`,
+      ),
+    ).toEqual(['', '1']);
     await frame.until(`document.body.innerText.includes('zebra-${name}')`);
   }
   for (const [name, frame] of Object.entries(frames)) {
     const text = await frame.text();
-    expect(Object.keys(frames).filter((other) => text.includes(`zebra-${other}`)), `tabs in the window of ${name}`).toEqual([name]);
+    expect(
+      Object.keys(frames).filter((other) => text.includes(`zebra-${other}`)),
+      `tabs in the window of ${name}`,
+    ).toEqual([name]);
   }
 
   await expect.poll(() => filesWith(app.home, 'zebra-own').length, SOON).toBeGreaterThan(0);
@@ -99,7 +113,11 @@ test('signing out goes on with the other account; the last one ends on the sign-
   const bob = await addAccount(app, 'Bob');
   await bob.run("void vantle.invoke('accounts-sign-out', { localId: 'default' })"); // from another account's window
   await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);
-  expect(accounts(app).filter(({ signedOut }) => signedOut).map(({ name }) => name)).toEqual(['Ada']);
+  expect(
+    accounts(app)
+      .filter(({ signedOut }) => signedOut)
+      .map(({ name }) => name),
+  ).toEqual(['Ada']);
 
   await (await app.window()).run("void vantle.invoke('accounts-sign-out')");
   const page = await app.tab('/oauth');
@@ -107,7 +125,8 @@ test('signing out goes on with the other account; the last one ends on the sign-
   // Somebody else signs in there, and gets a window without Ada's things.
   await signIn(page, 'Cid');
   await expect.poll(() => accounts(app).find(({ name }) => name === 'Cid')?.localId, SOON).toMatch(/^a-/);
-  const identity = async () => ((await app.windows()).length === 1 ? await (await app.window()).run('vantleBoot.identity') : null);
+  const identity = async () =>
+    (await app.windows()).length === 1 ? await (await app.window()).run('vantleBoot.identity') : null;
   await expect.poll(identity, SOON).toEqual({ profileId: accounts(app).find(({ name }) => name === 'Cid')!.localId });
   await (await app.window()).until("document.body.innerText.includes('Cid')");
 });
@@ -118,7 +137,9 @@ test('switching to an account again and again while its window opens opens one w
   const { localId } = accounts(app).find(({ name }) => name === 'Bob')!;
   await closeWindow(app, bob);
   const own = await app.window();
-  const answers = await own.run(`Promise.all([1, 2, 3].map(() => vantle.invoke('accounts-switch', { localId: '${localId}' })))`);
+  const answers = await own.run(
+    `Promise.all([1, 2, 3].map(() => vantle.invoke('accounts-switch', { localId: '${localId}' })))`,
+  );
   expect(answers).toEqual([{ ok: true }, { ok: true }, { ok: true }]);
   const again = await app.window(1);
   await again.until("document.body.innerText.includes('Bob')");
@@ -134,7 +155,9 @@ test('a closed window comes back with its tab, and says when a tab is gone', asy
   const second = await app.window(1);
   await second.until("document.body.innerText.includes('Kept')");
   await closeWindow(app, second);
-  await expect.poll(async () => ((await first.run("vantle.invoke('recently-closed-windows-list')")) as unknown[]).length, SOON).toBe(1);
+  await expect
+    .poll(async () => ((await first.run("vantle.invoke('recently-closed-windows-list')")) as unknown[]).length, SOON)
+    .toBe(1);
   expect(await first.run("vantle.invoke('reopen-closed-window')")).toMatchObject({ ok: true, missingTabs: 0 });
   const back = await app.window(1);
   await back.until("document.body.innerText.includes('Kept')");

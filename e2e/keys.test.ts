@@ -40,6 +40,6 @@ test('who presses a tab goes on typing in its page, from the first letter', asyn
     const before = await city(page);
     await frame.click(`.hit[aria-label^="${title}"]`);
     await frame.type('Oslo'); // where the window has its keyboard, as on a real one
-    await expect.poll(async () => [...await city(page)].sort().join('')).toBe([...before, ...'Oslo'].sort().join(''));
+    await expect.poll(async () => [...(await city(page))].sort().join('')).toBe([...before, ...'Oslo'].sort().join(''));
   }
 });

@@ -32,12 +32,15 @@ test('started with the session it shows nothing until it is asked to, and then i
 
 test('the first start opens the page that the download was made for, once', async () => {
   await using app = await startApp({ start: false });
-  app.service.behave('/api/consumeInstallIntent', { body: JSON.stringify({ result: { openUrl: 'https://quibnet.test/apps' } }) });
+  app.service.behave('/api/consumeInstallIntent', {
+    body: JSON.stringify({ result: { openUrl: 'https://quibnet.test/apps' } }),
+  });
   mkdirSync(join(app.home, '.quib-vantle'));
   writeFileSync(join(app.home, '.quib-vantle/install-intent'), 'abcdefgh23\n');
   await app.start();
   await expect.poll(() => app.tabs(), patient).toContain('https://quibnet.test/apps');
-  const asked = () => app.service.received.filter(({ path }) => path === '/api/consumeInstallIntent').map(({ body }) => body);
+  const asked = () =>
+    app.service.received.filter(({ path }) => path === '/api/consumeInstallIntent').map(({ body }) => body);
   expect(asked()).toEqual(['{"input":{"code":"abcdefgh23"}}']);
   await app.stop();
   await app.start();

@@ -2,7 +2,10 @@ import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import type { Page } from './harness/page.ts';
 
-const asksToLeave = (frame: Page) => frame.until("document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?') && document.activeElement.textContent === 'Stay'");
+const asksToLeave = (frame: Page) =>
+  frame.until(
+    "document.querySelector('.page-dialog')?.innerText.startsWith('Leave this page?') && document.activeElement.textContent === 'Stay'",
+  );
 
 test('what was typed into a page that minds is not lost without a question, whoever takes the page away', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Before'] });
@@ -21,7 +24,9 @@ test('what was typed into a page that minds is not lost without a question, whoe
   };
 
   await page.press('Control+r'); // nothing done yet, nothing to ask
-  await page.until("performance.getEntriesByType('navigation')[0].type === 'reload' && document.readyState === 'complete'");
+  await page.until(
+    "performance.getEntriesByType('navigation')[0].type === 'reload' && document.readyState === 'complete'",
+  );
   await page.click('input');
   await page.type('work');
 
@@ -33,7 +38,11 @@ test('what was typed into a page that minds is not lost without a question, whoe
   await frame.until("document.activeElement.matches('input')");
   await frame.type('alpha.test/page?title=Elsewhere\n');
   await stay();
-  for (const step of ["location.href = '/page'", "Object.assign(document.createElement('a'), { href: 'https://beta.test/page' }).click()", 'location.reload()']) {
+  for (const step of [
+    "location.href = '/page'",
+    "Object.assign(document.createElement('a'), { href: 'https://beta.test/page' }).click()",
+    'location.reload()',
+  ]) {
     await page.run(`void setTimeout(() => { ${step}; })`);
     await stay();
   }
@@ -48,7 +57,14 @@ test('what was typed into a page that minds is not lost without a question, whoe
   await stay(); // its tab came to the front with the question
   await page.press('Control+w');
   await asked();
-  await frame.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', autoRepeat: true, modifiers: 2, key: 'w', code: 'KeyW', windowsVirtualKeyCode: 87 }); // still held
+  await frame.send('Input.dispatchKeyEvent', {
+    type: 'rawKeyDown',
+    autoRepeat: true,
+    modifiers: 2,
+    key: 'w',
+    code: 'KeyW',
+    windowsVirtualKeyCode: 87,
+  }); // still held
   await frame.press('F5');
   await new Promise((resolve) => setTimeout(resolve, 100));
   await asked();
@@ -79,10 +95,15 @@ test('a window whose page minds stays as it is until the user agrees to its end'
   await frame.press('Control+N');
   await app.window(1);
   const asked = () => asksToLeave(frame);
-  const places = (): { view?: { sidebar?: object } }[] => JSON.parse(app.read('chrome-window-state.json') ?? '{"windows":[]}').windows;
+  const places = (): { view?: { sidebar?: object } }[] =>
+    JSON.parse(app.read('chrome-window-state.json') ?? '{"windows":[]}').windows;
   await expect.poll(() => places().filter(({ view }) => view?.sidebar).length, { timeout: 20_000 }).toBe(2);
   const before = places();
-  const ways = [() => frame.click('[aria-label="Close"]'), () => page.press('Control+Shift+W'), () => frame.send('Page.close')]; // the last as the desktop does it
+  const ways = [
+    () => frame.click('[aria-label="Close"]'),
+    () => page.press('Control+Shift+W'),
+    () => frame.send('Page.close'),
+  ]; // the last as the desktop does it
   for (const close of ways) {
     await close();
     await asked();

@@ -14,18 +14,26 @@ test('a file given at the start is shown with what lies beside it, and nothing e
   writeFileSync(join(folder, 'secret.txt'), 'beside');
   writeFileSync(join(folder, 'script.md'), '0');
   writeFileSync(join(app.home, 'above.js'), 'document.title = "above";');
-  writeFileSync(join(folder, 'Paper.HTML'), `<link rel="stylesheet" href="style.css"><script src="../above.js"></script><h1>Paper</h1>
-    <iframe src="secret.txt"></iframe><script>fetch('secret.txt').then((r) => r.text()).then((t) => { document.title = t; }, () => { document.title ||= 'refused'; });</script>`);
+  writeFileSync(
+    join(folder, 'Paper.HTML'),
+    `<link rel="stylesheet" href="style.css"><script src="../above.js"></script><h1>Paper</h1>
+    <iframe src="secret.txt"></iframe><script>fetch('secret.txt').then((r) => r.text()).then((t) => { document.title = t; }, () => { document.title ||= 'refused'; });</script>`,
+  );
   await app.start([join('my papers', 'Paper.HTML')]);
   const page = await app.tab('Paper.HTML');
-  expect(await page.until("document.querySelector('h1') && getComputedStyle(document.querySelector('h1')).color === 'rgb(1, 2, 3)'")).toBe(true);
+  expect(
+    await page.until(
+      "document.querySelector('h1') && getComputedStyle(document.querySelector('h1')).color === 'rgb(1, 2, 3)'",
+    ),
+  ).toBe(true);
   await page.until("document.title === 'refused'");
   expect(await page.run("document.querySelector('iframe').contentDocument")).toBeNull();
   const frame = await app.window();
   await frame.until(`document.body.innerText.includes('Paper.HTML')`);
 
   // Another site gets none of it, whatever name it tries.
-  const runs = (site: Page, address: string) => site.run(`new Promise((resolve) => {
+  const runs = (site: Page, address: string) =>
+    site.run(`new Promise((resolve) => {
     const script = document.createElement('script');
     script.src = ${JSON.stringify(address)};
     script.onload = script.onerror = ({ type }) => resolve(type);
@@ -54,7 +62,11 @@ test('a long recording in a page plays from any place, and a long text is whole'
   const player = await app.tab('player.html');
   await player.until("document.querySelector('audio')?.duration > 119");
   await player.run("document.querySelector('audio').currentTime = 100");
-  await player.until("(({ seeking, currentTime, readyState }) => !seeking && currentTime >= 100 && readyState > 1)(document.querySelector('audio'))");
+  await player.until(
+    "(({ seeking, currentTime, readyState }) => !seeking && currentTime >= 100 && readyState > 1)(document.querySelector('audio'))",
+  );
   app.launch(['long.md']);
-  await (await app.tab('long.md')).until("document.body.textContent.length === 1_000_003 && document.body.textContent.endsWith('end')");
+  await (await app.tab('long.md')).until(
+    "document.body.textContent.length === 1_000_003 && document.body.textContent.endsWith('end')",
+  );
 });

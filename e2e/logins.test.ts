@@ -11,11 +11,18 @@ async function answer(app: App, name: string, secret: string): Promise<string> {
   const text = await box.text();
   if (!name) await box.press('Escape');
   else for (const part of [name, '\n', secret, '\n']) await box.type(part);
-  await until(() => app.protocol.send('Target.getTargetInfo', { targetId: box.targetId }).then(() => false, () => true), 'the end of the question');
+  await until(
+    () =>
+      app.protocol.send('Target.getTargetInfo', { targetId: box.targetId }).then(
+        () => false,
+        () => true,
+      ),
+    'the end of the question',
+  );
   return text;
 }
 
-test('a site behind its server\'s password asks until the answer is right, and then never again', async () => {
+test("a site behind its server's password asks until the answer is right, and then never again", async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/secret'] });
   expect(await answer(app, 'Eve', 'guess')).toContain('alpha.test asks for a name and a password.');
   expect(await answer(app, 'Ada', 'lace')).toContain('not right');
@@ -25,7 +32,9 @@ test('a site behind its server\'s password asks until the answer is right, and t
   await tab.until("location.search === '?more' && document.title === 'Secret'");
 
   // Whoever does not want to sees what the server says, and a form that was sent arrives all the same.
-  await tab.run(`{ const form = document.createElement('form'); form.method = 'post'; form.action = 'https://beta.test/secret'; document.body.append(form); form.submit(); } 0`);
+  await tab.run(
+    `{ const form = document.createElement('form'); form.method = 'post'; form.action = 'https://beta.test/secret'; document.body.append(form); form.submit(); } 0`,
+  );
   await answer(app, '', '');
   await tab.until("document.title === 'Refused'");
   await (await app.window()).press('Control+r');
@@ -37,7 +46,9 @@ test('a site behind its server\'s password asks until the answer is right, and t
 test('a frame within a page asks as well, and one that is refused for another reason is left alone', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
   const tab = await app.tab('/page');
-  await tab.run("document.body.insertAdjacentHTML('beforeend', '<iframe src=\"/status?code=401\"></iframe><iframe name=\"secret\" src=\"/secret\"></iframe>'); 0");
+  await tab.run(
+    'document.body.insertAdjacentHTML(\'beforeend\', \'<iframe src="/status?code=401"></iframe><iframe name="secret" src="/secret"></iframe>\'); 0',
+  );
   await answer(app, 'Ada', 'lace');
   await tab.until("frames.secret.document.title === 'Secret'");
   expect([await app.questions(), app.sites.visitsOf('/status').length]).toEqual([0, 2]);

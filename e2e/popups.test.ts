@@ -15,11 +15,14 @@ test('a page has one popup at a time, over itself alone, and Escape closes it', 
   await opener.run("child.location.href = '/popup?second'");
   const second = await app.tab('/popup?second');
   await second.click('#tab');
-  await until(async () => await popups() === 2, 'the popup of the popup');
+  await until(async () => (await popups()) === 2, 'the popup of the popup');
   const third = await app.tab('/child');
   await third.run("location.href = '/popup?third'");
   await (await app.tab('/popup?third')).click('#tab');
-  await until(async () => !(await app.tabs()).some((url) => url.includes('third')), 'the end of the popup that opened another');
+  await until(
+    async () => !(await app.tabs()).some((url) => url.includes('third')),
+    'the end of the popup that opened another',
+  );
   expect(await popups()).toBe(2);
   expect(await (await app.tab('/child')).run('document.title')).toContain('/child');
 
@@ -29,7 +32,7 @@ test('a page has one popup at a time, over itself alone, and Escape closes it', 
   await until(isSeen, 'the popup over its page again');
 
   await (await app.tab('/child')).press('Escape');
-  await until(async () => await popups() === 1, 'one popup');
+  await until(async () => (await popups()) === 1, 'one popup');
   await opener.click({ x: 5, y: 5 });
   await opener.run("open('/child?new'); 0");
   await app.tab('/child?new');
@@ -40,8 +43,13 @@ test('a page has one popup at a time, over itself alone, and Escape closes it', 
 
 test('a frame of another site opens a window, as the sign-in buttons within pages do', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
-  await (await app.tab('/page')).run("document.body.insertAdjacentHTML('beforeend', '<iframe src=\"https://beta.test/popup\"></iframe>'); 0");
-  const find = async () => (await app.protocol.send('Target.getTargets', { filter: [{}] })).targetInfos.find(({ type, url }: { type: string; url: string }) => type === 'iframe' && url.includes('beta'))?.targetId as string;
+  await (await app.tab('/page')).run(
+    "document.body.insertAdjacentHTML('beforeend', '<iframe src=\"https://beta.test/popup\"></iframe>'); 0",
+  );
+  const find = async () =>
+    (await app.protocol.send('Target.getTargets', { filter: [{}] })).targetInfos.find(
+      ({ type, url }: { type: string; url: string }) => type === 'iframe' && url.includes('beta'),
+    )?.targetId as string;
   const inner = await Page.attach(app.protocol, await until(find, 'the frame'));
   await inner.until("document.readyState === 'complete'");
   await inner.click('#small');
@@ -64,7 +72,8 @@ test('a question lies over the page that asks, wherever that page is shown, and 
   const frame = await app.window();
   const opener = await app.tab('/popup');
   const isSeen = () => frame.run<boolean>("document.querySelector('.page-dialog')?.checkVisibility() ?? false");
-  const ask = (page: Page) => void page.run("setTimeout(() => { document.title = 'heard ' + prompt('Who?', 'Ada'); }); 0").catch(() => {});
+  const ask = (page: Page) =>
+    void page.run("setTimeout(() => { document.title = 'heard ' + prompt('Who?', 'Ada'); }); 0").catch(() => {});
   ask(opener);
   await until(isSeen, 'the question');
   await frame.press('Control+t');
@@ -97,14 +106,17 @@ test('windows and downloads that nobody asked for are held back, and can be had 
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
   const frame = await app.window();
   const page = await app.tab('/page');
-  await page.run("void setTimeout(() => { open('https://beta.test/page?title=One'); open('https://beta.test/page?title=Two'); })");
+  await page.run(
+    "void setTimeout(() => { open('https://beta.test/page?title=One'); open('https://beta.test/page?title=Two'); })",
+  );
   await frame.until("document.body.innerText.includes('Blocked 2 popups')");
   expect(await frame.text()).toContain('alpha.test tried to open beta.test');
   await frame.click('text=Open it');
   await app.tab('Two');
   expect(await app.tabs()).toHaveLength(2);
 
-  const save = "void setTimeout(() => Object.assign(document.createElement('a'), { href: '/download?name=sly.txt', download: '' }).click())";
+  const save =
+    "void setTimeout(() => Object.assign(document.createElement('a'), { href: '/download?name=sly.txt', download: '' }).click())";
   await new Promise((resolve) => setTimeout(resolve, 2100)); // the press on the notice counts so long
   await page.run(save);
   await frame.until("document.body.innerText.includes('alpha.test tried to download “sly.txt” without a click')");

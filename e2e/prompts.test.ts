@@ -11,7 +11,10 @@ test('a site asks for the location once; the answer holds and can be taken back'
   const frame = await app.window();
   app.launch(['https://alpha.test/page?title=Asks']);
   const page = await app.tab('Asks');
-  const ask = () => page.run("void navigator.geolocation.getCurrentPosition(() => {}, ({ code }) => { document.title = 'Refused ' + code; })");
+  const ask = () =>
+    page.run(
+      "void navigator.geolocation.getCurrentPosition(() => {}, ({ code }) => { document.title = 'Refused ' + code; })",
+    );
   await ask();
   await frame.until("document.body.innerText.includes('alpha.test wants to know your location.')");
   await frame.click('text=Block');
@@ -32,10 +35,15 @@ test('a certificate that cannot be trusted stops the page until the user says so
   await frame.press('Control+N');
   const other = await app.window(1);
   app.launch(['https://bad.test/page?title=Behind']);
-  const asked = async () => (await Promise.all([frame, other].map((window) => window.text()))).map((text) => text.includes('This connection is not private'));
+  const asked = async () =>
+    (await Promise.all([frame, other].map((window) => window.text()))).map((text) =>
+      text.includes('This connection is not private'),
+    );
   await expect.poll(async () => (await asked()).filter(Boolean).length, SOON).toBe(1);
   const owner = (await asked())[0] ? frame : other;
-  expect(await (owner === frame ? other : frame).run("vantle.invoke('cert-respond', { id: 1, trust: true })")).toEqual({ ok: false });
+  expect(await (owner === frame ? other : frame).run("vantle.invoke('cert-respond', { id: 1, trust: true })")).toEqual({
+    ok: false,
+  });
   expect(app.sites.visitsOf('/page')).toEqual([]);
   expect(await owner.text()).toContain('it is self-signed, or issued by an authority this device does not know');
   await owner.click('text=Continue');
@@ -44,40 +52,61 @@ test('a certificate that cannot be trusted stops the page until the user says so
 
 const hasBus = installed('dbus-daemon');
 
-test.skipIf(!hasBus)(`a site that may sends notices, and a click on one leads to its page${hasBus ? '' : ' (skipped: dbus-daemon not installed)'}`, async () => {
-  await using cleanup = new AsyncDisposableStack();
-  const daemon = cleanup.adopt(await startPrivateBus(), (bus) => bus.stop());
-  const desktop = cleanup.adopt(await connectBus(daemon.address), (bus) => bus.close());
-  const [name, path] = ['org.freedesktop.Notifications', '/org/freedesktop/Notifications'];
-  const sent: unknown[][] = [];
-  desktop.expose(path, { [name]: { methods: {
-    GetCapabilities: { out: 'as', run: () => [] },
-    Notify: { out: 'u', run: (...args) => sent.push(args) },
-    CloseNotification: { run: (id) => desktop.emit(path, name, 'NotificationClosed', 'uu', [id, 3]) },
-  } } });
-  await desktop.own(name);
-  const app = cleanup.use(await startApp({ args: ['--url=https://alpha.test/page?title=Notes'], env: { DBUS_SESSION_BUS_ADDRESS: daemon.address } }));
-  const frame = await app.window();
-  const page = await app.tab('Notes');
-  const permission = "(async () => [Notification.permission, (await navigator.permissions.query({ name: 'notifications' })).state])()";
-  expect(await page.run(permission)).toEqual(['default', 'prompt']);
-  await page.run("void Notification.requestPermission().then((answer) => { document.title = answer; })");
-  await frame.until("document.body.innerText.includes('alpha.test wants to send you notifications.')");
-  await frame.click('text=Allow');
-  await page.until("document.title === 'granted'");
-  await page.press('Control+r');
-  await page.until("performance.getEntriesByType('navigation')[0].type === 'reload' && Notification.permission === 'granted'");
-  expect(await page.run(permission)).toEqual(['granted', 'granted']);
+test.skipIf(!hasBus)(
+  `a site that may sends notices, and a click on one leads to its page${hasBus ? '' : ' (skipped: dbus-daemon not installed)'}`,
+  async () => {
+    await using cleanup = new AsyncDisposableStack();
+    const daemon = cleanup.adopt(await startPrivateBus(), (bus) => bus.stop());
+    const desktop = cleanup.adopt(await connectBus(daemon.address), (bus) => bus.close());
+    const [name, path] = ['org.freedesktop.Notifications', '/org/freedesktop/Notifications'];
+    const sent: unknown[][] = [];
+    desktop.expose(path, {
+      [name]: {
+        methods: {
+          GetCapabilities: { out: 'as', run: () => [] },
+          Notify: { out: 'u', run: (...args) => sent.push(args) },
+          CloseNotification: { run: (id) => desktop.emit(path, name, 'NotificationClosed', 'uu', [id, 3]) },
+        },
+      },
+    });
+    await desktop.own(name);
+    const app = cleanup.use(
+      await startApp({
+        args: ['--url=https://alpha.test/page?title=Notes'],
+        env: { DBUS_SESSION_BUS_ADDRESS: daemon.address },
+      }),
+    );
+    const frame = await app.window();
+    const page = await app.tab('Notes');
+    const permission =
+      "(async () => [Notification.permission, (await navigator.permissions.query({ name: 'notifications' })).state])()";
+    expect(await page.run(permission)).toEqual(['default', 'prompt']);
+    await page.run('void Notification.requestPermission().then((answer) => { document.title = answer; })');
+    await frame.until("document.body.innerText.includes('alpha.test wants to send you notifications.')");
+    await frame.click('text=Allow');
+    await page.until("document.title === 'granted'");
+    await page.press('Control+r');
+    await page.until(
+      "performance.getEntriesByType('navigation')[0].type === 'reload' && Notification.permission === 'granted'",
+    );
+    expect(await page.run(permission)).toEqual(['granted', 'granted']);
 
-  await page.run("globalThis.heard = []; for (const tag of ['', 'chat', 'chat']) { const note = new Notification('Ada writes', { body: 'Hello', tag }); for (const what of ['show', 'click', 'close']) note['on' + what] = () => heard.push(what); } 0");
-  await page.until("heard.join() === 'show,show,show,close' || heard.join() === 'show,show,close,show'"); // of one tag only the last stays
-  expect(sent[0]).toMatchObject({ 3: 'Ada writes', 4: 'alpha.test\nHello' });
-  await openTab(frame, 'beta.test/page?title=Other');
-  await app.tab('Other');
-  await page.until("document.visibilityState === 'hidden'");
-  desktop.emit(path, name, 'ActionInvoked', 'us', [1, 'default']);
-  await page.until("document.visibilityState === 'visible' && heard.at(-1) === 'click' && navigator.userActivation.isActive");
-  await (await app.tab('Other')).run("new Notification('Nobody allowed this').onerror = () => { document.title = 'Refused'; }; 0");
-  await app.tab('Other').then((other) => other.until("document.title === 'Refused'"));
-  expect(sent).toHaveLength(3);
-});
+    await page.run(
+      "globalThis.heard = []; for (const tag of ['', 'chat', 'chat']) { const note = new Notification('Ada writes', { body: 'Hello', tag }); for (const what of ['show', 'click', 'close']) note['on' + what] = () => heard.push(what); } 0",
+    );
+    await page.until("heard.join() === 'show,show,show,close' || heard.join() === 'show,show,close,show'"); // of one tag only the last stays
+    expect(sent[0]).toMatchObject({ 3: 'Ada writes', 4: 'alpha.test\nHello' });
+    await openTab(frame, 'beta.test/page?title=Other');
+    await app.tab('Other');
+    await page.until("document.visibilityState === 'hidden'");
+    desktop.emit(path, name, 'ActionInvoked', 'us', [1, 'default']);
+    await page.until(
+      "document.visibilityState === 'visible' && heard.at(-1) === 'click' && navigator.userActivation.isActive",
+    );
+    await (await app.tab('Other')).run(
+      "new Notification('Nobody allowed this').onerror = () => { document.title = 'Refused'; }; 0",
+    );
+    await app.tab('Other').then((other) => other.until("document.title === 'Refused'"));
+    expect(sent).toHaveLength(3);
+  },
+);

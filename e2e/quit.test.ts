@@ -54,7 +54,8 @@ test('when the engine is killed the window is back with its page, and with the v
   await app.start(['--url=https://alpha.test/page?title=Before']);
   const page = await app.tab('title=Before');
   await page.run("void setTimeout(() => { location.href = '/page?title=Last'; })");
-  const isSaved = (title: string) => `Object.keys(localStorage).some((key) => key.includes('history') && localStorage[key].includes('title=${title}'))`;
+  const isSaved = (title: string) =>
+    `Object.keys(localStorage).some((key) => key.includes('history') && localStorage[key].includes('title=${title}'))`;
   const frame = await app.window();
   await frame.until(isSaved('Last')); // in the engine's memory
   await frame.run("vantle.invoke('menu-info')"); // what the window said before has arrived as well

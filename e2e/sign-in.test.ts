@@ -14,7 +14,12 @@ async function signIn(app: App, name: string, address = 'quibnet.test/oauth'): P
 
 const logs = (app: App): string => {
   const folder = join(app.home, '.quib-vantle/logs');
-  return app.output + readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8')).join('');
+  return (
+    app.output +
+    readdirSync(folder)
+      .map((name) => readFileSync(join(folder, name), 'utf8'))
+      .join('')
+  );
 };
 
 test('signed out, the sign-in page comes first, and the address that was asked for opens after it', async () => {

@@ -8,12 +8,30 @@ import { openTab, type Page, until } from './harness/page.ts';
 const page = (title: string) => `https://alpha.test/page?title=${title}`;
 
 /** Starts with these tabs, as after a restart: the first is shown, the others sleep. */
-async function startWith(app: App, tabs: (Partial<ChromeTab> & { url: string })[], more: Partial<SessionPayload> = {}): Promise<Page> {
+async function startWith(
+  app: App,
+  tabs: (Partial<ChromeTab> & { url: string })[],
+  more: Partial<SessionPayload> = {},
+): Promise<Page> {
   const session: SessionPayload = {
     tabs: tabs.map((tab, index) => ({
-      id: `t${index + 1}`, app: null, group: null, title: '', loading: false, canGoBack: false, canGoForward: false, hibernated: true, crashed: false, ...tab,
+      id: `t${index + 1}`,
+      app: null,
+      group: null,
+      title: '',
+      loading: false,
+      canGoBack: false,
+      canGoForward: false,
+      hibernated: true,
+      crashed: false,
+      ...tab,
     })),
-    apps: [], groups: [], activeTabId: 't1', activeAppId: null, split: null, ...more,
+    apps: [],
+    groups: [],
+    activeTabId: 't1',
+    activeAppId: null,
+    split: null,
+    ...more,
   };
   mkdirSync(app.userData, { recursive: true });
   writeFileSync(join(app.userData, 'chrome-session.json'), JSON.stringify(session));
@@ -24,7 +42,8 @@ async function startWith(app: App, tabs: (Partial<ChromeTab> & { url: string })[
 }
 
 /** The title of the page in front. */
-const shown = (frame: Page) => frame.run<string>(`(() => {
+const shown = (frame: Page) =>
+  frame.run<string>(`(() => {
   const guest = [...document.querySelectorAll('.guest-frame')].find((frame) => frame.style.display !== 'none');
   return guest?.dataset.tabFrame;
 })()`);
@@ -32,11 +51,22 @@ const shown = (frame: Page) => frame.run<string>(`(() => {
 test('thirty tabs are switched, moved and split without loading any page again', async () => {
   await using app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '0' } });
   const tabs = Array.from({ length: 30 }, (_, index) => ({
-    url: page(`T${index + 1}`), title: `T${index + 1}`, app: index < 3 ? `a${index + 1}` : null, group: index < 3 ? null : `g${(index % 5) + 1}`,
+    url: page(`T${index + 1}`),
+    title: `T${index + 1}`,
+    app: index < 3 ? `a${index + 1}` : null,
+    group: index < 3 ? null : `g${(index % 5) + 1}`,
   }));
   const frame = await startWith(app, tabs, {
     groups: [1, 2, 3, 4, 5].map((number) => ({ id: `g${number}`, title: `Group ${number}`, order: number })),
-    apps: [1, 2, 3].map((number) => ({ id: `a${number}`, type: 'pwa', title: `App ${number}`, startUrl: page(`T${number}`), order: number, pinned: true, selectedTabId: `t${number}` })),
+    apps: [1, 2, 3].map((number) => ({
+      id: `a${number}`,
+      type: 'pwa',
+      title: `App ${number}`,
+      startUrl: page(`T${number}`),
+      order: number,
+      pinned: true,
+      selectedTabId: `t${number}`,
+    })),
   });
   for (let count = 2; count <= 30; count++) {
     await frame.press('Control+Shift+]');
@@ -57,12 +87,18 @@ test('thirty tabs are switched, moved and split without loading any page again',
 
 test('over the cap a tab sleeps, and wakes where it was: page, way back, scroll and form', async () => {
   await using app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '2' } });
-  const frame = await startWith(app, [{ url: 'https://alpha.test/', title: 'One' }, { url: page('Two'), title: 'Two' }, { url: page('Three'), title: 'Three' }]);
+  const frame = await startWith(app, [
+    { url: 'https://alpha.test/', title: 'One' },
+    { url: page('Two'), title: 'Two' },
+    { url: page('Three'), title: 'Three' },
+  ]);
   const first = await app.tab('alpha.test/');
   await first.run("location.href = '/form?long'");
   const form = await app.tab('/form?long');
   await form.until("document.querySelector('[name=story]')");
-  await form.run("document.body.style.height = '5000px'; document.querySelector('[name=story]').value = 'Once'; dispatchEvent(new Event('input')); scrollTo(0, 700)");
+  await form.run(
+    "document.body.style.height = '5000px'; document.querySelector('[name=story]').value = 'Once'; dispatchEvent(new Event('input')); scrollTo(0, 700)",
+  );
   await looked();
 
   await frame.click('text=Two');
@@ -84,7 +120,9 @@ test('a reopened tab stands where it was closed, with Back and Forward', async (
   await tab.until("document.readyState === 'complete'");
   for (const address of ['/long?b', '/page?title=C']) {
     await tab.run(`location.href = ${JSON.stringify(address)}`);
-    await tab.until(`(location.pathname + location.search) === ${JSON.stringify(address)} && document.readyState === 'complete'`);
+    await tab.until(
+      `(location.pathname + location.search) === ${JSON.stringify(address)} && document.readyState === 'complete'`,
+    );
     await frame.until("!document.querySelector('[aria-label=Back]').disabled");
   }
   await frame.click('[aria-label=Back]');
@@ -108,7 +146,18 @@ test('a reopened tab stands where it was closed, with Back and Forward', async (
 test("an app's tab keeps to the app; what leads out gets a tab of its own", async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(app, [{ url: 'https://alpha.test/app', app: 'a1' }], {
-    apps: [{ id: 'a1', type: 'pwa', title: 'Test app', startUrl: 'https://alpha.test/app', scope: 'https://alpha.test/app', order: 0, pinned: true, selectedTabId: 't1' }],
+    apps: [
+      {
+        id: 'a1',
+        type: 'pwa',
+        title: 'Test app',
+        startUrl: 'https://alpha.test/app',
+        scope: 'https://alpha.test/app',
+        order: 0,
+        pinned: true,
+        selectedTabId: 't1',
+      },
+    ],
     activeAppId: 'a1',
   });
   const inApp = await app.tab('/app');
@@ -177,12 +226,23 @@ test('reload and the familiar keys act on the page, also from within it', async 
 test('a page that fills the screen gives the window back when its tab is left, crashes or is closed', async () => {
   await using app = await startApp({ start: false });
   // Two sites: pages of one may share a process and crash together.
-  const frame = await startWith(app, [{ url: 'https://alpha.test/media' }, { url: 'https://beta.test/page?title=Two' }]);
+  const frame = await startWith(app, [
+    { url: 'https://alpha.test/media' },
+    { url: 'https://beta.test/page?title=Two' },
+  ]);
   const fill = async () => {
     const film = await app.tab('/media');
     // A page that was just brought back may still be on its way out of the full screen.
-    const width = () => frame.run("!document.querySelector('.content-card.full') && document.querySelector('.guest-frame[data-tab-frame=t1]')?.clientWidth");
-    await until(async () => await film.run("document.readyState === 'complete' && !document.fullscreenElement && innerWidth") === await width(), 'the page in its place');
+    const width = () =>
+      frame.run(
+        "!document.querySelector('.content-card.full') && document.querySelector('.guest-frame[data-tab-frame=t1]')?.clientWidth",
+      );
+    await until(
+      async () =>
+        (await film.run("document.readyState === 'complete' && !document.fullscreenElement && innerWidth")) ===
+        (await width()),
+      'the page in its place',
+    );
     await film.click('#full');
     await frame.until("document.querySelector('.content-card.full')");
     return film;
@@ -204,10 +264,14 @@ test('a page that fills the screen gives the window back when its tab is left, c
 });
 
 test('what is kept of a closed tab names no password and no token', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/login?access_token=hidden-token#id_token=hidden-part'] });
+  await using app = await startApp({
+    args: ['--url=https://alpha.test/login?access_token=hidden-token#id_token=hidden-part'],
+  });
   const frame = await app.window();
   const login = await app.tab('/login');
-  await login.run("for (const field of document.querySelectorAll('input')) { field.dataset.quibRestore = 'safe'; field.value = 'hidden-word'; field.dispatchEvent(new Event('input', { bubbles: true })); } 0");
+  await login.run(
+    "for (const field of document.querySelectorAll('input')) { field.dataset.quibRestore = 'safe'; field.value = 'hidden-word'; field.dispatchEvent(new Event('input', { bubbles: true })); } 0",
+  );
   await looked();
   await login.click('button');
   await login.until("location.pathname === '/welcome'");
@@ -216,7 +280,9 @@ test('what is kept of a closed tab names no password and no token', async () => 
   await login.run("document.querySelector('[name=story]').value = 'A story'; dispatchEvent(new Event('input')); 0");
   await looked();
   await frame.press('Control+w');
-  const kept = await frame.until<string>("(localStorage['quib-browser-history-v1'] ?? '').includes('A story') && JSON.stringify({ ...localStorage })");
+  const kept = await frame.until<string>(
+    "(localStorage['quib-browser-history-v1'] ?? '').includes('A story') && JSON.stringify({ ...localStorage })",
+  );
   expect(kept).toContain('city=Rome');
   expect(kept).not.toContain('hidden');
   await until(() => !(app.read('dock-store.json') ?? 'hidden').includes('hidden'), 'the dock without the tab');
@@ -231,8 +297,9 @@ test('two windows see one history at once; a private window adds nothing', async
   await app.tab('title=Common');
   await first.press('Control+n');
   const second = await app.window(1);
-  const known = (frame: Page, text: string) => frame.run<boolean>(`(localStorage['quib-browser-history-v1'] ?? '').includes(${JSON.stringify(text)})`);
-  await until(() => known(second, 'title=Common'), 'the first window\'s visit');
+  const known = (frame: Page, text: string) =>
+    frame.run<boolean>(`(localStorage['quib-browser-history-v1'] ?? '').includes(${JSON.stringify(text)})`);
+  await until(() => known(second, 'title=Common'), "the first window's visit");
 
   await first.press('Control+Shift+n');
   const hidden = await app.window(2);

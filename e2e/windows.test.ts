@@ -7,9 +7,13 @@ import { type Page, until } from './harness/page.ts';
 
 const SOON = { timeout: 15_000 };
 type Place = { x: number; y: number; width: number; height: number };
-const place = (window: Page) => window.run<Place>('({ x: screenX, y: screenY, width: outerWidth, height: outerHeight })');
+const place = (window: Page) =>
+  window.run<Place>('({ x: screenX, y: screenY, width: outerWidth, height: outerHeight })');
 const byPlace = (a: Place, b: Place) => a.x - b.x || a.y - b.y;
-const layout = (app: App) => JSON.parse(app.read('chrome-window-state.json') ?? '{"windows":[]}').windows as (Place & { view: Record<string, unknown> })[];
+const layout = (app: App) =>
+  JSON.parse(app.read('chrome-window-state.json') ?? '{"windows":[]}').windows as (Place & {
+    view: Record<string, unknown>;
+  })[];
 
 function lay(app: App, name: string, value: unknown): void {
   const file = join(app.userData, name);
@@ -21,12 +25,22 @@ const layLayout = (app: App, windows: unknown[]) => lay(app, 'chrome-window-stat
 /** A dock of three tabs that load without a network. */
 const dock = (of: string) => ({
   apps: [{ appId: 'ungrouped', type: 'web', order: 2000, pinned: false, selectedTabId: 'One', rev: '' }],
-  tabs: ['One', 'Two', 'Three'].map((tabId, order) => ({ tabId, appId: 'ungrouped', url: `https://alpha.test/page?title=${of}-${tabId}`, title: tabId, order, lastActive: 1, rev: '' })),
-  currentTabId: 'One', seedVersion: 3,
+  tabs: ['One', 'Two', 'Three'].map((tabId, order) => ({
+    tabId,
+    appId: 'ungrouped',
+    url: `https://alpha.test/page?title=${of}-${tabId}`,
+    title: tabId,
+    order,
+    lastActive: 1,
+    rev: '',
+  })),
+  currentTabId: 'One',
+  seedVersion: 3,
 });
 const tab = (name: string) => `.tab[data-drag-id="${name}"]`;
 type Seen = Place & { of: string; shows: string; panel: boolean };
-const look = (window: Page) => window.run<Seen>(`({
+const look = (window: Page) =>
+  window.run<Seen>(`({
   of: vantleBoot.identity.profileId ?? '', x: screenX, y: screenY, width: outerWidth, height: outerHeight,
   shows: document.querySelector('.tab[aria-selected=true], .tab.active, .tab[data-active]')?.dataset.dragId, panel: document.body.innerText.includes('Task Manager'),
 })`);
@@ -38,37 +52,46 @@ const lookAtAll = async (app: App) => {
 test.each<[string, (app: App) => Promise<void>]>([
   ['log-out', (app) => app.stop()],
   ['a crash, started again at once', (app) => app.kill()],
-])('after %s the windows of all accounts are back in their places, with their tabs and panels, and nothing of a private one', async (_, end) => {
-  await using app = await startApp({ start: false });
-  const saved = [10, 40, 70].map((x) => ({ x, y: x / 2, width: 600, height: 400 }));
-  layLayout(app, saved);
-  lay(app, 'dock-store.json', dock('ada'));
-  lay(app, 'accounts/a-bob/dock-store.json', dock('bob'));
-  lay(app, 'accounts/a-bob/chrome-window-state.json', { version: 4, windows: [{ x: 100, y: 60, width: 640, height: 420 }] });
-  await app.start();
-  const own = [await app.window(0), await app.window(1), await app.window(2)];
-  await until(() => app.read('browser-accounts.json'), 'the first account');
-  const registry = JSON.parse(app.read('browser-accounts.json')!) as { accounts: object[] };
-  lay(app, 'browser-accounts.json', { version: 1, accounts: [...registry.accounts, { userId: 'bob', localId: 'a-bob', name: 'Bob', addedAt: 1, lastUsedAt: 1 }] });
-  await own[0]!.run("vantle.invoke('accounts-switch', { localId: 'a-bob' })");
-  const bob = await app.window(3);
-  for (const [index, name] of ['Three', 'One', 'Two'].entries()) await own[index]!.click(tab(name));
-  await bob.click(tab('Two'));
-  await own[1]!.press('Control+Shift+Escape');
-  await expect.poll(async () => (await lookAtAll(app)).filter(({ panel }) => panel).length, SOON).toBe(1);
-  const before = await lookAtAll(app);
-  expect(before.map(({ of, shows }) => `${of} ${shows}`).sort()).toEqual([' One', ' Three', ' Two', 'a-bob Two']);
+])(
+  'after %s the windows of all accounts are back in their places, with their tabs and panels, and nothing of a private one',
+  async (_, end) => {
+    await using app = await startApp({ start: false });
+    const saved = [10, 40, 70].map((x) => ({ x, y: x / 2, width: 600, height: 400 }));
+    layLayout(app, saved);
+    lay(app, 'dock-store.json', dock('ada'));
+    lay(app, 'accounts/a-bob/dock-store.json', dock('bob'));
+    lay(app, 'accounts/a-bob/chrome-window-state.json', {
+      version: 4,
+      windows: [{ x: 100, y: 60, width: 640, height: 420 }],
+    });
+    await app.start();
+    const own = [await app.window(0), await app.window(1), await app.window(2)];
+    await until(() => app.read('browser-accounts.json'), 'the first account');
+    const registry = JSON.parse(app.read('browser-accounts.json')!) as { accounts: object[] };
+    lay(app, 'browser-accounts.json', {
+      version: 1,
+      accounts: [...registry.accounts, { userId: 'bob', localId: 'a-bob', name: 'Bob', addedAt: 1, lastUsedAt: 1 }],
+    });
+    await own[0]!.run("vantle.invoke('accounts-switch', { localId: 'a-bob' })");
+    const bob = await app.window(3);
+    for (const [index, name] of ['Three', 'One', 'Two'].entries()) await own[index]!.click(tab(name));
+    await bob.click(tab('Two'));
+    await own[1]!.press('Control+Shift+Escape');
+    await expect.poll(async () => (await lookAtAll(app)).filter(({ panel }) => panel).length, SOON).toBe(1);
+    const before = await lookAtAll(app);
+    expect(before.map(({ of, shows }) => `${of} ${shows}`).sort()).toEqual([' One', ' Three', ' Two', 'a-bob Two']);
 
-  await bob.press('Control+Shift+N');
-  const secret = await app.window(4);
-  await secret.run("vantle.invoke('set-window-view-state', { activeTabId: 'zebra' })");
-  await expect.poll(() => layout(app).length, SOON).toBe(3);
-  await new Promise((resolve) => setTimeout(resolve, 1000)); // what a crash may cost
-  await end(app);
-  await app.start();
-  await expect.poll(() => lookAtAll(app), SOON).toEqual(before);
-  expect(JSON.stringify([layout(app), app.read('accounts/a-bob/chrome-window-state.json')])).not.toContain('zebra');
-});
+    await bob.press('Control+Shift+N');
+    const secret = await app.window(4);
+    await secret.run("vantle.invoke('set-window-view-state', { activeTabId: 'zebra' })");
+    await expect.poll(() => layout(app).length, SOON).toBe(3);
+    await new Promise((resolve) => setTimeout(resolve, 1000)); // what a crash may cost
+    await end(app);
+    await app.start();
+    await expect.poll(() => lookAtAll(app), SOON).toEqual(before);
+    expect(JSON.stringify([layout(app), app.read('accounts/a-bob/chrome-window-state.json')])).not.toContain('zebra');
+  },
+);
 
 test('the last window closed by hand comes back where it was', async () => {
   await using app = await startApp({ start: false });
@@ -104,8 +127,23 @@ test('damaged files cost only what cannot be read', async () => {
   const bob = { userId: 'bob', localId: 'a-bob', name: 'Bob', addedAt: 1, lastUsedAt: 1, signedOut: true };
   lay(app, 'browser-accounts.json', { version: 1, accounts: [null, { userId: 'x' }, bob] });
   lay(app, 'chrome-config.json', { mode: 'sideways', side: 5, autohide: 'no', width: 260, collapsedSections: 'all' });
-  layLayout(app, [{ x: 20, y: 10, width: 700, height: 450, view: { sidebar: 'left', panel: { kind: 'taskmgr', pos: 'bottom', size: 200 } } }, 'window']);
-  for (const name of ['theme-pref.json', 'search-engine.json', 'displays.json', 'site-permissions.json', 'recently-closed-windows.json']) {
+  layLayout(app, [
+    {
+      x: 20,
+      y: 10,
+      width: 700,
+      height: 450,
+      view: { sidebar: 'left', panel: { kind: 'taskmgr', pos: 'bottom', size: 200 } },
+    },
+    'window',
+  ]);
+  for (const name of [
+    'theme-pref.json',
+    'search-engine.json',
+    'displays.json',
+    'site-permissions.json',
+    'recently-closed-windows.json',
+  ]) {
     writeFileSync(join(app.userData, name), '{"version":1,');
   }
   await app.start();
@@ -115,7 +153,12 @@ test('damaged files cost only what cannot be read', async () => {
   expect(await window.run("document.querySelector('aside').offsetWidth")).toBe(260);
   const { accounts } = JSON.parse(app.read('browser-accounts.json')!) as { accounts: unknown[] };
   expect(accounts).toEqual([bob, expect.objectContaining({ name: 'Ada', localId: 'default' })]);
-  expect(readdirSync(app.userData).map((name) => name.split('.damaged-')).filter(([, time]) => time).map(([name]) => name)).toEqual(expect.arrayContaining(['browser-accounts.json', 'chrome-window-state.json']));
+  expect(
+    readdirSync(app.userData)
+      .map((name) => name.split('.damaged-'))
+      .filter(([, time]) => time)
+      .map(([name]) => name),
+  ).toEqual(expect.arrayContaining(['browser-accounts.json', 'chrome-window-state.json']));
 });
 
 test('closing a window while it opens leaves the others alone', async () => {

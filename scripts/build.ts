@@ -33,10 +33,13 @@ export async function buildAll({ development = false, pagesOnly = false } = {}):
     for (const name of pagesOnly ? ['chrome'] : ['chrome', 'main']) {
       try {
         renameSync(join(dist, name), join(aside, `old-${name}`));
-      } catch { /* nothing built yet, or moved by another build just now */ }
+      } catch {
+        /* nothing built yet, or moved by another build just now */
+      }
       renameSync(join(aside, name), join(dist, name));
     }
-    for (const name of ['bridge', 'guest']) renameSync(join(aside, name, `${name}-script.js`), join(dist, `${name}-script.js`));
+    for (const name of ['bridge', 'guest'])
+      renameSync(join(aside, name, `${name}-script.js`), join(dist, `${name}-script.js`));
     // A development build is slower, so the next ordinary start builds anew.
     if (development) rmSync(stamp, { force: true });
     else writeFileSync(stamp, built);
@@ -84,12 +87,18 @@ function mainProcess(outDir: string, development: boolean): InlineConfig {
     ...common(development),
     root,
     publicDir: false,
-    plugins: [{
-      name: 'styles-beside',
-      generateBundle() {
-        this.emitFile({ type: 'asset', fileName: `app/${basename(styles)}`, source: readFileSync(join(root, styles)) });
+    plugins: [
+      {
+        name: 'styles-beside',
+        generateBundle() {
+          this.emitFile({
+            type: 'asset',
+            fileName: `app/${basename(styles)}`,
+            source: readFileSync(join(root, styles)),
+          });
+        },
       },
-    }],
+    ],
     ssr: { noExternal: true, external: ['@napi-rs/keyring'] }, // that one brings compiled code
     build: {
       ...common(development).build,
@@ -107,23 +116,53 @@ const common = (development: boolean): InlineConfig => ({
   logLevel: 'warn',
   mode: development ? 'development' : 'production',
   define: { 'process.env.NODE_ENV': JSON.stringify(development ? 'development' : 'production') },
-  build: { target: 'esnext', emptyOutDir: true, reportCompressedSize: false, sourcemap: development ? 'inline' : false, minify: !development, chunkSizeWarningLimit: 5000 },
+  build: {
+    target: 'esnext',
+    emptyOutDir: true,
+    reportCompressedSize: false,
+    sourcemap: development ? 'inline' : false,
+    minify: !development,
+    chunkSizeWarningLimit: 5000,
+  },
 });
 
 /** What makes the engine accept the page as an isolated web app: its manifest and an icon. */
 function installable(): Plugin {
   // Each capability must be named here before any page in a tab can ask for it.
   const everywhere = [
-    'geolocation', 'microphone', 'camera', 'midi', 'display-capture', 'clipboard-read', 'clipboard-write', 'fullscreen',
-    'picture-in-picture', 'encrypted-media', 'autoplay', 'screen-wake-lock', 'window-management', 'publickey-credentials-get',
-    'publickey-credentials-create', 'gamepad', 'xr-spatial-tracking', 'accelerometer', 'gyroscope', 'magnetometer',
+    'geolocation',
+    'microphone',
+    'camera',
+    'midi',
+    'display-capture',
+    'clipboard-read',
+    'clipboard-write',
+    'fullscreen',
+    'picture-in-picture',
+    'encrypted-media',
+    'autoplay',
+    'screen-wake-lock',
+    'window-management',
+    'publickey-credentials-get',
+    'publickey-credentials-create',
+    'gamepad',
+    'xr-spatial-tracking',
+    'accelerometer',
+    'gyroscope',
+    'magnetometer',
   ];
   const manifest = {
-    name: 'Quib Vantle', id: '/', version: '1.0.0', start_url: '/chrome.html', scope: '/',
-    display: 'standalone', display_override: ['unframed'],
+    name: 'Quib Vantle',
+    id: '/',
+    version: '1.0.0',
+    start_url: '/chrome.html',
+    scope: '/',
+    display: 'standalone',
+    display_override: ['unframed'],
     icons: [{ src: '/icon.png', sizes: '256x256', type: 'image/png' }],
     permissions_policy: {
-      'cross-origin-isolated': ['self'], 'controlled-frame': ['self'],
+      'cross-origin-isolated': ['self'],
+      'controlled-frame': ['self'],
       ...Object.fromEntries(everywhere.map((name) => [name, ['*']])),
     },
   };

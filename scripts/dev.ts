@@ -15,7 +15,9 @@ await buildAll({ development: true });
 for (const folder of ['src/chrome', 'src/shared', 'src/guest']) {
   watch(join(root, folder), { recursive: true }, () => {
     clearTimeout(timer);
-    timer = setTimeout(() => { building = building.then(update); }, SETTLE_MS);
+    timer = setTimeout(() => {
+      building = building.then(update);
+    }, SETTLE_MS);
   });
 }
 process.exit(await runFile('src/main/app/main.mjs', process.argv.slice(2), { QUIB_REMOTE_CONTROL: '1' }));
@@ -33,7 +35,10 @@ async function update(): Promise<void> {
 
 async function reloadWindows(): Promise<void> {
   const [port] = (await readFile(join(userDataPath(), 'engine/DevToolsActivePort'), 'utf8')).split('\n');
-  const pages = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json() as { url: string; webSocketDebuggerUrl: string }[];
+  const pages = (await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()) as {
+    url: string;
+    webSocketDebuggerUrl: string;
+  }[];
   for (const { webSocketDebuggerUrl } of pages.filter(({ url }) => /^isolated-app:.*\/chrome\.html/.test(url))) {
     const socket = new WebSocket(webSocketDebuggerUrl);
     socket.onopen = () => socket.send(JSON.stringify({ id: 1, method: 'Page.reload', params: { ignoreCache: true } }));

@@ -5,7 +5,16 @@ import { join } from 'node:path';
 import { root } from './setup.mjs';
 
 export const stamp = join(root, 'dist/stamp');
-const inputs = ['src/chrome', 'src/guest', 'src/shared', 'src/main', 'src/platform', 'scripts/build.ts', 'scripts/icon.ts', 'package-lock.json'];
+const inputs = [
+  'src/chrome',
+  'src/guest',
+  'src/shared',
+  'src/main',
+  'src/platform',
+  'scripts/build.ts',
+  'scripts/icon.ts',
+  'package-lock.json',
+];
 
 export const needsBuild = () => {
   try {

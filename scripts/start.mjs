@@ -5,10 +5,21 @@ const args = process.argv.slice(2);
 await main(async () => {
   installPackages();
   installChromium();
-  if (process.platform === 'linux' && !args.includes('--headless') && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
-    throw new Missing('There is no display to open a window on. Start it from a desktop session, or with "xvfb-run -a npm start".');
+  if (
+    process.platform === 'linux' &&
+    !args.includes('--headless') &&
+    !process.env.DISPLAY &&
+    !process.env.WAYLAND_DISPLAY
+  ) {
+    throw new Missing(
+      'There is no display to open a window on. Start it from a desktop session, or with "xvfb-run -a npm start".',
+    );
   }
-  if (args.includes('--dev')) return runFile('scripts/dev.ts', args.filter((arg) => arg !== '--dev'));
+  if (args.includes('--dev'))
+    return runFile(
+      'scripts/dev.ts',
+      args.filter((arg) => arg !== '--dev'),
+    );
   const { needsBuild } = await import('./sources.mjs');
   if (needsBuild()) {
     const code = await runFile('scripts/build.ts');

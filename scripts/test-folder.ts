@@ -10,7 +10,8 @@ export function setup(): (() => void) | undefined {
   const place = tmpdir();
   const own = PREFIX + process.pid;
   if (basename(place) === own) return; // made for the other kind of tests. Sockets allow no longer path than one such folder
-  const remove = (name: string) => rmSync(join(place, name), { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
+  const remove = (name: string) =>
+    rmSync(join(place, name), { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
   for (const name of readdirSync(place)) {
     if (name.startsWith(PREFIX) && !isRunning(Number(name.slice(PREFIX.length)))) remove(name); // of a run that was killed
   }

@@ -9,10 +9,15 @@ type Answer = (call: Call, input: Record<string, unknown>, account: Account | un
 
 /** An answer of `undefined` means: not signed in. */
 const answers: Record<string, Answer> = {
-  accountMenu: (_call, _input, account) => account && {
-    userId: account.userId, name: account.name, creditsUsd: account.creditsUsd, subscribed: account.subscribed,
-    billingState: billingState(account), searchEngineId: account.searchEngineId,
-  },
+  accountMenu: (_call, _input, account) =>
+    account && {
+      userId: account.userId,
+      name: account.name,
+      creditsUsd: account.creditsUsd,
+      subscribed: account.subscribed,
+      billingState: billingState(account),
+      searchEngineId: account.searchEngineId,
+    },
   userUpdate: ({ store }, { searchEngine, name }, account) => {
     if (!account) return undefined;
     if (typeof searchEngine === 'string') account.searchEngineId = searchEngine;
@@ -37,7 +42,9 @@ export const billingState = ({ creditsUsd }: Account): 'ok' | 'lowBalance' | 'ou
 export async function answerApi(call: Call): Promise<boolean> {
   const { url, request, response, body, store, name } = call;
   const json = (status: number, value: unknown) => {
-    response.writeHead(status, { 'content-type': 'application/json', 'cache-control': 'no-store' }).end(JSON.stringify(value));
+    response
+      .writeHead(status, { 'content-type': 'application/json', 'cache-control': 'no-store' })
+      .end(JSON.stringify(value));
     return true;
   };
   if (url.pathname.startsWith('/api/')) {
@@ -50,19 +57,29 @@ export async function answerApi(call: Call): Promise<boolean> {
     const result = answer(call, input, store.account(request.headers.authorization?.replace(/^Bearer /, '')));
     return result === undefined ? json(401, { error: 'Please sign in.' }) : json(200, { result });
   }
-  if (url.pathname === '/v1/appstore/list') return json(200, { apps: catalogue(name).map(({ appId, title, icon, url: address }) => ({ appId, title, icon, url: address })) });
+  if (url.pathname === '/v1/appstore/list')
+    return json(200, {
+      apps: catalogue(name).map(({ appId, title, icon, url: address }) => ({ appId, title, icon, url: address })),
+    });
   if (url.pathname === '/ext/deny-list.json') return json(200, []);
   const icon = /^\/dock-icons\/cat-(\d\d)\.webp$/.exec(url.pathname);
-  const picture = icon && await dockIcon(Number(icon[1]));
+  const picture = icon && (await dockIcon(Number(icon[1])));
   if (!picture) return false;
-  response.writeHead(200, { 'content-type': 'image/svg+xml', 'cache-control': 'max-age=86400', 'cross-origin-resource-policy': 'cross-origin', 'access-control-allow-origin': '*' }).end(picture);
+  response
+    .writeHead(200, {
+      'content-type': 'image/svg+xml',
+      'cache-control': 'max-age=86400',
+      'cross-origin-resource-policy': 'cross-origin',
+      'access-control-allow-origin': '*',
+    })
+    .end(picture);
   return true;
 }
 
 function readInput(body: string): Record<string, unknown> | null {
   try {
     const { input } = JSON.parse(body) as { input?: unknown };
-    return typeof input === 'object' && input !== null ? input as Record<string, unknown> : null;
+    return typeof input === 'object' && input !== null ? (input as Record<string, unknown>) : null;
   } catch {
     return null;
   }

@@ -3,23 +3,107 @@ export type App = { appId: string; title: string; subdomain: string; colour: str
 export type CatalogueEntry = App & { icon: string; url: string };
 
 export const apps: App[] = [
-  { appId: 'quib-chat', title: 'Chat', subdomain: 'chat', colour: '#c2410c', glyph: 'message-circle', about: 'Conversations beside your pages' },
-  { appId: 'quib-notes', title: 'Notes', subdomain: 'notes', colour: '#7d9a2f', glyph: 'notebook-pen', about: 'Write something down, find it again' },
-  { appId: 'quib-tasks', title: 'Tasks', subdomain: 'tasks', colour: '#34997a', glyph: 'list-checks', about: 'What is to be done, and what is done' },
-  { appId: 'quib-calendar', title: 'Calendar', subdomain: 'calendar', colour: '#38509e', glyph: 'calendar-days', about: 'A month at a glance' },
-  { appId: 'quib-drawings', title: 'Drawings', subdomain: 'drawings', colour: '#9e5a38', glyph: 'pencil', about: 'A sheet of paper that never ends' },
-  { appId: 'quib-timer', title: 'Timer', subdomain: 'timer', colour: '#9e3850', glyph: 'timer', about: 'Work a while, rest a while' },
-  { appId: 'quib-units', title: 'Units', subdomain: 'units', colour: '#54389e', glyph: 'scale', about: 'Miles, kilometres and everything between' },
+  {
+    appId: 'quib-chat',
+    title: 'Chat',
+    subdomain: 'chat',
+    colour: '#c2410c',
+    glyph: 'message-circle',
+    about: 'Conversations beside your pages',
+  },
+  {
+    appId: 'quib-notes',
+    title: 'Notes',
+    subdomain: 'notes',
+    colour: '#7d9a2f',
+    glyph: 'notebook-pen',
+    about: 'Write something down, find it again',
+  },
+  {
+    appId: 'quib-tasks',
+    title: 'Tasks',
+    subdomain: 'tasks',
+    colour: '#34997a',
+    glyph: 'list-checks',
+    about: 'What is to be done, and what is done',
+  },
+  {
+    appId: 'quib-calendar',
+    title: 'Calendar',
+    subdomain: 'calendar',
+    colour: '#38509e',
+    glyph: 'calendar-days',
+    about: 'A month at a glance',
+  },
+  {
+    appId: 'quib-drawings',
+    title: 'Drawings',
+    subdomain: 'drawings',
+    colour: '#9e5a38',
+    glyph: 'pencil',
+    about: 'A sheet of paper that never ends',
+  },
+  {
+    appId: 'quib-timer',
+    title: 'Timer',
+    subdomain: 'timer',
+    colour: '#9e3850',
+    glyph: 'timer',
+    about: 'Work a while, rest a while',
+  },
+  {
+    appId: 'quib-units',
+    title: 'Units',
+    subdomain: 'units',
+    colour: '#54389e',
+    glyph: 'scale',
+    about: 'Miles, kilometres and everything between',
+  },
 ];
 
 export const catalogue = (serviceName: string): CatalogueEntry[] =>
-  apps.map((app) => ({ ...app, icon: `https://${app.subdomain}.${serviceName}/icon.png`, url: `https://${app.subdomain}.${serviceName}/` }));
+  apps.map((app) => ({
+    ...app,
+    icon: `https://${app.subdomain}.${serviceName}/icon.png`,
+    url: `https://${app.subdomain}.${serviceName}/`,
+  }));
 
 /** Pictures to choose from when someone makes an app of any site. */
 const dockGlyphs = [
-  'mail', 'message-circle', 'calendar-days', 'list-checks', 'notebook-pen', 'book-open', 'newspaper', 'image', 'camera', 'eighth-notes',
-  'film', 'gamepad-2', 'shopping-bag', 'wallet', 'chart-line', 'briefcase', 'graduation-cap', 'code', 'terminal', 'cloud', 'globe',
-  'map', 'plane', 'car', 'house', 'utensils', 'coffee', 'dumbbell', 'heart', 'star', 'leaf', 'palette', 'users', 'rocket',
+  'mail',
+  'message-circle',
+  'calendar-days',
+  'list-checks',
+  'notebook-pen',
+  'book-open',
+  'newspaper',
+  'image',
+  'camera',
+  'eighth-notes',
+  'film',
+  'gamepad-2',
+  'shopping-bag',
+  'wallet',
+  'chart-line',
+  'briefcase',
+  'graduation-cap',
+  'code',
+  'terminal',
+  'cloud',
+  'globe',
+  'map',
+  'plane',
+  'car',
+  'house',
+  'utensils',
+  'coffee',
+  'dumbbell',
+  'heart',
+  'star',
+  'leaf',
+  'palette',
+  'users',
+  'rocket',
 ];
 
 export const dockIcon = async (index: number): Promise<string | null> => {
@@ -29,9 +113,19 @@ export const dockIcon = async (index: number): Promise<string | null> => {
 
 /** A glyph in white on a square of one colour. */
 export async function tile(glyph: string, colour: string): Promise<string> {
-  const { __iconData: { node } } = await import(`lucide-react/icons/${glyph}`) as { __iconData: { node: [string, Record<string, string>][] } };
-  const shapes = node.map(([tag, { key: _key, ...attributes }]) =>
-    `<${tag} ${Object.entries(attributes).map(([name, value]) => `${name}="${value}"`).join(' ')}/>`).join('');
-  return `<svg xmlns="http://www.w3.org/2000/svg" width="192" height="192" viewBox="-12 -12 48 48"><path fill="${colour}" d="M-12-12h48v48h-48z"/>`
-    + `<g fill="none" stroke="#fff" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">${shapes}</g></svg>`;
+  const {
+    __iconData: { node },
+  } = (await import(`lucide-react/icons/${glyph}`)) as { __iconData: { node: [string, Record<string, string>][] } };
+  const shapes = node
+    .map(
+      ([tag, { key: _key, ...attributes }]) =>
+        `<${tag} ${Object.entries(attributes)
+          .map(([name, value]) => `${name}="${value}"`)
+          .join(' ')}/>`,
+    )
+    .join('');
+  return (
+    `<svg xmlns="http://www.w3.org/2000/svg" width="192" height="192" viewBox="-12 -12 48 48"><path fill="${colour}" d="M-12-12h48v48h-48z"/>` +
+    `<g fill="none" stroke="#fff" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">${shapes}</g></svg>`
+  );
 }

@@ -2,7 +2,15 @@
  * An authority of our own and certificates signed by it. Node makes keys but no certificates, so the few fields they need
  * are written here; everything is stored as PEM text.
  */
-import { createHash, createPrivateKey, createPublicKey, generateKeyPairSync, type KeyObject, randomBytes, sign } from 'node:crypto';
+import {
+  createHash,
+  createPrivateKey,
+  createPublicKey,
+  generateKeyPairSync,
+  type KeyObject,
+  randomBytes,
+  sign,
+} from 'node:crypto';
 
 export type Identity = { key: string; certificate: string };
 export type Validity = { from?: Date; to?: Date };
@@ -10,17 +18,34 @@ export type Validity = { from?: Date; to?: Date };
 export function makeAuthority(name: string): Identity {
   const { privateKey, publicKey } = newKey();
   return write({
-    subject: name, issuer: name, publicKey, signer: privateKey, privateKey,
-    extensions: [extension('55 1d 13', sequence(boolean(true)), true), extension('55 1d 0f', bits(0x06, 1), true), keyId('55 1d 0e', publicKey)],
+    subject: name,
+    issuer: name,
+    publicKey,
+    signer: privateKey,
+    privateKey,
+    extensions: [
+      extension('55 1d 13', sequence(boolean(true)), true),
+      extension('55 1d 0f', bits(0x06, 1), true),
+      keyId('55 1d 0e', publicKey),
+    ],
   });
 }
 
 /** A server's certificate for some names; "*.example.test" covers one level. */
-export function makeCertificate(names: string[], authority: Identity & { name: string }, validity: Validity = {}): Identity {
+export function makeCertificate(
+  names: string[],
+  authority: Identity & { name: string },
+  validity: Validity = {},
+): Identity {
   const { privateKey, publicKey } = newKey();
   const signer = createPrivateKey(authority.key);
   return write({
-    subject: names[0] ?? '', issuer: authority.name, publicKey, signer, privateKey, validity,
+    subject: names[0] ?? '',
+    issuer: authority.name,
+    publicKey,
+    signer,
+    privateKey,
+    validity,
     extensions: [
       extension('55 1d 13', sequence(), true),
       extension('55 1d 0f', bits(0x80, 7), true),
@@ -33,10 +58,18 @@ export function makeCertificate(names: string[], authority: Identity & { name: s
 
 /** Names a public key as browsers do when they pin one. */
 export const publicKeyHash = (certificate: string): string =>
-  createHash('sha256').update(createPublicKey(certificate).export({ type: 'spki', format: 'der' })).digest('base64');
+  createHash('sha256')
+    .update(createPublicKey(certificate).export({ type: 'spki', format: 'der' }))
+    .digest('base64');
 
 type Parts = {
-  subject: string; issuer: string; publicKey: KeyObject; privateKey: KeyObject; signer: KeyObject; validity?: Validity; extensions: Buffer[];
+  subject: string;
+  issuer: string;
+  publicKey: KeyObject;
+  privateKey: KeyObject;
+  signer: KeyObject;
+  validity?: Validity;
+  extensions: Buffer[];
 };
 
 const DAY = 24 * 60 * 60 * 1000;
@@ -56,7 +89,11 @@ function write({ subject, issuer, publicKey, privateKey, signer, validity = {}, 
     publicKey.export({ type: 'spki', format: 'der' }),
     field(0xa3, sequence(...extensions)),
   );
-  const certificate = sequence(body, algorithm, field(0x03, Buffer.concat([Buffer.from([0]), sign('sha256', body, signer)])));
+  const certificate = sequence(
+    body,
+    algorithm,
+    field(0x03, Buffer.concat([Buffer.from([0]), sign('sha256', body, signer)])),
+  );
   return {
     key: privateKey.export({ type: 'pkcs8', format: 'pem' }).toString(),
     certificate: `-----BEGIN CERTIFICATE-----\n${certificate.toString('base64').replace(/.{1,64}/g, '$&\n')}-----END CERTIFICATE-----\n`,
@@ -75,10 +112,14 @@ const sequence = (...parts: Uint8Array[]) => field(0x30, Buffer.concat(parts));
 const object = (id: string) => field(0x06, Buffer.from(id.replaceAll(' ', ''), 'hex'));
 const boolean = (value: boolean) => field(0x01, Buffer.from([value ? 0xff : 0]));
 const bits = (value: number, unused: number) => field(0x03, Buffer.from([unused, value]));
-const commonName = (name: string) => sequence(field(0x31, sequence(object('55 04 03'), field(0x0c, Buffer.from(name)))));
+const commonName = (name: string) =>
+  sequence(field(0x31, sequence(object('55 04 03'), field(0x0c, Buffer.from(name)))));
 const extension = (id: string, value: Uint8Array, critical = false) =>
   sequence(object(id), ...(critical ? [boolean(true)] : []), field(0x04, value));
-const keyHash = (key: KeyObject) => createHash('sha1').update(key.export({ type: 'spki', format: 'der' })).digest();
+const keyHash = (key: KeyObject) =>
+  createHash('sha1')
+    .update(key.export({ type: 'spki', format: 'der' }))
+    .digest();
 const keyId = (id: string, key: KeyObject) => extension(id, field(0x04, keyHash(key)));
 
 function time(date: Date): Buffer {

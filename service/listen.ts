@@ -9,7 +9,13 @@ import { type Identity, publicKeyHash } from './certificate.ts';
 export type Exchange = { url: URL; request: IncomingMessage; response: ServerResponse };
 export type Listening = { host: LocalHost; close(): Promise<void> };
 
-export async function listen(name: string, server: Identity, ca: string, respond: (exchange: Exchange) => unknown, upgrade?: (request: IncomingMessage, socket: Socket) => void): Promise<Listening> {
+export async function listen(
+  name: string,
+  server: Identity,
+  ca: string,
+  respond: (exchange: Exchange) => unknown,
+  upgrade?: (request: IncomingMessage, socket: Socket) => void,
+): Promise<Listening> {
   const answer = (scheme: string) => async (request: IncomingMessage, response: ServerResponse) => {
     const url = URL.parse(request.url ?? '/', `${scheme}://${request.headers.host ?? name}`);
     if (!url) return void response.writeHead(400).end();
@@ -31,10 +37,15 @@ export async function listen(name: string, server: Identity, ca: string, respond
   return {
     host: { name, address: '127.0.0.1', port, plainPort, ca, spki: publicKeyHash(server.certificate) },
     close: async () => {
-      await Promise.all([secure, plain].map((each) => new Promise<void>((resolve) => {
-        each.close(() => resolve());
-        each.closeAllConnections();
-      })));
+      await Promise.all(
+        [secure, plain].map(
+          (each) =>
+            new Promise<void>((resolve) => {
+              each.close(() => resolve());
+              each.closeAllConnections();
+            }),
+        ),
+      );
     },
   };
 }

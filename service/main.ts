@@ -8,5 +8,7 @@ const service = await startService({ file: join(folder, 'service.json') });
 const hosts = join(folder, 'hosts.json');
 mkdirSync(folder, { recursive: true });
 writeFileSync(hosts, JSON.stringify([service.host]));
-console.log(`${service.origin} is served on port ${service.host.port}. Start the browser with it:\n  QUIB_LOCAL_HOSTS="$(cat ${hosts})" npm start`);
+console.log(
+  `${service.origin} is served on port ${service.host.port}. Start the browser with it:\n  QUIB_LOCAL_HOSTS="$(cat ${hosts})" npm start`,
+);
 process.stdin.resume(); // keeps running until it is stopped

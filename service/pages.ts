@@ -33,43 +33,60 @@ const pages: Record<string, (call: Call) => boolean | Promise<boolean>> = {
     const person = account(call);
     return html(call, 'Home', 'home', {
       name: person ? `, ${person.name}` : '',
-      account: person
-        ? `<a href="/settings">${escaped(person.name)}</a>`
-        : '<a href="/oauth">Sign in</a>',
+      account: person ? `<a href="/settings">${escaped(person.name)}</a>` : '<a href="/oauth">Sign in</a>',
       search: `https://search.${call.name}/`,
-      apps: list(catalogue(call.name), ({ url, icon, title }) => `<a href="${url}"><img src="${icon}" alt="" width="56" height="56">${title}</a>`),
+      apps: list(
+        catalogue(call.name),
+        ({ url, icon, title }) => `<a href="${url}"><img src="${icon}" alt="" width="56" height="56">${title}</a>`,
+      ),
     });
   },
-  '/apps': (call) => html(call, 'Apps', 'apps', {
-    apps: list(catalogue(call.name), ({ url, icon, title, about }) =>
-      `<li><img src="${icon}" alt="" width="44" height="44"><div><b>${title}</b><span>${about}</span></div><a class="button" href="${url}">Open</a></li>`),
-  }),
+  '/apps': (call) =>
+    html(call, 'Apps', 'apps', {
+      apps: list(
+        catalogue(call.name),
+        ({ url, icon, title, about }) =>
+          `<li><img src="${icon}" alt="" width="44" height="44"><div><b>${title}</b><span>${about}</span></div><a class="button" href="${url}">Open</a></li>`,
+      ),
+    }),
   '/oauth': signIn,
   '/auth/magic-link/verify': signIn,
   '/auth/set-password': signIn,
   '/sign-out': (call) => {
     if (call.request.method !== 'POST') return redirect(call, '/home');
     call.store.signOut(cookie(call));
-    return redirect(call, '/oauth', `${AUTH_COOKIE}=; Domain=${call.name}; Path=/; Max-Age=0; Secure; HttpOnly; SameSite=Lax`);
+    return redirect(
+      call,
+      '/oauth',
+      `${AUTH_COOKIE}=; Domain=${call.name}; Path=/; Max-Age=0; Secure; HttpOnly; SameSite=Lax`,
+    );
   },
-  '/settings': (call) => call.url.searchParams.has('billing') ? billing(call) : settings(call),
+  '/settings': (call) => (call.url.searchParams.has('billing') ? billing(call) : settings(call)),
   '/account/billing': billing,
-  '/manifest.webmanifest': (call) => manifest(call, { name: 'quibnet', start_url: '/home', icon: '/icon.png', colour: '#ff5500' }),
+  '/manifest.webmanifest': (call) =>
+    manifest(call, { name: 'quibnet', start_url: '/home', icon: '/icon.png', colour: '#ff5500' }),
   '/icon.png': (call) => send(call, 'image/svg+xml', brandIcon),
   '/favicon.ico': (call) => send(call, 'image/svg+xml', brandIcon),
 };
 
-const brandIcon = '<svg xmlns="http://www.w3.org/2000/svg" width="192" height="192" viewBox="0 0 48 48"><path fill="#f50" d="M0 0h48v48H0z"/>'
-  + '<g fill="none" stroke="#fff" stroke-width="5"><circle cx="23" cy="23" r="10"/><path d="M28 28l8 8"/></g></svg>';
+const brandIcon =
+  '<svg xmlns="http://www.w3.org/2000/svg" width="192" height="192" viewBox="0 0 48 48"><path fill="#f50" d="M0 0h48v48H0z"/>' +
+  '<g fill="none" stroke="#fff" stroke-width="5"><circle cx="23" cy="23" r="10"/><path d="M28 28l8 8"/></g></svg>';
 
 async function signIn(call: Call): Promise<boolean> {
   const form = new URLSearchParams(call.body);
   const name = form.get('name')?.trim().slice(0, 80);
   if (call.request.method !== 'POST' || !name) {
-    return html(call, 'Sign in', 'sign-in', { problem: call.request.method === 'POST' ? 'Please tell us your name.' : '' });
+    return html(call, 'Sign in', 'sign-in', {
+      problem: call.request.method === 'POST' ? 'Please tell us your name.' : '',
+    });
   }
   const token = call.store.signIn(name);
-  return redirect(call, '/home', `${AUTH_COOKIE}=${token}; Domain=${call.name}; Path=/; Max-Age=${YEAR}; Secure; HttpOnly; SameSite=Lax`);
+  return redirect(
+    call,
+    '/home',
+    `${AUTH_COOKIE}=${token}; Domain=${call.name}; Path=/; Max-Age=${YEAR}; Secure; HttpOnly; SameSite=Lax`,
+  );
 }
 
 async function settings(call: Call): Promise<boolean> {
@@ -80,7 +97,11 @@ async function settings(call: Call): Promise<boolean> {
     person.name = name;
     call.store.save();
   }
-  return html(call, 'Settings', 'settings', { name: person.name, userId: person.userId, saved: call.request.method === 'POST' ? 'Saved.' : '' });
+  return html(call, 'Settings', 'settings', {
+    name: person.name,
+    userId: person.userId,
+    saved: call.request.method === 'POST' ? 'Saved.' : '',
+  });
 }
 
 async function billing(call: Call): Promise<boolean> {
@@ -95,7 +116,9 @@ async function billing(call: Call): Promise<boolean> {
   }
   return html(call, 'Credit and plan', 'billing', {
     credit: person.creditsUsd.toFixed(2),
-    state: { ok: 'Good for a while.', lowBalance: 'Almost used up.', outOfBalance: 'Used up: add some to go on.' }[billingState(person)],
+    state: { ok: 'Good for a while.', lowBalance: 'Almost used up.', outOfBalance: 'Used up: add some to go on.' }[
+      billingState(person)
+    ],
     plan: person.subscribed ? 'Quibnet Plus' : 'Free',
     other: person.subscribed ? 'off' : 'on',
     change: person.subscribed ? 'Go back to Free' : 'Switch to Plus',
@@ -107,19 +130,38 @@ async function search(call: Call): Promise<boolean> {
   const query = (call.url.searchParams.get('q') ?? '').slice(0, 500);
   const words = query.toLowerCase().split(/\s+/).filter(Boolean);
   const help = JSON.parse(await readFile(join(site, 'help.json'), 'utf8')) as { title: string; text: string }[];
-  const fits = (...texts: string[]) => words.length > 0 && words.some((word) => texts.join(' ').toLowerCase().includes(word));
+  const fits = (...texts: string[]) =>
+    words.length > 0 && words.some((word) => texts.join(' ').toLowerCase().includes(word));
   const found = [
-    ...catalogue(call.name).filter(({ title, about }) => fits(title, about)).map(({ url, title, about }) => ({ url, title, text: about })),
+    ...catalogue(call.name)
+      .filter(({ title, about }) => fits(title, about))
+      .map(({ url, title, about }) => ({ url, title, text: about })),
     ...help.filter(({ title, text }) => fits(title, text)).map((entry) => ({ ...entry, url: '' })),
   ];
-  const elsewhere = { DuckDuckGo: 'https://duckduckgo.com/?q=', Google: 'https://www.google.com/search?q=', Bing: 'https://www.bing.com/search?q=', Brave: 'https://search.brave.com/search?q=' };
+  const elsewhere = {
+    DuckDuckGo: 'https://duckduckgo.com/?q=',
+    Google: 'https://www.google.com/search?q=',
+    Bing: 'https://www.bing.com/search?q=',
+    Brave: 'https://search.brave.com/search?q=',
+  };
   return html(call, query || 'Search', 'search', {
     query,
     home: `https://${call.name}/home`,
     results: found.length
-      ? list(found, ({ url, title, text }) => `<li>${url ? `<a href="${url}">${escaped(title)}</a><small>${url}</small>` : `<b>${escaped(title)}</b>`}<p>${escaped(text)}</p></li>`)
-      : query ? '<li><p>Nothing among the Quibnet apps and the help. Look further on the web:</p></li>' : '',
-    elsewhere: query ? list(Object.entries(elsewhere), ([name, prefix]) => `<a href="${prefix}${encodeURIComponent(query)}">${name}</a>`) : '',
+      ? list(
+          found,
+          ({ url, title, text }) =>
+            `<li>${url ? `<a href="${url}">${escaped(title)}</a><small>${url}</small>` : `<b>${escaped(title)}</b>`}<p>${escaped(text)}</p></li>`,
+        )
+      : query
+        ? '<li><p>Nothing among the Quibnet apps and the help. Look further on the web:</p></li>'
+        : '',
+    elsewhere: query
+      ? list(
+          Object.entries(elsewhere),
+          ([name, prefix]) => `<a href="${prefix}${encodeURIComponent(query)}">${name}</a>`,
+        )
+      : '',
   });
 }
 
@@ -127,8 +169,10 @@ async function app(call: Call, subdomain: string): Promise<boolean> {
   const one = apps.find((each) => each.subdomain === subdomain);
   if (!one) return false;
   const { pathname } = call.url;
-  if (pathname === '/icon.png' || pathname === '/favicon.ico') return send(call, 'image/svg+xml', await tile(one.glyph, one.colour));
-  if (pathname === '/manifest.webmanifest') return manifest(call, { name: one.title, start_url: '/', icon: '/icon.png', colour: one.colour });
+  if (pathname === '/icon.png' || pathname === '/favicon.ico')
+    return send(call, 'image/svg+xml', await tile(one.glyph, one.colour));
+  if (pathname === '/manifest.webmanifest')
+    return manifest(call, { name: one.title, start_url: '/', icon: '/icon.png', colour: one.colour });
   if (pathname !== '/' && !(subdomain === 'chat' && pathname === '/new-chat')) return false;
   return html(call, one.title, `apps/${subdomain}`);
 }
@@ -142,29 +186,53 @@ async function asset(call: Call, name: string): Promise<boolean> {
   return content !== null && send(call, type, content, font ? YEAR : 0);
 }
 
-const manifest = (call: Call, { name, start_url, icon, colour }: { name: string; start_url: string; icon: string; colour: string }) =>
-  send(call, 'application/manifest+json', JSON.stringify({
-    name, short_name: name, id: '/', start_url, scope: '/', display: 'standalone', theme_color: colour, background_color: '#f2f2f4',
-    icons: [{ src: icon, sizes: '192x192', type: 'image/svg+xml', purpose: 'any' }],
-  }));
+const manifest = (
+  call: Call,
+  { name, start_url, icon, colour }: { name: string; start_url: string; icon: string; colour: string },
+) =>
+  send(
+    call,
+    'application/manifest+json',
+    JSON.stringify({
+      name,
+      short_name: name,
+      id: '/',
+      start_url,
+      scope: '/',
+      display: 'standalone',
+      theme_color: colour,
+      background_color: '#f2f2f4',
+      icons: [{ src: icon, sizes: '192x192', type: 'image/svg+xml', purpose: 'any' }],
+    }),
+  );
 
 /** A file of site/ below the head that all pages share. */
 async function html(call: Call, title: string, file: string, values: Record<string, string> = {}): Promise<boolean> {
   const page = await readFile(join(site, `${file}.html`), 'utf8');
   // {{name}} is text from outside and escaped; {{=name}} is markup made above.
-  const filled = page.replace(/\{\{(=?)(\w+)\}\}/g, (_all, raw: string, name: string) => raw ? (values[name] ?? '') : escaped(values[name] ?? ''));
-  return send(call, 'text/html; charset=utf-8', `<!doctype html>
+  const filled = page.replace(/\{\{(=?)(\w+)\}\}/g, (_all, raw: string, name: string) =>
+    raw ? (values[name] ?? '') : escaped(values[name] ?? ''),
+  );
+  return send(
+    call,
+    'text/html; charset=utf-8',
+    `<!doctype html>
 <html lang="en"><meta charset="utf-8"><meta name="viewport" content="width=device-width">
 <title>${escaped(title)}</title>
 <link rel="icon" href="/icon.png"><link rel="manifest" href="/manifest.webmanifest"><link rel="stylesheet" href="/-/quib.css">
-${filled}`);
+${filled}`,
+  );
 }
 
 function send({ response }: Call, type: string, content: string | Uint8Array, maxAge = 0): boolean {
-  response.writeHead(200, {
-    'content-type': type, 'cache-control': maxAge ? `public, max-age=${maxAge}, immutable` : 'no-cache',
-    'access-control-allow-origin': '*', 'cross-origin-resource-policy': 'cross-origin',
-  }).end(content);
+  response
+    .writeHead(200, {
+      'content-type': type,
+      'cache-control': maxAge ? `public, max-age=${maxAge}, immutable` : 'no-cache',
+      'access-control-allow-origin': '*',
+      'cross-origin-resource-policy': 'cross-origin',
+    })
+    .end(content);
   return true;
 }
 
@@ -174,9 +242,11 @@ function redirect({ response }: Call, location: string, setCookie?: string): boo
 }
 
 const cookie = ({ request }: Call): string | undefined =>
-  request.headers.cookie?.split('; ').find((each) => each.startsWith(`${AUTH_COOKIE}=`))?.slice(AUTH_COOKIE.length + 1);
+  request.headers.cookie
+    ?.split('; ')
+    .find((each) => each.startsWith(`${AUTH_COOKIE}=`))
+    ?.slice(AUTH_COOKIE.length + 1);
 const account = (call: Call): Account | undefined => call.store.account(cookie(call));
 
 const list = <Item>(items: Item[], line: (item: Item) => string): string => items.map(line).join('\n');
 const escaped = (text: string): string => text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`);
-

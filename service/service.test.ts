@@ -12,18 +12,46 @@ afterEach(() => service.close());
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 /** A client that trusts the service's authority alone. */
-function ask(path: string, { host = 'quibnet.test', body, headers = {} }: { host?: string; body?: string; headers?: Record<string, string> } = {}) {
+function ask(
+  path: string,
+  {
+    host = 'quibnet.test',
+    body,
+    headers = {},
+  }: { host?: string; body?: string; headers?: Record<string, string> } = {},
+) {
   return new Promise<{ status?: number; cookie: string; location?: string; text: string }>((resolve, reject) => {
     const { port, ca } = service.host;
-    request({ host: '127.0.0.1', port, ca, servername: host, path, method: body === undefined ? 'GET' : 'POST', headers: { host, ...headers } }, async (response) => {
-      let text = '';
-      for await (const chunk of response.setEncoding('utf8')) text += chunk;
-      resolve({ status: response.statusCode, cookie: String(response.headers['set-cookie'] ?? ''), location: response.headers.location, text });
-    }).on('error', reject).end(body);
+    request(
+      {
+        host: '127.0.0.1',
+        port,
+        ca,
+        servername: host,
+        path,
+        method: body === undefined ? 'GET' : 'POST',
+        headers: { host, ...headers },
+      },
+      async (response) => {
+        let text = '';
+        for await (const chunk of response.setEncoding('utf8')) text += chunk;
+        resolve({
+          status: response.statusCode,
+          cookie: String(response.headers['set-cookie'] ?? ''),
+          location: response.headers.location,
+          text,
+        });
+      },
+    )
+      .on('error', reject)
+      .end(body);
   });
 }
 const menu = async (token: string) => {
-  const { status, text } = await ask('/api/accountMenu', { body: '{"input":{}}', headers: { authorization: `Bearer ${token}` } });
+  const { status, text } = await ask('/api/accountMenu', {
+    body: '{"input":{}}',
+    headers: { authorization: `Bearer ${token}` },
+  });
   return status === 200 ? (JSON.parse(text) as { result: Record<string, unknown> }).result : status;
 };
 
@@ -35,7 +63,10 @@ test('a name signs in, and its account outlives a restart but not a sign-out', a
   expect(cookie).toMatch(/^auth_token=[\w-]{32}; Domain=quibnet\.test; .*Secure; HttpOnly/);
   const token = cookie.slice(11, 43);
   expect((await ask('/home', { headers: { cookie: `auth_token=${token}` } })).text).toContain(', &#60;i&#62;Ada</h1>');
-  await ask('/api/userUpdate', { body: '{"input":{"searchEngine":"brave"}}', headers: { authorization: `Bearer ${token}` } });
+  await ask('/api/userUpdate', {
+    body: '{"input":{"searchEngine":"brave"}}',
+    headers: { authorization: `Bearer ${token}` },
+  });
 
   const { spki } = service.host;
   await service.close();
@@ -56,7 +87,9 @@ test('tests read what it received and make it misbehave', async () => {
   await expect(ask('/api/feedbackReportCreateNoAuth', { body: report })).rejects.toThrow();
   service.behave('/api/feedbackReportCreateNoAuth');
   expect((await ask('/api/feedbackReportCreateNoAuth', { body: report })).status).toBe(200);
-  expect(service.received.map(({ path, body }) => [path, body])).toEqual(Array(3).fill(['/api/feedbackReportCreateNoAuth', report]));
+  expect(service.received.map(({ path, body }) => [path, body])).toEqual(
+    Array(3).fill(['/api/feedbackReportCreateNoAuth', report]),
+  );
 });
 
 test('every app of the catalogue has a page, a manifest and an icon', async () => {
@@ -64,10 +97,17 @@ test('every app of the catalogue has a page, a manifest and an icon', async () =
   const { apps } = JSON.parse((await ask('/v1/appstore/list')).text) as { apps: { url: string }[] };
   expect(apps.length).toBeGreaterThanOrEqual(5);
   for (const { url } of apps) {
-    const answers = await Promise.all(['/', '/manifest.webmanifest', '/icon.png'].map((path) => ask(path, { host: new URL(url).host })));
-    expect(answers.map(({ status }) => status), url).toEqual([200, 200, 200]);
+    const answers = await Promise.all(
+      ['/', '/manifest.webmanifest', '/icon.png'].map((path) => ask(path, { host: new URL(url).host })),
+    );
+    expect(
+      answers.map(({ status }) => status),
+      url,
+    ).toEqual([200, 200, 200]);
   }
-  const pictures = await Promise.all(Array.from({ length: 34 }, (_, index) => ask(`/dock-icons/cat-${String(index).padStart(2, '0')}.webp`)));
+  const pictures = await Promise.all(
+    Array.from({ length: 34 }, (_, index) => ask(`/dock-icons/cat-${String(index).padStart(2, '0')}.webp`)),
+  );
   expect(pictures.filter(({ text }) => !text.includes('<svg'))).toEqual([]);
   expect((await ask('/dock-icons/cat-34.webp')).status).toBe(404);
 });

@@ -9,10 +9,23 @@ import { type Exchange, listen } from './listen.ts';
 import { answerPage } from './pages.ts';
 import { Store } from './store.ts';
 
-export type Received = { method: string; host: string; path: string; query: URLSearchParams; headers: IncomingHttpHeaders; body: string };
+export type Received = {
+  method: string;
+  host: string;
+  path: string;
+  query: URLSearchParams;
+  headers: IncomingHttpHeaders;
+  body: string;
+};
 
 /** `delay` in milliseconds comes first; "hang" never answers, "rubbish" answers 200 with a text that is no JSON. */
-export type Behaviour = { delay?: number; status?: number; body?: string; headers?: Record<string, string>; fault?: 'hang' | 'reset' | 'rubbish' };
+export type Behaviour = {
+  delay?: number;
+  status?: number;
+  body?: string;
+  headers?: Record<string, string>;
+  fault?: 'hang' | 'reset' | 'rubbish';
+};
 
 export type Service = {
   readonly host: LocalHost;
@@ -32,21 +45,41 @@ export type Service = {
 const MAX_RECEIVED = 5000;
 const MAX_BODY = 8 * 1024 * 1024;
 
-export async function startService({ name = 'quibnet.test', file }: { name?: string; file?: string } = {}): Promise<Service> {
+export async function startService({
+  name = 'quibnet.test',
+  file,
+}: {
+  name?: string;
+  file?: string;
+} = {}): Promise<Service> {
   const store = new Store(name, file);
   const received: Received[] = [];
   const behaviours = new Map<string, Behaviour>();
 
   const respond = async (exchange: Exchange) => {
     const { url, request, response } = exchange;
-    if (url.protocol === 'http:') return response.writeHead(308, { location: `https://${url.host}${url.pathname}${url.search}` }).end();
+    if (url.protocol === 'http:')
+      return response.writeHead(308, { location: `https://${url.host}${url.pathname}${url.search}` }).end();
     const body = await readBody(exchange);
     if (body === null) return;
-    received.push({ method: request.method ?? 'GET', host: url.hostname, path: url.pathname, query: url.searchParams, headers: request.headers, body });
+    received.push({
+      method: request.method ?? 'GET',
+      host: url.hostname,
+      path: url.pathname,
+      query: url.searchParams,
+      headers: request.headers,
+      body,
+    });
     if (received.length > MAX_RECEIVED) received.shift();
     const behaviour = behaviours.get(url.pathname);
-    if (behaviour && await misbehave(behaviour, exchange)) return;
-    const call = { ...exchange, body, store, name, subdomain: url.hostname === name ? '' : url.hostname.slice(0, -name.length - 1) };
+    if (behaviour && (await misbehave(behaviour, exchange))) return;
+    const call = {
+      ...exchange,
+      body,
+      store,
+      name,
+      subdomain: url.hostname === name ? '' : url.hostname.slice(0, -name.length - 1),
+    };
     if (!(await answerApi(call)) && !(await answerPage(call))) {
       response.writeHead(404, { 'content-type': 'text/plain' }).end('There is no such page.');
     }
@@ -54,7 +87,10 @@ export async function startService({ name = 'quibnet.test', file }: { name?: str
 
   const { host, close } = await listen(name, store.server, store.ca, respond);
   return {
-    host, origin: `https://${name}`, received, close,
+    host,
+    origin: `https://${name}`,
+    received,
+    close,
     behave: (path, behaviour) => void (behaviour ? behaviours.set(path, behaviour) : behaviours.delete(path)),
     signIn: (person) => store.signIn(person),
     signOut: (token) => store.signOut(token),
@@ -82,7 +118,8 @@ async function misbehave({ delay, status, body, headers, fault }: Behaviour, { r
   if (fault === 'hang') return true;
   if (fault === 'reset') response.destroy();
   else if (fault === 'rubbish') response.writeHead(200, { 'content-type': 'application/json' }).end('<not json>');
-  else if (status !== undefined || body !== undefined) response.writeHead(status ?? 200, { 'content-type': 'application/json', ...headers }).end(body ?? '');
+  else if (status !== undefined || body !== undefined)
+    response.writeHead(status ?? 200, { 'content-type': 'application/json', ...headers }).end(body ?? '');
   else return false;
   return true;
 }

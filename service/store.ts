@@ -12,7 +12,13 @@ export type Account = {
   searchEngineId?: string;
 };
 
-type Stored = { name: string; ca: string; server: Identity; accounts: Record<string, Account>; tokens: Record<string, string> };
+type Stored = {
+  name: string;
+  ca: string;
+  server: Identity;
+  accounts: Record<string, Account>;
+  tokens: Record<string, string>;
+};
 
 export class Store {
   readonly #file: string | undefined;
@@ -24,8 +30,12 @@ export class Store {
     this.save();
   }
 
-  get ca(): string { return this.#data.ca; }
-  get server(): Identity { return this.#data.server; }
+  get ca(): string {
+    return this.#data.ca;
+  }
+  get server(): Identity {
+    return this.#data.server;
+  }
 
   account(token: string | undefined): Account | undefined {
     const userId = token && Object.hasOwn(this.#data.tokens, token) ? this.#data.tokens[token] : undefined;
@@ -34,7 +44,9 @@ export class Store {
 
   /** The same name is the same account, wherever it signs in. */
   signIn(name: string): string {
-    const known = Object.values(this.#data.accounts).find((account) => account.name.toLowerCase() === name.toLowerCase());
+    const known = Object.values(this.#data.accounts).find(
+      (account) => account.name.toLowerCase() === name.toLowerCase(),
+    );
     const account = known ?? { userId: randomUUID(), name, creditsUsd: 12.4, subscribed: false };
     const token = randomBytes(24).toString('base64url');
     this.#data.accounts[account.userId] = account;
@@ -70,5 +82,11 @@ function read(file: string | undefined, name: string): Stored | null {
 function create(name: string): Stored {
   const authority = { name: 'Quibnet on this machine', ...makeAuthority('Quibnet on this machine') };
   // The authority's own key is not kept: nothing else can ever be signed with it.
-  return { name, ca: authority.certificate, server: makeCertificate([name, `*.${name}`], authority), accounts: {}, tokens: {} };
+  return {
+    name,
+    ca: authority.certificate,
+    server: makeCertificate([name, `*.${name}`], authority),
+    accounts: {},
+    tokens: {},
+  };
 }

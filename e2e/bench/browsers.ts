@@ -45,20 +45,36 @@ export async function openStock(): Promise<Browser> {
     engine = undefined;
   };
   return {
-    sites, stop,
+    sites,
+    stop,
     start: async (path) => {
-      engine = spawn(existsSync('/usr/lib/chromium/chromium') ? '/usr/lib/chromium/chromium' : 'chromium', [
-        '--headless=new', '--remote-debugging-port=0', `--user-data-dir=${folder}`, '--no-first-run', '--disable-background-networking', '--disable-component-update', '--disable-sync',
-        `--host-resolver-rules=${resolverRules(sites.hosts).join(',')}`, `--ignore-certificate-errors-spki-list=${sites.hosts[0]?.spki}`,
-        ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), `${origin}${path}`,
-      ], { stdio: 'ignore', env: { ...process.env, TMPDIR: folder } });
+      engine = spawn(
+        existsSync('/usr/lib/chromium/chromium') ? '/usr/lib/chromium/chromium' : 'chromium',
+        [
+          '--headless=new',
+          '--remote-debugging-port=0',
+          `--user-data-dir=${folder}`,
+          '--no-first-run',
+          '--disable-background-networking',
+          '--disable-component-update',
+          '--disable-sync',
+          `--host-resolver-rules=${resolverRules(sites.hosts).join(',')}`,
+          `--ignore-certificate-errors-spki-list=${sites.hosts[0]?.spki}`,
+          ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+          `${origin}${path}`,
+        ],
+        { stdio: 'ignore', env: { ...process.env, TMPDIR: folder } },
+      );
       protocol = await until(async () => {
         const [port, address] = readFileSync(join(folder, 'DevToolsActivePort'), 'utf8').split('\n');
         return await Protocol.connect(`ws://127.0.0.1:${port}${address}`);
       }, 'a running engine');
     },
     page: async (address) => {
-      const find = async () => (await protocol!.send('Target.getTargets')).targetInfos.find(({ url }: { url: string }) => url.endsWith(address) || url.includes(`${address}&`))?.targetId as string;
+      const find = async () =>
+        (await protocol!.send('Target.getTargets')).targetInfos.find(
+          ({ url }: { url: string }) => url.endsWith(address) || url.includes(`${address}&`),
+        )?.targetId as string;
       return Page.attach(protocol!, await until(find, `a tab with ${address}`));
     },
     processes: () => processesNaming(folder),

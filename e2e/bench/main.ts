@@ -18,7 +18,8 @@ const TICKS = Number(execFileSync('getconf', ['CLK_TCK'], { encoding: 'utf8' }))
 
 const measures: Measure[] = [
   {
-    name: 'start to the first painted page', unit: 'ms',
+    name: 'start to the first painted page',
+    unit: 'ms',
     take: async (open) => {
       await using browser = await open();
       await browser.start('/page'); // the first start of a profile sets it up
@@ -31,7 +32,8 @@ const measures: Measure[] = [
     },
   },
   {
-    name: 'new tab to its load event', unit: 'ms',
+    name: 'new tab to its load event',
+    unit: 'ms',
     take: async (open) => {
       await using browser = await open();
       await browser.start('/measured?run=0');
@@ -46,7 +48,8 @@ const measures: Measure[] = [
     },
   },
   {
-    name: 'page with 500 subresources', unit: 'ms',
+    name: 'page with 500 subresources',
+    unit: 'ms',
     take: async (open) => {
       await using browser = await open();
       await browser.start('/measured?run=0');
@@ -55,23 +58,33 @@ const measures: Measure[] = [
       const times: number[] = [];
       for (let run = 1; run <= 5; run++) {
         await delay(200);
-        times.push(await timed(async () => {
-          const loaded = browser.sites.next(`/loaded?count=500&run=${run}`);
-          await page.run(`location.href = '/measured?count=500&run=${run}'`);
-          await loaded;
-        }));
+        times.push(
+          await timed(async () => {
+            const loaded = browser.sites.next(`/loaded?count=500&run=${run}`);
+            await page.run(`location.href = '/measured?count=500&run=${run}'`);
+            await loaded;
+          }),
+        );
       }
       return median(times);
     },
   },
-  { name: 'memory with 40 tabs', unit: 'MB', rounds: 2, take: (open) => withTabs(open, 40, async (browser) => memory(browser.processes())) },
   {
-    name: 'idle processor time, 10 tabs', unit: 'ms/s', rounds: 2,
-    take: (open) => withTabs(open, 10, async (browser) => {
-      const before = processorTime(browser.processes());
-      await delay(10_000);
-      return (processorTime(browser.processes()) - before) / 10;
-    }),
+    name: 'memory with 40 tabs',
+    unit: 'MB',
+    rounds: 2,
+    take: (open) => withTabs(open, 40, async (browser) => memory(browser.processes())),
+  },
+  {
+    name: 'idle processor time, 10 tabs',
+    unit: 'ms/s',
+    rounds: 2,
+    take: (open) =>
+      withTabs(open, 10, async (browser) => {
+        const before = processorTime(browser.processes());
+        await delay(10_000);
+        return (processorTime(browser.processes()) - before) / 10;
+      }),
   },
 ];
 
@@ -85,7 +98,9 @@ for (const { name, unit, rounds: some = rounds, take } of measures.filter(({ nam
     stock.push(await take(openStock));
   }
   const [one, other] = [median(ours), median(stock)];
-  console.log(`${name.padEnd(34)}${one.toFixed(0).padStart(10)}${other.toFixed(0).padStart(10)}${(one / other).toFixed(2).padStart(8)}  ${unit}`);
+  console.log(
+    `${name.padEnd(34)}${one.toFixed(0).padStart(10)}${other.toFixed(0).padStart(10)}${(one / other).toFixed(2).padStart(8)}  ${unit}`,
+  );
 }
 
 if ('tab switch'.includes(wanted)) await measureTabSwitch();
@@ -99,7 +114,11 @@ async function openTab({ sites }: Browser, page: Page, run: number): Promise<voi
 }
 
 /** Many tabs, left alone for a while. */
-async function withTabs(open: () => Promise<Browser>, count: number, read: (browser: Browser) => Promise<number>): Promise<number> {
+async function withTabs(
+  open: () => Promise<Browser>,
+  count: number,
+  read: (browser: Browser) => Promise<number>,
+): Promise<number> {
   await using browser = await open();
   await browser.start('/measured?run=0');
   const first = await browser.page('/measured?run=0');
@@ -117,14 +136,18 @@ async function timed(work: () => Promise<unknown>): Promise<number> {
 
 /** Each process's share of what it uses together with others, in megabytes. */
 function memory(pids: number[]): number {
-  return pids.reduce((sum, pid) => sum + Number(/^Pss:\s+(\d+)/m.exec(readProcess(pid, 'smaps_rollup'))?.[1] ?? 0), 0) / 1024;
+  return (
+    pids.reduce((sum, pid) => sum + Number(/^Pss:\s+(\d+)/m.exec(readProcess(pid, 'smaps_rollup'))?.[1] ?? 0), 0) / 1024
+  );
 }
 
 /** Milliseconds of processor time so far. */
 function processorTime(pids: number[]): number {
   return pids.reduce((sum, pid) => {
-    const fields = readProcess(pid, 'stat').replace(/^.*\) /, '').split(' ');
-    return sum + (Number(fields[11] ?? 0) + Number(fields[12] ?? 0)) * 1000 / TICKS;
+    const fields = readProcess(pid, 'stat')
+      .replace(/^.*\) /, '')
+      .split(' ');
+    return sum + ((Number(fields[11] ?? 0) + Number(fields[12] ?? 0)) * 1000) / TICKS;
   }, 0);
 }
 

@@ -75,25 +75,45 @@ export class App implements AsyncDisposable {
   async start(args: string[] = []): Promise<void> {
     this.#forgetEngine();
     const main = this.launch(args);
-    const ended = new Promise<never>((_, reject) => main.once('exit', (code, signal) => reject(new Error(`The application ended (${signal ?? code}):\n${this.output}`))));
+    const ended = new Promise<never>((_, reject) =>
+      main.once('exit', (code, signal) =>
+        reject(new Error(`The application ended (${signal ?? code}):\n${this.output}`)),
+      ),
+    );
     ended.catch(() => {});
     this.#protocol = await Promise.race([ended, until(() => this.#connect(), 'a running engine')]);
   }
 
   /** One more start of the program, as from the desktop's menu; the running one takes its arguments over. */
   launch(args: string[] = []): ChildProcess {
-    const child = spawn(node, [join(root, 'src/main/app/main.mjs'), '--headless', ...(this.#options.args ?? []), ...args], {
-      cwd: this.home, detached: true, stdio: ['ignore', 'pipe', 'pipe'],
-      env: {
-        ...process.env,
-        HOME: this.home, TMPDIR: this.home, XDG_CONFIG_HOME: join(this.home, '.config'), XDG_CACHE_HOME: join(this.home, '.cache'), XDG_DATA_HOME: join(this.home, '.local/share'),
-        QUIB_HOME: this.home, QUIB_USER_DATA: this.userData, QUIB_DOWNLOADS: this.downloads,
-        QUIB_LOCAL_HOSTS: JSON.stringify([this.service.host, ...this.sites.hosts]),
-        QUIB_TEST_AUTH_TOKEN: this.#token, QUIB_REMOTE_CONTROL: '1',
-        ...this.#options.env,
+    const child = spawn(
+      node,
+      [join(root, 'src/main/app/main.mjs'), '--headless', ...(this.#options.args ?? []), ...args],
+      {
+        cwd: this.home,
+        detached: true,
+        stdio: ['ignore', 'pipe', 'pipe'],
+        env: {
+          ...process.env,
+          HOME: this.home,
+          TMPDIR: this.home,
+          XDG_CONFIG_HOME: join(this.home, '.config'),
+          XDG_CACHE_HOME: join(this.home, '.cache'),
+          XDG_DATA_HOME: join(this.home, '.local/share'),
+          QUIB_HOME: this.home,
+          QUIB_USER_DATA: this.userData,
+          QUIB_DOWNLOADS: this.downloads,
+          QUIB_LOCAL_HOSTS: JSON.stringify([this.service.host, ...this.sites.hosts]),
+          QUIB_TEST_AUTH_TOKEN: this.#token,
+          QUIB_REMOTE_CONTROL: '1',
+          ...this.#options.env,
+        },
       },
-    });
-    for (const stream of [child.stdout, child.stderr]) stream.setEncoding('utf8').on('data', (text: string) => { this.output += text; });
+    );
+    for (const stream of [child.stdout, child.stderr])
+      stream.setEncoding('utf8').on('data', (text: string) => {
+        this.output += text;
+      });
     this.#children.push(child);
     this.#outliveNobody(child);
     return child;
@@ -132,8 +152,13 @@ export class App implements AsyncDisposable {
   /** The ids of the windows' chrome pages, those seen first in front: the engine lists them in no order. */
   async windows(): Promise<string[]> {
     const targets = await this.#targets();
-    const open = targets.filter(({ type, url }) => (type === 'app' || type === 'page') && /^isolated-app:.*\/chrome\.html$/.test(url)).map(({ targetId }) => targetId as string);
-    this.#windows = [...this.#windows.filter((id) => open.includes(id)), ...open.filter((id) => !this.#windows.includes(id))];
+    const open = targets
+      .filter(({ type, url }) => (type === 'app' || type === 'page') && /^isolated-app:.*\/chrome\.html$/.test(url))
+      .map(({ targetId }) => targetId as string);
+    this.#windows = [
+      ...this.#windows.filter((id) => open.includes(id)),
+      ...open.filter((id) => !this.#windows.includes(id)),
+    ];
     return this.#windows;
   }
 
@@ -164,7 +189,9 @@ export class App implements AsyncDisposable {
       }
       return null;
     };
-    const page = await until(find, address).catch((error: Error) => { throw new Error(`${error.message}; there were ${seen.join(', ') || 'none'}`); });
+    const page = await until(find, address).catch((error: Error) => {
+      throw new Error(`${error.message}; there were ${seen.join(', ') || 'none'}`);
+    });
     return page as Page;
   }
 
@@ -221,7 +248,10 @@ export class App implements AsyncDisposable {
   /** A test runner that is stopped, however hard, takes its applications along: its end closes the shell's input. */
   #outliveNobody(child: ChildProcess): void {
     const script = 'read done || { kill -9 "-$1"; sleep 1; rm -rf "$2"; }';
-    const watcher = spawn('sh', ['-c', script, WATCHER, String(child.pid), this.home], { detached: true, stdio: ['pipe', 'ignore', 'ignore'] });
+    const watcher = spawn('sh', ['-c', script, WATCHER, String(child.pid), this.home], {
+      detached: true,
+      stdio: ['pipe', 'ignore', 'ignore'],
+    });
     watcher.stdin.on('error', () => {}); // it was stopped with us
     watcher.unref();
     child.once('exit', () => watcher.stdin.end('done\n'));
@@ -230,7 +260,8 @@ export class App implements AsyncDisposable {
   async #end(signal: NodeJS.Signals): Promise<void> {
     const [main] = this.#children.splice(0); // later launches have handed over and ended
     if (!main) return;
-    const ended = main.exitCode !== null || main.signalCode !== null || new Promise((resolve) => main.once('exit', resolve));
+    const ended =
+      main.exitCode !== null || main.signalCode !== null || new Promise((resolve) => main.once('exit', resolve));
     main.kill(signal);
     await ended;
     this.#forgetEngine();
@@ -252,8 +283,10 @@ export class App implements AsyncDisposable {
   /** Where the engine says how to reach it. */
   #controlFiles(): string[] {
     if (!existsSync(this.userData)) return [];
-    return readdirSync(this.userData, { withFileTypes: true }).filter((entry) => entry.isDirectory())
-      .map(({ name }) => join(this.userData, name, 'DevToolsActivePort')).filter((file) => existsSync(file));
+    return readdirSync(this.userData, { withFileTypes: true })
+      .filter((entry) => entry.isDirectory())
+      .map(({ name }) => join(this.userData, name, 'DevToolsActivePort'))
+      .filter((file) => existsSync(file));
   }
 
   async #targets(): Promise<Fields[]> {
@@ -271,17 +304,22 @@ export class App implements AsyncDisposable {
 function kill(pid: number): void {
   try {
     process.kill(pid, 'SIGKILL');
-  } catch { /* it has ended */ }
+  } catch {
+    /* it has ended */
+  }
 }
 
 /** Processes with this folder in their command line, such as every one of an engine whose profile lies there. */
 export function processesNaming(folder: string): number[] {
-  return readdirSync('/proc').filter((name) => /^\d+$/.test(name)).map(Number).filter((pid) => {
-    try {
-      const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
-      return command.includes(folder) && !command.includes(`\0${WATCHER}\0`); // which is the harness's own
-    } catch {
-      return false; // it ended meanwhile
-    }
-  });
+  return readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .map(Number)
+    .filter((pid) => {
+      try {
+        const command = readFileSync(`/proc/${pid}/cmdline`, 'utf8');
+        return command.includes(folder) && !command.includes(`\0${WATCHER}\0`); // which is the harness's own
+      } catch {
+        return false; // it ended meanwhile
+      }
+    });
 }

@@ -34,7 +34,12 @@ export class Page {
 
   /** The value of an expression in the page's own world; a promise is waited for. It counts as done by the user. */
   async run<Value = unknown>(expression: string): Promise<Value> {
-    const { result, exceptionDetails } = await this.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true });
+    const { result, exceptionDetails } = await this.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+      userGesture: true,
+    });
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value as Value;
   }
@@ -43,12 +48,28 @@ export class Page {
   async until<Value = unknown>(expression: string, timeout = TIMEOUT): Promise<Value> {
     try {
       // An element only says that it is there.
-      return await until(() => this.run<Value>(`(async () => { const value = await (${expression}); return value instanceof Node || value; })()`), expression, timeout);
+      return await until(
+        () =>
+          this.run<Value>(
+            `(async () => { const value = await (${expression}); return value instanceof Node || value; })()`,
+          ),
+        expression,
+        timeout,
+      );
     } catch (error) {
       if (error instanceof Ended) throw error;
-      const picture = join(import.meta.dirname, '../../.cache/e2e/failed', `${new Date().toISOString().replaceAll(':', '-')}.png`);
+      const picture = join(
+        import.meta.dirname,
+        '../../.cache/e2e/failed',
+        `${new Date().toISOString().replaceAll(':', '-')}.png`,
+      );
       const url = await this.url().catch(() => 'a page that is gone');
-      throw new Error(`${(error as Error).message}\nin ${url}${await this.screenshot(picture).then(() => `, seen in ${picture}`, () => '')}`);
+      throw new Error(
+        `${(error as Error).message}\nin ${url}${await this.screenshot(picture).then(
+          () => `, seen in ${picture}`,
+          () => '',
+        )}`,
+      );
     }
   }
 
@@ -86,7 +107,14 @@ export class Page {
     return point;
   }
 
-  async click(target: Target, { button = 'left', count = 1, modifiers = 0 }: { button?: 'left' | 'right' | 'middle'; count?: number; modifiers?: number } = {}): Promise<void> {
+  async click(
+    target: Target,
+    {
+      button = 'left',
+      count = 1,
+      modifiers = 0,
+    }: { button?: 'left' | 'right' | 'middle'; count?: number; modifiers?: number } = {},
+  ): Promise<void> {
     const point = await this.hover(target);
     for (let clickCount = 1; clickCount <= count; clickCount++) {
       await this.#mouse('mousePressed', point, { button, clickCount, modifiers });
@@ -95,13 +123,21 @@ export class Page {
   }
 
   /** Presses at one place, moves in steps as a hand does, and lets go at another. `during` runs before the end. */
-  async drag(from: Target, to: Target, { steps = 12, during }: { steps?: number; during?: () => Promise<void> } = {}): Promise<void> {
+  async drag(
+    from: Target,
+    to: Target,
+    { steps = 12, during }: { steps?: number; during?: () => Promise<void> } = {},
+  ): Promise<void> {
     const start = await this.hover(from);
     await this.#mouse('mousePressed', start, { button: 'left', clickCount: 1 });
     const end = await this.find(to);
     for (let step = 1; step <= steps; step++) {
       const part = step / steps;
-      await this.#mouse('mouseMoved', { x: start.x + (end.x - start.x) * part, y: start.y + (end.y - start.y) * part }, { button: 'left', buttons: 1 });
+      await this.#mouse(
+        'mouseMoved',
+        { x: start.x + (end.x - start.x) * part, y: start.y + (end.y - start.y) * part },
+        { button: 'left', buttons: 1 },
+      );
     }
     await during?.();
     await this.#mouse('mouseReleased', end, { button: 'left', clickCount: 1 });
@@ -144,7 +180,9 @@ export class Page {
 
   /** A key or a click may close the page it was meant for, the session's own or one embedded in it. Then the engine may never answer. */
   async #input(method: string, event: Fields): Promise<void> {
-    const answer = this.send(method, event).catch((error) => { if (!(error instanceof PageGone)) throw error; });
+    const answer = this.send(method, event).catch((error) => {
+      if (!(error instanceof PageGone)) throw error;
+    });
     await Promise.race([answer, new Promise((resolve) => setTimeout(resolve, INPUT_MS))]);
   }
 }
@@ -160,9 +198,13 @@ export async function openTab(frame: Page, address: string, from = frame): Promi
 /** Waiting longer is of no use. */
 export class Ended extends Error {}
 
-export async function until<Value>(read: () => Promise<Value> | Value, what: string, timeout = TIMEOUT): Promise<Value> {
+export async function until<Value>(
+  read: () => Promise<Value> | Value,
+  what: string,
+  timeout = TIMEOUT,
+): Promise<Value> {
   const end = Date.now() + timeout;
-  for (let last: unknown = ''; ;) {
+  for (let last: unknown = ''; ; ) {
     try {
       const value = await read();
       if (value) return value;
@@ -178,17 +220,44 @@ export async function until<Value>(read: () => Promise<Value> | Value, what: str
 
 const MODIFIERS: Record<string, number> = { Alt: 1, Control: 2, Ctrl: 2, Meta: 4, Shift: 8 };
 const CODES: Record<string, number> = {
-  Backspace: 8, Tab: 9, Enter: 13, Escape: 27, Space: 32, PageUp: 33, PageDown: 34, End: 35, Home: 36, ArrowLeft: 37, ArrowUp: 38,
-  ArrowRight: 39, ArrowDown: 40, Insert: 45, Delete: 46, ',': 188, '-': 189, '.': 190, '/': 191, '=': 187, '[': 219, ']': 221, '\\': 220, "'": 222, ';': 186, '`': 192,
+  Backspace: 8,
+  Tab: 9,
+  Enter: 13,
+  Escape: 27,
+  Space: 32,
+  PageUp: 33,
+  PageDown: 34,
+  End: 35,
+  Home: 36,
+  ArrowLeft: 37,
+  ArrowUp: 38,
+  ArrowRight: 39,
+  ArrowDown: 40,
+  Insert: 45,
+  Delete: 46,
+  ',': 188,
+  '-': 189,
+  '.': 190,
+  '/': 191,
+  '=': 187,
+  '[': 219,
+  ']': 221,
+  '\\': 220,
+  "'": 222,
+  ';': 186,
+  '`': 192,
   ...Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`F${index + 1}`, 112 + index])),
 };
 
 function keyFields(key: string, modifiers: number): Fields {
   const letter = /^[a-z]$/i.test(key);
-  const shown = letter && modifiers & 8 ? key.toUpperCase() : letter && modifiers ? key.toLowerCase() : key === 'Space' ? ' ' : key;
+  const shown =
+    letter && modifiers & 8 ? key.toUpperCase() : letter && modifiers ? key.toLowerCase() : key === 'Space' ? ' ' : key;
   const text = key === 'Enter' ? '\r' : shown.length === 1 && !(modifiers & ~8) ? shown : undefined;
   return {
-    key: shown, text, unmodifiedText: text,
+    key: shown,
+    text,
+    unmodifiedText: text,
     code: letter ? `Key${key.toUpperCase()}` : /^\d$/.test(key) ? `Digit${key}` : key === ' ' ? 'Space' : key,
     windowsVirtualKeyCode: CODES[key] ?? key.toUpperCase().charCodeAt(0),
   };

@@ -13,7 +13,12 @@ export async function copyProfile(to: string, make: (keep: (folder: string) => v
   if (!existsSync(kept)) {
     const aside = `${kept}.${process.pid}`;
     mkdirSync(dirname(kept), { recursive: true });
-    await make((made) => cpSync(made, aside, { recursive: true, filter: (path) => !/\/(Singleton\w+|DevToolsActivePort|desktop-config)$/.test(path) }));
+    await make((made) =>
+      cpSync(made, aside, {
+        recursive: true,
+        filter: (path) => !/\/(Singleton\w+|DevToolsActivePort|desktop-config)$/.test(path),
+      }),
+    );
     try {
       renameSync(aside, kept);
     } catch {
@@ -25,7 +30,8 @@ export async function copyProfile(to: string, make: (keep: (folder: string) => v
 
 function fingerprint(): string {
   const hash = createHash('sha256');
-  for (const name of ['app-install.ts', 'app-server.ts']) hash.update(readFileSync(join(root, 'src/platform/chromium', name)));
+  for (const name of ['app-install.ts', 'app-server.ts'])
+    hash.update(readFileSync(join(root, 'src/platform/chromium', name)));
   for (const program of ['/usr/lib/chromium/chromium', '/usr/bin/chromium']) {
     const { size, mtimeMs } = statSync(program, { throwIfNoEntry: false }) ?? {};
     hash.update(`${size} ${mtimeMs}`);

@@ -8,7 +8,13 @@ export class PageGone extends Error {}
 /** Nothing that an engine is asked for here takes so long, even on a busy machine. */
 const TIMEOUT = 60_000;
 
-type Waiting = { method: string; sessionId?: string; resolve: (result: Fields) => void; reject: (error: Error) => void; timer: NodeJS.Timeout };
+type Waiting = {
+  method: string;
+  sessionId?: string;
+  resolve: (result: Fields) => void;
+  reject: (error: Error) => void;
+  timer: NodeJS.Timeout;
+};
 
 export class Protocol {
   readonly #socket: WebSocket;
@@ -59,7 +65,9 @@ export class Protocol {
       return;
     }
     if (method === 'Target.detachedFromTarget') {
-      for (const [asked, waiting] of this.#waiting) if (waiting.sessionId === params.sessionId) this.#settle(asked, new PageGone(`${waiting.method}: the page is gone`));
+      for (const [asked, waiting] of this.#waiting)
+        if (waiting.sessionId === params.sessionId)
+          this.#settle(asked, new PageGone(`${waiting.method}: the page is gone`));
     }
     for (const listener of this.#listeners) listener(method, params, sessionId);
   }

@@ -38,7 +38,10 @@ export const everyday: Record<string, Page> = {
       answer('write-picture', async () => { const canvas = new OffscreenCanvas(20, 20); canvas.getContext('2d').fillRect(0, 0, 9, 9); await navigator.clipboard.write([new ClipboardItem({ 'image/png': await canvas.convertToBlob() })]); });
       answer('old', () => { getSelection().selectAllChildren(source); return document.execCommand('copy'); });`,
   },
-  '/in-frame': { about: 'Tells the page around it which cookies it may keep', script: "document.cookie = 'seen=1; Secure; SameSite=None'; parent.postMessage(document.cookie, '*');" },
+  '/in-frame': {
+    about: 'Tells the page around it which cookies it may keep',
+    script: "document.cookie = 'seen=1; Secure; SameSite=None'; parent.postMessage(document.cookie, '*');",
+  },
   '/abilities': {
     about: 'Tries what pages can use and says what works',
     body: '<pre id="log"></pre><canvas id="drawing"></canvas>',

@@ -18,31 +18,75 @@ export type Page = {
 const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds).unref());
 const number = (url: URL, name: string, otherwise: number) => Number(url.searchParams.get(name) ?? otherwise);
 /** The same page at the other of the two sites. */
-const elsewhere = (url: URL, path: string) => `${url.protocol}//${url.host.includes('alpha') ? 'beta.test' : 'alpha.test'}${path}`;
-const DOT = Buffer.from('iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==', 'base64');
-const pictures = (url: URL, otherwise: number) => Array.from({ length: number(url, 'count', otherwise) }, (_, index) =>
-  `<img src="/dot.png?${index}-${url.searchParams.get('run') ?? ''}" width="16" height="16" alt="">`).join('');
-const lorem = 'The station clock had stopped at ten past four, and nobody in the town could say which day. People set their watches by the bakery instead, which opened when the bread was done. ';
+const elsewhere = (url: URL, path: string) =>
+  `${url.protocol}//${url.host.includes('alpha') ? 'beta.test' : 'alpha.test'}${path}`;
+const DOT = Buffer.from(
+  'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+  'base64',
+);
+const pictures = (url: URL, otherwise: number) =>
+  Array.from(
+    { length: number(url, 'count', otherwise) },
+    (_, index) => `<img src="/dot.png?${index}-${url.searchParams.get('run') ?? ''}" width="16" height="16" alt="">`,
+  ).join('');
+const lorem =
+  'The station clock had stopped at ten past four, and nobody in the town could say which day. People set their watches by the bakery instead, which opened when the bread was done. ';
 
 export const pages: Record<string, Page> = {
-  '/page': { about: 'A plain page; ?title= names it', body: '<p><a id="next" href="/page?title=Next">Next</a> <a id="away" target="_blank" href="/page?title=Away">In a new tab</a></p>' },
-  '/cookie': { about: 'Sets a cookie and shows those it was sent', headers: { 'set-cookie': 'seen=1; Max-Age=86400; Path=/' }, body: (_exchange, { cookie }) => `<p id="sent">${cookie || 'none'}</p>` },
-  '/storage': { about: 'Counts its visits in localStorage', script: "localStorage.visits = Number(localStorage.visits ?? 0) + 1; document.body.append(localStorage.visits);" },
+  '/page': {
+    about: 'A plain page; ?title= names it',
+    body: '<p><a id="next" href="/page?title=Next">Next</a> <a id="away" target="_blank" href="/page?title=Away">In a new tab</a></p>',
+  },
+  '/cookie': {
+    about: 'Sets a cookie and shows those it was sent',
+    headers: { 'set-cookie': 'seen=1; Max-Age=86400; Path=/' },
+    body: (_exchange, { cookie }) => `<p id="sent">${cookie || 'none'}</p>`,
+  },
+  '/storage': {
+    about: 'Counts its visits in localStorage',
+    script: 'localStorage.visits = Number(localStorage.visits ?? 0) + 1; document.body.append(localStorage.visits);',
+  },
   '/redirect': {
     about: 'Redirects ?times= before it ends at ?to=',
     respond: ({ url, response }) => {
       const times = number(url, 'times', 1);
       const to = url.searchParams.get('to') ?? '/page?title=Arrived';
-      response.writeHead(302, { location: times > 1 ? `/redirect?times=${times - 1}&to=${encodeURIComponent(to)}` : to }).end();
+      response
+        .writeHead(302, { location: times > 1 ? `/redirect?times=${times - 1}&to=${encodeURIComponent(to)}` : to })
+        .end();
     },
   },
-  '/redirect-away': { about: 'Redirects to the other site', respond: ({ url, response }) => void response.writeHead(302, { location: elsewhere(url, '/page?title=Other+site') }).end() },
-  '/slow': { about: 'Answers after ?ms=', respond: async (exchange) => { await wait(number(exchange.url, 'ms', 2000)); html(exchange, 'Slow', '<p>At last.</p>'); } },
+  '/redirect-away': {
+    about: 'Redirects to the other site',
+    respond: ({ url, response }) =>
+      void response.writeHead(302, { location: elsewhere(url, '/page?title=Other+site') }).end(),
+  },
+  '/slow': {
+    about: 'Answers after ?ms=',
+    respond: async (exchange) => {
+      await wait(number(exchange.url, 'ms', 2000));
+      html(exchange, 'Slow', '<p>At last.</p>');
+    },
+  },
   '/never': { about: 'Never answers', respond: () => {} },
-  '/endless': { about: 'Shows its text, but one picture never ends', body: '<p>Still loading.</p><img src="/never" alt="">' },
-  '/status': { about: 'Answers with the status ?code=', respond: (exchange) => html(exchange, 'Status', '<p>Not what you wanted.</p>', { status: number(exchange.url, 'code', 404) }) },
-  '/empty': { about: 'A page with nothing in it', respond: ({ response }) => void response.writeHead(200, { 'content-type': 'text/html' }).end('<div id="root"></div>') },
-  '/long': { about: 'Long enough to scroll, with anchors', body: Array.from({ length: 60 }, (_, index) => `<h2 id="part-${index}">Part ${index}</h2><p>${lorem}</p>`).join('') },
+  '/endless': {
+    about: 'Shows its text, but one picture never ends',
+    body: '<p>Still loading.</p><img src="/never" alt="">',
+  },
+  '/status': {
+    about: 'Answers with the status ?code=',
+    respond: (exchange) =>
+      html(exchange, 'Status', '<p>Not what you wanted.</p>', { status: number(exchange.url, 'code', 404) }),
+  },
+  '/empty': {
+    about: 'A page with nothing in it',
+    respond: ({ response }) =>
+      void response.writeHead(200, { 'content-type': 'text/html' }).end('<div id="root"></div>'),
+  },
+  '/long': {
+    about: 'Long enough to scroll, with anchors',
+    body: Array.from({ length: 60 }, (_, index) => `<h2 id="part-${index}">Part ${index}</h2><p>${lorem}</p>`).join(''),
+  },
   '/article': {
     about: 'A text with a title, an author and things around it',
     body: `<nav><a href="/">All</a></nav><article><h1>The clock at the station</h1><p class="byline">By Mara Lind</p>${`<p>${lorem.repeat(3)}</p>`.repeat(8)}</article><aside>Subscribe!</aside>`,
@@ -53,8 +97,17 @@ export const pages: Record<string, Page> = {
     script: `small.onclick = () => { window.child = open('/child', 'child', 'width=420,height=320'); }; tab.onclick = () => open('/child');
       addEventListener('message', (event) => { heard.textContent = event.data; });`,
   },
-  '/child': { about: 'Greets the page that opened it', body: '<button id="close">Close</button>', script: "opener?.postMessage('hello from the child', '*'); document.getElementById('close').onclick = () => window.close();" },
-  '/frames': { about: 'Frames of its own site and of the other one', body: ({ url }) => `<iframe name="own" src="/page?title=Own"></iframe><iframe name="other" src="${elsewhere(url, '/form')}"></iframe>` },
+  '/child': {
+    about: 'Greets the page that opened it',
+    body: '<button id="close">Close</button>',
+    script:
+      "opener?.postMessage('hello from the child', '*'); document.getElementById('close').onclick = () => window.close();",
+  },
+  '/frames': {
+    about: 'Frames of its own site and of the other one',
+    body: ({ url }) =>
+      `<iframe name="own" src="/page?title=Own"></iframe><iframe name="other" src="${elsewhere(url, '/form')}"></iframe>`,
+  },
   '/form': {
     about: 'Fields of many kinds; what is sent comes back',
     body: `<form action="/echo" method="post"><input name="city" aria-label="City"><textarea name="story" data-quib-restore="safe" aria-label="Story"></textarea>
@@ -65,23 +118,39 @@ export const pages: Record<string, Page> = {
     body: `<form action="/welcome" method="post"><input name="username" autocomplete="username" aria-label="Name"><input name="password" type="password" autocomplete="current-password" aria-label="Password"><button>Sign in</button></form>`,
   },
   '/welcome': { about: 'Where a sign-in ends', body: '<p>Welcome.</p>' },
-  '/echo': { about: 'Shows what was sent to it', body: (_exchange, { method, body }) => `<pre id="sent">${method} ${text(body)}</pre>` },
+  '/echo': {
+    about: 'Shows what was sent to it',
+    body: (_exchange, { method, body }) => `<pre id="sent">${method} ${text(body)}</pre>`,
+  },
   '/download': {
     about: 'A file: ?name= (also one that can harm), ?size= in bytes, ?ms= it takes',
     respond: async ({ url, response }) => {
       const name = url.searchParams.get('name') ?? 'notes.txt';
       const size = number(url, 'size', 1000);
-      response.writeHead(200, { 'content-type': 'application/octet-stream', 'content-length': size, 'content-disposition': `attachment; filename="${encodeURIComponent(name)}"` });
+      response.writeHead(200, {
+        'content-type': 'application/octet-stream',
+        'content-length': size,
+        'content-disposition': `attachment; filename="${encodeURIComponent(name)}"`,
+      });
       for (let part = 0; part < 10 && !response.destroyed; part++) {
-        response.write(Buffer.alloc(Math.floor(size * (part + 1) / 10) - Math.floor(size * part / 10), 'quib'));
+        response.write(Buffer.alloc(Math.floor((size * (part + 1)) / 10) - Math.floor((size * part) / 10), 'quib'));
         await wait(number(url, 'ms', 0) / 10);
       }
       response.end();
     },
   },
-  '/paper.pdf': { about: 'A PDF file', respond: ({ response }) => void response.writeHead(200, { 'content-type': 'application/pdf' }).end(pdf('A paper')) },
-  '/report': { about: 'A PDF that only its header tells', respond: ({ response }) => void response.writeHead(200, { 'content-type': 'application/pdf' }).end(pdf('A report')) },
-  '/sound.wav': { about: 'A tone', respond: ({ response }) => void response.writeHead(200, { 'content-type': 'audio/wav' }).end(wav(440, 3)) },
+  '/paper.pdf': {
+    about: 'A PDF file',
+    respond: ({ response }) => void response.writeHead(200, { 'content-type': 'application/pdf' }).end(pdf('A paper')),
+  },
+  '/report': {
+    about: 'A PDF that only its header tells',
+    respond: ({ response }) => void response.writeHead(200, { 'content-type': 'application/pdf' }).end(pdf('A report')),
+  },
+  '/sound.wav': {
+    about: 'A tone',
+    respond: ({ response }) => void response.writeHead(200, { 'content-type': 'audio/wav' }).end(wav(440, 3)),
+  },
   '/media': {
     about: 'A tone to play, and a moving picture that can fill the screen',
     body: '<audio id="sound" src="/sound.wav" controls loop></audio><video id="film" width="320" height="180" muted playsinline></video><button id="full">Full screen</button>',
@@ -90,49 +159,101 @@ export const pages: Record<string, Page> = {
       film.srcObject = canvas.captureStream(20); film.play(); full.onclick = () => film.requestFullscreen();`,
   },
   '/strict': {
-    about: 'Allows nothing but its own text', body: '<p id="text">Only text.</p><img src="/icon.svg" alt="">',
-    headers: { 'content-security-policy': "default-src 'none'; sandbox allow-same-origin; require-trusted-types-for 'script'", 'x-frame-options': 'DENY', 'cross-origin-opener-policy': 'same-origin' },
+    about: 'Allows nothing but its own text',
+    body: '<p id="text">Only text.</p><img src="/icon.svg" alt="">',
+    headers: {
+      'content-security-policy': "default-src 'none'; sandbox allow-same-origin; require-trusted-types-for 'script'",
+      'x-frame-options': 'DENY',
+      'cross-origin-opener-policy': 'same-origin',
+    },
   },
   '/push-state': {
-    about: 'Changes its address without a load', body: '<button id="go">Go</button> <button id="replace">Replace</button> <p id="where"></p>',
+    about: 'Changes its address without a load',
+    body: '<button id="go">Go</button> <button id="replace">Replace</button> <p id="where"></p>',
     script: `let step = 0; const show = () => { where.textContent = location.search; document.title = 'Step ' + step; };
       go.onclick = () => { history.pushState(++step, '', '?step=' + step); show(); }; replace.onclick = () => { history.replaceState(step, '', '?replaced'); show(); };
       onpopstate = (event) => { step = event.state ?? 0; show(); };`,
   },
-  '/leave': { about: 'Asks before it is left', body: '<input aria-label="Text">', script: 'onbeforeunload = (event) => event.preventDefault();' },
-  '/hang': { about: 'Stops answering when clicked', body: '<button id="hang">Hang</button>', script: 'hang.onclick = () => { for (;;); };' },
+  '/leave': {
+    about: 'Asks before it is left',
+    body: '<input aria-label="Text">',
+    script: 'onbeforeunload = (event) => event.preventDefault();',
+  },
+  '/hang': {
+    about: 'Stops answering when clicked',
+    body: '<button id="hang">Hang</button>',
+    script: 'hang.onclick = () => { for (;;); };',
+  },
   '/ask': {
-    about: 'Asks for permissions', body: '<button id="place">Place</button><button id="camera">Camera</button><button id="sound">Microphone</button><button id="notes">Notifications</button><button id="read">Clipboard</button><button id="screen">Screen</button><p id="answer"></p>',
+    about: 'Asks for permissions',
+    body: '<button id="place">Place</button><button id="camera">Camera</button><button id="sound">Microphone</button><button id="notes">Notifications</button><button id="read">Clipboard</button><button id="screen">Screen</button><p id="answer"></p>',
     script: `const asks = { place: () => new Promise((yes, no) => navigator.geolocation.getCurrentPosition(yes, no)), camera: () => navigator.mediaDevices.getUserMedia({ video: true }),
       sound: () => navigator.mediaDevices.getUserMedia({ audio: true }), notes: () => Notification.requestPermission(), read: () => navigator.clipboard.readText(), screen: () => navigator.mediaDevices.getDisplayMedia() };
       for (const [id, ask] of Object.entries(asks)) document.getElementById(id).onclick = () => ask().then((value) => answer.textContent = id + ': ' + (typeof value === 'string' ? value : 'yes'), (error) => answer.textContent = id + ': ' + error.message);`,
   },
-  '/app': { about: 'Can become an app', body: '<link rel="manifest" href="/app.webmanifest"><p><a id="out" href="/page">Out of the app</a> <a id="sign-in" href="/oauth/authorize">Sign in</a></p>' },
+  '/app': {
+    about: 'Can become an app',
+    body: '<link rel="manifest" href="/app.webmanifest"><p><a id="out" href="/page">Out of the app</a> <a id="sign-in" href="/oauth/authorize">Sign in</a></p>',
+  },
   '/app.webmanifest': {
     about: 'Its manifest',
-    respond: ({ response }) => void response.writeHead(200, { 'content-type': 'application/manifest+json' }).end(JSON.stringify({
-      name: 'Test app', start_url: '/app', scope: '/app', display: 'standalone', theme_color: '#3366aa', background_color: '#eef', icons: [{ src: '/icon.svg', sizes: 'any', type: 'image/svg+xml' }],
-    })),
+    respond: ({ response }) =>
+      void response.writeHead(200, { 'content-type': 'application/manifest+json' }).end(
+        JSON.stringify({
+          name: 'Test app',
+          start_url: '/app',
+          scope: '/app',
+          display: 'standalone',
+          theme_color: '#3366aa',
+          background_color: '#eef',
+          icons: [{ src: '/icon.svg', sizes: 'any', type: 'image/svg+xml' }],
+        }),
+      ),
   },
-  '/oauth/authorize': { about: 'A sign-in page that leads back to the app', body: '<a id="back" href="/app">Back to the app</a>' },
-  '/feedback': { about: 'Takes feedback itself', script: 'window.__quibFeedback = { version: 1, submit: (report) => { window.report = report; return true; } };' },
+  '/oauth/authorize': {
+    about: 'A sign-in page that leads back to the app',
+    body: '<a id="back" href="/app">Back to the app</a>',
+  },
+  '/feedback': {
+    about: 'Takes feedback itself',
+    script: 'window.__quibFeedback = { version: 1, submit: (report) => { window.report = report; return true; } };',
+  },
   '/many': { about: '?count= pictures, each a request', body: ({ url }) => pictures(url, 500) },
   '/measured': {
     about: 'Tells the server when it is painted and when it is loaded; ?count= pictures',
-    body: ({ url }) => `<a id="next" target="_blank" href="/measured?run=${number(url, 'run', 0) + 1}">Next</a>${pictures(url, 0)}`,
-    script: "requestAnimationFrame(() => setTimeout(() => fetch('/painted' + location.search))); onload = () => fetch('/loaded' + location.search);",
+    body: ({ url }) =>
+      `<a id="next" target="_blank" href="/measured?run=${number(url, 'run', 0) + 1}">Next</a>${pictures(url, 0)}`,
+    script:
+      "requestAnimationFrame(() => setTimeout(() => fetch('/painted' + location.search))); onload = () => fetch('/loaded' + location.search);",
   },
   '/painted': { about: 'Hears of it', respond: ({ response }) => void response.writeHead(204).end() },
   '/loaded': { about: 'Hears of it', respond: ({ response }) => void response.writeHead(204).end() },
-  '/icon.svg': { about: 'The icon of every page', respond: ({ url, response }) => void response.writeHead(200, { 'content-type': 'image/svg+xml', 'cache-control': 'max-age=60' }).end(icon(url.host.includes('beta') ? '#28a' : '#a62')) },
-  '/dot.png': { about: 'One point, as cheap to draw as a picture can be', respond: ({ response }) => void response.writeHead(200, { 'content-type': 'image/png', 'cache-control': 'max-age=60' }).end(DOT) },
+  '/icon.svg': {
+    about: 'The icon of every page',
+    respond: ({ url, response }) =>
+      void response
+        .writeHead(200, { 'content-type': 'image/svg+xml', 'cache-control': 'max-age=60' })
+        .end(icon(url.host.includes('beta') ? '#28a' : '#a62')),
+  },
+  '/dot.png': {
+    about: 'One point, as cheap to draw as a picture can be',
+    respond: ({ response }) =>
+      void response.writeHead(200, { 'content-type': 'image/png', 'cache-control': 'max-age=60' }).end(DOT),
+  },
   '/heavy-icon': { about: 'Its icon is far too large', body: '<link rel="icon" href="/heavy.svg">' },
-  '/heavy.svg': { about: 'That icon', respond: ({ response }) => void response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(icon('#333') + ' '.repeat(600_000)) },
+  '/heavy.svg': {
+    about: 'That icon',
+    respond: ({ response }) =>
+      void response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(icon('#333') + ' '.repeat(600_000)),
+  },
   ...everyday,
   ...ways,
   '/': {
     about: 'This list',
-    body: () => `<ul>${Object.entries(pages).map(([path, { about }]) => `<li><a href="${path}">${path}</a> ${about}</li>`).join('')}</ul>`,
+    body: () =>
+      `<ul>${Object.entries(pages)
+        .map(([path, { about }]) => `<li><a href="${path}">${path}</a> ${about}</li>`)
+        .join('')}</ul>`,
   },
 };
 
@@ -141,17 +262,33 @@ export function answer(exchange: Exchange, visit: Visit, count: number): unknown
   const page = Object.hasOwn(pages, url.pathname) ? pages[url.pathname] : undefined;
   if (!page) return void response.writeHead(404, { 'content-type': 'text/plain' }).end('There is no such page.');
   if (page.respond) return page.respond(exchange, visit);
-  const body = typeof page.body === 'function' ? page.body(exchange, visit) : page.body ?? '';
-  html(exchange, url.searchParams.get('title') ?? page.title ?? `${url.pathname} of ${url.hostname}`, body, { ...page, count });
+  const body = typeof page.body === 'function' ? page.body(exchange, visit) : (page.body ?? '');
+  html(exchange, url.searchParams.get('title') ?? page.title ?? `${url.pathname} of ${url.hostname}`, body, {
+    ...page,
+    count,
+  });
 }
 
 /** Each document tells how often its address was asked for, so that a test sees whether a page was loaded again. */
-function html({ response }: Exchange, title: string, body: string, { status = 200, headers = {}, script = '', count = 1 }: { status?: number; headers?: Record<string, string>; script?: string; count?: number } = {}): void {
+function html(
+  { response }: Exchange,
+  title: string,
+  body: string,
+  {
+    status = 200,
+    headers = {},
+    script = '',
+    count = 1,
+  }: { status?: number; headers?: Record<string, string>; script?: string; count?: number } = {},
+): void {
   response.writeHead(status, { 'content-type': 'text/html; charset=utf-8', 'cache-control': 'no-store', ...headers });
-  response.end(`<!doctype html><html lang="en" data-load="${count}"><meta charset="utf-8"><title>${text(title)}</title>`
-    + `${body.includes('rel="icon"') ? '' : '<link rel="icon" href="/icon.svg">'}<style>body{font:16px/24px sans-serif;max-width:640px;margin:40px auto;padding:0 20px}iframe{width:100%;height:200px}</style>`
-    + `<h1>${text(title)}</h1>${body}${script && `<script>${script}</script>`}</html>`);
+  response.end(
+    `<!doctype html><html lang="en" data-load="${count}"><meta charset="utf-8"><title>${text(title)}</title>` +
+      `${body.includes('rel="icon"') ? '' : '<link rel="icon" href="/icon.svg">'}<style>body{font:16px/24px sans-serif;max-width:640px;margin:40px auto;padding:0 20px}iframe{width:100%;height:200px}</style>` +
+      `<h1>${text(title)}</h1>${body}${script && `<script>${script}</script>`}</html>`,
+  );
 }
 
-const icon = (colour: string) => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 16 16"><path fill="${colour}" d="M0 0h16v16H0z"/></svg>`;
+const icon = (colour: string) =>
+  `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 16 16"><path fill="${colour}" d="M0 0h16v16H0z"/></svg>`;
 const text = (value: string) => value.replace(/[&<>"]/g, (character) => `&#${character.charCodeAt(0)};`);

@@ -40,7 +40,15 @@ export async function startSites(): Promise<Sites> {
     counts.set(visit.url, count);
     await answer(exchange, visit, count);
   };
-  const good = await listen('alpha.test', makeCertificate(names.flatMap((name) => [name, `*.${name}`]), authority), authority.certificate, respond);
+  const good = await listen(
+    'alpha.test',
+    makeCertificate(
+      names.flatMap((name) => [name, `*.${name}`]),
+      authority,
+    ),
+    authority.certificate,
+    respond,
+  );
   const bad = await listen('bad.test', makeCertificate(['bad.test'], stranger), authority.certificate, respond);
   return {
     visits,
@@ -51,12 +59,14 @@ export async function startSites(): Promise<Sites> {
       { ...bad.host, spki: '' },
       { ...good.host, name: 'closed.test', port: 1, plainPort: 1, spki: '' },
     ],
-    close: async () => void await Promise.all([good.close(), bad.close()]),
+    close: async () => void (await Promise.all([good.close(), bad.close()])),
   };
 }
 
 if (import.meta.main) {
   const { hosts } = await startSites();
-  console.log(`Open https://alpha.test in a browser started like this:\n  QUIB_LOCAL_HOSTS='${JSON.stringify(hosts)}' npm start`);
+  console.log(
+    `Open https://alpha.test in a browser started like this:\n  QUIB_LOCAL_HOSTS='${JSON.stringify(hosts)}' npm start`,
+  );
   process.stdin.resume();
 }

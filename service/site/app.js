@@ -7,7 +7,12 @@ export function kept(name, first) {
       return first;
     }
   };
-  return { value: read(), save() { localStorage.setItem(name, JSON.stringify(this.value)); } };
+  return {
+    value: read(),
+    save() {
+      localStorage.setItem(name, JSON.stringify(this.value));
+    },
+  };
 }
 
 export function make(tag, properties = {}, ...children) {

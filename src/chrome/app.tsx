@@ -81,7 +81,9 @@ function Keys() {
         if (touched) navRef.current?.noteTouched();
         if (command !== 'stop' || !escapeDialog()) run(command);
       }),
-      vantle.onTyped?.(({ key }) => { if (!getState().ui.cmdk) navRef.current?.takeBack(key); }),
+      vantle.onTyped?.(({ key }) => {
+        if (!getState().ui.cmdk) navRef.current?.takeBack(key);
+      }),
     ];
     return () => {
       removeEventListener('keydown', press);
@@ -98,7 +100,8 @@ function escapeDialog(): boolean {
   return dialog != null;
 }
 
-const isText = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean => /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey;
+const isText = ({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean =>
+  /^\S$/u.test(key) && !ctrlKey && !altKey && !metaKey;
 
 function Theme() {
   const theme = useStore((state) => state.theme);
@@ -131,7 +134,15 @@ function WindowLabel() {
     const about = profile.name
       ? `Signed in as “${profile.name}”. This account's cookies, tabs and apps are its own.`
       : 'Sign in to add an account. Its browsing data will be kept separate from your other accounts.';
-    return <div className="window-label cut" data-id="profile-window-label" title={about}>{profile.name ? `Profile · ${profile.name}` : 'Adding an account'}</div>;
+    return (
+      <div className="window-label cut" data-id="profile-window-label" title={about}>
+        {profile.name ? `Profile · ${profile.name}` : 'Adding an account'}
+      </div>
+    );
   }
-  return isPrivate ? <div className="window-label" data-id="private-window-label">Private</div> : null;
+  return isPrivate ? (
+    <div className="window-label" data-id="private-window-label">
+      Private
+    </div>
+  ) : null;
 }

@@ -20,7 +20,12 @@ function awaitShellPort(): void {
   const root = document.getElementById('root');
   document.documentElement.dataset.theme = bootRecord().theme;
   const timer = setTimeout(() => {
-    showConnecting(root, isOwnDocument(location.href) ? 'Connecting to quibnet…' : 'This page is not allowed to talk to the browser shell.');
+    showConnecting(
+      root,
+      isOwnDocument(location.href)
+        ? 'Connecting to quibnet…'
+        : 'This page is not allowed to talk to the browser shell.',
+    );
   }, PORT_WAIT_MS);
 
   addEventListener('message', function receive({ source, data, ports: [port] }) {

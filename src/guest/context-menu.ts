@@ -13,9 +13,15 @@ export function reportContextMenu(): void {
 function describe(event: MouseEvent): ReportedMenu {
   const path = event.composedPath().filter((target) => target instanceof Element);
   const target = path[0];
-  const link = path.find((element) => element instanceof HTMLAnchorElement && element.href) as HTMLAnchorElement | undefined;
-  const field = path.find((element) => element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) as HTMLInputElement | undefined;
-  const editable = field ? !field.readOnly && !field.disabled : (target as HTMLElement | undefined)?.isContentEditable === true;
+  const link = path.find((element) => element instanceof HTMLAnchorElement && element.href) as
+    | HTMLAnchorElement
+    | undefined;
+  const field = path.find((element) => element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement) as
+    | HTMLInputElement
+    | undefined;
+  const editable = field
+    ? !field.readOnly && !field.disabled
+    : (target as HTMLElement | undefined)?.isContentEditable === true;
   const secret = field?.type === 'password';
   const selectionText = field && !secret ? selectedIn(field) : String(getSelection() ?? '');
   const pointer = event as PointerEvent;
@@ -38,7 +44,9 @@ function placeInPage(event: MouseEvent): { x: number; y: number; onScreen: boole
     let frame: Element | null = null;
     try {
       frame = view.frameElement;
-    } catch { /* another site's */ }
+    } catch {
+      /* another site's */
+    }
     if (!frame) return { x: event.screenX, y: event.screenY, onScreen: true };
     const box = frame.getBoundingClientRect();
     x += box.left + frame.clientLeft;

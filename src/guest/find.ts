@@ -51,8 +51,15 @@ function search(wanted: string): Range[] {
   while (walker.nextNode()) {
     const node = walker.currentNode as Text;
     const parent = node.parentElement;
-    if (!parent || /^(SCRIPT|STYLE|NOSCRIPT|TEXTAREA|OPTION)$/.test(parent.tagName) || !parent.checkVisibility({ visibilityProperty: true })) continue;
-    const around = parent.closest('p, div, li, td, th, h1, h2, h3, h4, h5, h6, section, article, pre, blockquote, dt, dd, button, body');
+    if (
+      !parent ||
+      /^(SCRIPT|STYLE|NOSCRIPT|TEXTAREA|OPTION)$/.test(parent.tagName) ||
+      !parent.checkVisibility({ visibilityProperty: true })
+    )
+      continue;
+    const around = parent.closest(
+      'p, div, li, td, th, h1, h2, h3, h4, h5, h6, section, article, pre, blockquote, dt, dd, button, body',
+    );
     if (around !== block) all += '\n';
     block = around;
     pieces.push({ node, from: all.length });
@@ -60,7 +67,11 @@ function search(wanted: string): Range[] {
   }
   const found: Range[] = [];
   let piece = 0;
-  for (let start = all.indexOf(needle); start >= 0 && found.length < MOST; start = all.indexOf(needle, start + needle.length)) {
+  for (
+    let start = all.indexOf(needle);
+    start >= 0 && found.length < MOST;
+    start = all.indexOf(needle, start + needle.length)
+  ) {
     while (piece + 1 < pieces.length && pieces[piece + 1]!.from <= start) piece++;
     const end = start + needle.length;
     let last = piece;

@@ -5,11 +5,61 @@ import type { FoundLink } from '../shared/guest-reports.ts';
 import { report } from './report.ts';
 
 /** Keys with Ctrl that would make the engine's own window do something. The page may still use them. */
-const ENGINE_KEYS = new Set(['n', 'o', 's', 'u', 'h', 'e', 'g', 'q', 'j', 'p', 't', 'w', 'r', 'f', 'd', 'tab', 'f4', 'f5', 'pageup', 'pagedown', '+', '=', '-', '0', '1', '2', '3', '4', '5', '6', '7', '8', '9']);
+const ENGINE_KEYS = new Set([
+  'n',
+  'o',
+  's',
+  'u',
+  'h',
+  'e',
+  'g',
+  'q',
+  'j',
+  'p',
+  't',
+  'w',
+  'r',
+  'f',
+  'd',
+  'tab',
+  'f4',
+  'f5',
+  'pageup',
+  'pagedown',
+  '+',
+  '=',
+  '-',
+  '0',
+  '1',
+  '2',
+  '3',
+  '4',
+  '5',
+  '6',
+  '7',
+  '8',
+  '9',
+]);
 /** Further ones with Ctrl and Shift; without Shift they edit text. */
 const ENGINE_SHIFT_KEYS = new Set(['a', 'b', 'c', 'i', 'delete']);
-const ENGINE_PLAIN_KEYS = new Set(['f1', 'f3', 'f5', 'f6', 'f7', 'f10', 'f11', 'f12', 'browserback', 'browserforward', 'browserrefresh', 'browserhome', 'browsersearch', 'browserfavorites']);
-const CONTROLS = 'button, input, select, textarea, summary, label, [role=button], [role=menuitem], [role=tab], [role=checkbox], [role=switch], [role=link], [contenteditable]';
+const ENGINE_PLAIN_KEYS = new Set([
+  'f1',
+  'f3',
+  'f5',
+  'f6',
+  'f7',
+  'f10',
+  'f11',
+  'f12',
+  'browserback',
+  'browserforward',
+  'browserrefresh',
+  'browserhome',
+  'browsersearch',
+  'browserfavorites',
+]);
+const CONTROLS =
+  'button, input, select, textarea, summary, label, [role=button], [role=menuitem], [role=tab], [role=checkbox], [role=switch], [role=link], [contenteditable]';
 
 /** Longer than the address field is open without the keyboard, even on a busy machine. */
 const TYPES_AHEAD_MS = 5000;
@@ -25,61 +75,86 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
    */
   let asked = 0;
   const time = (event: Event) => performance.timeOrigin + event.timeStamp;
-  quibHost.on('quib:keep-keys', (closed) => { if (Number(closed) > asked) asked = 0; }); // or it was asked for again
-  addEventListener('keydown', (event) => {
-    removeEventListener('keydown', hearLast); // so that it comes after what the page has added since
-    addEventListener('keydown', hearLast);
-    if (!event.isTrusted || event.key === 'Unidentified') return; // the second carries an editing command of ours
-    const { key, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, repeat } = event;
-    const command = shortcuts ? keyToCommand(event) : null;
-    if (command) {
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      report('quib:shortcut', command);
-      asked = command === 'command-palette' || command === 'focus-omni' ? time(event) : 0;
-      return;
-    }
-    const typed = time(event) < asked + TYPES_AHEAD_MS ? passedOn(event) : null;
-    if (typed) {
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      report('quib:typed', { key: typed, time: time(event) });
-      return;
-    }
-    const presses = key === 'Enter' || key === ' ';
-    report('quib:input', 'keyDown', { key: { key, meta, control, shift, alt, repeat }, ...(presses && whatLiesThere(event)) });
-  }, first);
+  quibHost.on('quib:keep-keys', (closed) => {
+    if (Number(closed) > asked) asked = 0;
+  }); // or it was asked for again
+  addEventListener(
+    'keydown',
+    (event) => {
+      removeEventListener('keydown', hearLast); // so that it comes after what the page has added since
+      addEventListener('keydown', hearLast);
+      if (!event.isTrusted || event.key === 'Unidentified') return; // the second carries an editing command of ours
+      const { key, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, repeat } = event;
+      const command = shortcuts ? keyToCommand(event) : null;
+      if (command) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        report('quib:shortcut', command);
+        asked = command === 'command-palette' || command === 'focus-omni' ? time(event) : 0;
+        return;
+      }
+      const typed = time(event) < asked + TYPES_AHEAD_MS ? passedOn(event) : null;
+      if (typed) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        report('quib:typed', { key: typed, time: time(event) });
+        return;
+      }
+      const presses = key === 'Enter' || key === ' ';
+      report('quib:input', 'keyDown', {
+        key: { key, meta, control, shift, alt, repeat },
+        ...(presses && whatLiesThere(event)),
+      });
+    },
+    first,
+  );
   // The last to hear it, so that a page that uses the key has had it.
   function hearLast(event: KeyboardEvent): void {
-    const habit = shortcuts && event.isTrusted && !event.defaultPrevented ? habitualCommand(event, navigator.platform.startsWith('Mac')) : null;
+    const habit =
+      shortcuts && event.isTrusted && !event.defaultPrevented
+        ? habitualCommand(event, navigator.platform.startsWith('Mac'))
+        : null;
     if (habit) {
       if (habit !== 'stop') event.preventDefault(); // Escape also closes what the page has open
       report('quib:shortcut', habit);
     }
     const key = event.key.toLowerCase();
     const control = event.ctrlKey || event.metaKey;
-    const isEngines = (control ? ENGINE_KEYS : ENGINE_PLAIN_KEYS).has(key) || (control && event.shiftKey && ENGINE_SHIFT_KEYS.has(key));
+    const isEngines =
+      (control ? ENGINE_KEYS : ENGINE_PLAIN_KEYS).has(key) || (control && event.shiftKey && ENGINE_SHIFT_KEYS.has(key));
     if (event.isTrusted && isEngines) event.preventDefault();
   }
 
   zoomByWheel();
   hearKeysInEmptyPage();
 
-  addEventListener('mousedown', (event) => {
-    if (!event.isTrusted) return;
-    if (isNavigationButton(event)) return event.preventDefault();
-    report('quib:input', 'mouseDown', { button: event.button, ...whatLiesThere(event) });
-  }, first);
-  addEventListener('mouseup', (event) => {
-    if (!event.isTrusted || !isNavigationButton(event) || !shortcuts) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    quibHost.send('quib:mouse-nav', event.button);
-  }, first);
+  addEventListener(
+    'mousedown',
+    (event) => {
+      if (!event.isTrusted) return;
+      if (isNavigationButton(event)) return event.preventDefault();
+      report('quib:input', 'mouseDown', { button: event.button, ...whatLiesThere(event) });
+    },
+    first,
+  );
+  addEventListener(
+    'mouseup',
+    (event) => {
+      if (!event.isTrusted || !isNavigationButton(event) || !shortcuts) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      quibHost.send('quib:mouse-nav', event.button);
+    },
+    first,
+  );
   // Passive, or every touch scroll would wait for us.
-  addEventListener('touchstart', (event) => {
-    if (event.isTrusted) report('quib:input', 'touchStart', whatLiesThere(event));
-  }, { capture: true, passive: true });
+  addEventListener(
+    'touchstart',
+    (event) => {
+      if (event.isTrusted) report('quib:input', 'touchStart', whatLiesThere(event));
+    },
+    { capture: true, passive: true },
+  );
 
   addEventListener('focus', () => report('quib:focus', true));
   addEventListener('blur', () => report('quib:focus', false));
@@ -89,7 +164,8 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
 /** A page that was stopped before anything of it came has no element, and the engine gives keys to elements only. */
 function hearKeysInEmptyPage(): void {
   const look = () => {
-    if (document.readyState === 'complete' && !document.documentElement) document.append(document.createElement('html'));
+    if (document.readyState === 'complete' && !document.documentElement)
+      document.append(document.createElement('html'));
   };
   document.addEventListener('readystatechange', look);
   look();
@@ -106,12 +182,26 @@ function zoomByWheel(): void {
     event.preventDefault();
     turned += event.deltaY;
     if (Math.abs(turned) < WHEEL_NOTCH) return;
-    report('quib:input', 'keyDown', { key: { key: turned < 0 ? '+' : '-', meta: false, control: true, shift: false, alt: false, repeat: false } });
+    report('quib:input', 'keyDown', {
+      key: { key: turned < 0 ? '+' : '-', meta: false, control: true, shift: false, alt: false, repeat: false },
+    });
     turned = 0;
   };
   const stop = () => removeEventListener('wheel', turn);
-  addEventListener('keydown', ({ key }) => { if (key === 'Control') addEventListener('wheel', turn, { passive: false }); }, { capture: true, passive: true });
-  addEventListener('keyup', ({ key }) => { if (key === 'Control') stop(); }, { capture: true, passive: true });
+  addEventListener(
+    'keydown',
+    ({ key }) => {
+      if (key === 'Control') addEventListener('wheel', turn, { passive: false });
+    },
+    { capture: true, passive: true },
+  );
+  addEventListener(
+    'keyup',
+    ({ key }) => {
+      if (key === 'Control') stop();
+    },
+    { capture: true, passive: true },
+  );
   addEventListener('blur', stop);
 }
 
@@ -120,7 +210,8 @@ const isNavigationButton = ({ button }: MouseEvent): boolean => button === 3 || 
 function whatLiesThere(event: Event): FoundLink {
   for (const target of event.composedPath()) {
     if (!(target instanceof Element)) continue;
-    if ((target instanceof HTMLAnchorElement || target instanceof HTMLAreaElement) && target.href) return { on: 'link', url: target.href, newTab: target.target === '_blank' };
+    if ((target instanceof HTMLAnchorElement || target instanceof HTMLAreaElement) && target.href)
+      return { on: 'link', url: target.href, newTab: target.target === '_blank' };
     if (target.matches(CONTROLS)) return { on: 'control' };
   }
   const [target] = event.composedPath();

@@ -16,7 +16,14 @@ export function guardWork(): void {
   // The frame has asked before it sends the page away. This is for links, forms and scripts of the page's own.
   navigation.addEventListener('navigate', (event) => {
     const { cancelable, defaultPrevented, destination, downloadRequest } = event;
-    if (!cancelable || defaultPrevented || destination.sameDocument || downloadRequest !== null || !/^https?:/.test(destination.url)) return;
+    if (
+      !cancelable ||
+      defaultPrevented ||
+      destination.sameDocument ||
+      downloadRequest !== null ||
+      !/^https?:/.test(destination.url)
+    )
+      return;
     if (wantsToStay() && !confirm(LEAVE_QUESTION)) event.preventDefault();
   });
 }
@@ -27,17 +34,22 @@ function wantsToStay(view: Window = window): boolean {
   const event = view.document.createEvent('BeforeUnloadEvent') as BeforeUnloadEvent;
   event.initEvent('beforeunload', false, true);
   view.dispatchEvent(event);
-  return event.defaultPrevented || String(event.returnValue) !== '' || Array.from({ length: view.length }, (_, index) => view[index]!).some((frame) => {
-    try {
-      return wantsToStay(frame);
-    } catch {
-      return false;
-    }
-  });
+  return (
+    event.defaultPrevented ||
+    String(event.returnValue) !== '' ||
+    Array.from({ length: view.length }, (_, index) => view[index]!).some((frame) => {
+      try {
+        return wantsToStay(frame);
+      } catch {
+        return false;
+      }
+    })
+  );
 }
 
 /** Steps within one document lose nothing. */
 function staysHere(way: Way): boolean {
-  if (typeof way === 'number') return navigation.entries()[(navigation.currentEntry?.index ?? -1) + way]?.sameDocument === true;
+  if (typeof way === 'number')
+    return navigation.entries()[(navigation.currentEntry?.index ?? -1) + way]?.sameDocument === true;
   return way !== null && way.includes('#') && way.split('#')[0] === location.href.split('#')[0];
 }

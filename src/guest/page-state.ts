@@ -10,14 +10,21 @@ export function reportPageState(): void {
   let title: string | null = null;
   let icons = '';
   const look = () => {
-    if (document.title !== title) report('quib:title', title = document.title);
+    if (document.title !== title) report('quib:title', (title = document.title));
     const found = iconAddresses();
     if (found.join() !== icons) report('quib:favicons', found);
     icons = found.join();
   };
   const start = () => {
     look();
-    if (document.head) new MutationObserver(look).observe(document.head, { subtree: true, childList: true, characterData: true, attributes: true, attributeFilter: ['href', 'rel'] });
+    if (document.head)
+      new MutationObserver(look).observe(document.head, {
+        subtree: true,
+        childList: true,
+        characterData: true,
+        attributes: true,
+        attributeFilter: ['href', 'rel'],
+      });
   };
   if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', start, { once: true });
   else start();
@@ -25,7 +32,7 @@ export function reportPageState(): void {
   const early = new MutationObserver(() => {
     if (!document.title) return;
     early.disconnect();
-    if (document.title !== title) report('quib:title', title = document.title);
+    if (document.title !== title) report('quib:title', (title = document.title));
   });
   early.observe(document, { childList: true, subtree: true });
   document.addEventListener('DOMContentLoaded', () => early.disconnect(), { once: true });
@@ -46,7 +53,15 @@ export function reportRefusal(): void {
 function reportRequests(): void {
   let waiting = false;
   new PerformanceObserver((list) => {
-    if (waiting || !list.getEntries().some((entry) => ['fetch', 'xmlhttprequest', 'beacon'].includes((entry as PerformanceResourceTiming).initiatorType))) return;
+    if (
+      waiting ||
+      !list
+        .getEntries()
+        .some((entry) =>
+          ['fetch', 'xmlhttprequest', 'beacon'].includes((entry as PerformanceResourceTiming).initiatorType),
+        )
+    )
+      return;
     waiting = true;
     setTimeout(() => {
       waiting = false;
@@ -56,7 +71,9 @@ function reportRequests(): void {
 }
 
 function iconAddresses(): string[] {
-  const links = [...document.querySelectorAll<HTMLLinkElement>('head link[rel~="icon" i][href]')].map((link) => link.href);
+  const links = [...document.querySelectorAll<HTMLLinkElement>('head link[rel~="icon" i][href]')].map(
+    (link) => link.href,
+  );
   if (links.length || !/^https?:$/.test(location.protocol)) return links;
   return [new URL('/favicon.ico', location.href).href];
 }

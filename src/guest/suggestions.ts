@@ -30,7 +30,9 @@ export function suggestFromLists(): void {
     if (!field?.list || field.readOnly || field.disabled) return;
     changes.observe(field.list, { childList: true, subtree: true, attributes: true });
     const words = field.value.toLowerCase();
-    const options = [...field.list.options].filter(({ value, label, disabled }) => !disabled && value && `${value}\n${label}`.toLowerCase().includes(words)).slice(0, MOST);
+    const options = [...field.list.options]
+      .filter(({ value, label, disabled }) => !disabled && value && `${value}\n${label}`.toLowerCase().includes(words))
+      .slice(0, MOST);
     if (options.length === 0 || (options.length === 1 && options[0]!.value === field.value)) return;
     rows = options.map(({ value, label }) => {
       const row = document.createElement('div');
@@ -56,7 +58,8 @@ export function suggestFromLists(): void {
     const target = field!;
     close();
     target.value = row.dataset.value!;
-    for (const type of ['input', 'change']) target.dispatchEvent(new Event(type, { bubbles: true, composed: type === 'input' }));
+    for (const type of ['input', 'change'])
+      target.dispatchEvent(new Event(type, { bubbles: true, composed: type === 'input' }));
   };
 
   const follow = (event: Event) => {
@@ -66,32 +69,44 @@ export function suggestFromLists(): void {
     if (field) open();
   };
   addEventListener('input', follow, true);
-  addEventListener('mousedown', (event) => {
-    const path = event.composedPath();
-    if (box && path.includes(box)) return;
-    const wasOpen = box !== null && path[0] === field;
-    close();
-    if (event.button === 0 && !wasOpen) follow(event);
-  }, true);
-  addEventListener('keydown', (event) => {
-    if (!event.isTrusted || event.isComposing || event.ctrlKey || event.metaKey || event.altKey) return;
-    if (!box) {
-      if (event.key === 'ArrowDown') follow(event);
-      if (!box) return;
-    }
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (step) mark(at < 0 && step < 0 ? -1 : at + step);
-    else if (event.key === 'Enter' && at >= 0) choose(rows[at]!);
-    else if (event.key === 'Escape') close();
-    else return event.key === 'Enter' || event.key === 'Tab' ? close() : undefined;
-    event.preventDefault();
-    event.stopImmediatePropagation(); // the page hears nothing of keys for the list
-  }, true);
+  addEventListener(
+    'mousedown',
+    (event) => {
+      const path = event.composedPath();
+      if (box && path.includes(box)) return;
+      const wasOpen = box !== null && path[0] === field;
+      close();
+      if (event.button === 0 && !wasOpen) follow(event);
+    },
+    true,
+  );
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (!event.isTrusted || event.isComposing || event.ctrlKey || event.metaKey || event.altKey) return;
+      if (!box) {
+        if (event.key === 'ArrowDown') follow(event);
+        if (!box) return;
+      }
+      const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+      if (step) mark(at < 0 && step < 0 ? -1 : at + step);
+      else if (event.key === 'Enter' && at >= 0) choose(rows[at]!);
+      else if (event.key === 'Escape') close();
+      else return event.key === 'Enter' || event.key === 'Tab' ? close() : undefined;
+      event.preventDefault();
+      event.stopImmediatePropagation(); // the page hears nothing of keys for the list
+    },
+    true,
+  );
   addEventListener('scroll', ({ target }) => target !== box && close(), { capture: true, passive: true });
-  addEventListener('blur', (event) => {
-    const left = event.composedPath()[0];
-    if (left === field || left === window) close(); // the field before this one is left after the press that has opened the list
-  }, true);
+  addEventListener(
+    'blur',
+    (event) => {
+      const left = event.composedPath()[0];
+      if (left === field || left === window) close(); // the field before this one is left after the press that has opened the list
+    },
+    true,
+  );
   addEventListener('resize', close);
 }
 

@@ -17,11 +17,21 @@ export type LoadFailure = { code: number; description: string; url: string; main
 export type NavigationStart = { url: string; mainFrame: boolean; sameDocument: boolean; byPage: boolean };
 export type Committed = { url: string; sameDocument: boolean; mainFrame: boolean };
 export type ResponseHead = { url: string; status: number; statusText: string; mimeType: string };
-export type ConsoleLine = { level: 'debug' | 'log' | 'info' | 'warn' | 'error'; text: string; source: string; line: number; mainFrame: boolean };
+export type ConsoleLine = {
+  level: 'debug' | 'log' | 'info' | 'warn' | 'error';
+  text: string;
+  source: string;
+  line: number;
+  mainFrame: boolean;
+};
 
 export type ContextMenu = {
-  x: number; y: number;
-  pageURL: string; frameURL: string; linkURL: string; srcURL: string;
+  x: number;
+  y: number;
+  pageURL: string;
+  frameURL: string;
+  linkURL: string;
+  srcURL: string;
   mediaType: 'none' | 'image' | 'video' | 'audio' | 'canvas' | 'file' | 'plugin';
   editFlags: { canCut: boolean; canCopy: boolean; canPaste: boolean };
   editable: boolean;
@@ -35,12 +45,20 @@ export type ContextMenu = {
 export type KeyPress = { key: string; meta: boolean; control: boolean; shift: boolean; alt: boolean; repeat: boolean };
 
 /** Something the user did in the page. Only events that the engine vouches for are reported. */
-export type UserInput = { type: 'mouseDown' | 'keyDown' | 'touchStart'; button?: number; key?: KeyPress; on?: 'link' | 'control' | 'content'; url?: string; newTab?: boolean };
+export type UserInput = {
+  type: 'mouseDown' | 'keyDown' | 'touchStart';
+  button?: number;
+  key?: KeyPress;
+  on?: 'link' | 'control' | 'content';
+  url?: string;
+  newTab?: boolean;
+};
 
 export type OpenRequest = {
   url: string;
   disposition: 'foreground-tab' | 'background-tab' | 'new-window' | 'popup';
-  width: number; height: number;
+  width: number;
+  height: number;
 };
 export type OpenVerdict = 'deny' | 'popup';
 
@@ -126,7 +144,13 @@ export interface Contents extends Source<ContentsEvents> {
   openDevTools(): Promise<void>;
   /** The operating system's process id, or 0 while there is none. */
   pid(): Promise<number>;
-  setNetwork(conditions: { cacheDisabled?: boolean; offline?: boolean; latency?: number; download?: number; upload?: number }): Promise<void>;
+  setNetwork(conditions: {
+    cacheDisabled?: boolean;
+    offline?: boolean;
+    latency?: number;
+    download?: number;
+    upload?: number;
+  }): Promise<void>;
 
   /** Judges each window this page wants to open. Without a judge popups open. The last judge set holds. */
   setOpenPolicy(judge: (request: OpenRequest) => OpenVerdict, opened?: (popup: Contents) => void): void;

@@ -15,11 +15,27 @@ export interface Dialogs {
     parent?: Window | null;
     signal?: AbortSignal;
   }): Promise<number>;
-  openFile(options: { title: string; folder?: boolean; filters?: { name: string; extensions: string[] }[]; parent?: Window | null }): Promise<string | null>;
-  saveFile(options: { title: string; name: string; filters?: { name: string; extensions: string[] }[]; parent?: Window | null }): Promise<string | null>;
+  openFile(options: {
+    title: string;
+    folder?: boolean;
+    filters?: { name: string; extensions: string[] }[];
+    parent?: Window | null;
+  }): Promise<string | null>;
+  saveFile(options: {
+    title: string;
+    name: string;
+    filters?: { name: string; extensions: string[] }[];
+    parent?: Window | null;
+  }): Promise<string | null>;
   prompt(options: { title: string; message: string; secret?: boolean; parent?: Window | null }): Promise<string | null>;
   /** For a server's name and password. `again`: the last ones were wrong. */
-  login(options: { message: string; detail: string; again: boolean; parent?: Window | null; signal?: AbortSignal }): Promise<{ name: string; secret: string } | null>;
+  login(options: {
+    message: string;
+    detail: string;
+    again: boolean;
+    parent?: Window | null;
+    signal?: AbortSignal;
+  }): Promise<{ name: string; secret: string } | null>;
   /** For a failure before any window can be shown; also on standard error. */
   errorBox(title: string, message: string): Promise<void>;
 }
@@ -42,7 +58,12 @@ export interface Notifications {
 export type TrayItem = { label: string; run: () => void; enabled?: boolean } | { separator: true };
 export interface Tray {
   readonly supported: boolean;
-  show(options: { icon: Uint8Array; tooltip: string; menu: TrayItem[]; click: () => void }): Promise<{ remove(): void }>;
+  show(options: {
+    icon: Uint8Array;
+    tooltip: string;
+    menu: TrayItem[];
+    click: () => void;
+  }): Promise<{ remove(): void }>;
 }
 
 export interface Clipboard {
@@ -68,7 +89,9 @@ export interface Shortcuts {
   unregister(accelerator: string): void;
 }
 
-export interface PowerSaver { hold(reason: string): Unlisten }
+export interface PowerSaver {
+  hold(reason: string): Unlisten;
+}
 
 export type ProcessMetric = { pid: number; type: string; cpu: number; memoryKb: number };
 

@@ -31,7 +31,9 @@ export class Emitter<Events extends EventMap> implements Source<Events> {
       try {
         listener(...args);
       } catch (error) {
-        queueMicrotask(() => { throw error; }); // reaches the process's own error handler
+        queueMicrotask(() => {
+          throw error;
+        }); // reaches the process's own error handler
       }
     }
   }

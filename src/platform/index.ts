@@ -1,7 +1,18 @@
 /** The desktop under us. `src/platform/chromium` draws it with the system's Chromium; nothing else knows that engine. */
 import type { Channels } from './channels.ts';
 import type { ContentsRegistry } from './contents.ts';
-import type { Clipboard, Dialogs, Displays, Notifications, PowerSaver, Secrets, Shortcuts, System, Theme, Tray } from './desktop.ts';
+import type {
+  Clipboard,
+  Dialogs,
+  Displays,
+  Notifications,
+  PowerSaver,
+  Secrets,
+  Shortcuts,
+  System,
+  Theme,
+  Tray,
+} from './desktop.ts';
 import type { Source } from './events.ts';
 import type { Pictures } from './pictures.ts';
 import type { Sessions } from './session.ts';

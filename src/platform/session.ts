@@ -19,18 +19,40 @@ export type Cookie = {
 export type CookieToSet = { url: string } & Partial<Cookie> & Pick<Cookie, 'name' | 'value'>;
 
 /** Works with and without a live page: the few cookies named in `mirrored` can always be read, others only while one lives. */
-export interface Cookies extends Source<{ changed: [{ cookie: Cookie; removed: boolean; cause: 'explicit' | 'overwrite' | 'expired' }] }> {
+export interface Cookies
+  extends Source<{ changed: [{ cookie: Cookie; removed: boolean; cause: 'explicit' | 'overwrite' | 'expired' }] }> {
   get(filter: { url?: string; name?: string; domain?: string }): Promise<Cookie[]>;
   set(cookie: CookieToSet): Promise<void>;
   remove(url: string, name: string): Promise<void>;
 }
 
 export type PermissionName =
-  | 'media' | 'mediaKeySystem' | 'geolocation' | 'notifications' | 'midi' | 'midiSysex' | 'pointerLock' | 'fullscreen'
-  | 'display-capture' | 'clipboard-read' | 'clipboard-sanitized-write';
-export type PermissionRequest = { contents: Contents; permission: PermissionName; requestingUrl: string; mainFrame: boolean; mediaTypes: ('audio' | 'video')[] };
+  | 'media'
+  | 'mediaKeySystem'
+  | 'geolocation'
+  | 'notifications'
+  | 'midi'
+  | 'midiSysex'
+  | 'pointerLock'
+  | 'fullscreen'
+  | 'display-capture'
+  | 'clipboard-read'
+  | 'clipboard-sanitized-write';
+export type PermissionRequest = {
+  contents: Contents;
+  permission: PermissionName;
+  requestingUrl: string;
+  mainFrame: boolean;
+  mediaTypes: ('audio' | 'video')[];
+};
 
-export type Certificate = { fingerprint: string; issuer: string; subject: string; validStart: number; validExpiry: number };
+export type Certificate = {
+  fingerprint: string;
+  issuer: string;
+  subject: string;
+  validStart: number;
+  validExpiry: number;
+};
 export type CertificateProblem = { contents: Contents; url: string; error: string; certificate: Certificate };
 
 /** A server or a proxy wants a name and a password. `again`: the last answer was wrong. */
@@ -42,7 +64,10 @@ export type DisplayMediaRequest = { contents: Contents; origin: string; video: b
 /** The requesting page itself, one screen or window, or nothing. */
 export type DisplayMediaAnswer = 'this-tab' | { id: string; name: string } | null;
 
-export type DownloadItem = Source<{ updated: [{ state: 'progressing' | 'interrupted' }]; done: [{ state: 'completed' | 'cancelled' | 'interrupted' }] }> & {
+export type DownloadItem = Source<{
+  updated: [{ state: 'progressing' | 'interrupted' }];
+  done: [{ state: 'completed' | 'cancelled' | 'interrupted' }];
+}> & {
   readonly url: string;
   readonly suggestedName: string;
   readonly mimeType: string;
@@ -56,7 +81,15 @@ export type DownloadItem = Source<{ updated: [{ state: 'progressing' | 'interrup
   cancel(): void;
 };
 
-export type RequestInfo = { url: string; method: string; type: string; headers: Record<string, string>; contents: Contents | null; frameUrl: string; mainFrame: boolean };
+export type RequestInfo = {
+  url: string;
+  method: string;
+  type: string;
+  headers: Record<string, string>;
+  contents: Contents | null;
+  frameUrl: string;
+  mainFrame: boolean;
+};
 export type RequestVerdict = { cancel: true } | { redirect: string } | { headers: Record<string, string> } | undefined;
 export type OwnFile = { path: string; size: number };
 /** A file goes to the page bit by bit, also in the parts that a film is asked for in; the status is then the platform's. */
@@ -87,10 +120,22 @@ export interface Session {
   /** Holds matching requests until judged, so keep the patterns narrow: what matches none costs nothing. */
   onRequest(patterns: string[], judge: (request: RequestInfo) => RequestVerdict): Unlisten;
   /** Answers every address below a prefix by ourselves, for example "quib-ext://name/". */
-  serve(prefix: string, answer: (request: { url: string; headers: Record<string, string>; contents: Contents | null }) => OwnAnswer | Promise<OwnAnswer>): Unlisten;
+  serve(
+    prefix: string,
+    answer: (request: {
+      url: string;
+      headers: Record<string, string>;
+      contents: Contents | null;
+    }) => OwnAnswer | Promise<OwnAnswer>,
+  ): Unlisten;
 
   /** Everything of all sites, or what the options narrow it to. `kinds` names what goes of the given origins. */
-  clearStorage(options?: { origins?: string[]; cookies?: boolean; cache?: boolean; kinds?: StorageKind[] }): Promise<void>;
+  clearStorage(options?: {
+    origins?: string[];
+    cookies?: boolean;
+    cache?: boolean;
+    kinds?: StorageKind[];
+  }): Promise<void>;
   /** For a partition that nobody will use again: everything in it goes, its files too. */
   forget(): Promise<void>;
   addWordToDictionary(word: string): boolean;

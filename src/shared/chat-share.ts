@@ -1,5 +1,11 @@
 /** A page that the user hands to the chat as a draft. */
-export type ChatShare = { id: string; title: string; url: string; excerpt?: string; screenshot?: { dataUrl: string; name: string } };
+export type ChatShare = {
+  id: string;
+  title: string;
+  url: string;
+  excerpt?: string;
+  screenshot?: { dataUrl: string; name: string };
+};
 type Input = { title?: string; url?: string; excerpt?: string; screenshot?: { dataUrl?: string; name?: string } };
 
 export const CHAT_SHARE_CHANNEL = 'quib-browser:share';
@@ -10,15 +16,21 @@ export const MAX_EXCERPT_LENGTH = 1200;
 export const MAX_CHAT_SCREENSHOT_LENGTH = 220 * 1024;
 
 /** null for whatever is not a web page. */
-export function createChatShare(input: Input, id = `${Date.now()}-${Math.random().toString(36).slice(2)}`): ChatShare | null {
+export function createChatShare(
+  input: Input,
+  id = `${Date.now()}-${Math.random().toString(36).slice(2)}`,
+): ChatShare | null {
   const address = input.url?.trim() ?? '';
   const url = address.length <= MAX_URL_LENGTH ? URL.parse(address) : null;
   if (!url || (url.protocol !== 'http:' && url.protocol !== 'https:')) return null;
   const excerpt = input.excerpt?.trim().slice(0, MAX_EXCERPT_LENGTH);
   const screenshot = safeScreenshot(input.screenshot);
   return {
-    id, title: (input.title?.trim() || url.hostname).slice(0, MAX_TITLE_LENGTH), url: url.href,
-    ...(excerpt && { excerpt }), ...(screenshot && { screenshot }),
+    id,
+    title: (input.title?.trim() || url.hostname).slice(0, MAX_TITLE_LENGTH),
+    url: url.href,
+    ...(excerpt && { excerpt }),
+    ...(screenshot && { screenshot }),
   };
 }
 

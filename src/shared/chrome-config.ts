@@ -2,7 +2,11 @@
 import type { ChromeConfig, PanelPos, PanelState, SectionMode, SidebarSide, TranslationRules } from './records.ts';
 
 export const defaultTranslationRules: TranslationRules = {
-  targetLanguage: 'en', alwaysLanguages: [], neverLanguages: [], alwaysSites: [], neverSites: [],
+  targetLanguage: 'en',
+  alwaysLanguages: [],
+  neverLanguages: [],
+  alwaysSites: [],
+  neverSites: [],
 };
 
 export const defaultConfig: ChromeConfig = {
@@ -26,7 +30,11 @@ export const DOCK_SECTION = 'dock';
 export const CHATS_SECTION = 'chats';
 export const UNGROUPED_SECTION = 'ungrouped';
 export const SECTION_MODES: readonly SectionMode[] = ['icons', 'large', 'small'];
-export const SECTION_MODE_LABELS: Record<SectionMode, string> = { icons: 'Icons', large: 'Large detail', small: 'Small detail' };
+export const SECTION_MODE_LABELS: Record<SectionMode, string> = {
+  icons: 'Icons',
+  large: 'Large detail',
+  small: 'Small detail',
+};
 
 export const RAIL_W = 58;
 export const TOPBAR_H = 74;

@@ -6,24 +6,44 @@ const MAIL_FIELDS = ['to', 'cc', 'bcc', 'subject', 'body'];
 const LONGEST = 2000;
 
 /** What a tab can show. Anything else belongs to some other program, or to none. */
-export const isForPages = (address: string): boolean => /^(https?|about|data|blob|javascript|file|filesystem|quib-ext|chrome-error|chrome-extension):/i.test(address);
+export const isForPages = (address: string): boolean =>
+  /^(https?|about|data|blob|javascript|file|filesystem|quib-ext|chrome-error|chrome-extension):/i.test(address);
 
 /** Written anew from its parts, so that no sign in it means anything to whoever reads it next. */
 export function readContact(address: string): Contact | null {
   const [, scheme = '', rest = '', query = ''] = /^(mailto|tel):([^?#]*)(?:\?([^#]*))?/i.exec(address) ?? [];
   if (scheme.toLowerCase() === 'tel') {
-    const number = decode(rest).split(';')[0]!.replace(/[\s().\-/]/g, '');
-    return /^\+?[\d*#]{2,32}$/.test(number) ? { kind: 'call', to: number, address: `tel:${number.replaceAll('#', '%23')}` } : null;
+    const number = decode(rest)
+      .split(';')[0]!
+      .replace(/[\s().\-/]/g, '');
+    return /^\+?[\d*#]{2,32}$/.test(number)
+      ? { kind: 'call', to: number, address: `tel:${number.replaceAll('#', '%23')}` }
+      : null;
   }
   if (!scheme) return null;
   const to = readable(rest);
-  const fields = [...new URLSearchParams(query.replaceAll('+', '%2B'))].filter(([name]) => MAIL_FIELDS.includes(name.toLowerCase()))
-    .map(([name, value]) => `${name.toLowerCase()}=${encode(value)}`).join('&');
-  return { kind: 'mail', to, address: `mailto:${encode(to).replaceAll('%40', '@').replaceAll('%2C', ',')}${fields && `?${fields}`}`.slice(0, LONGEST).replace(/%.?$/, '') };
+  const fields = [...new URLSearchParams(query.replaceAll('+', '%2B'))]
+    .filter(([name]) => MAIL_FIELDS.includes(name.toLowerCase()))
+    .map(([name, value]) => `${name.toLowerCase()}=${encode(value)}`)
+    .join('&');
+  return {
+    kind: 'mail',
+    to,
+    address: `mailto:${encode(to).replaceAll('%40', '@').replaceAll('%2C', ',')}${fields && `?${fields}`}`
+      .slice(0, LONGEST)
+      .replace(/%.?$/, ''),
+  };
 }
 
-const readable = (text: string): string => decode(text).replace(/[\p{C}\s]+/gu, ' ').trim();
-const encode = (text: string): string => encodeURIComponent(text.replaceAll('\0', '')).replace(/['()*!]/g, (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`);
+const readable = (text: string): string =>
+  decode(text)
+    .replace(/[\p{C}\s]+/gu, ' ')
+    .trim();
+const encode = (text: string): string =>
+  encodeURIComponent(text.replaceAll('\0', '')).replace(
+    /['()*!]/g,
+    (sign) => `%${sign.charCodeAt(0).toString(16).toUpperCase()}`,
+  );
 
 function decode(text: string): string {
   try {

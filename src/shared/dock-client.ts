@@ -69,7 +69,8 @@ export class DockClient {
   /** Call after each change of the store. Writes when the shared part differs, without a pause when tabs, apps or groups came, went or moved. */
   storeChanged(): void {
     if (this.#failed || !this.#changed()) return;
-    if (!this.#callOff || !this.#published || !sameTopology(this.#published, dockStructure(this.#options.model()))) void this.write();
+    if (!this.#callOff || !this.#published || !sameTopology(this.#published, dockStructure(this.#options.model())))
+      void this.write();
   }
 
   /** Writes the model also when only the active tab, active app or split changed. Resolves when main has answered. */
@@ -84,10 +85,19 @@ export class DockClient {
     const { activeTabId, activeAppId, split } = model;
     await this.#options
       .send({
-        tabs: tabs.map((tab) => (typeof tab === 'string' ? tab : this.#withSharedPage(tab))), apps, groups,
-        activeTabId, activeAppId, split, dockRevision: this.#revision, dockVersion: this.#version,
+        tabs: tabs.map((tab) => (typeof tab === 'string' ? tab : this.#withSharedPage(tab))),
+        apps,
+        groups,
+        activeTabId,
+        activeAppId,
+        split,
+        dockRevision: this.#revision,
+        dockVersion: this.#version,
       })
-      .then((answer) => this.#answered(answer), () => this.#answered(null));
+      .then(
+        (answer) => this.#answered(answer),
+        () => this.#answered(null),
+      );
   }
 
   /** The dock's part of a "vantle:state" patch that is no full state. */
@@ -139,7 +149,9 @@ export class DockClient {
     this.#held = null;
     this.#version = patch.dockVersion;
     // Main repeats new ids until it knows that they arrived, and by then the old one can stand for another thing.
-    const renamed = Object.fromEntries(Object.entries(patch.renamed ?? {}).filter(([id, next]) => this.#renamed[id] !== next));
+    const renamed = Object.fromEntries(
+      Object.entries(patch.renamed ?? {}).filter(([id, next]) => this.#renamed[id] !== next),
+    );
     Object.assign(this.#renamed, renamed);
     const model = this.#options.model();
     const lists = showDock(patch, renameDock(dockStructure(model), renamed));
@@ -156,7 +168,8 @@ export class DockClient {
   #withSharedPage(tab: ChromeTab): ChromeTab {
     const other = this.#elsewhere.get(tab.id);
     if (!other) return tab;
-    if (other.url === tab.url) return { ...tab, url: other.tab.url, title: other.tab.title, favicon: other.tab.favicon };
+    if (other.url === tab.url)
+      return { ...tab, url: other.tab.url, title: other.tab.title, favicon: other.tab.favicon };
     this.#elsewhere.delete(tab.id);
     return tab;
   }
@@ -177,11 +190,18 @@ function after(ms: number, run: () => void): () => void {
 }
 
 /** What the window shows, where it names something that got a new id. */
-function renameShown({ activeTabId, activeAppId, split }: DockModel, renamed: Record<string, string>): Partial<DockModel> {
-  const to = <T extends string | null>(id: T): T => (id !== null && Object.hasOwn(renamed, id) ? (renamed[id] as T) : id);
+function renameShown(
+  { activeTabId, activeAppId, split }: DockModel,
+  renamed: Record<string, string>,
+): Partial<DockModel> {
+  const to = <T extends string | null>(id: T): T =>
+    id !== null && Object.hasOwn(renamed, id) ? (renamed[id] as T) : id;
   return {
     ...(to(activeTabId) !== activeTabId && { activeTabId: to(activeTabId) }),
     ...(to(activeAppId) !== activeAppId && { activeAppId: to(activeAppId) }),
-    ...(split && (to(split.left) !== split.left || to(split.right) !== split.right) && { split: { ...split, left: to(split.left), right: to(split.right) } }),
+    ...(split &&
+      (to(split.left) !== split.left || to(split.right) !== split.right) && {
+        split: { ...split, left: to(split.left), right: to(split.right) },
+      }),
   };
 }

@@ -5,7 +5,14 @@ import type { ChromeTab, DockApp, DockStructure, SentDock, SentList, TabGroup } 
 export const UNGROUPED_APP_ID = 'ungrouped';
 
 /** What each window has for itself: whether it holds a live page for a tab, and what that page is doing. */
-const OWN_TAB_FIELDS: ReadonlySet<string> = new Set(['loading', 'canGoBack', 'canGoForward', 'hibernated', 'crashed', 'cachedUrl']);
+const OWN_TAB_FIELDS: ReadonlySet<string> = new Set([
+  'loading',
+  'canGoBack',
+  'canGoForward',
+  'hibernated',
+  'crashed',
+  'cachedUrl',
+]);
 const OWN_APP_FIELDS: ReadonlySet<string> = new Set(['selectedTabId']);
 const NONE: ReadonlySet<string> = new Set();
 
@@ -16,9 +23,14 @@ export function dockStructure(source: Pick<DockStructure, 'tabs' | 'apps'> & { g
 /** The same tabs, apps and groups in the same order and places, whatever their titles and addresses. */
 export function sameTopology(a: DockStructure, b: DockStructure): boolean {
   const alike = <T extends { id: string }>(one: T[], other: T[], same = (x: T, y: T) => x.id === y.id) =>
-    one === other || (one.length === other.length && one.every((record, position) => record === other[position] || same(record, other[position]!)));
-  return alike(a.apps, b.apps) && alike(a.groups, b.groups)
-    && alike(a.tabs, b.tabs, (x, y) => x.id === y.id && x.app === y.app && x.group === y.group);
+    one === other ||
+    (one.length === other.length &&
+      one.every((record, position) => record === other[position] || same(record, other[position]!)));
+  return (
+    alike(a.apps, b.apps) &&
+    alike(a.groups, b.groups) &&
+    alike(a.tabs, b.tabs, (x, y) => x.id === y.id && x.app === y.app && x.group === y.group)
+  );
 }
 
 export const ownerOf = (tab: Pick<ChromeTab, 'app' | 'group'>): string => tab.app ?? tab.group ?? UNGROUPED_APP_ID;
@@ -45,28 +57,45 @@ export function shareRecords(known: DockStructure, next: DockStructure): DockStr
 export function namingKnown(known: DockStructure | null, dock: DockStructure): SentDock {
   if (!known) return dock;
   const name = <T extends { id: string }>(had: T[], list: T[]): SentList<T> =>
-    list.map((record, position) => (had[position] === record || byId(had).get(record.id) === record ? record.id : record));
+    list.map((record, position) =>
+      had[position] === record || byId(had).get(record.id) === record ? record.id : record,
+    );
   const { tabs, apps, groups } = shareRecords(known, dock);
   return { tabs: name(known.tabs, tabs), apps: name(known.apps, apps), groups: name(known.groups, groups) };
 }
 
 /** The other side of `namingKnown`. Null when something is named that `known` lacks. `renamed` maps the names used to those known. */
-export function recallKnown(known: DockStructure | null, sent: SentDock, renamed: Record<string, string> = {}): DockStructure | null {
+export function recallKnown(
+  known: DockStructure | null,
+  sent: SentDock,
+  renamed: Record<string, string> = {},
+): DockStructure | null {
   let complete = true;
-  const recall = <T extends { id: string }>(had: T[] = [], list: SentList<T>): T[] => list.map((entry, position) => {
-    if (typeof entry !== 'string') return entry;
-    const id = Object.hasOwn(renamed, entry) ? renamed[entry]! : entry;
-    const record = had[position]?.id === id ? had[position] : byId(had).get(id);
-    complete &&= record !== undefined;
-    return record!;
-  });
-  const dock = { tabs: recall(known?.tabs, sent.tabs), apps: recall(known?.apps, sent.apps), groups: recall(known?.groups, sent.groups) };
+  const recall = <T extends { id: string }>(had: T[] = [], list: SentList<T>): T[] =>
+    list.map((entry, position) => {
+      if (typeof entry !== 'string') return entry;
+      const id = Object.hasOwn(renamed, entry) ? renamed[entry]! : entry;
+      const record = had[position]?.id === id ? had[position] : byId(had).get(id);
+      complete &&= record !== undefined;
+      return record!;
+    });
+  const dock = {
+    tabs: recall(known?.tabs, sent.tabs),
+    apps: recall(known?.apps, sent.apps),
+    groups: recall(known?.groups, sent.groups),
+  };
   return complete ? dock : null;
 }
 
 /** Without what a window's live pages were doing, which is over where the dock goes: to the disk and to new windows. */
 export function withoutPages(dock: DockStructure): DockStructure {
-  const rests = (tab: ChromeTab) => !tab.loading && !tab.canGoBack && !tab.canGoForward && !tab.hibernated && !tab.crashed && tab.cachedUrl === undefined;
+  const rests = (tab: ChromeTab) =>
+    !tab.loading &&
+    !tab.canGoBack &&
+    !tab.canGoForward &&
+    !tab.hibernated &&
+    !tab.crashed &&
+    tab.cachedUrl === undefined;
   if (dock.tabs.every(rests)) return dock;
   const tabs = dock.tabs.map((tab) => {
     if (rests(tab)) return tab;
@@ -95,7 +124,12 @@ const DRAWN_ID = /^[tag]\d+(-\w+)*$/;
  * Windows draw ids by counting, so two of them can give one id to two things. Answers new ids for what `mine` adds to `base`
  * under an id that is taken. Fixed ids, such as that of the favourites, mean the same thing everywhere.
  */
-export function renameClashes(base: DockStructure, mine: DockStructure, taken: (id: string) => boolean, newId: (id: string) => string): Record<string, string> {
+export function renameClashes(
+  base: DockStructure,
+  mine: DockStructure,
+  taken: (id: string) => boolean,
+  newId: (id: string) => string,
+): Record<string, string> {
   const renamed: Record<string, string> = {};
   for (const kind of ['tabs', 'apps', 'groups'] as const) {
     if (mine[kind] === base[kind]) continue;
@@ -109,7 +143,8 @@ export function renameClashes(base: DockStructure, mine: DockStructure, taken: (
 
 export function renameDock(dock: DockStructure, renamed: Record<string, string>): DockStructure {
   if (Object.keys(renamed).length === 0) return dock;
-  const to = <T extends string | null>(id: T): T => (id !== null && Object.hasOwn(renamed, id) ? (renamed[id] as T) : id);
+  const to = <T extends string | null>(id: T): T =>
+    id !== null && Object.hasOwn(renamed, id) ? (renamed[id] as T) : id;
   return {
     tabs: dock.tabs.map((tab) => {
       const [id, app, group] = [to(tab.id), to(tab.app), to(tab.group)];
@@ -134,9 +169,18 @@ export function showDock(dock: DockStructure, shown: DockStructure): DockStructu
     tabs: dock.tabs.map((tab) => {
       const own = tabs.get(tab.id);
       if (own && sameRecord(own, tab, OWN_TAB_FIELDS)) return own;
-      if (own && !own.hibernated) return own.app === tab.app && own.group === tab.group ? own : { ...own, app: tab.app, group: tab.group };
+      if (own && !own.hibernated)
+        return own.app === tab.app && own.group === tab.group ? own : { ...own, app: tab.app, group: tab.group };
       const cachedUrl = own?.url === tab.url ? own.cachedUrl : tab.url;
-      return { ...tab, loading: false, canGoBack: false, canGoForward: false, crashed: false, hibernated: true, cachedUrl };
+      return {
+        ...tab,
+        loading: false,
+        canGoBack: false,
+        canGoForward: false,
+        crashed: false,
+        hibernated: true,
+        cachedUrl,
+      };
     }),
     apps: dock.apps.map((app) => {
       const own = apps.get(app.id);
@@ -215,7 +259,12 @@ function mergeList<T extends { id: string }>(base: T[], mine: T[], theirs: T[]):
   return merged;
 }
 
-function movedSomething<T extends { id: string }>(was: ReadonlyMap<string, T>, base: T[], own: ReadonlyMap<string, T>, mine: T[]): boolean {
+function movedSomething<T extends { id: string }>(
+  was: ReadonlyMap<string, T>,
+  base: T[],
+  own: ReadonlyMap<string, T>,
+  mine: T[],
+): boolean {
   const before = base.filter(({ id }) => own.has(id));
   return mine.filter(({ id }) => was.has(id)).some(({ id }, position) => id !== before[position]?.id);
 }
@@ -233,7 +282,12 @@ function mergeRecord<T extends object>(before: T | undefined, here: T, there: T)
 /** A tab whose app or group went away on one side while the other put the tab there stays, as an ungrouped tab. */
 function keepReachable(tabs: ChromeTab[], apps: DockApp[], groups: TabGroup[], sides: DockStructure[]): ChromeTab[] {
   const left = new Set([...apps, ...groups].map(({ id }) => id));
-  const gone = new Set(sides.flatMap((side) => [...side.apps, ...side.groups]).map(({ id }) => id).filter((id) => !left.has(id)));
+  const gone = new Set(
+    sides
+      .flatMap((side) => [...side.apps, ...side.groups])
+      .map(({ id }) => id)
+      .filter((id) => !left.has(id)),
+  );
   if (gone.size === 0) return tabs;
   return tabs.map((tab) => {
     const app = tab.app !== null && gone.has(tab.app) ? null : tab.app;

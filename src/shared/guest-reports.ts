@@ -21,7 +21,13 @@ export type GuestReports = {
   'quib:shortcut': [command: string];
   /** A key pressed on the way to the address field, kept from the page. */
   'quib:typed': [key: TimedKey];
-  'quib:input': [type: 'mouseDown' | 'keyDown' | 'touchStart', details: { button?: number; key?: { key: string; meta: boolean; control: boolean; shift: boolean; alt: boolean; repeat: boolean } } & Partial<FoundLink>];
+  'quib:input': [
+    type: 'mouseDown' | 'keyDown' | 'touchStart',
+    details: {
+      button?: number;
+      key?: { key: string; meta: boolean; control: boolean; shift: boolean; alt: boolean; repeat: boolean };
+    } & Partial<FoundLink>,
+  ];
   /** The user has followed a link to something that no page can show. */
   'quib:outside': [url: string];
   'quib:context-menu': [menu: ReportedMenu];
@@ -30,10 +36,12 @@ export type GuestReports = {
 };
 
 export type ReportedMenu = {
-  x: number; y: number;
+  x: number;
+  y: number;
   /** Set when the frame cannot know where it lies in the page; x and y are then screen coordinates. */
   onScreen: boolean;
-  linkURL: string; srcURL: string;
+  linkURL: string;
+  srcURL: string;
   mediaType: 'none' | 'image' | 'video' | 'audio' | 'canvas' | 'file' | 'plugin';
   editable: boolean;
   canCopy: boolean;

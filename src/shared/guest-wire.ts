@@ -8,7 +8,14 @@ export const GUEST_PORT = 'quib:guests';
 export const GUEST_NAME = 'quib-guest:';
 
 /** `touched`: the user has clicked or typed in the document at hand. `posted`: it answers a form that was sent. */
-export type GuestState = { url: string; canGoBack: boolean; canGoForward: boolean; loading: boolean; touched: boolean; posted: boolean };
+export type GuestState = {
+  url: string;
+  canGoBack: boolean;
+  canGoForward: boolean;
+  loading: boolean;
+  touched: boolean;
+  posted: boolean;
+};
 
 /** From the element: verb, token and what belongs to the verb. */
 export type GuestRequest =

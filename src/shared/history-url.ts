@@ -1,11 +1,36 @@
 /** Addresses as the history may keep them: nothing in them opens a door. */
 
 /** Names of query parameters that carry credentials. */
-const SENSITIVE_KEY = new RegExp(`^(${[
-  'token', '_token', 'accesstoken', 'access_token', 'refreshtoken', 'refresh_token', 'idtoken', 'id_token', 'oauthtoken', 'oauth_token',
-  'auth', 'authorization', 'code', 'credential', 'key', 'apikey', 'api_key', 'jwt', 'password', 'secret', 'session', 'sig', 'signature',
-  'state', 'ticket',
-].join('|')})$`, 'i');
+const SENSITIVE_KEY = new RegExp(
+  `^(${[
+    'token',
+    '_token',
+    'accesstoken',
+    'access_token',
+    'refreshtoken',
+    'refresh_token',
+    'idtoken',
+    'id_token',
+    'oauthtoken',
+    'oauth_token',
+    'auth',
+    'authorization',
+    'code',
+    'credential',
+    'key',
+    'apikey',
+    'api_key',
+    'jwt',
+    'password',
+    'secret',
+    'session',
+    'sig',
+    'signature',
+    'state',
+    'ticket',
+  ].join('|')})$`,
+  'i',
+);
 
 export const isSensitiveKey = (name: string): boolean => SENSITIVE_KEY.test(name);
 /** For scripts that run in pages and cannot import. */

@@ -11,6 +11,7 @@ export function importableSearchEngines({ searchEngines }: Settings): Importable
 /** Accepted only when all three fields are those of a known engine. */
 export function importableSearchEngine(value: unknown, settings: Settings): ImportableSearchEngine | null {
   const given = (value ?? {}) as Partial<ImportableSearchEngine>;
-  const same = ({ id, name, queryUrl }: ImportableSearchEngine) => id === given.id && name === given.name && queryUrl === given.queryUrl;
+  const same = ({ id, name, queryUrl }: ImportableSearchEngine) =>
+    id === given.id && name === given.name && queryUrl === given.queryUrl;
   return importableSearchEngines(settings).find(same) ?? null;
 }

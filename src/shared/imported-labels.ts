@@ -9,7 +9,11 @@ const MAX_LENGTH = 500;
 export function sanitizeImportedLabel(value: unknown, maxLength = MAX_LENGTH): string {
   if (typeof value !== 'string') return '';
   const limit = Math.min(MAX_LENGTH, Math.max(1, Math.floor(maxLength) || MAX_LENGTH));
-  return value.replace(/[\p{Cc}\p{Cf}]/gu, '').replace(/\s+/g, ' ').trim().slice(0, limit);
+  return value
+    .replace(/[\p{Cc}\p{Cf}]/gu, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, limit);
 }
 
 export const cleanGroupTitle = (value: unknown): string => sanitizeImportedLabel(value, 100) || 'Favorites';

@@ -2,16 +2,33 @@ import { expect, test } from 'vitest';
 import { habitualCommand, keyToCommand } from './keys.ts';
 
 test.each([
-  ['Ctrl+t', 'new-tab'], ['Ctrl+Shift+T', 'reopen-closed-tab'], ['Meta+w', 'close-tab'], ['Ctrl+f', 'find'], ['Meta+Ctrl+f', 'fullscreen'],
-  ['Ctrl+Shift+{', 'prev-tab'], ['Ctrl+Shift+Escape', 'toggle-task-manager'], ['Ctrl+Shift+K', null], ['t', null], ['Ctrl+constructor', null],
+  ['Ctrl+t', 'new-tab'],
+  ['Ctrl+Shift+T', 'reopen-closed-tab'],
+  ['Meta+w', 'close-tab'],
+  ['Ctrl+f', 'find'],
+  ['Meta+Ctrl+f', 'fullscreen'],
+  ['Ctrl+Shift+{', 'prev-tab'],
+  ['Ctrl+Shift+Escape', 'toggle-task-manager'],
+  ['Ctrl+Shift+K', null],
+  ['t', null],
+  ['Ctrl+constructor', null],
 ])('%s', (keys, command) => {
   const parts = keys.split('+');
-  expect(keyToCommand({
-    key: parts.at(-1)!, metaKey: parts.includes('Meta'), ctrlKey: parts.includes('Ctrl'), shiftKey: parts.includes('Shift'),
-  })).toBe(command);
+  expect(
+    keyToCommand({
+      key: parts.at(-1)!,
+      metaKey: parts.includes('Meta'),
+      ctrlKey: parts.includes('Ctrl'),
+      shiftKey: parts.includes('Shift'),
+    }),
+  ).toBe(command);
 });
 
 test('familiar keys work as elsewhere, but never where they move the caret', () => {
   const key = { key: 'ArrowLeft', metaKey: false, ctrlKey: false, shiftKey: false, altKey: true };
-  expect([habitualCommand(key, false), habitualCommand(key, true), habitualCommand({ ...key, altKey: false }, false)]).toEqual(['back', null, null]);
+  expect([
+    habitualCommand(key, false),
+    habitualCommand(key, true),
+    habitualCommand({ ...key, altKey: false }, false),
+  ]).toEqual(['back', null, null]);
 });

@@ -1,11 +1,43 @@
 /** The keyboard shortcuts of the browser. The chrome page applies them to its own keys, the main process to keys in pages. */
 export type ChromeCommand =
-  | 'new-tab' | 'reopen-closed-tab' | 'reopen-closed-window' | 'close-tab' | 'next-tab' | 'prev-tab' | 'hibernate-others'
-  | 'split' | 'close-split' | 'show-tab-in-window' | 'toggle-sidebar-side' | 'toggle-sidebar-mode' | 'back' | 'forward'
-  | 'reload' | 'stop' | 'go-home' | 'command-palette' | 'focus-omni' | 'toggle-task-manager' | 'toggle-downloads' | 'toggle-history'
-  | 'toggle-passwords' | 'toggle-inspector' | 'toggle-sessions' | 'toggle-protection' | 'toggle-chat' | 'share-chat'
-  | 'open-settings' | 'open-feedback' | 'open-media' | 'import-bookmarks' | 'find' | 'fullscreen' | 'print'
-  | 'picture-in-picture' | 'translate-page' | 'reader';
+  | 'new-tab'
+  | 'reopen-closed-tab'
+  | 'reopen-closed-window'
+  | 'close-tab'
+  | 'next-tab'
+  | 'prev-tab'
+  | 'hibernate-others'
+  | 'split'
+  | 'close-split'
+  | 'show-tab-in-window'
+  | 'toggle-sidebar-side'
+  | 'toggle-sidebar-mode'
+  | 'back'
+  | 'forward'
+  | 'reload'
+  | 'stop'
+  | 'go-home'
+  | 'command-palette'
+  | 'focus-omni'
+  | 'toggle-task-manager'
+  | 'toggle-downloads'
+  | 'toggle-history'
+  | 'toggle-passwords'
+  | 'toggle-inspector'
+  | 'toggle-sessions'
+  | 'toggle-protection'
+  | 'toggle-chat'
+  | 'share-chat'
+  | 'open-settings'
+  | 'open-feedback'
+  | 'open-media'
+  | 'import-bookmarks'
+  | 'find'
+  | 'fullscreen'
+  | 'print'
+  | 'picture-in-picture'
+  | 'translate-page'
+  | 'reader';
 
 export type ShortcutKey = { key: string; metaKey: boolean; ctrlKey: boolean; shiftKey: boolean };
 
@@ -63,7 +95,10 @@ const HABITS: Record<string, ChromeCommand> = {
  * Further keys that people on Linux and Windows have in their fingers. A page that uses one of them itself comes first. On a
  * Mac some of them move the caret.
  */
-export function habitualCommand({ key, metaKey, ctrlKey, shiftKey, altKey }: ShortcutKey & { altKey: boolean }, isMac: boolean): ChromeCommand | null {
+export function habitualCommand(
+  { key, metaKey, ctrlKey, shiftKey, altKey }: ShortcutKey & { altKey: boolean },
+  isMac: boolean,
+): ChromeCommand | null {
   if (isMac || metaKey) return null;
   const name = `${ctrlKey ? 'ctrl+' : ''}${altKey ? 'alt+' : ''}${shiftKey ? 'shift+' : ''}${key.toLowerCase()}`;
   return (Object.hasOwn(HABITS, name) && HABITS[name]) || null;

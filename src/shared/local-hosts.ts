@@ -18,7 +18,8 @@ export const resolverRules = (hosts: LocalHost[]): string[] =>
     [name, `*.${name}`].flatMap((host) => [
       `MAP ${host}:443 ${address}:${port}`,
       ...(plainPort ? [`MAP ${host}:80 ${address}:${plainPort}`] : []),
-    ]));
+    ]),
+  );
 
 /** What "QUIB_LOCAL_HOSTS" holds: a JSON list, set by whoever serves names for this run, such as a test. */
 export function readLocalHosts(text: string | undefined): LocalHost[] {
@@ -26,6 +27,8 @@ export function readLocalHosts(text: string | undefined): LocalHost[] {
   try {
     const hosts = JSON.parse(text) as LocalHost[];
     if (hosts.every(({ name, address, port }) => name && address && port > 0)) return hosts;
-  } catch { /* said below */ }
+  } catch {
+    /* said below */
+  }
   throw new Error('QUIB_LOCAL_HOSTS must be a JSON list of hosts.');
 }

@@ -20,5 +20,7 @@ export function fromEngineAddress(address: string): string {
   if (!address.startsWith('https://') || !address.includes('.invalid')) return address;
   const { host, pathname, search, hash } = new URL(address);
   if (host === FILES) return `file://${pathname}${search}${hash}`;
-  return host.endsWith(EXTENSIONS) ? `quib-ext://${host.slice(0, -EXTENSIONS.length)}${pathname}${search}${hash}` : address;
+  return host.endsWith(EXTENSIONS)
+    ? `quib-ext://${host.slice(0, -EXTENSIONS.length)}${pathname}${search}${hash}`
+    : address;
 }

@@ -1,10 +1,24 @@
 /** A key on its way from one document to another: from the frame to a visited page, or back to the address field. */
-export type PageKey = { key: string; code: string; location: number; modifiers: number; autoRepeat: boolean; windowsVirtualKeyCode: number; text?: string };
+export type PageKey = {
+  key: string;
+  code: string;
+  location: number;
+  modifiers: number;
+  autoRepeat: boolean;
+  windowsVirtualKeyCode: number;
+  text?: string;
+};
 /** When it was pressed, so that keys of both ways can be put in order. */
 export type TimedKey = { key: PageKey; time: number };
 
 type Pressed = Omit<PageKey, 'modifiers' | 'autoRepeat' | 'windowsVirtualKeyCode' | 'text'> & {
-  keyCode: number; repeat: boolean; ctrlKey: boolean; altKey: boolean; metaKey: boolean; shiftKey: boolean; isComposing: boolean;
+  keyCode: number;
+  repeat: boolean;
+  ctrlKey: boolean;
+  altKey: boolean;
+  metaKey: boolean;
+  shiftKey: boolean;
+  isComposing: boolean;
   getModifierState(name: string): boolean;
 };
 
@@ -15,7 +29,20 @@ type Pressed = Omit<PageKey, 'modifiers' | 'autoRepeat' | 'windowsVirtualKeyCode
 export function passedOn(event: Pressed): PageKey | null {
   const { key, code, keyCode, location, repeat, ctrlKey, altKey, metaKey, shiftKey, isComposing } = event;
   const isThirdLevel = event.getModifierState('AltGraph'); // its letters come with Ctrl and Alt on some keyboards
-  if (isComposing || (!isThirdLevel && (ctrlKey || altKey || metaKey)) || /^(F\d+|Dead|Process|Unidentified|Shift|Control|Alt|AltGraph|Meta)$/.test(key)) return null;
+  if (
+    isComposing ||
+    (!isThirdLevel && (ctrlKey || altKey || metaKey)) ||
+    /^(F\d+|Dead|Process|Unidentified|Shift|Control|Alt|AltGraph|Meta)$/.test(key)
+  )
+    return null;
   const text = key === 'Enter' ? '\r' : [...key].length === 1 ? key : undefined;
-  return { key, code, location, modifiers: shiftKey && !isThirdLevel ? 8 : 0, autoRepeat: repeat, windowsVirtualKeyCode: keyCode, ...(text && { text }) };
+  return {
+    key,
+    code,
+    location,
+    modifiers: shiftKey && !isThirdLevel ? 8 : 0,
+    autoRepeat: repeat,
+    windowsVirtualKeyCode: keyCode,
+    ...(text && { text }),
+  };
 }

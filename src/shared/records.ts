@@ -20,7 +20,12 @@ export type ChromeTab = {
 };
 
 export type SplashColors = {
-  bgLight: string; bgDark: string; inkLight: string; inkDark: string; waitLight: string; waitDark: string;
+  bgLight: string;
+  bgDark: string;
+  inkLight: string;
+  inkDark: string;
+  waitLight: string;
+  waitDark: string;
 };
 
 export type DockApp = {
@@ -73,7 +78,11 @@ export type SessionWrite = Omit<SessionPayload, keyof DockStructure> & SentDock;
  * every change. Records that the window was sent before need not be repeated. `renamed` maps ids that this window drew to the
  * ones their tabs, apps and groups now have.
  */
-export type DockPatch = Partial<SentDock> & { dockRevision: number; dockVersion: number; renamed?: Record<string, string> };
+export type DockPatch = Partial<SentDock> & {
+  dockRevision: number;
+  dockVersion: number;
+  renamed?: Record<string, string>;
+};
 
 /**
  * Answer to "set-session". `dockVersion` is the first version that holds the written changes; when others changed the dock
@@ -110,7 +119,8 @@ export type ChromeConfig = {
   topGroup: string | null;
 };
 
-export type PanelKind = 'taskmgr' | 'downloads' | 'inspect' | 'sessions' | 'history' | 'chat' | 'passwords' | 'bookmarks';
+export type PanelKind =
+  'taskmgr' | 'downloads' | 'inspect' | 'sessions' | 'history' | 'chat' | 'passwords' | 'bookmarks';
 export type PanelPos = 'bottom' | 'left' | 'right';
 export type PanelState = { kind: PanelKind; pos: PanelPos; size: number };
 
@@ -193,12 +203,26 @@ export type SitePerms = { origin: string; perms: { perm: string; state: SitePerm
 
 /** Processor and memory use. Tabs of one site can share a process; each then shows all of it and counts once in the totals. */
 export type ViewMetrics = { tabId: string; pid: number | null; cpu: number; memMb: number; shared: boolean };
-export type Metrics = { views: ViewMetrics[]; totals: { cpu: number; memMb: number; gpuCpu: number; gpuMemMb: number; live: number } };
+export type Metrics = {
+  views: ViewMetrics[];
+  totals: { cpu: number; memMb: number; gpuCpu: number; gpuMemMb: number; live: number };
+};
 
 export type ToolServer = { name: string; status: string; transport: string; toolCount?: number };
-export type Tool = { name: string; category: string; description: string; installed: boolean; version: string | null; available: boolean };
+export type Tool = {
+  name: string;
+  category: string;
+  description: string;
+  installed: boolean;
+  version: string | null;
+  available: boolean;
+};
 
-export type ExtensionListState = { installed: unknown[]; states: Record<string, unknown>; manifests: Record<string, unknown> };
+export type ExtensionListState = {
+  installed: unknown[];
+  states: Record<string, unknown>;
+  manifests: Record<string, unknown>;
+};
 
 /** What the chrome page reads before its first render; the engine defines it as the global `vantleBoot`. */
 export type ChromeBoot = {

@@ -5,7 +5,7 @@
 export type SearchEngine = { id: string; name: string; prefix: string };
 
 /** A web app that a new dock starts with; its icon is "icon.png" at its origin. */
-export type DefaultApp = { appId: string; title: string; /** Ends in "/". */ origin: string };
+export type DefaultApp = { appId: string; title: string /** Ends in "/". */; origin: string };
 
 export type Settings = {
   /** Origin of the Quibnet web service, for example "https://quibnet.test". No trailing slash. */
@@ -40,7 +40,9 @@ export function settingsFor(serviceOrigin: string): Settings {
     serviceOrigin,
     chatUrl: `https://chat.${host}/`,
     defaultApps: ['Chat', 'Notes', 'Tasks', 'Calendar', 'Drawings'].map((title) => ({
-      appId: `quib-${title.toLowerCase()}`, title, origin: `https://${title.toLowerCase()}.${host}/`,
+      appId: `quib-${title.toLowerCase()}`,
+      title,
+      origin: `https://${title.toLowerCase()}.${host}/`,
     })),
     trustedOrigins: [],
     hostedSidebarOrigin: '',
@@ -52,10 +54,25 @@ export function settingsFor(serviceOrigin: string): Settings {
       { id: 'brave', name: 'Brave', prefix: 'https://search.brave.com/search?q=' },
     ],
     searchHosts: [
-      `search.${host}`, 'duckduckgo.com', 'www.google.com', 'google.com', 'www.bing.com', 'bing.com', 'search.brave.com',
-      'search.yahoo.com', 'www.ecosia.org', 'www.startpage.com', 'yandex.com', 'www.baidu.com',
+      `search.${host}`,
+      'duckduckgo.com',
+      'www.google.com',
+      'google.com',
+      'www.bing.com',
+      'bing.com',
+      'search.brave.com',
+      'search.yahoo.com',
+      'www.ecosia.org',
+      'www.startpage.com',
+      'yandex.com',
+      'www.baidu.com',
     ],
-    identityProviders: ['accounts.google.com', 'login.microsoftonline.com', 'appleid.apple.com', 'github.com/login/oauth'],
+    identityProviders: [
+      'accounts.google.com',
+      'login.microsoftonline.com',
+      'appleid.apple.com',
+      'github.com/login/oauth',
+    ],
     authCookie: 'auth_token',
     ssoCookie: 'quib_sso',
     remoteSuggestEndpoint: '',
@@ -69,9 +86,15 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
   const origin = env.QUIB_SERVICE_ORIGIN || DEFAULT_SERVICE_ORIGIN;
   const url = URL.parse(origin);
   if (!url || url.protocol !== 'https:' || url.origin !== origin) {
-    throw new Error(`QUIB_SERVICE_ORIGIN must be an https origin such as "${DEFAULT_SERVICE_ORIGIN}", not "${origin}".`);
+    throw new Error(
+      `QUIB_SERVICE_ORIGIN must be an https origin such as "${DEFAULT_SERVICE_ORIGIN}", not "${origin}".`,
+    );
   }
-  const list = (text: string | undefined) => text?.split(',').map((part) => part.trim()).filter(Boolean);
+  const list = (text: string | undefined) =>
+    text
+      ?.split(',')
+      .map((part) => part.trim())
+      .filter(Boolean);
   const base = settingsFor(origin);
   return {
     ...base,
@@ -89,6 +112,9 @@ export function isTrustedOrigin(address: string, settings: Settings): boolean {
   const url = URL.parse(address);
   if (!url || url.protocol !== 'https:') return false;
   const service = new URL(settings.serviceOrigin);
-  return (url.port === service.port && (url.hostname === service.hostname || url.hostname.endsWith(`.${service.hostname}`)))
-    || settings.trustedOrigins.includes(url.origin);
+  return (
+    (url.port === service.port &&
+      (url.hostname === service.hostname || url.hostname.endsWith(`.${service.hostname}`))) ||
+    settings.trustedOrigins.includes(url.origin)
+  );
 }

@@ -1,8 +1,19 @@
 import { expect, test } from 'vitest';
 import type { ChromeTab } from './records.ts';
-import { clampRatio, fillPane, paneFrameCss, paneRect, reconcileSplit, routeActiveIntoPane, splitWith, survivingTab, swapPanes } from './split.ts';
+import {
+  clampRatio,
+  fillPane,
+  paneFrameCss,
+  paneRect,
+  reconcileSplit,
+  routeActiveIntoPane,
+  splitWith,
+  survivingTab,
+  swapPanes,
+} from './split.ts';
 
-const tab = (id: string, more: Partial<ChromeTab> = {}) => ({ id, title: id, url: `https://${id}.test/`, hibernated: false, crashed: false, ...more }) as ChromeTab;
+const tab = (id: string, more: Partial<ChromeTab> = {}) =>
+  ({ id, title: id, url: `https://${id}.test/`, hibernated: false, crashed: false, ...more }) as ChromeTab;
 const tabs = [tab('a'), tab('b'), tab('c'), tab('asleep', { hibernated: true }), tab('crashed', { crashed: true })];
 const split = { left: 'a', right: 'b', ratio: 0.3 };
 const half = { left: 'a', right: null, ratio: 0.5 };
@@ -41,7 +52,8 @@ test('filling, swapping, opening and closing', () => {
 });
 
 test('panes leave a gap between them', () => {
-  const place = (id: string) => paneFrameCss(paneRect({ split: { ...split, ratio: 0.25 }, activeTabId: 'a' }, id), true);
+  const place = (id: string) =>
+    paneFrameCss(paneRect({ split: { ...split, ratio: 0.25 }, activeTabId: 'a' }, id), true);
   expect(place('a')).toEqual({ left: '0%', width: 'calc(25% - 5px)' });
   expect(place('b')).toEqual({ left: 'calc(25% + 5px)', width: 'calc(75% - 5px)' });
   expect(paneRect({ split, activeTabId: 'a' }, 'c').visible).toBe(false);

@@ -78,11 +78,16 @@ export function enterSplit({ split, activeTabId }: Shown): SplitView | null {
   return split ?? (activeTabId ? { left: activeTabId, right: null, ratio: 0.5 } : null);
 }
 
-export function splitWith({ tabs, split, activeTabId }: SplitState, tabId: string): { tabs: ChromeTab[]; split: SplitView } {
+export function splitWith(
+  { tabs, split, activeTabId }: SplitState,
+  tabId: string,
+): { tabs: ChromeTab[]; split: SplitView } {
   const alone = !activeTabId || activeTabId === tabId;
   return {
     tabs: wakeTabs(tabs, tabId),
-    split: alone ? { left: tabId, right: null, ratio: 0.5 } : { left: activeTabId, right: tabId, ratio: split?.ratio ?? 0.5 },
+    split: alone
+      ? { left: tabId, right: null, ratio: 0.5 }
+      : { left: activeTabId, right: tabId, ratio: split?.ratio ?? 0.5 },
   };
 }
 

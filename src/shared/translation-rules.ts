@@ -2,11 +2,20 @@
 import type { TranslationRules } from './records.ts';
 
 export const PAGE_TRANSLATION_TARGETS = [
-  { code: 'en', label: 'English' }, { code: 'es', label: 'Spanish' }, { code: 'fr', label: 'French' },
-  { code: 'de', label: 'German' }, { code: 'pt', label: 'Portuguese' }, { code: 'it', label: 'Italian' },
-  { code: 'ar', label: 'Arabic' }, { code: 'hi', label: 'Hindi' }, { code: 'ja', label: 'Japanese' },
-  { code: 'ko', label: 'Korean' }, { code: 'ru', label: 'Russian' }, { code: 'uk', label: 'Ukrainian' },
-  { code: 'zh', label: 'Chinese (Simplified)' }, { code: 'zh-Hant', label: 'Chinese (Traditional)' },
+  { code: 'en', label: 'English' },
+  { code: 'es', label: 'Spanish' },
+  { code: 'fr', label: 'French' },
+  { code: 'de', label: 'German' },
+  { code: 'pt', label: 'Portuguese' },
+  { code: 'it', label: 'Italian' },
+  { code: 'ar', label: 'Arabic' },
+  { code: 'hi', label: 'Hindi' },
+  { code: 'ja', label: 'Japanese' },
+  { code: 'ko', label: 'Korean' },
+  { code: 'ru', label: 'Russian' },
+  { code: 'uk', label: 'Ukrainian' },
+  { code: 'zh', label: 'Chinese (Simplified)' },
+  { code: 'zh-Hant', label: 'Chinese (Traditional)' },
 ] as const;
 
 const MAX_ENTRIES = 100;

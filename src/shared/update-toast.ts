@@ -13,7 +13,10 @@ export function updateToast(update: UpdateStatus | null | undefined): Toast | nu
         ...base,
         title: version ? `Restart to update — ${version}` : 'Restart to update',
         meta: 'A new version downloaded in the background',
-        actions: [{ id: UPDATE_INSTALL_ACTION, label: 'Restart now', primary: true }, { id: 'dismiss', label: 'Later' }],
+        actions: [
+          { id: UPDATE_INSTALL_ACTION, label: 'Restart now', primary: true },
+          { id: 'dismiss', label: 'Later' },
+        ],
       };
     case 'downloading': {
       const pct = Math.round(update.percent ?? 0);

@@ -14,7 +14,12 @@ export function navigationLeavesApp(address: string, scope: string | null | unde
 }
 
 const SIGN_IN_PATHS = [
-  'o/oauth2', 'oauth2?(/v\\d+)?/(auth|authorize)', 'auth/v\\d+/authorize', 'login/oauth', 'sso/saml', 'saml2?/sso',
+  'o/oauth2',
+  'oauth2?(/v\\d+)?/(auth|authorize)',
+  'auth/v\\d+/authorize',
+  'login/oauth',
+  'sso/saml',
+  'saml2?/sso',
 ].map((path) => new RegExp(`/${path}(/|$)`, 'i'));
 
 /** A page where somebody signs in for another one. */
@@ -22,10 +27,12 @@ export function isAuthPopup(address: string, { identityProviders }: Pick<Setting
   const url = URL.parse(address);
   if (!url) return false;
   const { searchParams: query } = url;
-  return identityProviders.some((provider) => (url.host + url.pathname).includes(provider))
-    || SIGN_IN_PATHS.some((path) => path.test(url.pathname))
-    || (query.has('redirect_uri') && (query.has('response_type') || query.has('client_id')))
-    || (query.has('redirect_to') && query.has('provider'));
+  return (
+    identityProviders.some((provider) => (url.host + url.pathname).includes(provider)) ||
+    SIGN_IN_PATHS.some((path) => path.test(url.pathname)) ||
+    (query.has('redirect_uri') && (query.has('response_type') || query.has('client_id'))) ||
+    (query.has('redirect_to') && query.has('provider'))
+  );
 }
 
 /** An address for the eye: without its scheme and a trailing slash. */

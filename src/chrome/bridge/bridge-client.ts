@@ -1,13 +1,32 @@
 /** The page's end of the port: `vantle`, through which every part of the chrome page asks the main process and hears from it. */
 import {
-  BRIDGE_EVENT_BUFFER_LIMIT, BRIDGE_REQUEST_TIMEOUT_MS, type BridgeEvent, type BridgeEventChannel, type BridgeReply, type BridgeRoute,
-  isBridgeEvent, isBridgeReply, replayModeFor, type RouteAnswer, type RouteArguments,
+  BRIDGE_EVENT_BUFFER_LIMIT,
+  BRIDGE_REQUEST_TIMEOUT_MS,
+  type BridgeEvent,
+  type BridgeEventChannel,
+  type BridgeReply,
+  type BridgeRoute,
+  isBridgeEvent,
+  isBridgeReply,
+  replayModeFor,
+  type RouteAnswer,
+  type RouteArguments,
 } from '../../shared/bridge/bridge-port-protocol.ts';
-import { type CommandAnswer, type CommandArguments, isVantleCommand, type VantleCommand } from '../../shared/bridge/vantle-commands.ts';
+import {
+  type CommandAnswer,
+  type CommandArguments,
+  isVantleCommand,
+  type VantleCommand,
+} from '../../shared/bridge/vantle-commands.ts';
 import { PASSWORD_ROUTES, type VantleBridge } from './vantle.ts';
 
 type Listener = (payload: any, rest: unknown[]) => void;
-type Pending = { resolve(value: unknown): void; reject(error: Error): void; timer: ReturnType<typeof setTimeout>; label: string };
+type Pending = {
+  resolve(value: unknown): void;
+  reject(error: Error): void;
+  timer: ReturnType<typeof setTimeout>;
+  label: string;
+};
 
 export function bridgeFromPort(port: MessagePort): VantleBridge {
   const requests = requestsOver(port);
@@ -19,9 +38,12 @@ export function bridgeFromPort(port: MessagePort): VantleBridge {
   };
   port.start();
 
-  const hears = (channel: BridgeEventChannel) => (listener: (payload: any) => void) => events.on(channel, (payload) => listener(payload));
-  const asks = <Route extends BridgeRoute>(route: Route) =>
-    (...[request]: RouteArguments<Route>) => send(route, undefined, request) as Promise<RouteAnswer<Route>>;
+  const hears = (channel: BridgeEventChannel) => (listener: (payload: any) => void) =>
+    events.on(channel, (payload) => listener(payload));
+  const asks =
+    <Route extends BridgeRoute>(route: Route) =>
+    (...[request]: RouteArguments<Route>) =>
+      send(route, undefined, request) as Promise<RouteAnswer<Route>>;
 
   return {
     invoke: <Command extends VantleCommand>(command: Command, ...[args]: CommandArguments<Command>) =>
@@ -33,7 +55,8 @@ export function bridgeFromPort(port: MessagePort): VantleBridge {
     onCloseTabByWc: hears('vantle:close-tab-by-wc'),
     onManifest: hears('vantle:manifest'),
     onMenuAction: hears('menu-action'),
-    onRunCommand: (listener) => events.on('vantle:run-command', (command, [touched]) => listener(command, touched === true)),
+    onRunCommand: (listener) =>
+      events.on('vantle:run-command', (command, [touched]) => listener(command, touched === true)),
     onTyped: hears('vantle:typed'),
     onThreatPolicy: hears('vantle:threat-policy'),
     onThreatBlocked: hears('vantle:threat-blocked'),
@@ -41,7 +64,9 @@ export function bridgeFromPort(port: MessagePort): VantleBridge {
     onGuestFocus: hears('vantle:guest-focus'),
     onAskToLeave: hears('vantle:ask-to-leave'),
     onFullscreenChange: (listener) =>
-      events.on('window-fullscreen-changed', (on, [safeTop]) => listener(on === true, typeof safeTop === 'number' ? safeTop : 0)),
+      events.on('window-fullscreen-changed', (on, [safeTop]) =>
+        listener(on === true, typeof safeTop === 'number' ? safeTop : 0),
+      ),
     onContextMenu: hears('vantle:context-menu'),
     onDownloads: hears('vantle:downloads'),
     onMediaPlayback: hears('vantle:media-playback'),
@@ -55,7 +80,9 @@ export function bridgeFromPort(port: MessagePort): VantleBridge {
       request: asks('vantle:remote-suggestions:request'),
       cancel: (requestId) => asks('vantle:remote-suggestions:cancel')({ requestId }),
     },
-    passwords: Object.fromEntries(Object.entries(PASSWORD_ROUTES).map(([method, route]) => [method, asks(route)])) as VantleBridge['passwords'],
+    passwords: Object.fromEntries(
+      Object.entries(PASSWORD_ROUTES).map(([method, route]) => [method, asks(route)]),
+    ) as VantleBridge['passwords'],
     onPermissionRequest: hears('vantle:permission-request'),
     onDisplayMediaRequest: hears('vantle:display-media-request'),
     onDisplayMediaDismiss: hears('vantle:display-media-dismiss'),
@@ -96,7 +123,8 @@ function requestsOver(port: MessagePort) {
   return {
     send(route: BridgeRoute, command?: string, args?: unknown): Promise<unknown> {
       const label = command ? `vantle.invoke('${command}')` : route;
-      if (route === 'vantle:invoke' && !isVantleCommand(command ?? '')) return Promise.reject(new Error(`unknown vantle command ${label}`));
+      if (route === 'vantle:invoke' && !isVantleCommand(command ?? ''))
+        return Promise.reject(new Error(`unknown vantle command ${label}`));
       const id = `${prefix}-${++counter}`;
       return new Promise((resolve, reject) => {
         const timer = setTimeout(() => {

@@ -1,6 +1,10 @@
 /** The bridge script's side of the chrome page's port: relays requests to the main process, and its events to the page. */
 import {
-  BRIDGE_EVENT_CHANNELS, type BridgeEvent, type BridgeReply, type BridgeRequest, isBridgeRoute,
+  BRIDGE_EVENT_CHANNELS,
+  type BridgeEvent,
+  type BridgeReply,
+  type BridgeRequest,
+  isBridgeRoute,
 } from '../../shared/bridge/bridge-port-protocol.ts';
 import { isVantleCommand } from '../../shared/bridge/vantle-commands.ts';
 

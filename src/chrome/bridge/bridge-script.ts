@@ -18,11 +18,15 @@ let handed = false;
 
 quibHost.on(BRIDGE_HANDSHAKE_CHANNEL, handPort);
 
-addEventListener('auxclick', (event) => {
-  if (event.button !== 3 && event.button !== 4) return;
-  event.preventDefault();
-  quibHost.send('quib:mouse-nav', event.button);
-}, { capture: true });
+addEventListener(
+  'auxclick',
+  (event) => {
+    if (event.button !== 3 && event.button !== 4) return;
+    event.preventDefault();
+    quibHost.send('quib:mouse-nav', event.button);
+  },
+  { capture: true },
+);
 
 function handPort(handshake: unknown): void {
   if (handed) return;

@@ -19,7 +19,13 @@ function connected(answer: (route: string, command: unknown, args: unknown) => u
   const vantle = bridgeFromPort(port2);
   // Answers come after the events that were sent before them.
   const settled = () => vantle.getUpdateStatus();
-  return { vantle, port2, warn, settled, emit: (channel: string, ...args: unknown[]) => listeners.get(channel)!(...args) };
+  return {
+    vantle,
+    port2,
+    warn,
+    settled,
+    emit: (channel: string, ...args: unknown[]) => listeners.get(channel)!(...args),
+  };
 }
 
 test('requests are answered, failures keep their words, unknown commands go nowhere', async () => {
@@ -28,7 +34,10 @@ test('requests are answered, failures keep their words, unknown commands go nowh
     return command ? { command, args } : { route, args };
   });
   await expect(vantle.invoke('clipboard-write', 'text')).resolves.toEqual({ command: 'clipboard-write', args: 'text' });
-  await expect(vantle.remoteSuggestions.cancel('r1')).resolves.toEqual({ route: 'vantle:remote-suggestions:cancel', args: { requestId: 'r1' } });
+  await expect(vantle.remoteSuggestions.cancel('r1')).resolves.toEqual({
+    route: 'vantle:remote-suggestions:cancel',
+    args: { requestId: 'r1' },
+  });
   await expect(vantle.invoke('set-theme', 'dark')).rejects.toThrow('no such theme');
   const invoke = vantle.invoke as (command: string) => Promise<unknown>;
   await expect(invoke('format-disk')).rejects.toThrow("unknown vantle command vantle.invoke('format-disk')");

@@ -5,19 +5,26 @@ import type { TimedKey } from '../../shared/page-key.ts';
 import type { ChromeConfig, DockPatch, DownloadRecord, Toast, UpdateStatus } from '../../shared/records.ts';
 import type { HistoryChange } from '../state/history-record.ts';
 import type { NormalizedManifest } from '../state/pwa-verdict-cache.ts';
-import type { CertRequest, ChromePatch, ContextMenuParams, DisplayMediaRequest, PermissionRequest } from '../state/types.ts';
+import type {
+  CertRequest,
+  ChromePatch,
+  ContextMenuParams,
+  DisplayMediaRequest,
+  PermissionRequest,
+} from '../state/types.ts';
 
 type Listen<Payload> = (listener: (payload: Payload) => void) => () => void;
 type Ask<Route extends BridgeRoute> = (...request: RouteArguments<Route>) => Promise<RouteAnswer<Route>>;
 
 /** What main tells about its store: fields of the page's store, and how far the shared dock has come. */
-export type StatePatch = Exclude<ChromePatch, { tabPatch: object }> & Partial<Pick<DockPatch, 'dockRevision' | 'dockVersion' | 'renamed'>> & {
-  sharedConfig?: Partial<ChromeConfig>;
-  /** This profile's data was deleted; what the page keeps for it goes as well. */
-  forgetProfile?: string;
-  /** The newest changes of the browsing history, which an engine that ended by itself may have lost. */
-  visits?: HistoryChange[];
-};
+export type StatePatch = Exclude<ChromePatch, { tabPatch: object }> &
+  Partial<Pick<DockPatch, 'dockRevision' | 'dockVersion' | 'renamed'>> & {
+    sharedConfig?: Partial<ChromeConfig>;
+    /** This profile's data was deleted; what the page keeps for it goes as well. */
+    forgetProfile?: string;
+    /** The newest changes of the browsing history, which an engine that ended by itself may have lost. */
+    visits?: HistoryChange[];
+  };
 export type ThreatVerdict = { action: 'block'; ruleId: string; category: string; host: string };
 
 export type VantleBridge = {
@@ -25,7 +32,10 @@ export type VantleBridge = {
    * Rejects with the main process's message. Callers that only act may ignore the answer, but must catch. Null instead of an
    * answer: nobody in this build has one.
    */
-  invoke<Command extends VantleCommand>(command: Command, ...args: CommandArguments<Command>): Promise<CommandAnswer<Command> | null>;
+  invoke<Command extends VantleCommand>(
+    command: Command,
+    ...args: CommandArguments<Command>
+  ): Promise<CommandAnswer<Command> | null>;
   subscribe: Listen<StatePatch>;
   onNewTab: Listen<{ url: string; background: boolean; fromAppStore?: boolean }>;
   onExternalOpen: Listen<{ url: string }>;
@@ -98,6 +108,11 @@ declare global {
 }
 
 /** For commands whose answer nobody reads. Never rejects. */
-export async function tell<Command extends VantleCommand>(command: Command, ...args: CommandArguments<Command>): Promise<void> {
-  await vantle.invoke(command, ...args).catch((error) => console.warn(`${command}: ${error instanceof Error ? error.message : error}`));
+export async function tell<Command extends VantleCommand>(
+  command: Command,
+  ...args: CommandArguments<Command>
+): Promise<void> {
+  await vantle
+    .invoke(command, ...args)
+    .catch((error) => console.warn(`${command}: ${error instanceof Error ? error.message : error}`));
 }

@@ -11,11 +11,15 @@ export function cardInsets(state: ChromeState): Insets {
   const safeTop = 'var(--fs-top, 0px)';
   if (state.fullscreenTabId) return { top: safeTop, right: '0px', bottom: '0px', left: '0px' };
 
-  const { config, ui: { panel } } = state;
+  const {
+    config,
+    ui: { panel },
+  } = state;
   const pad = isChromeFlush(state) ? '0px' : 'var(--pad)';
   const isTop = config.mode === 'top';
   const floating = isSidebarFloating(state);
-  const panelAt = (edge: string) => (panel && effectivePanelPosition(panel, config) === edge ? `${panel.size + GAP}px` : null);
+  const panelAt = (edge: string) =>
+    panel && effectivePanelPosition(panel, config) === edge ? `${panel.size + GAP}px` : null;
   const side = (edge: 'left' | 'right') => {
     const room = panelAt(edge);
     const hasSidebar = !floating && (isTop ? edge === 'left' : edge === config.side);

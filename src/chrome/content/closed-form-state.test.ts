@@ -4,7 +4,8 @@ import { buildClosedFormCaptureScript, buildClosedFormRestoreScript } from './cl
 
 const run = (script: string) => new Function(`return ${script}`)();
 const safe = 'data-quib-restore="safe"';
-const at = (path: string) => (window as unknown as { happyDOM: { setURL(url: string): void } }).happyDOM.setURL(`https://site.test${path}`);
+const at = (path: string) =>
+  (window as unknown as { happyDOM: { setURL(url: string): void } }).happyDOM.setURL(`https://site.test${path}`);
 const values = () => [...document.querySelectorAll<HTMLInputElement>('input, textarea')].map(({ value }) => value);
 
 beforeEach(() => at('/notes'));
@@ -16,7 +17,11 @@ test('only fields that the page marked and that look harmless are remembered', (
     <input ${safe} value="4111 1111 1111 1111"> <input ${safe} type="url" value="https://x.test/?token=1"> <input ${safe} name="spinning" value="kept">
     <textarea ${safe}>also\nkept</textarea> <input ${safe} id="second" name="pin" value="1234">`;
   expect(run(buildClosedFormCaptureScript())).toEqual({
-    url: 'https://site.test/notes', controls: [{ ordinal: 7, kind: 'text', value: 'kept' }, { ordinal: 8, kind: 'textarea', value: 'also\nkept' }],
+    url: 'https://site.test/notes',
+    controls: [
+      { ordinal: 7, kind: 'text', value: 'kept' },
+      { ordinal: 8, kind: 'textarea', value: 'also\nkept' },
+    ],
   });
   at('/checkout/notes');
   expect(run(buildClosedFormCaptureScript())).toBeNull();
@@ -25,7 +30,10 @@ test('only fields that the page marked and that look harmless are remembered', (
 test('values come back until a field no longer fits', () => {
   document.body.innerHTML = `<input ${safe}><input type="password"><input ${safe}>`;
   const control = (ordinal: number, value: string) => ({ ordinal, kind: 'text' as const, value });
-  const state = { url: 'https://site.test/notes', controls: [control(0, '</script>'), control(1, 'no'), control(2, 'no')] };
+  const state = {
+    url: 'https://site.test/notes',
+    controls: [control(0, '</script>'), control(1, 'no'), control(2, 'no')],
+  };
   expect(run(buildClosedFormRestoreScript(state))).toBe(false);
   expect(values()).toEqual(['</script>', '', '']);
   expect(run(buildClosedFormRestoreScript({ ...state, url: 'https://site.test/other' }))).toBe(false);

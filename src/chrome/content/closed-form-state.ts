@@ -4,13 +4,42 @@
  */
 import { SENSITIVE_KEY_SOURCE } from '../../shared/history-url.ts';
 import {
-  CLOSED_FORM_CONTROL_LIMIT, CLOSED_FORM_ORDINAL_LIMIT, CLOSED_FORM_TOTAL_LIMIT, CLOSED_FORM_VALUE_LIMIT, type ClosedFormControl,
-  type ClosedFormState, REFUSED_CONTROL,
+  CLOSED_FORM_CONTROL_LIMIT,
+  CLOSED_FORM_ORDINAL_LIMIT,
+  CLOSED_FORM_TOTAL_LIMIT,
+  CLOSED_FORM_VALUE_LIMIT,
+  type ClosedFormControl,
+  type ClosedFormState,
+  REFUSED_CONTROL,
 } from '../state/closed-navigation.ts';
 
 const SENSITIVE_WORD = [
-  'pass', 'pwd', 'secret', 'token', 'auth', 'login', 'sign.?in', 'credential', 'user.?name', 'one.?time', 'otp', 'cvv', 'cvc', 'card',
-  'credit', 'debit', 'payment', 'checkout', 'billing', 'iban', 'routing', 'bank', 'account', 'ssn', 'social.?security', 'tax.?id',
+  'pass',
+  'pwd',
+  'secret',
+  'token',
+  'auth',
+  'login',
+  'sign.?in',
+  'credential',
+  'user.?name',
+  'one.?time',
+  'otp',
+  'cvv',
+  'cvc',
+  'card',
+  'credit',
+  'debit',
+  'payment',
+  'checkout',
+  'billing',
+  'iban',
+  'routing',
+  'bank',
+  'account',
+  'ssn',
+  'social.?security',
+  'tax.?id',
   '(?:^|[-_\\s])(?:pin|cc)(?=$|[-_\\s])',
 ].join('|');
 
@@ -23,8 +52,14 @@ const CREDENTIAL_SHAPE = [
 ].join('|');
 
 const rules = {
-  word: SENSITIVE_WORD, credential: CREDENTIAL_SHAPE, key: SENSITIVE_KEY_SOURCE, control: REFUSED_CONTROL.source,
-  ordinals: CLOSED_FORM_ORDINAL_LIMIT + 1, controls: CLOSED_FORM_CONTROL_LIMIT, length: CLOSED_FORM_VALUE_LIMIT, total: CLOSED_FORM_TOTAL_LIMIT,
+  word: SENSITIVE_WORD,
+  credential: CREDENTIAL_SHAPE,
+  key: SENSITIVE_KEY_SOURCE,
+  control: REFUSED_CONTROL.source,
+  ordinals: CLOSED_FORM_ORDINAL_LIMIT + 1,
+  controls: CLOSED_FORM_CONTROL_LIMIT,
+  length: CLOSED_FORM_VALUE_LIMIT,
+  total: CLOSED_FORM_TOTAL_LIMIT,
 };
 type Rules = typeof rules;
 type Field = { element: HTMLInputElement | HTMLTextAreaElement; kind: ClosedFormControl['kind'] };
@@ -32,7 +67,10 @@ type Field = { element: HTMLInputElement | HTMLTextAreaElement; kind: ClosedForm
 export const buildClosedFormCaptureScript = (): string => call(capture, null);
 export const buildClosedFormRestoreScript = (state: ClosedFormState): string => call(restore, state);
 
-function call(task: (fieldAt: (ordinal: number) => Field | null, rules: Rules, state: never) => unknown, state: ClosedFormState | null): string {
+function call(
+  task: (fieldAt: (ordinal: number) => Field | null, rules: Rules, state: never) => unknown,
+  state: ClosedFormState | null,
+): string {
   const json = (value: unknown) => JSON.stringify(value).replaceAll('<', '\\u003c');
   return `(${task})((${fieldFinder})(${json(rules)}), ${json(rules)}, ${json(state)})`;
 }
@@ -40,7 +78,8 @@ function call(task: (fieldAt: (ordinal: number) => Field | null, rules: Rules, s
 /** Gives the control at a position of the document when its value may be kept; none at all on a sensitive page. */
 function fieldFinder(rules: Rules): (ordinal: number) => Field | null {
   const word = new RegExp(rules.word, 'i');
-  const isSensitivePage = word.test(location.pathname) || [...new URLSearchParams(location.search).keys()].some((key) => word.test(key));
+  const isSensitivePage =
+    word.test(location.pathname) || [...new URLSearchParams(location.search).keys()].some((key) => word.test(key));
   if (window !== window.top || isSensitivePage) return () => null;
   const elements = document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea');
   return (ordinal) => {
@@ -49,7 +88,13 @@ function fieldFinder(rules: Rules): (ordinal: number) => Field | null {
     const kind = element.localName === 'textarea' ? 'textarea' : (element.getAttribute('type') || 'text').toLowerCase();
     if (kind !== 'textarea' && kind !== 'text' && kind !== 'search' && kind !== 'url') return null;
     const autocomplete = (element.getAttribute('autocomplete') || '').trim().toLowerCase();
-    if (element.getAttribute('data-quib-restore') !== 'safe' || element.disabled || element.readOnly || autocomplete === 'off') return null;
+    if (
+      element.getAttribute('data-quib-restore') !== 'safe' ||
+      element.disabled ||
+      element.readOnly ||
+      autocomplete === 'off'
+    )
+      return null;
     const about = ['id', 'name', 'placeholder', 'aria-label', 'inputmode'].map((name) => element.getAttribute(name));
     const description = [...about, autocomplete, element.form?.getAttribute('action')].filter(Boolean).join(' ');
     return word.test(description) ? null : { element, kind };

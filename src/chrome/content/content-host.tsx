@@ -27,19 +27,39 @@ export function ContentHost({ create = createGuestView }: { create?: CreateGuest
   // Until the first state arrives, the place that the page was opened with holds.
   const isFilled = useStore((state) => state.tabs.length > 0);
   useLayoutEffect(() => {
-    if (isFilled) Object.assign(card, { className: classes }).style.inset = [insets.top, insets.right, insets.bottom, insets.left].join(' ');
+    if (isFilled)
+      Object.assign(card, { className: classes }).style.inset = [
+        insets.top,
+        insets.right,
+        insets.bottom,
+        insets.left,
+      ].join(' ');
   }, [card, classes, insets, isFilled]);
   useLayoutEffect(() => {
-    const host = new GuestHost({ card: pagesIn(card), store, history: browsingHistory(), create, maxLive: maxLiveTabs(bootRecord().maxLive) });
+    const host = new GuestHost({
+      card: pagesIn(card),
+      store,
+      history: browsingHistory(),
+      create,
+      maxLive: maxLiveTabs(bootRecord().maxLive),
+    });
     return () => host.dispose();
   }, [card, store, create]);
 
-  return createPortal(<><Troubles />{isSplit ? <PaneChrome /> : null}</>, card);
+  return createPortal(
+    <>
+      <Troubles />
+      {isSplit ? <PaneChrome /> : null}
+    </>,
+    card,
+  );
 }
 
 /** Over each shown tab whose page has failed. */
 function Troubles() {
-  const shown = useStore((state) => (state.split ? [state.split.left, state.split.right] : [state.activeTabId]).filter((id) => id !== null));
+  const shown = useStore((state) =>
+    (state.split ? [state.split.left, state.split.right] : [state.activeTabId]).filter((id) => id !== null),
+  );
   return shown.map((tabId) => <TroubleLayer key={tabId} tabId={tabId} />);
 }
 

@@ -13,21 +13,30 @@ export function pageMenuItems(params: ContextMenuParams, includeChat = true): Me
   const image = mediaType === 'image' && srcURL;
   return sections(
     spelling(params),
-    [{ id: 'back', label: 'Back' }, { id: 'forward', label: 'Forward' }, { id: 'reload', label: 'Reload' }],
+    [
+      { id: 'back', label: 'Back' },
+      { id: 'forward', label: 'Forward' },
+      { id: 'reload', label: 'Reload' },
+    ],
     [
       { id: 'find', label: 'Find…', accel: '⌘F' },
       { id: 'reader', label: 'Reader mode' },
       { id: 'print', label: 'Print…', accel: '⌘P' },
       ...(includeChat ? [{ id: 'discuss-chat', label: 'Discuss in Quib Chat…' }] : []),
     ],
-    [...(passwordGenerationSuggestion ? [{ id: 'generate-password', label: 'Generate strong password…' }] : []), ...editing(params)],
+    [
+      ...(passwordGenerationSuggestion ? [{ id: 'generate-password', label: 'Generate strong password…' }] : []),
+      ...editing(params),
+    ],
     [
       ...(linkURL ? [{ id: 'copy-link', label: 'Copy Link Address' }] : []),
-      ...(image ? [
-        { id: 'copy-image', label: 'Copy Image' },
-        { id: 'copy-image-url', label: 'Copy Image Address' },
-        { id: 'download-image', label: 'Download Image' },
-      ] : []),
+      ...(image
+        ? [
+            { id: 'copy-image', label: 'Copy Image' },
+            { id: 'copy-image-url', label: 'Copy Image Address' },
+            { id: 'download-image', label: 'Download Image' },
+          ]
+        : []),
     ],
   );
 }
@@ -35,7 +44,10 @@ export function pageMenuItems(params: ContextMenuParams, includeChat = true): Me
 function spelling({ misspelledWord, dictionarySuggestions }: ContextMenuParams): MenuItem[] {
   if (!misspelledWord) return [];
   const words = dictionarySuggestions.map((word) => ({ id: SPELL_PREFIX + word, label: word }));
-  return [...(words.length ? words : [{ id: 'spell-none', label: 'No suggestions', disabled: true }]), { id: 'spell-add', label: 'Add to Dictionary' }];
+  return [
+    ...(words.length ? words : [{ id: 'spell-none', label: 'No suggestions', disabled: true }]),
+    { id: 'spell-add', label: 'Add to Dictionary' },
+  ];
 }
 
 function editing({ editFlags: { canCut, canCopy, canPaste } }: ContextMenuParams): MenuItem[] {

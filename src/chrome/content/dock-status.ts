@@ -5,7 +5,11 @@ import { type ContentId, tabIdForWebContents } from '../state/refs.ts';
 export type DockFailure = 'network' | 'renderer';
 export type DockMedia = { state: 'playing' | 'paused'; webContentsId?: number };
 /** Never changed in place. */
-export type DockStatus = { revision: number; failures: ReadonlyMap<string, DockFailure>; media: ReadonlyMap<string, DockMedia> };
+export type DockStatus = {
+  revision: number;
+  failures: ReadonlyMap<string, DockFailure>;
+  media: ReadonlyMap<string, DockMedia>;
+};
 
 let status: DockStatus = { revision: 0, failures: new Map(), media: new Map() };
 const recoveries = new Map<string, () => void>();
@@ -57,7 +61,8 @@ export function setMobileDockMedia(entries: unknown): void {
   const media = new Map<string, DockMedia>();
   for (const entry of entries.slice(0, 64)) {
     const { tabId, state } = (entry ?? {}) as { tabId?: unknown; state?: unknown };
-    if (typeof tabId === 'string' && tabId && (state === 'playing' || state === 'paused')) media.set(tabId.slice(0, 200), { state });
+    if (typeof tabId === 'string' && tabId && (state === 'playing' || state === 'paused'))
+      media.set(tabId.slice(0, 200), { state });
   }
   publishMedia(media);
 }
@@ -68,8 +73,12 @@ export function toggleDockMedia(tabId: string): void {
 }
 
 function publishMedia(media: Map<string, DockMedia>): void {
-  const same = media.size === status.media.size
-    && [...media].every(([id, { state, webContentsId }]) => status.media.get(id)?.state === state && status.media.get(id)?.webContentsId === webContentsId);
+  const same =
+    media.size === status.media.size &&
+    [...media].every(
+      ([id, { state, webContentsId }]) =>
+        status.media.get(id)?.state === state && status.media.get(id)?.webContentsId === webContentsId,
+    );
   if (!same) publish({ media });
 }
 

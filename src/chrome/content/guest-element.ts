@@ -21,12 +21,24 @@ type ControlledFrame = HTMLElement & {
 };
 type NewWindowEvent = Event & {
   window: { attach(element: HTMLElement): void; discard(): void };
-  targetUrl: string; windowOpenDisposition: string; initialWidth: number; initialHeight: number;
+  targetUrl: string;
+  windowOpenDisposition: string;
+  initialWidth: number;
+  initialHeight: number;
 };
 type DialogEvent = Event & {
-  messageType: string; messageText: string; url: string; defaultPromptText?: string; dialog: { ok(response?: string): void; cancel(): void };
+  messageType: string;
+  messageText: string;
+  url: string;
+  defaultPromptText?: string;
+  dialog: { ok(response?: string): void; cancel(): void };
 };
-type PermissionEvent = Event & { permission: string; url?: string; origin?: string; request: { allow(): void; deny(): void } };
+type PermissionEvent = Event & {
+  permission: string;
+  url?: string;
+  origin?: string;
+  request: { allow(): void; deny(): void };
+};
 type PopupOrder = { wish: number; token: string; url: string; joined: boolean };
 type Listener = (...args: unknown[]) => void;
 
@@ -99,7 +111,10 @@ class Guest implements GuestView {
   /** What happened before anybody listened. */
   #unheard: Parameters<Guest['news']>[] | null = [];
 
-  constructor(token = GUEST_NAME + crypto.randomUUID(), element = document.createElement('controlledframe') as ControlledFrame) {
+  constructor(
+    token = GUEST_NAME + crypto.randomUUID(),
+    element = document.createElement('controlledframe') as ControlledFrame,
+  ) {
     this.token = token;
     this.element = element;
     if (!element.hasAttribute('name')) {
@@ -109,7 +124,12 @@ class Guest implements GuestView {
     }
     guests.set(token, this);
     element.addEventListener('loadabort', (event) => {
-      const { url, code, reason, isTopLevel } = event as Event & { url: string; code: number; reason: string; isTopLevel: boolean };
+      const { url, code, reason, isTopLevel } = event as Event & {
+        url: string;
+        code: number;
+        reason: string;
+        isTopLevel: boolean;
+      };
       request(['abort', token, { url, code, description: reason, mainFrame: isTopLevel }]);
     });
     element.addEventListener('loadredirect', (event) => {
@@ -119,12 +139,18 @@ class Guest implements GuestView {
     // Chromium 156: the first page of an element now and then stays see-through, black on black in a dark window. A change of
     // the attribute makes the engine tell the page again.
     for (const moment of ['loadcommit', 'loadstop']) {
-      element.addEventListener(moment, () => {
-        element.setAttribute('allowtransparency', '');
-        element.removeAttribute('allowtransparency');
-      }, { once: true });
+      element.addEventListener(
+        moment,
+        () => {
+          element.setAttribute('allowtransparency', '');
+          element.removeAttribute('allowtransparency');
+        },
+        { once: true },
+      );
     }
-    element.addEventListener('audiostatechanged', (event) => request(['audible', token, (event as Event & { audible: boolean }).audible]));
+    element.addEventListener('audiostatechanged', (event) =>
+      request(['audible', token, (event as Event & { audible: boolean }).audible]),
+    );
     element.addEventListener('close', () => this.news('close-wish', null));
     element.addEventListener('permissionrequest', (event) => {
       event.preventDefault();
@@ -134,16 +160,32 @@ class Guest implements GuestView {
     });
     element.addEventListener('dialog', async (event) => {
       event.preventDefault();
-      const { messageType: kind, messageText: text, url, defaultPromptText: initial = '', dialog } = event as DialogEvent;
+      const {
+        messageType: kind,
+        messageText: text,
+        url,
+        defaultPromptText: initial = '',
+        dialog,
+      } = event as DialogEvent;
       if (!guests.has(this.token)) return dialog.cancel(); // without an answer no other page of the window would get keys
       const isLeaving = kind === 'confirm' && text === LEAVE_QUESTION;
-      const answer = isLeaving ? ((await askToLeave(element)) ? '' : null) : await askOverPage(element, { kind, text, url, initial });
+      const answer = isLeaving
+        ? (await askToLeave(element))
+          ? ''
+          : null
+        : await askOverPage(element, { kind, text, url, initial });
       if (answer === null) dialog.cancel();
       else dialog.ok(answer);
     });
     element.addEventListener('newwindow', (event) => {
       event.preventDefault();
-      const { window, targetUrl: url, windowOpenDisposition: disposition, initialWidth: width, initialHeight: height } = event as NewWindowEvent;
+      const {
+        window,
+        targetUrl: url,
+        windowOpenDisposition: disposition,
+        initialWidth: width,
+        initialHeight: height,
+      } = event as NewWindowEvent;
       this.#wishes.set(++this.#lastWish, window);
       request(['new-window', token, this.#lastWish, { url, disposition, width, height }]);
     });
@@ -189,11 +231,19 @@ class Guest implements GuestView {
     if (isForPages(url)) this.#ask(['load', this.token, url]);
     else this.refuse(url);
   }
-  back(): void { this.#ask(['back', this.token]); }
-  forward(): void { this.#ask(['forward', this.token]); }
-  reload(): void { this.#ask(['reload', this.token]); }
+  back(): void {
+    this.#ask(['back', this.token]);
+  }
+  forward(): void {
+    this.#ask(['forward', this.token]);
+  }
+  reload(): void {
+    this.#ask(['reload', this.token]);
+  }
   /** The main process may not know a page yet of which nothing has come. */
-  stop(): void { this.element.stop(); }
+  stop(): void {
+    this.element.stop();
+  }
 
   /** The engine would say nothing at all about an address that no page opens. */
   refuse(url: string): void {
@@ -214,17 +264,39 @@ class Guest implements GuestView {
     await this.element.executeScript({ code: '0', runAt: 'document_start' }).catch(() => {}); // no page to speak of does not hang either
   }
 
-  setMuted(muted: boolean): void { this.element.setAudioMuted?.(muted); }
-  press(key: PageKey): void { this.#ask(['key', this.token, key]); }
-  keepKeys(): void { this.#ask(['keep-keys', this.token, performance.timeOrigin + performance.now()]); }
-  edit(command: 'cut' | 'copy' | 'paste'): void { this.#ask(['edit', this.token, command]); }
-  copyImageAt(x: number, y: number): void { this.#ask(['copy-image', this.token, x, y]); }
-  replaceMisspelling(word: string): void { this.#ask(['replace-misspelling', this.token, word]); }
-  download(url: string): void { this.#ask(['download', this.token, url]); }
-  find(text: string, options: { forward: boolean; findNext: boolean }): void { this.#ask(['find', this.token, text, options]); }
-  stopFind(): void { this.#ask(['stop-find', this.token]); }
-  leaveFullscreen(): void { this.#ask(['leave-fullscreen', this.token]); }
-  interrupt(): void { this.#ask(['interrupt', this.token]); }
+  setMuted(muted: boolean): void {
+    this.element.setAudioMuted?.(muted);
+  }
+  press(key: PageKey): void {
+    this.#ask(['key', this.token, key]);
+  }
+  keepKeys(): void {
+    this.#ask(['keep-keys', this.token, performance.timeOrigin + performance.now()]);
+  }
+  edit(command: 'cut' | 'copy' | 'paste'): void {
+    this.#ask(['edit', this.token, command]);
+  }
+  copyImageAt(x: number, y: number): void {
+    this.#ask(['copy-image', this.token, x, y]);
+  }
+  replaceMisspelling(word: string): void {
+    this.#ask(['replace-misspelling', this.token, word]);
+  }
+  download(url: string): void {
+    this.#ask(['download', this.token, url]);
+  }
+  find(text: string, options: { forward: boolean; findNext: boolean }): void {
+    this.#ask(['find', this.token, text, options]);
+  }
+  stopFind(): void {
+    this.#ask(['stop-find', this.token]);
+  }
+  leaveFullscreen(): void {
+    this.#ask(['leave-fullscreen', this.token]);
+  }
+  interrupt(): void {
+    this.#ask(['interrupt', this.token]);
+  }
 
   async halt(): Promise<void> {
     const endQuestion = () => this.element.dispatchEvent(new Event('guest-closed'));
@@ -249,21 +321,30 @@ class Guest implements GuestView {
   /** What the main process wants of the element itself. */
   #obey(command: string, value: unknown): unknown {
     switch (command) {
-      case 'zoom': return void this.element.setZoom(value as number);
+      case 'zoom':
+        return void this.element.setZoom(value as number);
       case 'permission': {
         const { id, allow } = value as { id: number; allow: boolean };
         const wish = this.#permissions.get(id);
         this.#permissions.delete(id);
         return allow ? wish?.allow() : wish?.deny();
       }
-      case 'close': return void this.element.dispatchEvent(new Event('close')); // as when the page closes itself
-      case 'show': return this.news('show-wish', null);
-      case 'keyboard': return this.news('keyboard-wish', null);
-      case 'refuse': return void this.#wish(value as number)?.discard();
-      case 'popup': return this.#openPopup(value as PopupOrder);
-      case 'mute': return void this.setMuted(value as boolean);
-      case 'print': return void this.element.print();
-      case 'reload': return void this.element.reload();
+      case 'close':
+        return void this.element.dispatchEvent(new Event('close')); // as when the page closes itself
+      case 'show':
+        return this.news('show-wish', null);
+      case 'keyboard':
+        return this.news('keyboard-wish', null);
+      case 'refuse':
+        return void this.#wish(value as number)?.discard();
+      case 'popup':
+        return this.#openPopup(value as PopupOrder);
+      case 'mute':
+        return void this.setMuted(value as boolean);
+      case 'print':
+        return void this.element.print();
+      case 'reload':
+        return void this.element.reload();
       case 'origin': {
         const box = this.element.getBoundingClientRect();
         return { x: screenX + box.left, y: screenY + box.top };

@@ -8,7 +8,15 @@ import { tell } from '../bridge/vantle.ts';
 import { dockOf, hibernateTabs, selectTab, wakeTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { notifyInspectContentChanged } from '../state/inspect-source.ts';
-import { type ContentId, type ContentNav, contentIdsRef, navRef, pageIdRef, tabIdForWebContents, webContentsIdOf } from '../state/refs.ts';
+import {
+  type ContentId,
+  type ContentNav,
+  contentIdsRef,
+  navRef,
+  pageIdRef,
+  tabIdForWebContents,
+  webContentsIdOf,
+} from '../state/refs.ts';
 import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
@@ -29,7 +37,13 @@ const PICTURE_DELAY_MS = 1200;
 const PICTURE_PERIOD_MS = 30_000;
 const PULSE_PERIOD_MS = 5000;
 
-type Options = { card: HTMLElement; store: ChromeStore; history: BrowsingHistoryStore; create: CreateGuestView; maxLive: number };
+type Options = {
+  card: HTMLElement;
+  store: ChromeStore;
+  history: BrowsingHistoryStore;
+  create: CreateGuestView;
+  maxLive: number;
+};
 type Held = { page: TabPage; stops: (() => void)[] };
 
 export class GuestHost {
@@ -39,7 +53,9 @@ export class GuestHost {
   /** Addresses for tabs whose page is still to come. */
   readonly #firstLoads = new Map<string, string>();
   readonly #thumbs = new ThumbKeeper({
-    webContentsIdOf, now: Date.now, capture: (tabId, webContentsId) => tell('remember-thumb', { tabId, webContentsId }),
+    webContentsIdOf,
+    now: Date.now,
+    capture: (tabId, webContentsId) => tell('remember-thumb', { tabId, webContentsId }),
   });
   readonly #stops: (() => void)[] = [];
   #mru: string[] = [];
@@ -109,7 +125,8 @@ export class GuestHost {
     this.#endLostFullscreen(state);
     const isCountNew = live.length !== this.#liveCount;
     this.#liveCount = live.length;
-    if (live.length > this.#options.maxLive && (isCountNew || isShownDifferently)) this.#evicting ??= setTimeout(() => void this.#evict());
+    if (live.length > this.#options.maxLive && (isCountNew || isShownDifferently))
+      this.#evicting ??= setTimeout(() => void this.#evict());
   }
 
   #open(tabId: string, address: string): void {
@@ -120,9 +137,16 @@ export class GuestHost {
     const isReturning = isKnown && !this.#firstLoads.has(tabId);
     this.#firstLoads.delete(tabId);
     const page = new TabPage({ tabId, url, create, past: isKnown ? () => history.tabNavigation(tabId) : undefined });
-    if (isReturning) page.pendingRestore = { url, scroll: past.scroll?.[past.index], form: past.form && { ...past.form, url } };
-    const giveAgain = () => { if (page === this.#active() && this.#isKeyboardFree(null)) page.focus({ isAstray: true }); };
-    const stops = [page.view.on('attached', notifyInspectContentChanged), page.view.on('keyboard-wish', giveAgain), followPage(page, { store, history, stoppedLoading: (id) => this.#settled(id) })];
+    if (isReturning)
+      page.pendingRestore = { url, scroll: past.scroll?.[past.index], form: past.form && { ...past.form, url } };
+    const giveAgain = () => {
+      if (page === this.#active() && this.#isKeyboardFree(null)) page.focus({ isAstray: true });
+    };
+    const stops = [
+      page.view.on('attached', notifyInspectContentChanged),
+      page.view.on('keyboard-wish', giveAgain),
+      followPage(page, { store, history, stoppedLoading: (id) => this.#settled(id) }),
+    ];
     this.#held.set(tabId, { page, stops });
     page.place(paneRect(store.getState(), tabId), store.getState().split !== null);
     if (!page.frame.isConnected) card.append(page.frame);
@@ -184,7 +208,12 @@ export class GuestHost {
   #isKeyboardFree(lastTabId: string | null): boolean {
     if (isPageCovered()) return false; // what covers it may be about to take the keyboard
     const focused = document.activeElement;
-    return !focused || focused === document.body || focused === this.#active()?.view.element || (lastTabId !== null && this.#held.get(lastTabId)?.page.frame.contains(focused) === true);
+    return (
+      !focused ||
+      focused === document.body ||
+      focused === this.#active()?.view.element ||
+      (lastTabId !== null && this.#held.get(lastTabId)?.page.frame.contains(focused) === true)
+    );
   }
 
   #active(): TabPage | undefined {
@@ -216,14 +245,19 @@ export class GuestHost {
     const asked = new Map<string, boolean>();
     while (true) {
       const state = store.getState();
-      const evicted = tabsToEvict(state, this.#mru, maxLive, [...asked.keys()].filter((id) => asked.get(id)));
+      const evicted = tabsToEvict(
+        state,
+        this.#mru,
+        maxLive,
+        [...asked.keys()].filter((id) => asked.get(id)),
+      );
       const unasked = evicted.filter((id) => !asked.has(id) && this.#held.get(id)?.page.view.touched);
       if (unasked.length === 0) {
         this.#evicting = undefined;
         if (evicted.length > 0) store.dispatch(hibernateTabs(state, evicted));
         return;
       }
-      await Promise.all(unasked.map(async (id) => asked.set(id, await this.#held.get(id)!.page.minds() !== false)));
+      await Promise.all(unasked.map(async (id) => asked.set(id, (await this.#held.get(id)!.page.minds()) !== false)));
     }
   }
 
@@ -231,7 +265,8 @@ export class GuestHost {
     const { store } = this.#options;
     const { activeTabId, split } = store.getState();
     const tabId = tabIdForWebContents(this.#contentIds(), webContentsId);
-    if (tabId && tabId !== activeTabId && (tabId === split?.left || tabId === split?.right)) store.dispatch({ activeTabId: tabId });
+    if (tabId && tabId !== activeTabId && (tabId === split?.left || tabId === split?.right))
+      store.dispatch({ activeTabId: tabId });
   }
 
   /** A page that fills the window and then goes away or out of sight must give the window back. */
@@ -252,7 +287,7 @@ export class GuestHost {
   async #answerLeave(id: number): Promise<void> {
     const say = (word: LeaveWord) => tell('leave-answer', { id, word });
     say('heard');
-    say(await this.#mayClose([...this.#held.keys()], () => say('asking')) === false ? 'stay' : 'leave');
+    say((await this.#mayClose([...this.#held.keys()], () => say('asking'))) === false ? 'stay' : 'leave');
   }
 
   async #reload(): Promise<void> {
@@ -260,7 +295,7 @@ export class GuestHost {
     if (trouble?.kind === 'crashed' || trouble?.kind === 'stopped') return trouble.recover(); // there is no page that could reload
     const page = this.#active();
     if (!page || answerField(page.frame)) return;
-    if (page.view.posted && !trouble && !await askToResend(page.view.element)) return;
+    if (page.view.posted && !trouble && !(await askToResend(page.view.element))) return;
     page.leave(null, () => page.view.reload());
   }
 
@@ -274,7 +309,7 @@ export class GuestHost {
           asking();
           store.dispatch(selectTab(dockOf(store.getState()), page.tabId));
         };
-        if (!await page.mayLeave(null, show)) return false;
+        if (!(await page.mayLeave(null, show))) return false;
       }
       return true;
     })();

@@ -10,13 +10,30 @@ const MOVE_MS = 300;
 
 let isHere = true;
 let moved = -MOVE_MS;
-addEventListener('focus', ({ target }) => { if (target === window) isHere = true; }, true);
-addEventListener('blur', ({ target }) => { if (target === window) isHere = false; }, true);
+addEventListener(
+  'focus',
+  ({ target }) => {
+    if (target === window) isHere = true;
+  },
+  true,
+);
+addEventListener(
+  'blur',
+  ({ target }) => {
+    if (target === window) isHere = false;
+  },
+  true,
+);
 
 /** Who presses a button of the frame with the mouse goes on typing in the page. */
 export function leaveKeyboard(event: MouseEvent): void {
   const { target } = event;
-  if (target instanceof Element && target.closest('.sb, .topbar') && !target.closest('input, textarea, [contenteditable], [draggable=true]')) event.preventDefault();
+  if (
+    target instanceof Element &&
+    target.closest('.sb, .topbar') &&
+    !target.closest('input, textarea, [contenteditable], [draggable=true]')
+  )
+    event.preventDefault();
 }
 
 /** `isAstray`: a key has just shown that the element does not have what it seems to have. */

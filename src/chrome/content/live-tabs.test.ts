@@ -2,17 +2,29 @@ import { expect, test } from 'vitest';
 import type { ChromeTab } from '../../shared/records.ts';
 import { maxLiveTabs, tabsToEvict } from './live-tabs.ts';
 
-const tabs = ['a', 'b', 'c', 'd', 'asleep'].map((id) => ({ id, hibernated: id === 'asleep', crashed: false }) as ChromeTab);
+const tabs = ['a', 'b', 'c', 'd', 'asleep'].map(
+  (id) => ({ id, hibernated: id === 'asleep', crashed: false }) as ChromeTab,
+);
 
 test.each([
   ['one never used goes first', { max: 3, mru: ['a', 'b', 'd'], split: null }, ['c']],
   ['then the least recently used', { max: 2, mru: ['a', 'b', 'c', 'd'], split: null }, ['d', 'c']],
-  ['what is shown stays, also over the cap', { max: 1, mru: [], split: { left: 'a', right: 'b', ratio: 0.5 } }, ['c', 'd']],
+  [
+    'what is shown stays, also over the cap',
+    { max: 1, mru: [], split: { left: 'a', right: 'b', ratio: 0.5 } },
+    ['c', 'd'],
+  ],
   ['no cap', { max: Number.POSITIVE_INFINITY, mru: [], split: null }, []],
 ])('%s', (_, { max, mru, split }, evicted) => {
   expect(tabsToEvict({ tabs, activeTabId: 'a', split }, mru, max)).toEqual(evicted);
 });
 
-test.each([['', 12], ['0', Number.POSITIVE_INFINITY], ['-1', 12], ['many', 12], ['7.9', 7]])('a cap of "%s" is %s', (text, cap) => {
+test.each([
+  ['', 12],
+  ['0', Number.POSITIVE_INFINITY],
+  ['-1', 12],
+  ['many', 12],
+  ['7.9', 7],
+])('a cap of "%s" is %s', (text, cap) => {
   expect(maxLiveTabs(text)).toBe(cap);
 });

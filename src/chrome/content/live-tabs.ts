@@ -15,16 +15,25 @@ export function maxLiveTabs(text: string): number {
 }
 
 /** The ids most recently activated, newest first. */
-export const touchMru = (mru: string[], id: string): string[] => [id, ...mru.filter((other) => other !== id)].slice(0, MRU_LIMIT);
+export const touchMru = (mru: string[], id: string): string[] =>
+  [id, ...mru.filter((other) => other !== id)].slice(0, MRU_LIMIT);
 
 type Shown = Pick<ChromeState, 'tabs' | 'activeTabId' | 'split'>;
 
 /** Least recently used first. What the user sees always stays, and so does what is in use; also over the cap. */
-export function tabsToEvict({ tabs, activeTabId, split }: Shown, mru: string[], max = DEFAULT_MAX_LIVE_TABS, inUse: string[] = []): string[] {
+export function tabsToEvict(
+  { tabs, activeTabId, split }: Shown,
+  mru: string[],
+  max = DEFAULT_MAX_LIVE_TABS,
+  inUse: string[] = [],
+): string[] {
   const live = liveTabs(tabs).map(({ id }) => id);
   const surplus = live.length - Math.max(1, Math.trunc(max));
   if (surplus <= 0) return [];
   const pinned = [activeTabId, split?.left, split?.right, ...inUse];
-  const age = (id: string) => (mru.indexOf(id) + 1 || Number.POSITIVE_INFINITY);
-  return live.filter((id) => !pinned.includes(id)).sort((a, b) => (age(a) === age(b) ? 0 : age(b) - age(a))).slice(0, surplus);
+  const age = (id: string) => mru.indexOf(id) + 1 || Number.POSITIVE_INFINITY;
+  return live
+    .filter((id) => !pinned.includes(id))
+    .sort((a, b) => (age(a) === age(b) ? 0 : age(b) - age(a)))
+    .slice(0, surplus);
 }

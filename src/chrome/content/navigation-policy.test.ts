@@ -20,16 +20,23 @@ test('an app keeps to its scope, opens one tab for what leads out, and follows a
 });
 
 test('frames are ignored, signing in and tabs without an app are followed', () => {
-  const decide = (url: string, more = {}) => decideNav({ app, url, now: 0, state: newNavPolicyState(home), mainFrame: true, ...more }).kind;
+  const decide = (url: string, more = {}) =>
+    decideNav({ app, url, now: 0, state: newNavPolicyState(home), mainFrame: true, ...more }).kind;
   expect(decide(away, { mainFrame: false })).toBe('ignore');
   expect(decide('https://login.test/oauth2/v2/authorize')).toBe('patch');
   expect(decide(away, { app: undefined })).toBe('patch');
 });
 
 test.each([
-  ['https://accounts.google.com/signin', true], ['https://github.com/login/oauth/authorize', true], ['https://github.com/login', false],
-  ['https://x.test/o/oauth2/auth', true], ['https://x.test/SSO/saml', true], ['https://x.test/oauthority', false],
-  ['https://x.test/?redirect_uri=y&client_id=z', true], ['https://x.test/?redirect_uri=y', false], ['nonsense', false],
+  ['https://accounts.google.com/signin', true],
+  ['https://github.com/login/oauth/authorize', true],
+  ['https://github.com/login', false],
+  ['https://x.test/o/oauth2/auth', true],
+  ['https://x.test/SSO/saml', true],
+  ['https://x.test/oauthority', false],
+  ['https://x.test/?redirect_uri=y&client_id=z', true],
+  ['https://x.test/?redirect_uri=y', false],
+  ['nonsense', false],
 ])('%s is a sign-in page: %s', (url, expected) => {
   expect(isAuthPopup(url, settingsFor('https://quibnet.test'))).toBe(expected);
 });

@@ -16,9 +16,7 @@ export type NavPolicyState = {
   lastSpawn?: { from: string; to: string; at: number };
 };
 export type NavDecision =
-  | { kind: 'ignore' }
-  | { kind: 'patch'; url: string }
-  | { kind: 'spawn-and-restore'; url: string; restore: string };
+  { kind: 'ignore' } | { kind: 'patch'; url: string } | { kind: 'spawn-and-restore'; url: string; restore: string };
 
 export const newScopeLeaveGuard = (): ScopeLeaveGuard => ({ spawnedUrl: null, spawnedAt: 0 });
 export const newNavPolicyState = (url: string): NavPolicyState => ({ lastInScope: url, guard: newScopeLeaveGuard() });
@@ -46,8 +44,18 @@ export function decideNav({ app, url, now, state, mainFrame }: Arrival): NavDeci
 }
 
 /** A chain of redirects opens one tab only. */
-export function shouldSpawnScopeLeave({ guard, url, leaves, now, graceMs = SCOPE_LEAVE_GRACE_MS }: {
-  guard: ScopeLeaveGuard; url: string; leaves: boolean; now: number; graceMs?: number;
+export function shouldSpawnScopeLeave({
+  guard,
+  url,
+  leaves,
+  now,
+  graceMs = SCOPE_LEAVE_GRACE_MS,
+}: {
+  guard: ScopeLeaveGuard;
+  url: string;
+  leaves: boolean;
+  now: number;
+  graceMs?: number;
 }): boolean {
   if (!leaves) {
     Object.assign(guard, newScopeLeaveGuard());

@@ -5,11 +5,16 @@ export type PageDialog = { kind: string; text: string; url: string; initial: str
 
 /** The page has something that would be lost. Staying is the answer of whoever presses a key without reading. */
 export const askToLeave = async (guest: HTMLElement): Promise<boolean> =>
-  await askOverPage(guest, { kind: 'leave', text: 'What you typed may be lost.', url: '', initial: '' }) !== null;
+  (await askOverPage(guest, { kind: 'leave', text: 'What you typed may be lost.', url: '', initial: '' })) !== null;
 
 /** The answer to a form can only be loaded again by sending that again, and with it perhaps an order or a payment. */
 export const askToResend = async (guest: HTMLElement): Promise<boolean> =>
-  await askOverPage(guest, { kind: 'resend', text: 'This page answers a form that you sent. What the form did will be done once more.', url: '', initial: '' }) !== null;
+  (await askOverPage(guest, {
+    kind: 'resend',
+    text: 'This page answers a form that you sent. What the form did will be done once more.',
+    url: '',
+    initial: '',
+  })) !== null;
 
 /** Answers with the text of a prompt, "" for a plain OK, and null for Cancel or a page that went away. */
 export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: PageDialog): Promise<string | null> {
@@ -20,7 +25,12 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
   const form = document.createElement('form');
   form.method = 'dialog';
   const title = document.createElement('h2');
-  title.textContent = kind === 'leave' ? 'Leave this page?' : kind === 'resend' ? 'Send the form again?' : `${URL.parse(url)?.host || 'This page'} says`;
+  title.textContent =
+    kind === 'leave'
+      ? 'Leave this page?'
+      : kind === 'resend'
+        ? 'Send the form again?'
+        : `${URL.parse(url)?.host || 'This page'} says`;
   const words = document.createElement('p');
   words.textContent = text;
   const field = kind === 'prompt' ? document.createElement('input') : null;
@@ -45,14 +55,18 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
     guest.focus();
     resolve(answer);
   };
-  const gone = (event: Event & { isTopLevel?: boolean }) => { if (event.isTopLevel !== false) end(null); };
+  const gone = (event: Event & { isTopLevel?: boolean }) => {
+    if (event.isTopLevel !== false) end(null);
+  };
   for (const name of ['guest-closed', 'loadcommit']) guest.addEventListener(name, gone);
   const takeFocus = () => (field ?? buttons.querySelector<HTMLElement>('.primary'))?.focus();
   // What closes in the frame just now gives the focus back to the page, and pages that load out of sight take it.
-  box.addEventListener('focusout', () => setTimeout(() => {
-    const { activeElement } = document;
-    if (activeElement === document.body || activeElement === guest || !activeElement?.checkVisibility()) takeFocus();
-  }));
+  box.addEventListener('focusout', () =>
+    setTimeout(() => {
+      const { activeElement } = document;
+      if (activeElement === document.body || activeElement === guest || !activeElement?.checkVisibility()) takeFocus();
+    }),
+  );
   box.addEventListener('close', () => end(box.returnValue === 'yes' ? (field?.value ?? '') : null));
   box.addEventListener('keydown', (event) => {
     if (event.key === 'Escape') box.close('no');
@@ -73,10 +87,16 @@ export const answerField = (place: HTMLElement): HTMLElement | null =>
   place.querySelector('.page-dialog .field') ?? place.querySelector('.page-dialog .primary');
 
 /** A page that has put the question itself stands still until the answer. */
-export const isStandingStill = (place: HTMLElement): boolean => place.querySelector('.page-dialog:not([data-kind=leave], [data-kind=resend])') !== null;
+export const isStandingStill = (place: HTMLElement): boolean =>
+  place.querySelector('.page-dialog:not([data-kind=leave], [data-kind=resend])') !== null;
 
-export const isAskedToLeave = (place: HTMLElement): boolean => place.querySelector('.page-dialog[data-kind=leave]') !== null;
+export const isAskedToLeave = (place: HTMLElement): boolean =>
+  place.querySelector('.page-dialog[data-kind=leave]') !== null;
 
 function button(label: string, value: string, isPrimary: boolean): HTMLButtonElement {
-  return Object.assign(document.createElement('button'), { className: isPrimary ? 'button primary' : 'button', textContent: label, value });
+  return Object.assign(document.createElement('button'), {
+    className: isPrimary ? 'button primary' : 'button',
+    textContent: label,
+    value,
+  });
 }

@@ -15,7 +15,14 @@ const [a, b] = ['https://a.test/', 'https://b.test/'] as const;
 function setUp() {
   const listeners = new Map<string, ((...args: never[]) => void)[]>();
   const view = {
-    element: document.createElement('div'), id: 1, url: '', canGoBack: false, canGoForward: false, load: vi.fn(), back: vi.fn(), setMuted: vi.fn(),
+    element: document.createElement('div'),
+    id: 1,
+    url: '',
+    canGoBack: false,
+    canGoForward: false,
+    load: vi.fn(),
+    back: vi.fn(),
+    setMuted: vi.fn(),
     run: vi.fn(async () => null),
     on: (name: string, listener: () => void) => {
       listeners.set(name, [...(listeners.get(name) ?? []), listener]);

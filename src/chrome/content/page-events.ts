@@ -8,7 +8,9 @@ import { tabById } from '../state/store-context.ts';
 import { decideNav, type NavPolicyState, newNavPolicyState } from './navigation-policy.ts';
 import { clearTrouble, setTrouble } from './page-trouble.ts';
 import {
-  advanceClosedTabNavigationReplay, cancelClosedTabNavigationReplay, isClosedTabNavigationReplay,
+  advanceClosedTabNavigationReplay,
+  cancelClosedTabNavigationReplay,
+  isClosedTabNavigationReplay,
 } from './recently-closed-navigation.ts';
 import type { TabPage } from './tab-page.ts';
 import { watchPage } from './watch-page.ts';
@@ -35,7 +37,9 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     hideReplay();
   };
   /** The pages on a reopened tab's way are nothing to look at. */
-  const hideReplay = () => { page.frame.style.opacity = isClosedTabNavigationReplay(tabId) ? '0' : ''; };
+  const hideReplay = () => {
+    page.frame.style.opacity = isClosedTabNavigationReplay(tabId) ? '0' : '';
+  };
   hideReplay();
 
   const arrived = (url: string, mainFrame: boolean) => {
@@ -70,7 +74,9 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     page.failedUrl = page.pendingRestore = null;
     const isReplaying = isClosedTabNavigationReplay(tabId);
     patch({
-      loading: isReplaying, canGoBack: page.canGoBack, canGoForward: page.canGoForward,
+      loading: isReplaying,
+      canGoBack: page.canGoBack,
+      canGoForward: page.canGoForward,
       ...(url && !failedUrl && !isReplaying && { url }),
     });
     stoppedLoading(tabId);

@@ -26,7 +26,8 @@ export function subscribeTrouble(listener: () => void): () => void {
 
 export function setTrouble(tabId: string, trouble: Trouble, recover: () => void): void {
   troubles.set(tabId, { ...trouble, recover });
-  if (trouble.kind === 'crashed' || trouble.kind === 'failed') setDockFailure(tabId, trouble.kind === 'crashed' ? 'renderer' : 'network', recover);
+  if (trouble.kind === 'crashed' || trouble.kind === 'failed')
+    setDockFailure(tabId, trouble.kind === 'crashed' ? 'renderer' : 'network', recover);
   publish();
 }
 

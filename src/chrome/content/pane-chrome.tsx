@@ -16,7 +16,11 @@ export function PaneChrome() {
   return (
     <div className="panes" ref={layer}>
       <PaneFrame pane="left" tabId={split.left} />
-      {split.right ? <PaneFrame pane="right" tabId={split.right} /> : <SplitPicker {...paneFrameCss(emptyPane, true)} />}
+      {split.right ? (
+        <PaneFrame pane="right" tabId={split.right} />
+      ) : (
+        <SplitPicker {...paneFrameCss(emptyPane, true)} />
+      )}
       <Divider ratio={split.ratio} layer={layer} />
     </div>
   );
@@ -33,12 +37,22 @@ function PaneFrame({ pane, tabId }: { pane: Pane; tabId: string }) {
   return (
     <div className={isFocused ? 'pane foc' : 'pane'} data-pane={pane} style={place}>
       <button
-        type="button" className="pane-chip" data-pane-chip={pane} aria-pressed={isFocused}
-        title={isFocused ? 'This pane has focus — tabs you pick land here' : 'Focus this pane, so the next tab you pick lands here'}
-        onMouseDown={(event) => event.stopPropagation()} onClick={focus}
+        type="button"
+        className="pane-chip"
+        data-pane-chip={pane}
+        aria-pressed={isFocused}
+        title={
+          isFocused
+            ? 'This pane has focus — tabs you pick land here'
+            : 'Focus this pane, so the next tab you pick lands here'
+        }
+        onMouseDown={(event) => event.stopPropagation()}
+        onClick={focus}
       >
         <TileIcon icon={tab.favicon} tile={appTile(tab.url)} letterSize={8} className="chip-icon" />
-        <span className="cut" dir="auto">{tab.title || prettyUrl(tab.url)}</span>
+        <span className="cut" dir="auto">
+          {tab.title || prettyUrl(tab.url)}
+        </span>
       </button>
     </div>
   );
@@ -68,15 +82,24 @@ function Divider({ ratio, layer }: { ratio: number; layer: RefObject<HTMLDivElem
       <div className="pane-drag-shield" />
       {/* biome-ignore lint/a11y/useSemanticElements: a rule cannot be dragged */}
       <div
-        className="pane-div" role="separator" aria-orientation="vertical" aria-label="Width of the panes" tabIndex={0}
-        aria-valuenow={Math.round(ratio * 100)} aria-valuemin={20} aria-valuemax={80} style={{ left: `${ratio * 100}%` }}
+        className="pane-div"
+        role="separator"
+        aria-orientation="vertical"
+        aria-label="Width of the panes"
+        tabIndex={0}
+        aria-valuenow={Math.round(ratio * 100)}
+        aria-valuemin={20}
+        aria-valuemax={80}
+        style={{ left: `${ratio * 100}%` }}
         onPointerDown={(event) => {
           if (event.button !== 0) return;
           event.currentTarget.setPointerCapture(event.pointerId);
           drag.current = { x: event.clientX, frame: 0 };
           layer.current?.classList.add('dragging');
         }}
-        onPointerMove={move} onPointerUp={end} onPointerCancel={end}
+        onPointerMove={move}
+        onPointerUp={end}
+        onPointerCancel={end}
         onDoubleClick={() => dispatch((state) => ({ split: setRatio(state, 0.5) }))}
         onKeyDown={({ key }) => {
           const step = key === 'ArrowLeft' ? -0.05 : key === 'ArrowRight' ? 0.05 : 0;

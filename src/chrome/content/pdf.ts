@@ -22,7 +22,9 @@ function pdfName(text: string): string | null {
   let name = text;
   try {
     name = decodeURIComponent(text);
-  } catch { /* a lone percent sign: the text as it is */ }
+  } catch {
+    /* a lone percent sign: the text as it is */
+  }
   name = name.trim();
   if (!/\.pdf$/i.test(name)) return null;
   return name.replaceAll('\\', '/').split('/').at(-1) || FALLBACK_NAME;

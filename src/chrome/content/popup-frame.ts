@@ -22,7 +22,9 @@ export function floatPopup(popup: GuestView, opener: HTMLElement, start: () => v
   // A page has one popup at a time, and its popup one of its own; what that one opens takes its place.
   const level = below ? '2' : '1';
   const owner = (below && place.querySelector<HTMLElement>(':scope > [data-level="1"] > controlledframe')) ?? opener;
-  const replaced = [...place.querySelectorAll<HTMLElement>(':scope > .popup-frame')].filter((other) => level === '1' || other.dataset.level === level);
+  const replaced = [...place.querySelectorAll<HTMLElement>(':scope > .popup-frame')].filter(
+    (other) => level === '1' || other.dataset.level === level,
+  );
 
   const frame = document.createElement('div');
   frame.className = 'popup-frame';

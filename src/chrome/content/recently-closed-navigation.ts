@@ -2,7 +2,12 @@
  * Gives a reopened tab its way back: the saved pages are loaded from the oldest to the newest, so that the engine has real
  * entries for Back and Forward, and then the tab steps back to the page it showed.
  */
-import { type ClosedFormState, type ClosedTabNavigation, type ClosedTabScroll, normalizeClosedNavigation } from '../state/closed-navigation.ts';
+import {
+  type ClosedFormState,
+  type ClosedTabNavigation,
+  type ClosedTabScroll,
+  normalizeClosedNavigation,
+} from '../state/closed-navigation.ts';
 
 export type ReplayStep =
   | { kind: 'load'; url: string }
@@ -28,7 +33,11 @@ export function beginClosedTabNavigationReplay(tabId: string, value: unknown): s
 export function advanceClosedTabNavigationReplay(tabId: string, committedUrl: string): ReplayStep | null {
   const replay = pending.get(tabId);
   if (!replay) return null;
-  const { navigation: { entries, index, scroll, form }, phase, position } = replay;
+  const {
+    navigation: { entries, index, scroll, form },
+    phase,
+    position,
+  } = replay;
   // A page that leads elsewhere now: what was saved no longer fits, and the page that was closed is still to come.
   if (entries[position] !== committedUrl) return end(tabId, position === index ? {} : { instead: entries[index] });
   if (phase === 'loading' && position < entries.length - 1) {

@@ -15,7 +15,9 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
   const getState = useGetState();
   const candidates = useStore((state) => pickerCandidates(state, query));
   const allApps = useStore((state) => state.apps);
-  const apps = allApps.filter(({ title, startUrl = '' }) => `${title} ${startUrl}`.toLowerCase().includes(query.trim().toLowerCase()));
+  const apps = allApps.filter(({ title, startUrl = '' }) =>
+    `${title} ${startUrl}`.toLowerCase().includes(query.trim().toLowerCase()),
+  );
 
   const pickTab = (tabId: string) => {
     const state = getState();
@@ -29,15 +31,23 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
   };
   return (
     <section
-      className="split-picker" style={{ left, width }} aria-label="Open in right pane"
+      className="split-picker"
+      style={{ left, width }}
+      aria-label="Open in right pane"
       onKeyDown={(event) => {
         if (event.key !== 'Escape') return;
         event.stopPropagation();
         dispatch({ split: null });
       }}
     >
-      {/* biome-ignore lint/a11y/noAutofocus: the pane was opened to be filled */}
-      <input className="field" autoFocus placeholder="Open in right pane…" value={query} onChange={(event) => setQuery(event.target.value)} />
+      <input
+        className="field"
+        // biome-ignore lint/a11y/noAutofocus: the pane was opened to be filled
+        autoFocus
+        placeholder="Open in right pane…"
+        value={query}
+        onChange={(event) => setQuery(event.target.value)}
+      />
       <div className="split-picker-list scrolls">
         <h2>Open tabs</h2>
         {candidates.map((tab) => {
@@ -45,7 +55,9 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
           return (
             <button type="button" key={tab.id} onClick={() => pickTab(tab.id)}>
               <TileIcon icon={app?.icon || tab.favicon} tile={appTile(tab.url)} letterSize={10} className="tiny" />
-              <span className="cut" dir="auto">{app?.title || tab.title || prettyUrl(tab.url)}</span>
+              <span className="cut" dir="auto">
+                {app?.title || tab.title || prettyUrl(tab.url)}
+              </span>
               <small className="cut">{prettyUrl(tab.url)}</small>
             </button>
           );
@@ -55,7 +67,9 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
         {apps.map((app) => (
           <button type="button" key={app.id} onClick={() => pickApp(app)}>
             <TileIcon icon={app.icon} tile={appTile(app.startUrl ?? '')} letterSize={10} className="tiny" />
-            <span className="cut" dir="auto">{app.title || prettyUrl(app.startUrl ?? '')}</span>
+            <span className="cut" dir="auto">
+              {app.title || prettyUrl(app.startUrl ?? '')}
+            </span>
           </button>
         ))}
       </div>

@@ -63,11 +63,18 @@ export class TabPage {
     this.frame.dataset.tabFrame = tabId;
     this.frame.style.display = 'none';
     if (!element.parentElement) this.frame.append(element);
-    this.view.on('printing', (on) => { this.#isPrinting = on; });
+    this.view.on('printing', (on) => {
+      this.#isPrinting = on;
+    });
     // Of a blank page nothing more is told.
-    for (const event of [url === 'about:blank' ? 'attached' : 'start-loading', 'load-failed'] as const) this.view.on(event, () => this.#started());
-    this.view.on('navigate', ({ url: arrived, mainFrame }) => { if (mainFrame && (arrived !== this.#overtaken || arrived === this.#target)) this.#target = null; });
-    this.view.on('stop-loading', () => { this.#target = null; });
+    for (const event of [url === 'about:blank' ? 'attached' : 'start-loading', 'load-failed'] as const)
+      this.view.on(event, () => this.#started());
+    this.view.on('navigate', ({ url: arrived, mainFrame }) => {
+      if (mainFrame && (arrived !== this.#overtaken || arrived === this.#target)) this.#target = null;
+    });
+    this.view.on('stop-loading', () => {
+      this.#target = null;
+    });
   }
 
   /** False while it has no document that stays, or hangs: keys pressed now would be lost, the browser's shortcuts too. */
@@ -127,8 +134,16 @@ export class TabPage {
 
   /** Whether the page itself says that something would be lost. Null when it is too busy to answer. */
   async minds(way: string | number | null = null): Promise<boolean | null> {
-    const late = new Promise<null>((resolve) => setTimeout(resolve, this.hangs ? HANGING_OBJECTION_MS : OBJECTION_MS, null));
-    const answer = await Promise.race([this.view.run(`quibMinds(${JSON.stringify(way)})`).then((answer) => answer === true, () => false), late]);
+    const late = new Promise<null>((resolve) =>
+      setTimeout(resolve, this.hangs ? HANGING_OBJECTION_MS : OBJECTION_MS, null),
+    );
+    const answer = await Promise.race([
+      this.view.run(`quibMinds(${JSON.stringify(way)})`).then(
+        (answer) => answer === true,
+        () => false,
+      ),
+      late,
+    ]);
     this.hangs = answer === null;
     return answer;
   }

@@ -1,5 +1,9 @@
 /** Asks for pictures of tabs, not more often than they are worth. */
-type Io = { webContentsIdOf(tabId: string): number; now(): number; capture(tabId: string, webContentsId: number): void };
+type Io = {
+  webContentsIdOf(tabId: string): number;
+  now(): number;
+  capture(tabId: string, webContentsId: number): void;
+};
 
 export class ThumbKeeper {
   readonly #io: Io;

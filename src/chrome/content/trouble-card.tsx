@@ -28,14 +28,20 @@ export function TroubleCard({ trouble, style }: { trouble: Trouble & { recover()
   const reload = useRef<HTMLButtonElement>(null);
   const { kind } = trouble;
   // The page that had the keyboard is gone. Who came by mouse needs no frame around the button.
-  useEffect(() => { if (kind !== 'unresponsive') reload.current?.focus({ focusVisible: openedByKeyboard() }); }, [kind]);
+  useEffect(() => {
+    if (kind !== 'unresponsive') reload.current?.focus({ focusVisible: openedByKeyboard() });
+  }, [kind]);
   return (
     <section className={`trouble ${trouble.kind}`} style={style} role="alert">
       <div className="trouble-text">
         <h1>{title}</h1>
-        {'url' in trouble ? <p className="trouble-address cut">{/^https?:/i.test(trouble.url) ? prettyUrl(trouble.url) : trouble.url}</p> : null}
+        {'url' in trouble ? (
+          <p className="trouble-address cut">{/^https?:/i.test(trouble.url) ? prettyUrl(trouble.url) : trouble.url}</p>
+        ) : null}
         <p>{detail}</p>
-        <button ref={reload} type="button" className="button primary" onClick={trouble.recover}>Reload</button>
+        <button ref={reload} type="button" className="button primary" onClick={trouble.recover}>
+          Reload
+        </button>
       </div>
     </section>
   );
@@ -44,9 +50,13 @@ export function TroubleCard({ trouble, style }: { trouble: Trouble & { recover()
 function words(trouble: Trouble): [title: string, detail: string] {
   switch (trouble.kind) {
     case 'failed':
-      return ["This page can't be opened", REASONS[trouble.code] ?? (isCertificateError(trouble.code)
-        ? 'The server could not prove that it is the one you asked for.'
-        : `The connection failed (error ${-trouble.code}).`)];
+      return [
+        "This page can't be opened",
+        REASONS[trouble.code] ??
+          (isCertificateError(trouble.code)
+            ? 'The server could not prove that it is the one you asked for.'
+            : `The connection failed (error ${-trouble.code}).`),
+      ];
     case 'stopped':
       return ['This page was not loaded', 'Loading was stopped before anything of it came.'];
     case 'crashed':

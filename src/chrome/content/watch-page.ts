@@ -9,7 +9,11 @@ import type { GuestView } from './guest-view.ts';
 const QUIET_MS = 250;
 type Sample = { url: string; scroll: { x: number; y: number }; form: unknown };
 
-export function watchPage(tabId: string, view: GuestView, history: BrowsingHistoryStore): { restart(): void; stop(): void } {
+export function watchPage(
+  tabId: string,
+  view: GuestView,
+  history: BrowsingHistoryStore,
+): { restart(): void; stop(): void } {
   let current = 0;
   const follow = async () => {
     const turn = ++current;
@@ -21,7 +25,9 @@ export function watchPage(tabId: string, view: GuestView, history: BrowsingHisto
         history.recordTabScroll(tabId, sample.url, sample.scroll);
         history.recordTabFormState(tabId, sample.url, sample.form);
       }
-    } catch { /* the page went away; the next one starts anew */ }
+    } catch {
+      /* the page went away; the next one starts anew */
+    }
   };
   return {
     restart: () => void follow(),
@@ -29,7 +35,8 @@ export function watchPage(tabId: string, view: GuestView, history: BrowsingHisto
   };
 }
 
-export const scrollScript = ({ x, y }: { x: number; y: number }): string => `window.scrollTo(${Number(x)}, ${Number(y)})`;
+export const scrollScript = ({ x, y }: { x: number; y: number }): string =>
+  `window.scrollTo(${Number(x)}, ${Number(y)})`;
 
 /** Both are one function's text in the page: what it looks at, and how long it waits for that to differ from `last`. */
 const sampleScript = (last: string) => `(${whenDifferent})(() => ({

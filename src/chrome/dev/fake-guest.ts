@@ -15,9 +15,18 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
   const entries = [url];
   let index = 0;
   const view = {
-    element, id: -1, url: '', loading: false, touched: false, posted: false,
-    get canGoBack() { return index > 0; },
-    get canGoForward() { return index < entries.length - 1; },
+    element,
+    id: -1,
+    url: '',
+    loading: false,
+    touched: false,
+    posted: false,
+    get canGoBack() {
+      return index > 0;
+    },
+    get canGoForward() {
+      return index < entries.length - 1;
+    },
     on(name: string, listener: (...args: any[]) => void) {
       const heard = listeners.get(name) ?? new Set();
       listeners.set(name, heard.add(listener));
@@ -27,10 +36,35 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
       entries.splice(++index, Infinity, next);
       arrive();
     },
-    back() { if (index > 0) { index--; arrive(); } },
-    forward() { if (index < entries.length - 1) { index++; arrive(); } },
-    reload: arrive, stop() {}, run: async () => null, async answers() {}, setMuted() {}, press() {}, keepKeys() {}, edit() {}, copyImageAt() {}, replaceMisspelling() {}, download() {},
-    find() {}, stopFind() {}, leaveFullscreen() {}, interrupt() {}, async halt() {}, dispose() {},
+    back() {
+      if (index > 0) {
+        index--;
+        arrive();
+      }
+    },
+    forward() {
+      if (index < entries.length - 1) {
+        index++;
+        arrive();
+      }
+    },
+    reload: arrive,
+    stop() {},
+    run: async () => null,
+    async answers() {},
+    setMuted() {},
+    press() {},
+    keepKeys() {},
+    edit() {},
+    copyImageAt() {},
+    replaceMisspelling() {},
+    download() {},
+    find() {},
+    stopFind() {},
+    leaveFullscreen() {},
+    interrupt() {},
+    async halt() {},
+    dispose() {},
   };
   function arrive() {
     tell('start-loading');

@@ -3,7 +3,13 @@ import type { ChromeConfig } from '../../shared/records.ts';
 import type { StatePatch, VantleBridge } from '../bridge/vantle.ts';
 import { mkApp, mkTab } from '../state/app-model.ts';
 
-const SITES = ['fieldnotes.test/2026/quiet-machines', 'papers.test/abs/2611.0417', 'wiki.test/e-ink', 'news.test/', 'shop.test/basket'];
+const SITES = [
+  'fieldnotes.test/2026/quiet-machines',
+  'papers.test/abs/2611.0417',
+  'wiki.test/e-ink',
+  'news.test/',
+  'shop.test/basket',
+];
 const APPS = ['Home', 'Mail', 'Tables', 'Notes', 'Radio', 'Atlas', 'Drawings'];
 
 const nothing = Promise.resolve(null);
@@ -22,7 +28,12 @@ export function fakeVantle(tabCount: number): VantleBridge {
       return config;
     },
     'toggle-chrome-config': ({ field }) => {
-      config = { ...config, ...(field === 'side' ? { side: config.side === 'left' ? 'right' : 'left' } : { mode: config.mode === 'full' ? 'min' : 'full' }) };
+      config = {
+        ...config,
+        ...(field === 'side'
+          ? { side: config.side === 'left' ? 'right' : 'left' }
+          : { mode: config.mode === 'full' ? 'min' : 'full' }),
+      };
       tell({ config });
     },
     'set-theme': (theme) => tell({ theme: theme === 'dark' ? 'dark' : 'light', themeSource: theme }),
@@ -44,19 +55,42 @@ export function fakeVantle(tabCount: number): VantleBridge {
 }
 
 function sampleState(tabCount: number): StatePatch {
-  const apps = APPS.map((title, order) => ({ ...mkApp(order, title, undefined, `https://${title.toLowerCase()}.quibnet.test/`), pinned: true, badge: order === 1 ? 12 : undefined }));
+  const apps = APPS.map((title, order) => ({
+    ...mkApp(order, title, undefined, `https://${title.toLowerCase()}.quibnet.test/`),
+    pinned: true,
+    badge: order === 1 ? 12 : undefined,
+  }));
   const groups = [
     { id: 'g1', title: 'Research', icon: 'flask', color: '#1971c2', order: 0 },
     { id: 'g2', title: 'Lisbon in May', icon: 'plane', color: '#2f9e44', order: 1 },
   ];
   const tabs = Array.from({ length: tabCount }, (_, index) => ({
     ...mkTab(`https://${SITES[index % SITES.length]}`, null, [null, 'g1', 'g2'][index % 3]),
-    title: ['Quiet machines: notes from a year without notifications', 'Low-power displays, a survey', 'E Ink', 'Front page', 'Your basket (2)'][index % 5]!,
-    loading: false, hibernated: index > 3,
+    title: [
+      'Quiet machines: notes from a year without notifications',
+      'Low-power displays, a survey',
+      'E Ink',
+      'Front page',
+      'Your basket (2)',
+    ][index % 5]!,
+    loading: false,
+    hibernated: index > 3,
   }));
   return {
-    primaryWindow: true, privateWindow: false, profile: null, dockRevision: 1, dockVersion: 1, theme: 'light', themeSource: 'system',
-    config: defaultConfig, tabs, apps, groups, activeTabId: tabs[0]?.id ?? null, activeAppId: null, split: null,
+    primaryWindow: true,
+    privateWindow: false,
+    profile: null,
+    dockRevision: 1,
+    dockVersion: 1,
+    theme: 'light',
+    themeSource: 'system',
+    config: defaultConfig,
+    tabs,
+    apps,
+    groups,
+    activeTabId: tabs[0]?.id ?? null,
+    activeAppId: null,
+    split: null,
     ui: { account: { loggedIn: true, name: 'Ada Quill', creditsUsd: 12.4, billingState: 'ok' } },
   };
 }

@@ -25,19 +25,46 @@ export function FavoriteGroupPicker() {
     <Popup anchorEl={favoriteButtonRef.current} open onClose={close} width={248} label="Add page to tab group">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons inside */}
       <div className="picker" onKeyDown={(event) => roveFocus(event, '.picker-row')}>
-        <header><strong>Add to tab group</strong><IconButton label="Close" onClick={close}><X /></IconButton></header>
+        <header>
+          <strong>Add to tab group</strong>
+          <IconButton label="Close" onClick={close}>
+            <X />
+          </IconButton>
+        </header>
         {groups.length === 0 ? <p className="menu-note">No groups yet. Make the first one for this page.</p> : null}
-        {groups.toSorted((a, b) => a.order - b.order).map((group) => (
-          <button key={group.id} type="button" className="picker-row" aria-pressed={group.id === tab.group} data-first={group.id === tab.group || undefined} onClick={() => move(group.id)}>
-            <GroupIcon icon={group.icon} color={group.color} /><span className="cut" dir="auto">{group.title}</span>
-            {group.id === tab.group ? <Check className="menu-mark" size={14} aria-hidden /> : null}
-          </button>
-        ))}
+        {groups
+          .toSorted((a, b) => a.order - b.order)
+          .map((group) => (
+            <button
+              key={group.id}
+              type="button"
+              className="picker-row"
+              aria-pressed={group.id === tab.group}
+              data-first={group.id === tab.group || undefined}
+              onClick={() => move(group.id)}
+            >
+              <GroupIcon icon={group.icon} color={group.color} />
+              <span className="cut" dir="auto">
+                {group.title}
+              </span>
+              {group.id === tab.group ? <Check className="menu-mark" size={14} aria-hidden /> : null}
+            </button>
+          ))}
         <hr />
-        <button type="button" className="picker-row" onClick={() => dispatch({ ui: { favoritePicker: null, groupDialog: { mode: 'new', tabId: tab.id } } })}>
-          <Plus size={14} aria-hidden />Create new tab group
+        <button
+          type="button"
+          className="picker-row"
+          onClick={() => dispatch({ ui: { favoritePicker: null, groupDialog: { mode: 'new', tabId: tab.id } } })}
+        >
+          <Plus size={14} aria-hidden />
+          Create new tab group
         </button>
-        {tab.group ? <button type="button" className="picker-row" onClick={() => move(null)}><FolderMinus size={14} aria-hidden />Remove from group</button> : null}
+        {tab.group ? (
+          <button type="button" className="picker-row" onClick={() => move(null)}>
+            <FolderMinus size={14} aria-hidden />
+            Remove from group
+          </button>
+        ) : null}
       </div>
     </Popup>
   );

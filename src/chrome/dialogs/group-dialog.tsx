@@ -2,16 +2,26 @@ import { useState } from 'react';
 import type { TabGroup } from '../../shared/records.ts';
 import { newGroupWithTab, setGroupMeta } from '../state/app-model.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
-import { DEFAULT_GROUP_COLOR, DEFAULT_GROUP_ICON, GROUP_COLORS, GROUP_ICON_KEYS, GroupIcon } from '../ui/group-icon.tsx';
+import {
+  DEFAULT_GROUP_COLOR,
+  DEFAULT_GROUP_ICON,
+  GROUP_COLORS,
+  GROUP_ICON_KEYS,
+  GroupIcon,
+} from '../ui/group-icon.tsx';
 import { Dialog } from '../ui/overlay/index.ts';
 import { useDock } from '../ui/use-dock.ts';
 import './dialogs.css';
 
 export function GroupDialog() {
   const request = useStore((state) => state.ui.groupDialog);
-  const group = useStore((state) => (request?.mode === 'edit' ? state.groups.find(({ id }) => id === request.groupId) : undefined));
+  const group = useStore((state) =>
+    request?.mode === 'edit' ? state.groups.find(({ id }) => id === request.groupId) : undefined,
+  );
   if (!request) return null;
-  return <GroupForm key={JSON.stringify(request)} group={group} tabId={request.mode === 'new' ? request.tabId : null} />;
+  return (
+    <GroupForm key={JSON.stringify(request)} group={group} tabId={request.mode === 'new' ? request.tabId : null} />
+  );
 }
 
 function GroupForm({ group, tabId }: { group?: TabGroup; tabId: string | null }) {
@@ -29,15 +39,38 @@ function GroupForm({ group, tabId }: { group?: TabGroup; tabId: string | null })
   };
   return (
     <Dialog title={group ? 'Edit group' : 'New group'} width={320} onClose={close} data-id="group-dialog">
-      <form className="form" onSubmit={(event) => { event.preventDefault(); save(); }}>
+      <form
+        className="form"
+        onSubmit={(event) => {
+          event.preventDefault();
+          save();
+        }}
+      >
         <div className="form-row">
-          <span className="form-mark"><GroupIcon icon={icon} color={color} size={18} /></span>
-          <input data-first className="field" value={title} onChange={(event) => setTitle(event.target.value)} placeholder="Group name" aria-label="Group name" />
+          <span className="form-mark">
+            <GroupIcon icon={icon} color={color} size={18} />
+          </span>
+          <input
+            data-first
+            className="field"
+            value={title}
+            onChange={(event) => setTitle(event.target.value)}
+            placeholder="Group name"
+            aria-label="Group name"
+          />
         </div>
         <fieldset className="choices">
           <legend>Icon</legend>
           {GROUP_ICON_KEYS.map((key) => (
-            <button key={key} type="button" className="icon-button" aria-label={key} data-tip={key} aria-pressed={key === icon} onClick={() => setIcon(key)}>
+            <button
+              key={key}
+              type="button"
+              className="icon-button"
+              aria-label={key}
+              data-tip={key}
+              aria-pressed={key === icon}
+              onClick={() => setIcon(key)}
+            >
               <GroupIcon icon={key} color={key === icon ? color : 'currentColor'} size={16} />
             </button>
           ))}
@@ -45,12 +78,25 @@ function GroupForm({ group, tabId }: { group?: TabGroup; tabId: string | null })
         <fieldset className="choices">
           <legend>Color</legend>
           {GROUP_COLORS.map((value) => (
-            <button key={value} type="button" className="swatch" aria-label={value} data-tip={value} aria-pressed={value === color} style={{ background: value }} onClick={() => setColor(value)} />
+            <button
+              key={value}
+              type="button"
+              className="swatch"
+              aria-label={value}
+              data-tip={value}
+              aria-pressed={value === color}
+              style={{ background: value }}
+              onClick={() => setColor(value)}
+            />
           ))}
         </fieldset>
         <div className="form-actions">
-          <button type="button" className="button" onClick={close}>Cancel</button>
-          <button type="submit" className="button primary">{group ? 'Save' : 'Create group'}</button>
+          <button type="button" className="button" onClick={close}>
+            Cancel
+          </button>
+          <button type="submit" className="button primary">
+            {group ? 'Save' : 'Create group'}
+          </button>
         </div>
       </form>
     </Dialog>

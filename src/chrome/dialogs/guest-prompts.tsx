@@ -7,8 +7,13 @@ import './dialogs.css';
 import './guest-prompts.css';
 
 const WISHES: Record<string, string> = {
-  media: 'use your camera and microphone', geolocation: 'know your location', notifications: 'send you notifications',
-  'display-capture': 'capture your screen', midi: 'use MIDI devices', midiSysex: 'use MIDI devices', pointerLock: 'lock your pointer',
+  media: 'use your camera and microphone',
+  geolocation: 'know your location',
+  notifications: 'send you notifications',
+  'display-capture': 'capture your screen',
+  midi: 'use MIDI devices',
+  midiSysex: 'use MIDI devices',
+  pointerLock: 'lock your pointer',
 };
 
 const REASONS: Record<string, string> = {
@@ -38,12 +43,24 @@ function PermissionPrompt() {
     dispatch({ ui: { permission: null } });
   };
   return (
-    <Dialog key={request.id} title="Permission request" width={420} onClose={() => answer(false)} data-id="permission-prompt">
+    <Dialog
+      key={request.id}
+      title="Permission request"
+      width={420}
+      onClose={() => answer(false)}
+      data-id="permission-prompt"
+    >
       <div className="form">
-        <p><b>{hostOf(request.origin)}</b> wants to {WISHES[request.permission] ?? request.permission}.</p>
+        <p>
+          <b>{hostOf(request.origin)}</b> wants to {WISHES[request.permission] ?? request.permission}.
+        </p>
         <div className="form-actions">
-          <button type="button" className="button" onClick={() => answer(false)}>Block</button>
-          <button type="button" className="button primary" onClick={() => answer(true)}>Allow</button>
+          <button type="button" className="button" onClick={() => answer(false)}>
+            Block
+          </button>
+          <button type="button" className="button primary" onClick={() => answer(true)}>
+            Allow
+          </button>
         </div>
       </div>
     </Dialog>
@@ -61,17 +78,31 @@ function ScreenShareDialog() {
   return (
     <Dialog key={request.id} title="Share your screen" width={620} onClose={() => answer()} data-id="screen-share">
       <div className="form">
-        <p>Choose what <b>{hostOf(request.origin)}</b> can see. Nothing is shared until you select a source.</p>
+        <p>
+          Choose what <b>{hostOf(request.origin)}</b> can see. Nothing is shared until you select a source.
+        </p>
         <fieldset className="share-sources" aria-label="Share sources">
           {request.sources.map(({ id, name, kind, thumbnail }) => (
             <button type="button" key={id} onClick={() => answer(id)}>
-              {thumbnail ? <img src={thumbnail} alt="" /> : <span className="share-empty" aria-hidden>▣</span>}
-              <b className="cut" dir="auto">{name}</b>
+              {thumbnail ? (
+                <img src={thumbnail} alt="" />
+              ) : (
+                <span className="share-empty" aria-hidden>
+                  ▣
+                </span>
+              )}
+              <b className="cut" dir="auto">
+                {name}
+              </b>
               <small>{kind}</small>
             </button>
           ))}
         </fieldset>
-        <div className="form-actions"><button type="button" className="button" onClick={() => answer()}>Cancel</button></div>
+        <div className="form-actions">
+          <button type="button" className="button" onClick={() => answer()}>
+            Cancel
+          </button>
+        </div>
       </div>
     </Dialog>
   );
@@ -87,19 +118,50 @@ function CertPrompt() {
     tell('cert-respond', { id, trust, remember: trust && remember });
     dispatch({ ui: { certPrompt: null } });
   };
-  const facts = { 'Issued to': subject, 'Issued by': issuer, ...(validExpiry && { Expires: new Date(validExpiry * 1000).toLocaleDateString() }), Fingerprint: fingerprint };
+  const facts = {
+    'Issued to': subject,
+    'Issued by': issuer,
+    ...(validExpiry && { Expires: new Date(validExpiry * 1000).toLocaleDateString() }),
+    Fingerprint: fingerprint,
+  };
   return (
-    <Dialog key={id} title="This connection is not private" width={460} onClose={() => answer(false)} data-id="cert-prompt">
+    <Dialog
+      key={id}
+      title="This connection is not private"
+      width={460}
+      onClose={() => answer(false)}
+      data-id="cert-prompt"
+    >
       <div className="form">
-        <p><b>{host}</b> presented a certificate this device cannot verify — {REASONS[error] ?? 'it could not be validated'}.</p>
-        <p className="form-note">On a home network this is normal for a device serving its own certificate. On the open internet it can mean someone is intercepting the connection.</p>
+        <p>
+          <b>{host}</b> presented a certificate this device cannot verify —{' '}
+          {REASONS[error] ?? 'it could not be validated'}.
+        </p>
+        <p className="form-note">
+          On a home network this is normal for a device serving its own certificate. On the open internet it can mean
+          someone is intercepting the connection.
+        </p>
         <dl className="cert-facts">
-          {Object.entries(facts).map(([name, value]) => <div key={name}><dt>{name}</dt><dd>{value || '—'}</dd></div>)}
+          {Object.entries(facts).map(([name, value]) => (
+            <div key={name}>
+              <dt>{name}</dt>
+              <dd>{value || '—'}</dd>
+            </div>
+          ))}
         </dl>
-        <div className="checks"><label><input type="checkbox" checked={remember} onChange={() => setRemember(!remember)} />Remember this certificate for {host}</label></div>
+        <div className="checks">
+          <label>
+            <input type="checkbox" checked={remember} onChange={() => setRemember(!remember)} />
+            Remember this certificate for {host}
+          </label>
+        </div>
         <div className="form-actions">
-          <button type="button" className="button primary" onClick={() => answer(false)}>Go back</button>
-          <button type="button" className="button" onClick={() => answer(true)}>Continue</button>
+          <button type="button" className="button primary" onClick={() => answer(false)}>
+            Go back
+          </button>
+          <button type="button" className="button" onClick={() => answer(true)}>
+            Continue
+          </button>
         </div>
       </div>
     </Dialog>

@@ -22,12 +22,28 @@ export function ServicePages({ createGuest }: Props) {
   return (
     <>
       {kind ? (
-        <Dialog title={kind === 'billing' ? 'Billing' : 'Settings'} width={640} height={640} onClose={close} data-id={`dialog-${kind}`}>
-          <ServicePage create={createGuest} name={kind} url={`${serviceOrigin}/settings?${kind === 'billing' ? 'billing' : 'embed'}`} />
+        <Dialog
+          title={kind === 'billing' ? 'Billing' : 'Settings'}
+          width={640}
+          height={640}
+          onClose={close}
+          data-id={`dialog-${kind}`}
+        >
+          <ServicePage
+            create={createGuest}
+            name={kind}
+            url={`${serviceOrigin}/settings?${kind === 'billing' ? 'billing' : 'embed'}`}
+          />
         </Dialog>
       ) : null}
       {store ? (
-        <Dialog title="Browse" width={1040} height={780} onClose={() => dispatch({ ui: { appStore: false } })} data-id="app-store">
+        <Dialog
+          title="Browse"
+          width={1040}
+          height={780}
+          onClose={() => dispatch({ ui: { appStore: false } })}
+          data-id="app-store"
+        >
           <ServicePage create={createGuest} name="app-store" url={`${serviceOrigin}/apps`} />
         </Dialog>
       ) : null}

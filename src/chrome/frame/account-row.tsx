@@ -8,7 +8,8 @@ import { ask } from '../ui/shell.ts';
 
 const SWITCH = 'account-switch-';
 
-export const isOutOfCredit = (account: AccountMenu | null): boolean => !!account?.loggedIn && account.billingState === 'outOfBalance';
+export const isOutOfCredit = (account: AccountMenu | null): boolean =>
+  !!account?.loggedIn && account.billingState === 'outOfBalance';
 export const accountName = (name: string | null | undefined): string => name?.trim() || 'Signed in';
 
 /** Who is signed in, what credit is left, and the way to another account. */
@@ -24,10 +25,17 @@ export function AccountRow() {
   const toggle = () => {
     setOpen(!open);
     if (open) return;
-    void ask('accounts-list').then((answer) => { if (answer) setAccounts(answer.accounts); });
+    void ask('accounts-list').then((answer) => {
+      if (answer) setAccounts(answer.accounts);
+    });
   };
   const items: MenuItem[] = sections(
-    accounts.map((entry) => ({ id: SWITCH + entry.localId, label: accountName(entry.name), icon: <User />, checked: entry.current })),
+    accounts.map((entry) => ({
+      id: SWITCH + entry.localId,
+      label: accountName(entry.name),
+      icon: <User />,
+      checked: entry.current,
+    })),
     [
       { id: 'account-add', label: 'Add account', icon: <Plus /> },
       { id: 'account-sign-out', label: `Sign out of ${name}`, icon: <LogOut /> },
@@ -41,16 +49,37 @@ export function AccountRow() {
   return (
     <>
       <button
-        ref={button} type="button" className="account" data-id="sidebar-account" aria-haspopup="menu" aria-expanded={open} onClick={toggle}
+        ref={button}
+        type="button"
+        className="account"
+        data-id="sidebar-account"
+        aria-haspopup="menu"
+        aria-expanded={open}
+        onClick={toggle}
         data-tip={`${name} · ${balance} AI credit remaining — switch account`}
       >
-        <span className="avatar" aria-hidden>{name.charAt(0).toUpperCase()}</span>
-        <span className="cut" dir="auto" data-id="sidebar-account-name">{name}</span>
-        <span className={`balance ${isOutOfCredit(account) ? 'spent' : ''}`} data-id="sidebar-account-balance">{balance}</span>
+        <span className="avatar" aria-hidden>
+          {name.charAt(0).toUpperCase()}
+        </span>
+        <span className="cut" dir="auto" data-id="sidebar-account-name">
+          {name}
+        </span>
+        <span className={`balance ${isOutOfCredit(account) ? 'spent' : ''}`} data-id="sidebar-account-balance">
+          {balance}
+        </span>
       </button>
       <Menu
-        open={open} anchor={{ kind: 'element', ref: button }} side="right" align="start" offset={6} width={240} label="Switch account"
-        items={items} onPick={pick} onDismiss={() => setOpen(false)} data-id="account-switcher"
+        open={open}
+        anchor={{ kind: 'element', ref: button }}
+        side="right"
+        align="start"
+        offset={6}
+        width={240}
+        label="Switch account"
+        items={items}
+        onPick={pick}
+        onDismiss={() => setOpen(false)}
+        data-id="account-switcher"
       />
     </>
   );

@@ -30,9 +30,12 @@ export function AppGrid() {
   const longPressAt = useRef(0);
 
   const select = useCallback((appId: string) => change((dock) => selectApp(dock, appId)), [change]);
-  const openMenu = useCallback((appId: string, x: number, y: number) => {
-    dispatch({ ui: { contextMenu: { kind: 'app', targetId: appId, x, y, items: appMenuItems(getState(), appId) } } });
-  }, [dispatch, getState]);
+  const openMenu = useCallback(
+    (appId: string, x: number, y: number) => {
+      dispatch({ ui: { contextMenu: { kind: 'app', targetId: appId, x, y, items: appMenuItems(getState(), appId) } } });
+    },
+    [dispatch, getState],
+  );
   const browse = () => dispatch({ ui: { appStore: true } });
 
   const drag = useDragReorder({
@@ -49,7 +52,10 @@ export function AppGrid() {
 
   const sorted = apps.toSorted((a, b) => a.order - b.order);
   const moving = useListTransition(sorted, useFilledBefore(apps.length > 0) && drag.dragId === null);
-  const rows = drag.dragId === null ? moving : applyPreview(sorted, (app) => app.id, drag.previewIds).map((item) => ({ item, cls: '' as const }));
+  const rows =
+    drag.dragId === null
+      ? moving
+      : applyPreview(sorted, (app) => app.id, drag.previewIds).map((item) => ({ item, cls: '' as const }));
   useFlip(grid, TILE, rows.map((row) => row.item.id).join(), drag.dragId !== null);
 
   const metrics = useMetrics(metricsOn);
@@ -57,11 +63,26 @@ export function AppGrid() {
   const mode = sections.modeOf(DOCK_SECTION);
   const collapsed = sections.isCollapsed(DOCK_SECTION);
   return (
-    <section className="dock" aria-label="Dock" ref={(element) => { gridElRef.current = element; }}>
+    <section
+      className="dock"
+      aria-label="Dock"
+      ref={(element) => {
+        gridElRef.current = element;
+      }}
+    >
       <SectionHead
-        icon={<LayoutGrid size={13} className="dock-glyph" aria-hidden />} title="Dock" collapsed={collapsed} count={apps.length} addLabel="Browse" onAdd={browse}
+        icon={<LayoutGrid size={13} className="dock-glyph" aria-hidden />}
+        title="Dock"
+        collapsed={collapsed}
+        count={apps.length}
+        addLabel="Browse"
+        onAdd={browse}
         onToggle={() => sections.toggle(DOCK_SECTION)}
-        onMenu={(x, y) => dispatch({ ui: { contextMenu: { kind: 'section', targetId: DOCK_SECTION, x, y, items: sectionModeMenuItems(mode) } } })}
+        onMenu={(x, y) =>
+          dispatch({
+            ui: { contextMenu: { kind: 'section', targetId: DOCK_SECTION, x, y, items: sectionModeMenuItems(mode) } },
+          })
+        }
       />
       <div className={`fold ${collapsed ? '' : 'open'}`} inert={collapsed}>
         <div>
@@ -69,21 +90,38 @@ export function AppGrid() {
           <div ref={grid} className={`dock-grid ${mode}`} onKeyDown={(event) => roveFocus(event, '.hit')}>
             {rows.map(({ item, cls }) => (
               <DockTile
-                key={item.id} app={item} cls={cls} selected={item.id === activeAppId} dragging={item.id === drag.dragId}
-                load={mode === 'icons' ? loads?.get(item.id) : undefined} preview={preview}
+                key={item.id}
+                app={item}
+                cls={cls}
+                selected={item.id === activeAppId}
+                dragging={item.id === drag.dragId}
+                load={mode === 'icons' ? loads?.get(item.id) : undefined}
+                preview={preview}
                 onPointerDown={(event) => {
                   preview.close();
                   drag.onPointerDown(event, item.id);
                 }}
-                onSelect={() => { if (performance.now() - longPressAt.current > 700) select(item.id); }}
+                onSelect={() => {
+                  if (performance.now() - longPressAt.current > 700) select(item.id);
+                }}
                 onMenu={(x, y) => openMenu(item.id, x, y)}
               />
             ))}
             {drag.dragId === null ? (
               <div className="dock-tile add">
-                <button type="button" className="hit" aria-label="Add a dock app" data-tip="Add a dock app" onClick={browse} />
-                <span className="tile-icon"><Plus size={16} /></span>
-                <span className="tile-text" aria-hidden><span className="cut">Add</span></span>
+                <button
+                  type="button"
+                  className="hit"
+                  aria-label="Add a dock app"
+                  data-tip="Add a dock app"
+                  onClick={browse}
+                />
+                <span className="tile-icon">
+                  <Plus size={16} />
+                </span>
+                <span className="tile-text" aria-hidden>
+                  <span className="cut">Add</span>
+                </span>
               </div>
             ) : null}
             {apps.length === 0 ? <p className="dock-empty">Apps you add stay here, one press away.</p> : null}

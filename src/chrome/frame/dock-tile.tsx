@@ -22,7 +22,17 @@ type DockTileProps = {
   onMenu(x: number, y: number): void;
 };
 
-export function DockTile({ app, cls, selected, dragging, load, preview, onPointerDown, onSelect, onMenu }: DockTileProps) {
+export function DockTile({
+  app,
+  cls,
+  selected,
+  dragging,
+  load,
+  preview,
+  onPointerDown,
+  onSelect,
+  onMenu,
+}: DockTileProps) {
   const tabs = useStore((state) => state.tabs.filter((tab) => tab.app === app.id));
   const isMenuOpen = useStore(({ ui }) => ui.contextMenu?.targetId === app.id);
   const touch = useRef(false);
@@ -33,11 +43,20 @@ export function DockTile({ app, cls, selected, dragging, load, preview, onPointe
   const loading = tabs.some((tab) => tab.loading);
   const badge = app.badge ?? 0;
   const state = [badge > 0 && `${badge} unread`, !live && !loading && 'not running'].filter(Boolean);
-  const marks = [selected && 'selected', app.pinned && 'pinned', dragging && 'dragging', live && 'live', loading && 'busy', isMenuOpen && 'menu-open', cls];
+  const marks = [
+    selected && 'selected',
+    app.pinned && 'pinned',
+    dragging && 'dragging',
+    live && 'live',
+    loading && 'busy',
+    isMenuOpen && 'menu-open',
+    cls,
+  ];
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same for the keyboard
     <div
-      className={`dock-tile ${marks.filter(Boolean).join(' ')}`} data-drag-id={app.id}
+      className={`dock-tile ${marks.filter(Boolean).join(' ')}`}
+      data-drag-id={app.id}
       onPointerDown={(event) => {
         touch.current = isTouchPointer(event.pointerType);
         onPointerDown(event);
@@ -51,20 +70,40 @@ export function DockTile({ app, cls, selected, dragging, load, preview, onPointe
       }}
     >
       <button
-        type="button" className="hit" aria-label={[name, ...state].join(', ')} aria-current={selected ? 'page' : undefined}
-        onMouseDown={(event) => { if (event.button === 0 && !touch.current) onSelect(); }}
-        onClick={(event) => { if (event.detail === 0) onSelect(); }}
+        type="button"
+        className="hit"
+        aria-label={[name, ...state].join(', ')}
+        aria-current={selected ? 'page' : undefined}
+        onMouseDown={(event) => {
+          if (event.button === 0 && !touch.current) onSelect();
+        }}
+        onClick={(event) => {
+          if (event.detail === 0) onSelect();
+        }}
       />
       <TileIcon icon={app.icon} tile={appTile(home)}>
-        {badge > 0 ? <span className="badge" aria-hidden>{badgeText(badge)}</span> : null}
-        {!live && !loading ? <span className="asleep" aria-hidden>z</span> : null}
+        {badge > 0 ? (
+          <span className="badge" aria-hidden>
+            {badgeText(badge)}
+          </span>
+        ) : null}
+        {!live && !loading ? (
+          <span className="asleep" aria-hidden>
+            z
+          </span>
+        ) : null}
         <StatusPips tabIds={tabs.map((tab) => tab.id)} />
         {load && live && (load.cpu || load.memMb) ? (
-          <span className="tile-load" data-tip={loadText(load)}><span>{load.cpu.toFixed(0)}%</span><span>{load.memMb}MB</span></span>
+          <span className="tile-load" data-tip={loadText(load)}>
+            <span>{load.cpu.toFixed(0)}%</span>
+            <span>{load.memMb}MB</span>
+          </span>
         ) : null}
       </TileIcon>
       <span className="tile-text" aria-hidden>
-        <span className="cut" dir="auto">{name}</span>
+        <span className="cut" dir="auto">
+          {name}
+        </span>
         <span className="cut detail">{prettyUrl(first?.url || app.startUrl || '')}</span>
       </span>
     </div>

@@ -50,14 +50,35 @@ export function FindBar() {
     else search(text, !event.shiftKey, true);
   };
   return (
-    <Surface variant="dialog" className="find-bar" role="search" aria-label="Find in page" onKeyDown={onKeyDown} style={{ ...place, top: `calc(var(--fs-top) + ${place.top}px)` }}>
+    <Surface
+      variant="dialog"
+      className="find-bar"
+      role="search"
+      aria-label="Find in page"
+      onKeyDown={onKeyDown}
+      style={{ ...place, top: `calc(var(--fs-top) + ${place.top}px)` }}
+    >
       <input
-        ref={input} value={text} placeholder="Find in page" aria-label="Find in page" spellCheck={false} autoComplete="off"
-        onChange={(event) => { setText(event.target.value); search(event.target.value, true, false); }}
+        ref={input}
+        value={text}
+        placeholder="Find in page"
+        aria-label="Find in page"
+        spellCheck={false}
+        autoComplete="off"
+        onChange={(event) => {
+          setText(event.target.value);
+          search(event.target.value, true, false);
+        }}
       />
-      <IconButton label="Find previous" tip="Find previous (Shift+Enter)" onClick={() => search(text, false, true)}><ChevronUp /></IconButton>
-      <IconButton label="Find next" tip="Find next (Enter)" onClick={() => search(text, true, true)}><ChevronDown /></IconButton>
-      <IconButton label="Close find" onClick={close}><X /></IconButton>
+      <IconButton label="Find previous" tip="Find previous (Shift+Enter)" onClick={() => search(text, false, true)}>
+        <ChevronUp />
+      </IconButton>
+      <IconButton label="Find next" tip="Find next (Enter)" onClick={() => search(text, true, true)}>
+        <ChevronDown />
+      </IconButton>
+      <IconButton label="Close find" onClick={close}>
+        <X />
+      </IconButton>
     </Surface>
   );
 }

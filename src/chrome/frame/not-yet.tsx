@@ -5,10 +5,21 @@ import type { ChromeUiState } from '../state/types.ts';
 import { Dialog } from '../ui/overlay/index.ts';
 
 const DIALOGS: Partial<Record<keyof ChromeUiState, string>> = {
-  groupTabChatDialog: 'Ask Quibnet about tabs', groupChatDialog: 'Linked chat', chatShareDialog: 'Quib Chat', newChat: 'Quib Chat', chatRemove: 'Quib Chat',
-  chatSettings: 'Quib Chat', protection: 'Protection', extensions: 'Extensions', bookmarkImportReview: 'Import browser data', reader: 'Reader mode',
+  groupTabChatDialog: 'Ask Quibnet about tabs',
+  groupChatDialog: 'Linked chat',
+  chatShareDialog: 'Quib Chat',
+  newChat: 'Quib Chat',
+  chatRemove: 'Quib Chat',
+  chatSettings: 'Quib Chat',
+  protection: 'Protection',
+  extensions: 'Extensions',
+  bookmarkImportReview: 'Import browser data',
+  reader: 'Reader mode',
 };
-const NAMED_DIALOGS: Partial<Record<NonNullable<ChromeUiState['dialog']>, string>> = { feedback: 'Send feedback', media: 'Camera & Microphone' };
+const NAMED_DIALOGS: Partial<Record<NonNullable<ChromeUiState['dialog']>, string>> = {
+  feedback: 'Send feedback',
+  media: 'Camera & Microphone',
+};
 
 export function NotYet() {
   const dispatch = useDispatch();
@@ -16,10 +27,17 @@ export function NotYet() {
     const open = (Object.keys(DIALOGS) as (keyof ChromeUiState)[]).find((key) => ui[key]);
     return open ?? (ui.dialog && NAMED_DIALOGS[ui.dialog] ? 'dialog' : null);
   });
-  const title = useStore(({ ui }) => (field === 'dialog' ? ui.dialog && NAMED_DIALOGS[ui.dialog] : field && DIALOGS[field]));
+  const title = useStore(({ ui }) =>
+    field === 'dialog' ? ui.dialog && NAMED_DIALOGS[ui.dialog] : field && DIALOGS[field],
+  );
   if (!field || !title) return null;
   return (
-    <Dialog title={title} width={360} onClose={() => dispatch({ ui: { [field]: initialState.ui[field] } })} data-id="not-yet">
+    <Dialog
+      title={title}
+      width={360}
+      onClose={() => dispatch({ ui: { [field]: initialState.ui[field] } })}
+      data-id="not-yet"
+    >
       <p className="not-yet">This is not available yet.</p>
     </Dialog>
   );

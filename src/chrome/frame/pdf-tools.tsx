@@ -18,9 +18,15 @@ export function PdfTools() {
   if (!pdf) return null;
   return (
     <span className="pdf-tools">
-      <span className="pdf-label" data-tip={`${pdf.filename} is open in the built-in PDF viewer`}>PDF</span>
-      <IconButton label={`Download ${pdf.filename}`} onClick={() => navRef.current?.downloadURL(pdf.url)}><Download /></IconButton>
-      <IconButton label={`Print ${pdf.filename}`} onClick={() => run('print')}><Printer /></IconButton>
+      <span className="pdf-label" data-tip={`${pdf.filename} is open in the built-in PDF viewer`}>
+        PDF
+      </span>
+      <IconButton label={`Download ${pdf.filename}`} onClick={() => navRef.current?.downloadURL(pdf.url)}>
+        <Download />
+      </IconButton>
+      <IconButton label={`Print ${pdf.filename}`} onClick={() => run('print')}>
+        <Printer />
+      </IconButton>
     </span>
   );
 }

@@ -28,16 +28,36 @@ export function Rail({ topMode = false }: { topMode?: boolean }) {
         </header>
       )}
       <div className="rail-tools">
-        <IconButton label="Search" tip="Search  (⌘K)" onClick={() => dispatch({ ui: { cmdk: true } })}><Search /></IconButton>
-        {topMode ? null : <IconButton label="Send feedback" tip="Send feedback  (⌘J)" onClick={() => run('open-feedback')}><MessageSquare /></IconButton>}
-        <IconButton label="Quib Chat" onClick={() => run('toggle-chat')}><MessageCircle /></IconButton>
+        <IconButton label="Search" tip="Search  (⌘K)" onClick={() => dispatch({ ui: { cmdk: true } })}>
+          <Search />
+        </IconButton>
+        {topMode ? null : (
+          <IconButton label="Send feedback" tip="Send feedback  (⌘J)" onClick={() => run('open-feedback')}>
+            <MessageSquare />
+          </IconButton>
+        )}
+        <IconButton label="Quib Chat" onClick={() => run('toggle-chat')}>
+          <MessageCircle />
+        </IconButton>
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons inside */}
       <div className="rail-apps" onKeyDown={(event) => roveFocus(event, '.hit')}>
-        {apps.toSorted((a, b) => a.order - b.order).map((app) => <RailTile key={app.id} app={app} />)}
+        {apps
+          .toSorted((a, b) => a.order - b.order)
+          .map((app) => (
+            <RailTile key={app.id} app={app} />
+          ))}
         <div className="rail-tile add">
-          <button type="button" className="hit" aria-label="Add a dock app" data-tip="Add a dock app" onClick={() => dispatch({ ui: { appStore: true } })} />
-          <span className="tile-icon"><Plus size={18} /></span>
+          <button
+            type="button"
+            className="hit"
+            aria-label="Add a dock app"
+            data-tip="Add a dock app"
+            onClick={() => dispatch({ ui: { appStore: true } })}
+          />
+          <span className="tile-icon">
+            <Plus size={18} />
+          </span>
         </div>
       </div>
     </>
@@ -57,12 +77,29 @@ function RailTile({ app }: { app: DockApp }) {
   return (
     <div className={`rail-tile ${selected ? 'selected' : ''} ${loading ? 'busy' : ''}`}>
       <button
-        type="button" className="hit" aria-label={[name, ...state].filter(Boolean).join(', ')} data-tip={name} aria-current={selected ? 'page' : undefined}
-        onPointerDown={(event) => { if (event.button === 0) select(); }} onClick={(event) => { if (event.detail === 0) select(); }}
+        type="button"
+        className="hit"
+        aria-label={[name, ...state].filter(Boolean).join(', ')}
+        data-tip={name}
+        aria-current={selected ? 'page' : undefined}
+        onPointerDown={(event) => {
+          if (event.button === 0) select();
+        }}
+        onClick={(event) => {
+          if (event.detail === 0) select();
+        }}
       />
       <TileIcon icon={app.icon} tile={appTile(app.startUrl || tab?.url || '')} letterSize={16}>
-        {badge > 0 ? <span className="badge" aria-hidden>{badgeText(badge)}</span> : null}
-        {!live && !loading ? <span className="asleep" aria-hidden>z</span> : null}
+        {badge > 0 ? (
+          <span className="badge" aria-hidden>
+            {badgeText(badge)}
+          </span>
+        ) : null}
+        {!live && !loading ? (
+          <span className="asleep" aria-hidden>
+            z
+          </span>
+        ) : null}
       </TileIcon>
     </div>
   );

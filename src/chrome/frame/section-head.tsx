@@ -20,7 +20,20 @@ type SectionHeadProps = {
 };
 
 /** A primary press toggles at once, like everything in the sidebar; the keyboard's press arrives as a click without a count. */
-export function SectionHead({ icon, title, titleTip, onTitleDoubleClick, collapsed, count, load, addLabel, onToggle, onAdd, onMenu, onPointerDown }: SectionHeadProps) {
+export function SectionHead({
+  icon,
+  title,
+  titleTip,
+  onTitleDoubleClick,
+  collapsed,
+  count,
+  load,
+  addLabel,
+  onToggle,
+  onAdd,
+  onMenu,
+  onPointerDown,
+}: SectionHeadProps) {
   const Chevron = collapsed ? ChevronRight : ChevronDown;
   const openMenu = (event: MouseEvent) => {
     event.preventDefault();
@@ -30,19 +43,35 @@ export function SectionHead({ icon, title, titleTip, onTitleDoubleClick, collaps
     // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same for the keyboard
     <div className="section-head" onContextMenu={openMenu} onPointerDown={onPointerDown}>
       <button
-        type="button" className="section-toggle" aria-expanded={!collapsed} onDoubleClick={onTitleDoubleClick}
-        onMouseDown={(event) => { if (event.button === 0) onToggle(); }}
-        onClick={(event) => { if (event.detail === 0) onToggle(); }}
+        type="button"
+        className="section-toggle"
+        aria-expanded={!collapsed}
+        onDoubleClick={onTitleDoubleClick}
+        onMouseDown={(event) => {
+          if (event.button === 0) onToggle();
+        }}
+        onClick={(event) => {
+          if (event.detail === 0) onToggle();
+        }}
       >
         <Chevron className="chevron" size={11} aria-hidden />
         {icon}
-        <span className="cut section-title" dir="auto" data-tip={titleTip}>{title}</span>
-        <span className="rule" />
-        {' '}
-        {load ? <span className="section-load">{load}</span> : null}
+        <span className="cut section-title" dir="auto" data-tip={titleTip}>
+          {title}
+        </span>
+        <span className="rule" /> {load ? <span className="section-load">{load}</span> : null}
         <span className="section-count">{count}</span>
       </button>
-      <IconButton label={addLabel} className="section-add" onMouseDown={(event) => { if (event.button === 0) onAdd(); }} onClick={(event) => { if (event.detail === 0) onAdd(); }}>
+      <IconButton
+        label={addLabel}
+        className="section-add"
+        onMouseDown={(event) => {
+          if (event.button === 0) onAdd();
+        }}
+        onClick={(event) => {
+          if (event.detail === 0) onAdd();
+        }}
+      >
         <Plus />
       </IconButton>
     </div>

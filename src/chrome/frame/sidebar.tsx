@@ -26,12 +26,20 @@ export function Sidebar() {
   const { floating, hidden, sliding, enter, leave } = useReveal();
   const booting = useBooting();
   const hover = { onPointerEnter: enter, onPointerLeave: leave };
-  const state = [floating && 'floating', hidden && 'hidden', sliding && 'sliding', booting && 'booting'].filter(Boolean).join(' ');
+  const state = [floating && 'floating', hidden && 'hidden', sliding && 'sliding', booting && 'booting']
+    .filter(Boolean)
+    .join(' ');
   return (
     <ChromeTransitionProvider value={sliding}>
       {floating ? <EdgeStrips top={mode === 'top'} {...hover} /> : null}
       {mode === 'top' ? <TopBar className={state} inert={hidden} {...hover} /> : null}
-      <aside className={`sb ${side} ${SHAPES[mode]} ${state}`} aria-label="Sidebar" inert={hidden} {...hover} onKeyDown={openMenuByKey}>
+      <aside
+        className={`sb ${side} ${SHAPES[mode]} ${state}`}
+        aria-label="Sidebar"
+        inert={hidden}
+        {...hover}
+        onKeyDown={openMenuByKey}
+      >
         {mode === 'full' ? <FullSidebar side={side} /> : <Rail topMode={mode === 'top'} />}
       </aside>
     </ChromeTransitionProvider>
@@ -52,7 +60,9 @@ function FullSidebar({ side }: { side: 'left' | 'right' }) {
         <AppGrid />
         <TabList />
       </div>
-      <footer className="sb-foot"><AccountRow /></footer>
+      <footer className="sb-foot">
+        <AccountRow />
+      </footer>
       <ResizeHandle side={side} />
     </>
   );
@@ -63,7 +73,9 @@ function openMenuByKey(event: KeyboardEvent<HTMLElement>): void {
   if (event.key !== 'ContextMenu' && !(event.key === 'F10' && event.shiftKey)) return;
   event.preventDefault();
   const box = (event.target as Element).getBoundingClientRect();
-  event.target.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: box.x + 24, clientY: box.bottom - 4 }));
+  event.target.dispatchEvent(
+    new MouseEvent('contextmenu', { bubbles: true, cancelable: true, clientX: box.x + 24, clientY: box.bottom - 4 }),
+  );
 }
 
 type Hover = (event: PointerEvent<HTMLElement>) => void;
@@ -103,21 +115,31 @@ function ResizeHandle({ side }: { side: 'left' | 'right' }) {
       giveSidebar(next);
       save(next);
     };
-    addEventListener('pointermove', (move) => {
-      next = clampWidth(from.width + direction * (move.clientX - from.x));
-      frame ||= requestAnimationFrame(() => {
-        frame = 0;
-        giveSidebar(next);
-      });
-    }, options);
+    addEventListener(
+      'pointermove',
+      (move) => {
+        next = clampWidth(from.width + direction * (move.clientX - from.x));
+        frame ||= requestAnimationFrame(() => {
+          frame = 0;
+          giveSidebar(next);
+        });
+      },
+      options,
+    );
     addEventListener('pointerup', finish, options);
     addEventListener('pointercancel', finish, options);
   };
   return (
     // biome-ignore lint/a11y/useSemanticElements: a rule cannot be dragged
     <div
-      className="sb-resize" role="separator" aria-orientation="vertical" aria-label="Sidebar width" tabIndex={0}
-      aria-valuenow={width} aria-valuemin={MIN_WIDTH} aria-valuemax={MAX_WIDTH}
+      className="sb-resize"
+      role="separator"
+      aria-orientation="vertical"
+      aria-label="Sidebar width"
+      tabIndex={0}
+      aria-valuenow={width}
+      aria-valuemin={MIN_WIDTH}
+      aria-valuemax={MAX_WIDTH}
       onPointerDown={start}
       onKeyDown={(event) => {
         const step = event.key === 'ArrowRight' ? 16 : event.key === 'ArrowLeft' ? -16 : 0;

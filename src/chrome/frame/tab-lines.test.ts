@@ -2,12 +2,18 @@ import { expect, test } from 'vitest';
 import type { SectionMode } from '../../shared/records.ts';
 import { dropAt, SLOT, tabLines, tabSections } from './tab-lines.ts';
 
-const groups = [{ id: 'g1', title: 'One', order: 1 }, { id: 'g2', title: 'Two', order: 0 }];
+const groups = [
+  { id: 'g1', title: 'One', order: 1 },
+  { id: 'g2', title: 'Two', order: 0 },
+];
 const row = (id: string, group: string | null = null, cls: '' | 'exit' = '') => ({ item: { id, group }, cls });
 const rows = [row('a', 'g1'), row('b', 'g1'), row('c'), row('d', 'g2'), row('e')];
 
-const linesOf = ({ mode = 'large' as SectionMode, collapsed = [] as string[], drag = null as Parameters<typeof tabSections>[0]['drag'] } = {}) =>
-  tabLines(tabSections({ rows, groups, collapsed: (key) => collapsed.includes(key), mode: () => mode, drag }));
+const linesOf = ({
+  mode = 'large' as SectionMode,
+  collapsed = [] as string[],
+  drag = null as Parameters<typeof tabSections>[0]['drag'],
+} = {}) => tabLines(tabSections({ rows, groups, collapsed: (key) => collapsed.includes(key), mode: () => mode, drag }));
 const middle = (lines: ReturnType<typeof linesOf>, key: string) => {
   const line = lines.find((entry) => entry.key === key)!;
   return line.top + line.height / 2;
@@ -15,14 +21,21 @@ const middle = (lines: ReturnType<typeof linesOf>, key: string) => {
 
 test('sections follow the order of the groups; closed ones show only their head', () => {
   expect(linesOf({ collapsed: ['g1'] }).map(({ key }) => key)).toEqual([
-    'head:g2', 'tab:d', 'new:g2', 'head:g1', 'head:ungrouped', 'tab:c', 'tab:e', 'new:ungrouped',
+    'head:g2',
+    'tab:d',
+    'new:g2',
+    'head:g1',
+    'head:ungrouped',
+    'tab:c',
+    'tab:e',
+    'new:ungrouped',
   ]);
 });
 
 test.each([
   ['the upper half of a row', 'tab:b', -4, { group: 'g1', beforeId: 'b' }],
   ['the lower half of a row', 'tab:a', 4, { group: 'g1', beforeId: 'b' }],
-  ['the lower half of a section\'s last row stays in the section', 'tab:b', 4, { group: 'g1', beforeId: 'c' }],
+  ["the lower half of a section's last row stays in the section", 'tab:b', 4, { group: 'g1', beforeId: 'c' }],
   ['a head', 'head:g2', 0, { group: 'g2', beforeId: null }],
   ['the head of the loose tabs', 'head:ungrouped', 0, { group: null, beforeId: null }],
   ['below everything', 'new:ungrouped', 0, { group: null, beforeId: null }],

@@ -79,12 +79,26 @@ export function tabLines(sections: TabSection[]): Line[] {
     if (mode === 'icons') {
       const staying = members.filter((id) => !exiting.has(id));
       for (let index = 0; index < staying.length; index += TILE_COLUMNS) {
-        add({ kind: 'tabs', key: `tiles:${section.key}:${index}`, section, ids: staying.slice(index, index + TILE_COLUMNS), exiting: false, height: HEIGHTS.icons });
+        add({
+          kind: 'tabs',
+          key: `tiles:${section.key}:${index}`,
+          section,
+          ids: staying.slice(index, index + TILE_COLUMNS),
+          exiting: false,
+          height: HEIGHTS.icons,
+        });
       }
     } else {
       for (const id of members) {
         const leaves = exiting.has(id);
-        add({ kind: 'tabs', key: `tab:${id}`, section, ids: [id], exiting: leaves, height: leaves ? 0 : HEIGHTS[mode] });
+        add({
+          kind: 'tabs',
+          key: `tab:${id}`,
+          section,
+          ids: [id],
+          exiting: leaves,
+          height: leaves ? 0 : HEIGHTS[mode],
+        });
       }
     }
     add({ kind: 'new', key: `new:${section.key}`, section, height: HEIGHTS.new });
@@ -105,12 +119,16 @@ export type Drop = { target: DropTarget; head: TabSection | null };
 export function dropAt(lines: Line[], dragged: string, x: number, y: number): Drop {
   const under = lines.find((line) => y >= line.top && y <= line.top + line.height);
   if (under?.kind === 'head') return { target: { group: groupOf(under), beforeId: null }, head: under.section };
-  if (under?.kind === 'tabs' && under.section.mode === 'icons') return { target: besideTile(lines, under, dragged, x), head: null };
-  const rows = lines.flatMap((line) => (
+  if (under?.kind === 'tabs' && under.section.mode === 'icons')
+    return { target: besideTile(lines, under, dragged, x), head: null };
+  const rows = lines.flatMap((line) =>
     line.kind === 'tabs' && line.height > 0
-      ? line.ids.filter((id) => id !== SLOT && id !== dragged).slice(0, 1).map((id) => ({ id, group: groupOf(line), top: line.top, bottom: line.top + line.height }))
-      : []
-  ));
+      ? line.ids
+          .filter((id) => id !== SLOT && id !== dragged)
+          .slice(0, 1)
+          .map((id) => ({ id, group: groupOf(line), top: line.top, bottom: line.top + line.height }))
+      : [],
+  );
   return { target: dropTargetAt(rows, y), head: null };
 }
 

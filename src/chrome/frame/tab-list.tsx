@@ -22,10 +22,14 @@ const TOUCH_MENU_GUARD_MS = 700;
 
 /** Renders when tabs come, go or move, not when their pages say something new. */
 function sameStructure(a: ChromeTab[], b: ChromeTab[]): boolean {
-  return a === b || (a.length === b.length && a.every((tab, index) => {
-    const other = b[index]!;
-    return tab === other || (tab.id === other.id && tab.group === other.group && tab.app === other.app);
-  }));
+  return (
+    a === b ||
+    (a.length === b.length &&
+      a.every((tab, index) => {
+        const other = b[index]!;
+        return tab === other || (tab.id === other.id && tab.group === other.group && tab.app === other.app);
+      }))
+  );
 }
 
 export function TabList() {
@@ -42,30 +46,55 @@ export function TabList() {
   const drawn = useRef<Line[]>([]);
   const touchMenuAt = useRef(0);
 
-  const openTabMenu = useCallback((tabId: string, x: number, y: number, touch = false) => {
-    const state = getState();
-    const tab = tabById(state.tabs, tabId);
-    if (tab) dispatch({ ui: { contextMenu: { kind: 'tab', targetId: tabId, x, y, touch, items: tabMenuItems(state, tab) } } });
-  }, [dispatch, getState]);
+  const openTabMenu = useCallback(
+    (tabId: string, x: number, y: number, touch = false) => {
+      const state = getState();
+      const tab = tabById(state.tabs, tabId);
+      if (tab)
+        dispatch({
+          ui: { contextMenu: { kind: 'tab', targetId: tabId, x, y, touch, items: tabMenuItems(state, tab) } },
+        });
+    },
+    [dispatch, getState],
+  );
   const openSectionMenu = (section: TabSection, x: number, y: number, touch = false) => {
     if (touch) touchMenuAt.current = performance.now();
-    dispatch({ ui: { contextMenu: { kind: 'section', targetId: section.key, x, y, touch, items: sectionMenuItems(getState(), section) } } });
+    dispatch({
+      ui: {
+        contextMenu: {
+          kind: 'section',
+          targetId: section.key,
+          x,
+          y,
+          touch,
+          items: sectionMenuItems(getState(), section),
+        },
+      },
+    });
   };
 
-  const { drag, press } = useTabDrag({ list, lines: drawn, expand: (key) => sections.setCollapsed(key, false), openMenu: openTabMenu });
+  const { drag, press } = useTabDrag({
+    list,
+    lines: drawn,
+    expand: (key) => sections.setCollapsed(key, false),
+    openMenu: openTabMenu,
+  });
   const preview = usePagePreview(drag === null);
-  const actions = useMemo<TabRowActions>(() => ({
-    press(event, tabId) {
-      preview.close();
-      press(event, tabId);
-    },
-    menu(tabId, x, y) {
-      preview.close();
-      openTabMenu(tabId, x, y);
-    },
-    hover: preview.open,
-    unhover: preview.closeSoon,
-  }), [press, openTabMenu, preview.close, preview.open, preview.closeSoon]);
+  const actions = useMemo<TabRowActions>(
+    () => ({
+      press(event, tabId) {
+        preview.close();
+        press(event, tabId);
+      },
+      menu(tabId, x, y) {
+        preview.close();
+        openTabMenu(tabId, x, y);
+      },
+      hover: preview.open,
+      unhover: preview.closeSoon,
+    }),
+    [press, openTabMenu, preview.close, preview.open, preview.closeSoon],
+  );
 
   const tabs = useMemo(() => all.filter((tab) => !tab.app), [all]);
   const rows = useListTransition(tabs, useFilledBefore(all.length > 0) && drag === null, activeAppId);
@@ -73,7 +102,9 @@ export function TabList() {
     () => tabLines(tabSections({ rows, groups, collapsed: sections.isCollapsed, mode: sections.modeOf, drag })),
     [rows, groups, drag, sections.config],
   );
-  useLayoutEffect(() => { drawn.current = lines; });
+  useLayoutEffect(() => {
+    drawn.current = lines;
+  });
 
   const loads = useLoads(metricsOn);
   const scroll = useVisibleLines(list, lines);
@@ -87,38 +118,81 @@ export function TabList() {
     if (line.kind === 'head') {
       return (
         <SectionHead
-          icon={section.group ? <GroupIcon icon={section.group.icon} color={section.group.color} size={13} /> : <Layers size={13} aria-hidden />}
-          title={section.group ? section.group.title || 'Group' : 'Ungrouped'} titleTip={section.group ? 'Double-click to edit' : undefined}
-          onTitleDoubleClick={() => { if (section.group) dispatch({ ui: { groupDialog: { mode: 'edit', groupId: section.group.id } } }); }}
-          collapsed={section.collapsed} count={section.members.filter((id) => id !== SLOT && !section.exiting.has(id)).length}
-          load={loads ? memoryOf(section, loads) : undefined} addLabel="New tab" onAdd={() => add(section)}
-          onToggle={() => { if (performance.now() - touchMenuAt.current > TOUCH_MENU_GUARD_MS) sections.toggle(section.key); }}
+          icon={
+            section.group ? (
+              <GroupIcon icon={section.group.icon} color={section.group.color} size={13} />
+            ) : (
+              <Layers size={13} aria-hidden />
+            )
+          }
+          title={section.group ? section.group.title || 'Group' : 'Ungrouped'}
+          titleTip={section.group ? 'Double-click to edit' : undefined}
+          onTitleDoubleClick={() => {
+            if (section.group) dispatch({ ui: { groupDialog: { mode: 'edit', groupId: section.group.id } } });
+          }}
+          collapsed={section.collapsed}
+          count={section.members.filter((id) => id !== SLOT && !section.exiting.has(id)).length}
+          load={loads ? memoryOf(section, loads) : undefined}
+          addLabel="New tab"
+          onAdd={() => add(section)}
+          onToggle={() => {
+            if (performance.now() - touchMenuAt.current > TOUCH_MENU_GUARD_MS) sections.toggle(section.key);
+          }}
           onMenu={(x, y) => openSectionMenu(section, x, y)}
-          onPointerDown={({ nativeEvent }) => trackLongPress(nativeEvent, (x, y) => openSectionMenu(section, x, y, true))}
+          onPointerDown={({ nativeEvent }) =>
+            trackLongPress(nativeEvent, (x, y) => openSectionMenu(section, x, y, true))
+          }
         />
       );
     }
     if (line.kind === 'new') {
       return (
-        <button type="button" className="new-tab" tabIndex={-1} aria-label="New tab in this group" onClick={() => add(section)}>
-          <Plus size={13} aria-hidden />New tab
+        <button
+          type="button"
+          className="new-tab"
+          tabIndex={-1}
+          aria-label="New tab in this group"
+          onClick={() => add(section)}
+        >
+          <Plus size={13} aria-hidden />
+          New tab
         </button>
       );
     }
-    return line.ids.map((id) => (id === SLOT
-      ? <div key="slot" className="tab-slot" />
-      : <TabRow key={id} tabId={id} actions={actions} load={loads?.get(id)} motion={line.exiting ? 'exit' : section.entering.has(id) ? 'enter' : ''} tabbable={keys.isTabStop(id)} />));
+    return line.ids.map((id) =>
+      id === SLOT ? (
+        <div key="slot" className="tab-slot" />
+      ) : (
+        <TabRow
+          key={id}
+          tabId={id}
+          actions={actions}
+          load={loads?.get(id)}
+          motion={line.exiting ? 'exit' : section.entering.has(id) ? 'enter' : ''}
+          tabbable={keys.isTabStop(id)}
+        />
+      ),
+    );
   };
 
   return (
     <section
-      ref={list} className={`tab-list ${drag ? 'dragging' : ''} ${drop.over ? 'drop-over' : ''}`} aria-label="Tabs" style={{ height: linesHeight(lines) }}
-      onKeyDown={keys.onKeyDown} {...drop.handlers}
+      ref={list}
+      className={`tab-list ${drag ? 'dragging' : ''} ${drop.over ? 'drop-over' : ''}`}
+      aria-label="Tabs"
+      style={{ height: linesHeight(lines) }}
+      onKeyDown={keys.onKeyDown}
+      {...drop.handlers}
     >
       {scroll.items.map(({ index }) => {
         const line = lines[index];
         return line ? (
-          <div key={line.key} data-line={line.key} className={`line ${line.kind} ${line.section.mode}`} style={{ transform: `translateY(${line.top}px)`, height: line.height }}>
+          <div
+            key={line.key}
+            data-line={line.key}
+            className={`line ${line.kind} ${line.section.mode}`}
+            style={{ transform: `translateY(${line.top}px)`, height: line.height }}
+          >
             {draw(line)}
           </div>
         ) : null;

@@ -7,7 +7,8 @@ import { type MenuItem, sections } from '../ui/overlay/index.ts';
 import { sectionModeMenuItems } from '../ui/use-sections.ts';
 import type { TabSection } from './tab-lines.ts';
 
-const isShared = ({ privateWindow, profile }: Pick<ChromeState, 'privateWindow' | 'profile'>) => !privateWindow && !profile;
+const isShared = ({ privateWindow, profile }: Pick<ChromeState, 'privateWindow' | 'profile'>) =>
+  !privateWindow && !profile;
 
 export function tabMenuItems(state: ChromeState, tab: ChromeTab): MenuItem[] {
   const groups = state.groups.toSorted((a, b) => a.order - b.order);
@@ -19,14 +20,18 @@ export function tabMenuItems(state: ChromeState, tab: ChromeTab): MenuItem[] {
       { id: 'print', label: 'Print…', accel: '⌘P' },
       { id: 'discuss-chat', label: 'Discuss in Quib Chat…' },
     ],
-    state.split ? [
-      { id: 'make-primary', label: 'Make primary' },
-      ...(paneOf(state, tab.id) ? [{ id: 'swap-panes', label: 'Swap panes' }] : []),
-    ] : [],
+    state.split
+      ? [
+          { id: 'make-primary', label: 'Make primary' },
+          ...(paneOf(state, tab.id) ? [{ id: 'swap-panes', label: 'Swap panes' }] : []),
+        ]
+      : [],
     own && isShared(state) ? groupChatMenuItems(own) : [],
     [
       { id: 'group:new', label: 'Create new group…' },
-      ...groups.filter((group) => group !== own).map((group) => ({ id: `group:${group.id}`, label: `Move to ${group.title || 'group'}` })),
+      ...groups
+        .filter((group) => group !== own)
+        .map((group) => ({ id: `group:${group.id}`, label: `Move to ${group.title || 'group'}` })),
       ...(tab.group ? [{ id: 'group:none', label: 'Remove from group' }] : []),
     ],
     [
@@ -44,7 +49,9 @@ export function sectionMenuItems(state: ChromeState, { group, mode }: TabSection
   const hibernate = { id: 'hibernate-all', label: 'Hibernate all tabs' };
   return sections(
     group && isShared(state) ? groupChatMenuItems(group) : [],
-    group ? [hibernate, { id: 'edit', label: 'Edit group…' }, { id: 'delete', label: 'Delete group', danger: true }] : [hibernate],
+    group
+      ? [hibernate, { id: 'edit', label: 'Edit group…' }, { id: 'delete', label: 'Delete group', danger: true }]
+      : [hibernate],
     sectionModeMenuItems(mode),
   );
 }

@@ -25,7 +25,13 @@ export type TabRowActions = {
   unhover(): void;
 };
 
-type TabRowProps = { tabId: string; actions: TabRowActions; load?: Load; tabbable: boolean; motion?: '' | 'enter' | 'exit' };
+type TabRowProps = {
+  tabId: string;
+  actions: TabRowActions;
+  load?: Load;
+  tabbable: boolean;
+  motion?: '' | 'enter' | 'exit';
+};
 
 export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, motion = '' }: TabRowProps) {
   const current = useTab(tabId);
@@ -45,11 +51,17 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
   const title = tab.title || prettyUrl(tab.url) || 'New tab';
   const address = prettyUrl(tab.url);
   const select = () => change((dock) => selectTab(dock, tabId));
-  const state = [tab.badge && `${tab.badge} unread`, tab.hibernated && 'hibernated', tab.loading && !tab.hibernated && 'loading', pane && (pane === '◗' ? 'left pane' : 'right pane')];
+  const state = [
+    tab.badge && `${tab.badge} unread`,
+    tab.hibernated && 'hibernated',
+    tab.loading && !tab.hibernated && 'loading',
+    pane && (pane === '◗' ? 'left pane' : 'right pane'),
+  ];
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same for the keyboard
     <div
-      className={`tab ${active ? 'active' : ''} ${tab.hibernated ? 'asleep-tab' : ''} ${isMenuOpen ? 'menu-open' : ''} ${motion}`} data-drag-id={tabId}
+      className={`tab ${active ? 'active' : ''} ${tab.hibernated ? 'asleep-tab' : ''} ${isMenuOpen ? 'menu-open' : ''} ${motion}`}
+      data-drag-id={tabId}
       onPointerDown={(event) => {
         touch.current = isTouchPointer(event.pointerType);
         if (!inNoDrag(event.target)) actions.press(event, tabId);
@@ -62,23 +74,50 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
         setHovered(false);
         actions.unhover();
       }}
-      onContextMenu={(event) => { event.preventDefault(); actions.menu(tabId, event.clientX, event.clientY); }}
-      onAuxClick={(event) => { if (event.button === 1) change((dock) => closeTab(dock, tabId)); }}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        actions.menu(tabId, event.clientX, event.clientY);
+      }}
+      onAuxClick={(event) => {
+        if (event.button === 1) change((dock) => closeTab(dock, tabId));
+      }}
     >
       <button
-        type="button" className="hit" tabIndex={tabbable ? 0 : -1} aria-current={active ? 'page' : undefined}
+        type="button"
+        className="hit"
+        tabIndex={tabbable ? 0 : -1}
+        aria-current={active ? 'page' : undefined}
         aria-label={[title, ...state].filter(Boolean).join(', ')}
-        onMouseDown={(event) => { if (event.button === 0 && !touch.current) select(); }}
-        onClick={(event) => { if (event.detail === 0) select(); }}
+        onMouseDown={(event) => {
+          if (event.button === 0 && !touch.current) select();
+        }}
+        onClick={(event) => {
+          if (event.detail === 0) select();
+        }}
       />
       <TabIcon tab={tab} />
       <span className="tab-text" aria-hidden>
-        <span className="cut tab-title" dir="auto">{title}</span>
-        <span className="cut tab-address" dir="ltr">{address}</span>
+        <span className="cut tab-title" dir="auto">
+          {title}
+        </span>
+        <span className="cut tab-address" dir="ltr">
+          {address}
+        </span>
       </span>
-      {pane ? <span className="pane-mark" data-tip={pane === '◗' ? 'Left pane' : 'Right pane'} aria-hidden>{pane}</span> : null}
-      {tab.hibernated ? <span className="readout" data-tip="Hibernated" aria-hidden>z</span>
-        : load && (load.cpu || load.memMb) ? <span className="readout" data-tip={loadText(load)}>{Math.round(load.cpu)}% {load.memMb}MB</span> : null}
+      {pane ? (
+        <span className="pane-mark" data-tip={pane === '◗' ? 'Left pane' : 'Right pane'} aria-hidden>
+          {pane}
+        </span>
+      ) : null}
+      {tab.hibernated ? (
+        <span className="readout" data-tip="Hibernated" aria-hidden>
+          z
+        </span>
+      ) : load && (load.cpu || load.memMb) ? (
+        <span className="readout" data-tip={loadText(load)}>
+          {Math.round(load.cpu)}% {load.memMb}MB
+        </span>
+      ) : null}
       {hovered && motion !== 'exit' ? <TabActions tab={tab} /> : null}
     </div>
   );
@@ -89,9 +128,15 @@ function TabActions({ tab }: { tab: ChromeTab }) {
   const transferable = useStore((state) => !state.privateWindow && !state.profile);
   const change = useDock();
   const verdict = verdicts().verdictFor(tab.url);
-  const makeApp = () => change((dock) => makeAppFromTab(dock, tab.id, {
-    title: verdict?.name || tab.title, startUrl: verdict?.startUrl || tab.url, scope: verdict?.scope, icon: verdict?.icon || tab.favicon,
-  }));
+  const makeApp = () =>
+    change((dock) =>
+      makeAppFromTab(dock, tab.id, {
+        title: verdict?.name || tab.title,
+        startUrl: verdict?.startUrl || tab.url,
+        scope: verdict?.scope,
+        icon: verdict?.icon || tab.favicon,
+      }),
+    );
   const close = (event: MouseEvent) => {
     event.stopPropagation();
     event.preventDefault();
@@ -100,8 +145,14 @@ function TabActions({ tab }: { tab: ChromeTab }) {
   return (
     <span className="tab-acts" data-no-drag="">
       {transferable ? <WindowHandle tabId={tab.id} /> : null}
-      {verdict?.pwa && !tab.app ? <IconButton label="Add to dock as an app" tabIndex={-1} onClick={makeApp}><LayoutGrid /></IconButton> : null}
-      <IconButton label="Close tab" tabIndex={-1} onMouseDown={close}><X /></IconButton>
+      {verdict?.pwa && !tab.app ? (
+        <IconButton label="Add to dock as an app" tabIndex={-1} onClick={makeApp}>
+          <LayoutGrid />
+        </IconButton>
+      ) : null}
+      <IconButton label="Close tab" tabIndex={-1} onMouseDown={close}>
+        <X />
+      </IconButton>
     </span>
   );
 }
@@ -111,8 +162,16 @@ export function TabIcon({ tab }: { tab: ChromeTab }) {
   const badge = tab.badge ?? 0;
   return (
     <TileIcon icon={tab.favicon} tile={appTile(tab.url)} letterSize={11} className="small">
-      {busy ? <span className="loading-pip" role="img" aria-label="Loading"><span className="spinner" /></span> : null}
-      {badge > 0 ? <span className="badge" aria-hidden data-tip={`${badge} unread notification${badge > 1 ? 's' : ''}`}>{badgeText(badge)}</span> : null}
+      {busy ? (
+        <span className="loading-pip" role="img" aria-label="Loading">
+          <span className="spinner" />
+        </span>
+      ) : null}
+      {badge > 0 ? (
+        <span className="badge" aria-hidden data-tip={`${badge} unread notification${badge > 1 ? 's' : ''}`}>
+          {badgeText(badge)}
+        </span>
+      ) : null}
       <StatusPips tabIds={[tab.id]} />
     </TileIcon>
   );

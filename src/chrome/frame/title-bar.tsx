@@ -30,10 +30,22 @@ export function BrandButton({ wordmark = false, side }: { wordmark?: boolean; si
   const name = ready ? 'Update ready — restart to install' : 'Menu';
   return (
     <button
-      type="button" ref={(element) => { brandmarkRef.current = element; }} className={`brand ${side}`} data-tip={name} aria-label={wordmark ? `quibnet. ${name}` : name}
-      aria-haspopup="menu" aria-expanded={open} onClick={() => openQuibMenu(dispatch, open)}
+      type="button"
+      ref={(element) => {
+        brandmarkRef.current = element;
+      }}
+      className={`brand ${side}`}
+      data-tip={name}
+      aria-label={wordmark ? `quibnet. ${name}` : name}
+      aria-haspopup="menu"
+      aria-expanded={open}
+      onClick={() => openQuibMenu(dispatch, open)}
     >
-      {wordmark ? <span className="wordmark" aria-hidden>quibnet<b>.</b></span> : null}
+      {wordmark ? (
+        <span className="wordmark" aria-hidden>
+          quibnet<b>.</b>
+        </span>
+      ) : null}
       <Menu size={16} aria-hidden />
       {ready ? <i className="brand-dot" /> : null}
     </button>
@@ -56,9 +68,15 @@ export function WindowControls({ vertical = false }: { vertical?: boolean }) {
   }
   return (
     <div className={`window-controls ${shape}`}>
-      <IconButton label="Minimize" onClick={minimize}><Minus /></IconButton>
-      <IconButton label="Maximize" onClick={maximize}><Square /></IconButton>
-      <IconButton label="Close" className="close" onClick={close}><X /></IconButton>
+      <IconButton label="Minimize" onClick={minimize}>
+        <Minus />
+      </IconButton>
+      <IconButton label="Maximize" onClick={maximize}>
+        <Square />
+      </IconButton>
+      <IconButton label="Close" className="close" onClick={close}>
+        <X />
+      </IconButton>
     </div>
   );
 }

@@ -10,7 +10,12 @@ import { Surface } from '../ui/surface.tsx';
 import { type TransitionRow, useListTransition } from '../ui/transitions.tsx';
 import './toasts.css';
 
-type ToastDownload = Pick<DownloadRecord, 'id' | 'name'> & { pct?: number; meta?: string; state: string; actions?: ToastAction[] };
+type ToastDownload = Pick<DownloadRecord, 'id' | 'name'> & {
+  pct?: number;
+  meta?: string;
+  state: string;
+  actions?: ToastAction[];
+};
 
 const DEFAULT_MS = 6000;
 const MIN_MS = 1000;
@@ -21,7 +26,9 @@ export function ToastLayer() {
   if (rows.length === 0) return null;
   return (
     <section className="toast-layer" aria-label="Notices" aria-live="polite">
-      {rows.map((row) => <ToastCard key={row.item.id} {...row} />)}
+      {rows.map((row) => (
+        <ToastCard key={row.item.id} {...row} />
+      ))}
     </section>
   );
 }
@@ -37,7 +44,9 @@ function ToastCard({ item: toast, cls }: TransitionRow<Toast>) {
     <Surface variant="toast" className={`toast ${toast.kind} ${cls}`} data-id={`toast-${toast.id}`} {...hold}>
       <header>
         <strong className="cut">{toast.title}</strong>
-        <IconButton label="Dismiss" onClick={() => act('dismiss')}><X /></IconButton>
+        <IconButton label="Dismiss" onClick={() => act('dismiss')}>
+          <X />
+        </IconButton>
       </header>
       {toast.state === 'progressing' && downloads.length !== 1 ? <Bar pct={toast.pct} /> : null}
       {toast.meta ? <p>{toast.meta}</p> : null}
@@ -45,7 +54,12 @@ function ToastCard({ item: toast, cls }: TransitionRow<Toast>) {
         <div className="toast-downloads scrolls">
           {downloads.map((row) => (
             <div key={row.id}>
-              <div className="toast-download"><span className="cut" data-tip={row.name}>{row.name}</span><small>{row.meta}</small></div>
+              <div className="toast-download">
+                <span className="cut" data-tip={row.name}>
+                  {row.name}
+                </span>
+                <small>{row.meta}</small>
+              </div>
               {row.state === 'progressing' ? <Bar pct={row.pct} /> : null}
               <Actions actions={row.actions} onAct={act} />
             </div>
@@ -58,7 +72,16 @@ function ToastCard({ item: toast, cls }: TransitionRow<Toast>) {
 }
 
 const Bar = ({ pct = 0 }: { pct?: number }) => (
-  <div className="toast-bar" role="progressbar" aria-label="Progress" aria-valuenow={Math.round(pct)} aria-valuemin={0} aria-valuemax={100}><i style={{ width: `${pct}%` }} /></div>
+  <div
+    className="toast-bar"
+    role="progressbar"
+    aria-label="Progress"
+    aria-valuenow={Math.round(pct)}
+    aria-valuemin={0}
+    aria-valuemax={100}
+  >
+    <i style={{ width: `${pct}%` }} />
+  </div>
 );
 
 function Actions({ actions = [], onAct }: { actions?: ToastAction[]; onAct(id: string): void }) {
@@ -66,7 +89,9 @@ function Actions({ actions = [], onAct }: { actions?: ToastAction[]; onAct(id: s
   return (
     <div className="toast-actions">
       {actions.map(({ id, label, primary }) => (
-        <button key={id} type="button" className={`button ${primary ? 'primary' : ''}`} onClick={() => onAct(id)}>{label}</button>
+        <button key={id} type="button" className={`button ${primary ? 'primary' : ''}`} onClick={() => onAct(id)}>
+          {label}
+        </button>
       ))}
     </div>
   );
@@ -75,7 +100,9 @@ function Actions({ actions = [], onAct }: { actions?: ToastAction[]; onAct(id: s
 /** Runs while nobody reads the card; who looks at it or has the focus in it gets the whole time again. */
 function useDismissTimer({ lifetime, durationMs = DEFAULT_MS }: Toast, leaving: boolean, dismiss: () => void) {
   const latest = useRef(dismiss);
-  useEffect(() => { latest.current = dismiss; });
+  useEffect(() => {
+    latest.current = dismiss;
+  });
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const runs = lifetime === 'auto' && !leaving;
   const stop = () => clearTimeout(timer.current);

@@ -1,5 +1,18 @@
 import {
-  ArrowLeft, ArrowRight, Columns2, FileText, Globe, House, Lock, MessageSquare, PanelLeft, PanelRight, Plus, RotateCw, Search, Star,
+  ArrowLeft,
+  ArrowRight,
+  Columns2,
+  FileText,
+  Globe,
+  House,
+  Lock,
+  MessageSquare,
+  PanelLeft,
+  PanelRight,
+  Plus,
+  RotateCw,
+  Search,
+  Star,
 } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { focusedPane, paneTab } from '../../shared/split.ts';
@@ -29,14 +42,27 @@ export function UrlButton() {
   return (
     <div className="url">
       <button
-        type="button" className={busy ? 'busy' : ''} data-id="address" onClick={() => dispatch({ ui: { cmdk: true } })}
+        type="button"
+        className={busy ? 'busy' : ''}
+        data-id="address"
+        onClick={() => dispatch({ ui: { cmdk: true } })}
         data-tip={pdf ? `${pdf.filename} — open in the built-in PDF viewer` : `${PROMPT}  (⌘K)`}
         aria-label={pdf ? `Open ${pdf.filename}` : url ? `${PROMPT}: ${host}${path}` : PROMPT}
       >
         {busy ? <span className="spinner" role="img" aria-label="Loading" /> : <Glyph size={13} aria-hidden />}
-        {pdf ? <span className="cut"><span aria-hidden>PDF · </span>{pdf.filename}</span>
-          : url ? <span className="cut" dir="ltr"><span>{host}</span><span className="path">{path}</span></span>
-          : <span className="cut path">{PROMPT}</span>}
+        {pdf ? (
+          <span className="cut">
+            <span aria-hidden>PDF · </span>
+            {pdf.filename}
+          </span>
+        ) : url ? (
+          <span className="cut" dir="ltr">
+            <span>{host}</span>
+            <span className="path">{path}</span>
+          </span>
+        ) : (
+          <span className="cut path">{PROMPT}</span>
+        )}
       </button>
     </div>
   );
@@ -57,13 +83,23 @@ export function ToolRow() {
   const split = useStore((state) => state.split !== null);
   return (
     <div className="tools" role="toolbar" aria-label="Page">
-      <IconButton label="Back" disabled={!tab?.canGoBack} onClick={() => run('back')}><ArrowLeft /></IconButton>
-      <IconButton label="Forward" disabled={!tab?.canGoForward} onClick={() => run('forward')}><ArrowRight /></IconButton>
-      <IconButton label="Reload" onClick={() => run('reload')}><RotateCw /></IconButton>
-      <IconButton label={`Home — ${home}`} tip={`Home  (${home})`} onClick={() => run('go-home')}><House /></IconButton>
+      <IconButton label="Back" disabled={!tab?.canGoBack} onClick={() => run('back')}>
+        <ArrowLeft />
+      </IconButton>
+      <IconButton label="Forward" disabled={!tab?.canGoForward} onClick={() => run('forward')}>
+        <ArrowRight />
+      </IconButton>
+      <IconButton label="Reload" onClick={() => run('reload')}>
+        <RotateCw />
+      </IconButton>
+      <IconButton label={`Home — ${home}`} tip={`Home  (${home})`} onClick={() => run('go-home')}>
+        <House />
+      </IconButton>
       <FavoriteButton />
       <IconButton
-        label={split ? 'Close split' : 'Split right'} tip={split ? 'Close split  (⌘D)' : 'Split right  (⌘D)'} pressed={split}
+        label={split ? 'Close split' : 'Split right'}
+        tip={split ? 'Close split  (⌘D)' : 'Split right  (⌘D)'}
+        pressed={split}
         onClick={() => run('split')}
       >
         <Columns2 />
@@ -71,8 +107,12 @@ export function ToolRow() {
       <OtherPaneButton />
       <PdfTools />
       <span className="spacer" />
-      <IconButton label="Send feedback" tip="Send feedback  (⌘J)" onClick={() => run('open-feedback')}><MessageSquare /></IconButton>
-      <IconButton label="New tab" onClick={() => run('new-tab')}><Plus /></IconButton>
+      <IconButton label="Send feedback" tip="Send feedback  (⌘J)" onClick={() => run('open-feedback')}>
+        <MessageSquare />
+      </IconButton>
+      <IconButton label="New tab" onClick={() => run('new-tab')}>
+        <Plus />
+      </IconButton>
     </div>
   );
 }
@@ -85,9 +125,17 @@ function FavoriteButton() {
   const saved = fits && tab.group !== null;
   return (
     <IconButton
-      ref={(element) => { favoriteButtonRef.current = element; }} label={saved ? 'Move to another tab group' : 'Add to a tab group'}
-      className={saved ? 'saved' : ''} disabled={!fits} aria-haspopup="dialog" aria-expanded={open}
-      onClick={() => { if (tab && fits) dispatch({ ui: { favoritePicker: { tabId: tab.id } } }); }}
+      ref={(element) => {
+        favoriteButtonRef.current = element;
+      }}
+      label={saved ? 'Move to another tab group' : 'Add to a tab group'}
+      className={saved ? 'saved' : ''}
+      disabled={!fits}
+      aria-haspopup="dialog"
+      aria-expanded={open}
+      onClick={() => {
+        if (tab && fits) dispatch({ ui: { favoritePicker: { tabId: tab.id } } });
+      }}
     >
       <Star />
     </IconButton>
@@ -104,7 +152,11 @@ function OtherPaneButton() {
   if (!other) return null;
   const Glyph = other.pane === 'left' ? PanelLeft : PanelRight;
   return (
-    <IconButton label={`Focus the ${other.pane} pane`} data-id="focus-other-pane" onClick={() => dispatch({ activeTabId: other.tabId })}>
+    <IconButton
+      label={`Focus the ${other.pane} pane`}
+      data-id="focus-other-pane"
+      onClick={() => dispatch({ activeTabId: other.tabId })}
+    >
       <Glyph />
     </IconButton>
   );

@@ -10,16 +10,31 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { prettyUrl } from '../ui/omni.ts';
 import { Menu, type MenuItem } from '../ui/overlay/index.ts';
 import { useAppIcon } from '../ui/tile-icon.tsx';
-import { ALL_ROW, effectiveTopGroup, newTabGroupFor, tabToActivateForGroup, TOP_GROUP_UNGROUPED, topGroupLabel, topStripTabs } from '../ui/top-tabs.ts';
+import {
+  ALL_ROW,
+  effectiveTopGroup,
+  newTabGroupFor,
+  tabToActivateForGroup,
+  TOP_GROUP_UNGROUPED,
+  topGroupLabel,
+  topStripTabs,
+} from '../ui/top-tabs.ts';
 import { useDock } from '../ui/use-dock.ts';
 import { BrandButton, WindowControls } from './title-bar.tsx';
 import { ToolRow, UrlButton } from './tool-row.tsx';
 import './top-bar.css';
 
-type TopBarProps = { className: string; inert: boolean; onPointerEnter(event: PointerEvent): void; onPointerLeave(event: PointerEvent<HTMLElement>): void };
+type TopBarProps = {
+  className: string;
+  inert: boolean;
+  onPointerEnter(event: PointerEvent): void;
+  onPointerLeave(event: PointerEvent<HTMLElement>): void;
+};
 
 export function TopBar(props: TopBarProps) {
-  const group = useStore((state) => effectiveTopGroup(state.config.topGroup, state.groups, state.tabs, state.activeTabId));
+  const group = useStore((state) =>
+    effectiveTopGroup(state.config.topGroup, state.groups, state.tabs, state.activeTabId),
+  );
   const tabs = useStore((state) => topStripTabs(state.tabs, group));
   const change = useDock();
   const strip = useRef<HTMLDivElement>(null);
@@ -38,10 +53,38 @@ export function TopBar(props: TopBarProps) {
       </div>
       <div className="topbar-row">
         <TabGroupPicker group={group} />
-        {overflow.over ? <IconButton label="Scroll tabs left" data-id="tb-scroll-left" disabled={overflow.atStart} onClick={() => scroll(-1)}><ChevronLeft /></IconButton> : null}
-        <div ref={strip} className="strip">{tabs.map((tab) => <StripTab key={tab.id} tab={tab} />)}</div>
-        {overflow.over ? <IconButton label="Scroll tabs right" data-id="tb-scroll-right" disabled={overflow.atEnd} onClick={() => scroll(1)}><ChevronRight /></IconButton> : null}
-        <IconButton label="New website" tip="New website  (⌘T)" onClick={() => change((dock) => addTab(dock, homePage(), { group: newTabGroupFor(group) }))}><Plus /></IconButton>
+        {overflow.over ? (
+          <IconButton
+            label="Scroll tabs left"
+            data-id="tb-scroll-left"
+            disabled={overflow.atStart}
+            onClick={() => scroll(-1)}
+          >
+            <ChevronLeft />
+          </IconButton>
+        ) : null}
+        <div ref={strip} className="strip">
+          {tabs.map((tab) => (
+            <StripTab key={tab.id} tab={tab} />
+          ))}
+        </div>
+        {overflow.over ? (
+          <IconButton
+            label="Scroll tabs right"
+            data-id="tb-scroll-right"
+            disabled={overflow.atEnd}
+            onClick={() => scroll(1)}
+          >
+            <ChevronRight />
+          </IconButton>
+        ) : null}
+        <IconButton
+          label="New website"
+          tip="New website  (⌘T)"
+          onClick={() => change((dock) => addTab(dock, homePage(), { group: newTabGroupFor(group) }))}
+        >
+          <Plus />
+        </IconButton>
       </div>
     </header>
   );
@@ -54,16 +97,38 @@ function StripTab({ tab }: { tab: ChromeTab }) {
   const element = useRef<HTMLDivElement>(null);
   const title = tab.title || prettyUrl(tab.url) || 'New tab';
   const select = () => change((dock) => selectTab(dock, tab.id));
-  useEffect(() => { if (active) element.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' }); }, [active]);
+  useEffect(() => {
+    if (active) element.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [active]);
   return (
     <div ref={element} className={`strip-tab ${active ? 'active' : ''}`} data-tip={title}>
       <button
-        type="button" className="hit" aria-label={title} aria-current={active ? 'page' : undefined}
-        onPointerDown={(event) => { if (event.button === 0) select(); }} onClick={(event) => { if (event.detail === 0) select(); }}
+        type="button"
+        className="hit"
+        aria-label={title}
+        aria-current={active ? 'page' : undefined}
+        onPointerDown={(event) => {
+          if (event.button === 0) select();
+        }}
+        onClick={(event) => {
+          if (event.detail === 0) select();
+        }}
       />
       {icon ? <img src={icon} alt="" draggable={false} /> : <Globe size={12} aria-hidden />}
-      <span className="cut" dir="auto" aria-hidden>{title}</span>
-      <IconButton label={`Close ${title}`} tip="Close tab" tabIndex={-1} onPointerDown={(event) => { event.preventDefault(); change((dock) => closeTab(dock, tab.id)); }}><X /></IconButton>
+      <span className="cut" dir="auto" aria-hidden>
+        {title}
+      </span>
+      <IconButton
+        label={`Close ${title}`}
+        tip="Close tab"
+        tabIndex={-1}
+        onPointerDown={(event) => {
+          event.preventDefault();
+          change((dock) => closeTab(dock, tab.id));
+        }}
+      >
+        <X />
+      </IconButton>
     </div>
   );
 }
@@ -81,26 +146,56 @@ function TabGroupPicker({ group }: { group: string | null }) {
     return id === TOP_GROUP_UNGROUPED ? <Globe size={size} aria-hidden /> : <Layers size={size} aria-hidden />;
   };
   const row = (id: string | null): MenuItem => ({
-    id: id ?? ALL_ROW, label: topGroupLabel(id, groups), icon: iconOf(id, 14), value: String(topStripTabs(getState().tabs, id).length), checked: id === group,
+    id: id ?? ALL_ROW,
+    label: topGroupLabel(id, groups),
+    icon: iconOf(id, 14),
+    value: String(topStripTabs(getState().tabs, id).length),
+    checked: id === group,
   });
   const pick = (id: string) => {
     const topGroup = id === ALL_ROW ? null : id;
     tell('set-chrome-config', { topGroup });
     const { config, tabs, apps, groups: all, activeTabId, activeAppId } = getState();
     const next = tabToActivateForGroup(tabs, topGroup, activeTabId);
-    dispatch({ ...(next && selectTab({ tabs, apps, groups: all, activeTabId, activeAppId }, next)), config: { ...config, topGroup } });
+    dispatch({
+      ...(next && selectTab({ tabs, apps, groups: all, activeTabId, activeAppId }, next)),
+      config: { ...config, topGroup },
+    });
   };
   return (
     <>
       <button
-        ref={button} type="button" className="group-picker" data-id="top-group-picker" data-tip="Show a tab group" aria-haspopup="menu" aria-expanded={open}
+        ref={button}
+        type="button"
+        className="group-picker"
+        data-id="top-group-picker"
+        data-tip="Show a tab group"
+        aria-haspopup="menu"
+        aria-expanded={open}
         onClick={() => setOpen(!open)}
       >
-        {iconOf(current?.id ?? group, 13)}<span className="cut" dir="auto">{topGroupLabel(group, groups)}</span><ChevronDown size={11} aria-hidden />
+        {iconOf(current?.id ?? group, 13)}
+        <span className="cut" dir="auto">
+          {topGroupLabel(group, groups)}
+        </span>
+        <ChevronDown size={11} aria-hidden />
       </button>
       <Menu
-        open={open} anchor={{ kind: 'element', ref: button }} label="Tab groups" data-id="top-group-menu" onPick={pick} onDismiss={() => setOpen(false)}
-        items={open ? [row(null), row(TOP_GROUP_UNGROUPED), ...groups.toSorted((a, b) => a.order - b.order).map(({ id }) => row(id))] : []}
+        open={open}
+        anchor={{ kind: 'element', ref: button }}
+        label="Tab groups"
+        data-id="top-group-menu"
+        onPick={pick}
+        onDismiss={() => setOpen(false)}
+        items={
+          open
+            ? [
+                row(null),
+                row(TOP_GROUP_UNGROUPED),
+                ...groups.toSorted((a, b) => a.order - b.order).map(({ id }) => row(id)),
+              ]
+            : []
+        }
       />
     </>
   );

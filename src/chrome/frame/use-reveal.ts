@@ -50,7 +50,12 @@ export function useReveal() {
   const leave = (event: PointerEvent<HTMLElement>) => {
     keep();
     // Parts that move the window give the page no events: the pointer may well be on the panel still.
-    if (floating && !blind.current && leftIntoDragRegion(event.currentTarget.getBoundingClientRect(), event.clientX, event.clientY)) return;
+    if (
+      floating &&
+      !blind.current &&
+      leftIntoDragRegion(event.currentTarget.getBoundingClientRect(), event.clientX, event.clientY)
+    )
+      return;
     hideSoon();
   };
 

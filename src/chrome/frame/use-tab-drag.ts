@@ -22,57 +22,62 @@ export function useTabDrag({ list, lines, expand, openMenu }: Options) {
   const [drag, setDrag] = useState<TabDrag | null>(null);
   const change = useDock();
   const latest = useRef({ expand, openMenu });
-  useEffect(() => { latest.current = { expand, openMenu }; });
+  useEffect(() => {
+    latest.current = { expand, openMenu };
+  });
 
-  const press = useCallback((down: PointerEvent<HTMLElement>, tabId: string) => {
-    if (down.button !== 0 || !down.isPrimary) return;
-    const row = down.currentTarget;
-    const hover = expandOnHover((key) => latest.current.expand(key));
-    let copy: ReturnType<typeof liftCopy> | undefined;
-    let pointer = { x: down.clientX, y: down.clientY };
-    let target: DropTarget | null = null;
-    let frame = 0;
+  const press = useCallback(
+    (down: PointerEvent<HTMLElement>, tabId: string) => {
+      if (down.button !== 0 || !down.isPrimary) return;
+      const row = down.currentTarget;
+      const hover = expandOnHover((key) => latest.current.expand(key));
+      let copy: ReturnType<typeof liftCopy> | undefined;
+      let pointer = { x: down.clientX, y: down.clientY };
+      let target: DropTarget | null = null;
+      let frame = 0;
 
-    const preview = () => {
-      const box = list.current?.getBoundingClientRect();
-      if (!box) return;
-      const drop = dropAt(lines.current, tabId, (pointer.x - box.left) / box.width, pointer.y - box.top);
-      hover.over(drop.head);
-      if (target?.group === drop.target.group && target.beforeId === drop.target.beforeId) return;
-      target = drop.target;
-      setDrag({ tabId, target });
-    };
-    const scroll = () => {
-      frame = requestAnimationFrame(scroll);
-      const scroller = list.current?.closest('.sb-scroll');
-      if (!scroller) return;
-      const before = scroller.scrollTop;
-      scroller.scrollTop += scrollStep(scroller.getBoundingClientRect(), pointer.y);
-      if (scroller.scrollTop !== before) preview();
-    };
-    trackPress(down.nativeEvent, {
-      onStart() {
-        copy = liftCopy(row, down.clientX, down.clientY);
-        setDrag({ tabId, target: null });
+      const preview = () => {
+        const box = list.current?.getBoundingClientRect();
+        if (!box) return;
+        const drop = dropAt(lines.current, tabId, (pointer.x - box.left) / box.width, pointer.y - box.top);
+        hover.over(drop.head);
+        if (target?.group === drop.target.group && target.beforeId === drop.target.beforeId) return;
+        target = drop.target;
+        setDrag({ tabId, target });
+      };
+      const scroll = () => {
         frame = requestAnimationFrame(scroll);
-      },
-      onMove(move) {
-        pointer = { x: move.clientX, y: move.clientY };
-        copy?.move(pointer.x, pointer.y);
-        preview();
-      },
-      onEnd(cancelled) {
-        cancelAnimationFrame(frame);
-        hover.over(null);
-        copy?.drop();
-        const place = target;
-        if (place && !cancelled) change((dock) => moveTabToGroupAt(dock, tabId, place.group, place.beforeId));
-        setDrag(null);
-      },
-      onLongPress: (x, y) => latest.current.openMenu(tabId, x, y, true),
-      onTap: () => change((dock) => selectTab(dock, tabId)),
-    });
-  }, [list, lines, change]);
+        const scroller = list.current?.closest('.sb-scroll');
+        if (!scroller) return;
+        const before = scroller.scrollTop;
+        scroller.scrollTop += scrollStep(scroller.getBoundingClientRect(), pointer.y);
+        if (scroller.scrollTop !== before) preview();
+      };
+      trackPress(down.nativeEvent, {
+        onStart() {
+          copy = liftCopy(row, down.clientX, down.clientY);
+          setDrag({ tabId, target: null });
+          frame = requestAnimationFrame(scroll);
+        },
+        onMove(move) {
+          pointer = { x: move.clientX, y: move.clientY };
+          copy?.move(pointer.x, pointer.y);
+          preview();
+        },
+        onEnd(cancelled) {
+          cancelAnimationFrame(frame);
+          hover.over(null);
+          copy?.drop();
+          const place = target;
+          if (place && !cancelled) change((dock) => moveTabToGroupAt(dock, tabId, place.group, place.beforeId));
+          setDrag(null);
+        },
+        onLongPress: (x, y) => latest.current.openMenu(tabId, x, y, true),
+        onTap: () => change((dock) => selectTab(dock, tabId)),
+      });
+    },
+    [list, lines, change],
+  );
   return { drag, press };
 }
 
@@ -88,7 +93,9 @@ function expandOnHover(expand: (key: string) => void) {
     over(section: TabSection | null) {
       if (section?.key === waiting?.key) return;
       clearTimeout(waiting?.timer);
-      waiting = section?.collapsed ? { key: section.key, timer: setTimeout(() => expand(section.key), EXPAND_AFTER_MS) } : null;
+      waiting = section?.collapsed
+        ? { key: section.key, timer: setTimeout(() => expand(section.key), EXPAND_AFTER_MS) }
+        : null;
     },
   };
 }

@@ -1,5 +1,15 @@
 import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/react-virtual';
-import { type DragEvent, type KeyboardEvent, type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import {
+  type DragEvent,
+  type KeyboardEvent,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react';
 import { flushSync } from 'react-dom';
 import { UNGROUPED_SECTION } from '../../shared/chrome-config.ts';
 import { parseTabWindowDragPayload, TAB_WINDOW_DRAG_TYPE } from '../../shared/tab-transfer.ts';
@@ -36,17 +46,30 @@ export function useVisibleLines(list: RefObject<HTMLElement | null>, lines: Line
   }, [list, scrollerOf]);
 
   // New functions for new lines: that is how the virtualizer learns that heights changed.
-  const sizes = useMemo(() => ({
-    getItemKey: (index: number) => lines[index]?.key ?? index,
-    estimateSize: (index: number) => (lines[index + 1]?.top ?? linesHeight(lines)) - (lines[index]?.top ?? 0),
-    rangeExtractor: (range: Range) => {
-      const visible = defaultRangeExtractor(range);
-      const held = hold.current ? lines.findIndex((line) => line.key === hold.current) : -1;
-      return held < 0 || visible.includes(held) ? visible : [...visible, held].sort((a, b) => a - b);
-    },
-  }), [lines]);
-  const virtualizer = useVirtualizer({ count: lines.length, getScrollElement: scrollerOf, scrollMargin: margin, overscan: 8, ...sizes });
-  return { items: virtualizer.getVirtualItems(), to: (index) => virtualizer.scrollToIndex(index, { align: 'auto' }), hold };
+  const sizes = useMemo(
+    () => ({
+      getItemKey: (index: number) => lines[index]?.key ?? index,
+      estimateSize: (index: number) => (lines[index + 1]?.top ?? linesHeight(lines)) - (lines[index]?.top ?? 0),
+      rangeExtractor: (range: Range) => {
+        const visible = defaultRangeExtractor(range);
+        const held = hold.current ? lines.findIndex((line) => line.key === hold.current) : -1;
+        return held < 0 || visible.includes(held) ? visible : [...visible, held].sort((a, b) => a - b);
+      },
+    }),
+    [lines],
+  );
+  const virtualizer = useVirtualizer({
+    count: lines.length,
+    getScrollElement: scrollerOf,
+    scrollMargin: margin,
+    overscan: 8,
+    ...sizes,
+  });
+  return {
+    items: virtualizer.getVirtualItems(),
+    to: (index) => virtualizer.scrollToIndex(index, { align: 'auto' }),
+    hold,
+  };
 }
 
 /** One stop for the Tab key; the arrow keys go through sections and tabs. */
@@ -59,7 +82,9 @@ export function useArrowKeys(list: RefObject<HTMLElement | null>, lines: Line[],
   const stop = activeTabId && shown.includes(activeTabId) ? activeTabId : shown.find((id) => id !== SLOT);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    const buttons = (line: Element | null | undefined) => [...(line?.querySelectorAll<HTMLElement>('.hit, .section-toggle, .new-tab') ?? [])];
+    const buttons = (line: Element | null | undefined) => [
+      ...(line?.querySelectorAll<HTMLElement>('.hit, .section-toggle, .new-tab') ?? []),
+    ];
     const lineElement = event.target instanceof Element ? event.target.closest<HTMLElement>('[data-line]') : null;
     const from = lines.findIndex((line) => line.key === lineElement?.dataset.line);
     if (from < 0) return;
@@ -86,10 +111,17 @@ export function useArrowKeys(list: RefObject<HTMLElement | null>, lines: Line[],
 }
 
 /** The active tab is never hidden in a closed section or beyond the edge of the list. */
-export function useFollowActive(activeTabId: string | null, lines: Line[], scroll: Scroll, expand: (sectionKey: string) => void): void {
+export function useFollowActive(
+  activeTabId: string | null,
+  lines: Line[],
+  scroll: Scroll,
+  expand: (sectionKey: string) => void,
+): void {
   const getState = useGetState();
   const latest = useRef({ lines, scroll, expand });
-  useLayoutEffect(() => { latest.current = { lines, scroll, expand }; });
+  useLayoutEffect(() => {
+    latest.current = { lines, scroll, expand };
+  });
   useEffect(() => {
     const tab = tabById(getState().tabs, activeTabId);
     if (!tab || tab.app) return;
@@ -117,7 +149,9 @@ export function useWindowDrop() {
   const [over, setOver] = useState(false);
   const carries = (event: DragEvent) => event.dataTransfer.types.includes(TAB_WINDOW_DRAG_TYPE);
   const handlers = {
-    onDragEnter: (event: DragEvent) => { if (carries(event)) setOver(true); },
+    onDragEnter: (event: DragEvent) => {
+      if (carries(event)) setOver(true);
+    },
     onDragOver(event: DragEvent) {
       if (!carries(event)) return;
       event.preventDefault();

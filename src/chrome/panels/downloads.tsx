@@ -12,13 +12,21 @@ export function Downloads() {
   return (
     <div className="panel-page downloads" data-id="downloads-panel">
       <div className="panel-tools">
-        <span>{downloads.length} download{downloads.length === 1 ? '' : 's'}</span>
+        <span>
+          {downloads.length} download{downloads.length === 1 ? '' : 's'}
+        </span>
         <span className="spacer" />
-        <button type="button" className="button" onClick={() => act('openFolder')}>Open folder</button>
-        <button type="button" className="button" onClick={() => act('clear')}>Clear</button>
+        <button type="button" className="button" onClick={() => act('openFolder')}>
+          Open folder
+        </button>
+        <button type="button" className="button" onClick={() => act('clear')}>
+          Clear
+        </button>
       </div>
       {downloads.length === 0 ? <p className="panel-empty">No downloads yet.</p> : null}
-      {downloads.map((download) => <Row key={download.id} download={download} />)}
+      {downloads.map((download) => (
+        <Row key={download.id} download={download} />
+      ))}
     </div>
   );
 }
@@ -28,14 +36,26 @@ function Row({ download: { id, name, state, received, total } }: { download: Dow
   return (
     <div className="panel-row">
       <div className="panel-text">
-        <span className="cut" data-tip={name}>{name}</span>
+        <span className="cut" data-tip={name}>
+          {name}
+        </span>
         {state === 'progressing' ? <progress value={pct} max={100} aria-label={name} /> : null}
-        <small>{state === 'progressing' ? `${pct}% · ${megabytes(received)}` : state === 'completed' ? megabytes(total || received) : state}</small>
+        <small>
+          {state === 'progressing'
+            ? `${pct}% · ${megabytes(received)}`
+            : state === 'completed'
+              ? megabytes(total || received)
+              : state}
+        </small>
       </div>
       {state === 'completed' ? (
         <>
-          <button type="button" className="button" onClick={() => act('open', id)}>Open</button>
-          <button type="button" className="button" onClick={() => act('showInFolder', id)}>Show</button>
+          <button type="button" className="button" onClick={() => act('open', id)}>
+            Open
+          </button>
+          <button type="button" className="button" onClick={() => act('showInFolder', id)}>
+            Show
+          </button>
         </>
       ) : null}
     </div>

@@ -18,12 +18,14 @@ type Range = keyof typeof RANGES;
 /** Both ends count; null stands for everything. */
 export function clearRange(range: Range, now = Date.now()): { from: number; to: number } | null {
   if (range === 'all') return null;
-  const from = range === 'hour' ? now - HOUR_MS : range === 'week' ? now - 7 * 24 * HOUR_MS : new Date(now).setHours(0, 0, 0, 0);
+  const from =
+    range === 'hour' ? now - HOUR_MS : range === 'week' ? now - 7 * 24 * HOUR_MS : new Date(now).setHours(0, 0, 0, 0);
   return { from, to: now };
 }
 
 const time = (at: number) => new Date(at).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' });
-const dayAndTime = (at: number) => new Date(at).toLocaleString(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+const dayAndTime = (at: number) =>
+  new Date(at).toLocaleString(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
 
 export function History() {
   const run = useCommand();
@@ -41,23 +43,53 @@ export function History() {
       <div className="panel-tools">
         <label className="panel-search">
           <Search size={13} aria-hidden />
-          {/* biome-ignore lint/a11y/noAutofocus: the panel opens to be searched */}
-          <input autoFocus type="search" value={query} onChange={(event) => setQuery(event.target.value)} placeholder="Search history" aria-label="Search browsing history" />
+          <input
+            // biome-ignore lint/a11y/noAutofocus: the panel opens to be searched
+            autoFocus
+            type="search"
+            value={query}
+            onChange={(event) => setQuery(event.target.value)}
+            placeholder="Search history"
+            aria-label="Search browsing history"
+          />
         </label>
-        <select className="field" value={range} onChange={(event) => setRange(event.target.value as Range)} aria-label="History time range">
-          {Object.entries(RANGES).map(([id, label]) => <option key={id} value={id}>{label}</option>)}
+        <select
+          className="field"
+          value={range}
+          onChange={(event) => setRange(event.target.value as Range)}
+          aria-label="History time range"
+        >
+          {Object.entries(RANGES).map(([id, label]) => (
+            <option key={id} value={id}>
+              {label}
+            </option>
+          ))}
         </select>
-        <button type="button" className="button" onClick={clear}>Clear</button>
+        <button type="button" className="button" onClick={clear}>
+          Clear
+        </button>
       </div>
       {!searching && closed.length > 0 ? (
         <Section title="Recently closed" onClear={() => browsingHistory().clearRecentlyClosed()}>
-          {closed.map(({ id, url, title, closedAt }) => <PageRow key={id} url={url} title={title} when={time(closedAt)} onOpen={() => run('reopen-closed-tab', id)} />)}
+          {closed.map(({ id, url, title, closedAt }) => (
+            <PageRow
+              key={id}
+              url={url}
+              title={title}
+              when={time(closedAt)}
+              onOpen={() => run('reopen-closed-tab', id)}
+            />
+          ))}
         </Section>
       ) : null}
       {searching ? null : <ClosedWindows />}
       <Section title={searching ? 'Search results' : 'History'} count={history.length}>
-        {history.length === 0 ? <p className="panel-empty">{searching ? 'No matching history.' : 'No browsing history yet.'}</p> : null}
-        {history.map((entry) => <HistoryRow key={entry.id} entry={entry} onOpen={() => run('new-tab', entry.url)} />)}
+        {history.length === 0 ? (
+          <p className="panel-empty">{searching ? 'No matching history.' : 'No browsing history yet.'}</p>
+        ) : null}
+        {history.map((entry) => (
+          <HistoryRow key={entry.id} entry={entry} onOpen={() => run('new-tab', entry.url)} />
+        ))}
       </Section>
     </div>
   );
@@ -66,17 +98,42 @@ export function History() {
 function HistoryRow({ entry: { id, url, title, lastVisitedAt }, onOpen }: { entry: HistoryEntry; onOpen(): void }) {
   return (
     <PageRow url={url} title={title} when={dayAndTime(lastVisitedAt)} onOpen={onOpen}>
-      <IconButton label={`Remove ${title || url} from history`} tip="Remove from history" onClick={() => browsingHistory().remove(id)}><X /></IconButton>
+      <IconButton
+        label={`Remove ${title || url} from history`}
+        tip="Remove from history"
+        onClick={() => browsingHistory().remove(id)}
+      >
+        <X />
+      </IconButton>
     </PageRow>
   );
 }
 
-function PageRow({ url, title, when, onOpen, children }: { url: string; title: string; when: string; onOpen(): void; children?: ReactNode }) {
+function PageRow({
+  url,
+  title,
+  when,
+  onOpen,
+  children,
+}: {
+  url: string;
+  title: string;
+  when: string;
+  onOpen(): void;
+  children?: ReactNode;
+}) {
   return (
     <div className="panel-row">
       <button type="button" className="panel-open" data-tip={url} onClick={onOpen}>
         <TileIcon tile={appTile(url)} letterSize={11} className="small" />
-        <span className="panel-text"><span className="cut" dir="auto">{title || prettyUrl(url)}</span><small className="cut" dir="ltr">{prettyUrl(url)}</small></span>
+        <span className="panel-text">
+          <span className="cut" dir="auto">
+            {title || prettyUrl(url)}
+          </span>
+          <small className="cut" dir="ltr">
+            {prettyUrl(url)}
+          </small>
+        </span>
         <small>{when}</small>
       </button>
       {children}
@@ -96,34 +153,76 @@ function ClosedWindows() {
   const reopen = async (id: string) => {
     const answer = await ask('reopen-closed-window', { id });
     const missing = answer?.ok ? answer.missingTabs : 0;
-    setNotice(missing > 0 ? `Reopened with ${missing} unavailable tab${missing === 1 ? '' : 's'}.` : answer?.ok ? 'Window reopened.' : 'That window is no longer available.');
+    setNotice(
+      missing > 0
+        ? `Reopened with ${missing} unavailable tab${missing === 1 ? '' : 's'}.`
+        : answer?.ok
+          ? 'Window reopened.'
+          : 'That window is no longer available.',
+    );
     load();
   };
-  if (windows.length === 0) return notice ? <p className="panel-empty" role="status">{notice}</p> : null;
+  if (windows.length === 0)
+    return notice ? (
+      <p className="panel-empty" role="status">
+        {notice}
+      </p>
+    ) : null;
   return (
     <Section title="Recently closed windows" onClear={() => void ask('clear-closed-windows').then(load)}>
       {windows.map(({ id, tabIds, closedAt }) => (
         <div key={id} className="panel-row">
           <button type="button" className="panel-open" data-tip="Reopen window" onClick={() => void reopen(id)}>
-            <span className="panel-glyph"><AppWindow size={15} aria-hidden /></span>
-            <span className="panel-text"><span>Browser window</span><small>{tabIds.length} visible tab{tabIds.length === 1 ? '' : 's'}</small></span>
+            <span className="panel-glyph">
+              <AppWindow size={15} aria-hidden />
+            </span>
+            <span className="panel-text">
+              <span>Browser window</span>
+              <small>
+                {tabIds.length} visible tab{tabIds.length === 1 ? '' : 's'}
+              </small>
+            </span>
             <small>{time(closedAt)}</small>
           </button>
-          <IconButton label="Remove recently closed window" tip="Remove from recently closed windows" onClick={() => void ask('remove-closed-window', { id }).then(load)}><X /></IconButton>
+          <IconButton
+            label="Remove recently closed window"
+            tip="Remove from recently closed windows"
+            onClick={() => void ask('remove-closed-window', { id }).then(load)}
+          >
+            <X />
+          </IconButton>
         </div>
       ))}
-      {notice ? <p className="panel-empty" role="status">{notice}</p> : null}
+      {notice ? (
+        <p className="panel-empty" role="status">
+          {notice}
+        </p>
+      ) : null}
     </Section>
   );
 }
 
-function Section({ title, count, onClear, children }: { title: string; count?: number; onClear?(): void; children: ReactNode }) {
+function Section({
+  title,
+  count,
+  onClear,
+  children,
+}: {
+  title: string;
+  count?: number;
+  onClear?(): void;
+  children: ReactNode;
+}) {
   return (
     <section>
       <header className="panel-heading">
         <h2>{title}</h2>
         {count === undefined ? null : <small>{count}</small>}
-        {onClear ? <button type="button" onClick={onClear}>Clear list</button> : null}
+        {onClear ? (
+          <button type="button" onClick={onClear}>
+            Clear list
+          </button>
+        ) : null}
       </header>
       {children}
     </section>
@@ -131,7 +230,10 @@ function Section({ title, count, onClear, children }: { title: string; count?: n
 }
 
 function useHistory(query: string) {
-  const read = useCallback(() => ({ history: browsingHistory().search(query, SHOWN), closed: browsingHistory().recentlyClosed() }), [query]);
+  const read = useCallback(
+    () => ({ history: browsingHistory().search(query, SHOWN), closed: browsingHistory().recentlyClosed() }),
+    [query],
+  );
   const [lists, setLists] = useState(read);
   useEffect(() => {
     setLists(read());

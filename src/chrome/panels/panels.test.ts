@@ -5,7 +5,10 @@ import { orderTaskRows } from './task-manager.tsx';
 test('sleeping tabs follow the others in the same order, or not at all', () => {
   const row = (name: string, cpu: number, hibernated = false) => ({ id: name, name, cpu, memMb: 0, hibernated });
   const rows = [row('beta', 1), row('Zeta', 0, true), row('Álpha', 5), row('eta', 0, true)];
-  const shown = (key: 'name' | 'cpu', dir: 'asc' | 'desc', all = true) => orderTaskRows(rows, { key, dir }, all).map(({ name }) => name).join(' ');
+  const shown = (key: 'name' | 'cpu', dir: 'asc' | 'desc', all = true) =>
+    orderTaskRows(rows, { key, dir }, all)
+      .map(({ name }) => name)
+      .join(' ');
   expect(shown('cpu', 'desc')).toBe('Álpha beta Zeta eta');
   expect(shown('name', 'asc')).toBe('Álpha beta eta Zeta');
   expect(shown('name', 'desc', false)).toBe('beta Álpha');

@@ -21,5 +21,9 @@ const PANELS: Partial<Record<PanelKind, { title: string; Content: ComponentType 
 /** The open tool in its frame beside the pages. */
 export function Panels() {
   const panel = useStore(({ ui }) => ui.panel && PANELS[ui.panel.kind]);
-  return panel ? <Panel title={panel.title}><panel.Content /></Panel> : null;
+  return panel ? (
+    <Panel title={panel.title}>
+      <panel.Content />
+    </Panel>
+  ) : null;
 }

@@ -19,7 +19,10 @@ const COLUMNS: Record<SortKey, string> = { name: 'Tab', cpu: 'CPU', memMb: 'Memo
 export function orderTaskRows(rows: TaskRow[], { key, dir }: TaskSort, showHibernated: boolean): TaskRow[] {
   const sign = dir === 'asc' ? 1 : -1;
   const sorted = rows.toSorted((a, b) => sign * (key === 'name' ? names.compare(a.name, b.name) : a[key] - b[key]));
-  return [...sorted.filter((row) => !row.hibernated), ...(showHibernated ? sorted.filter((row) => row.hibernated) : [])];
+  return [
+    ...sorted.filter((row) => !row.hibernated),
+    ...(showHibernated ? sorted.filter((row) => row.hibernated) : []),
+  ];
 }
 
 export function TaskManager() {
@@ -35,30 +38,58 @@ export function TaskManager() {
   const loads = new Map(metrics?.views.map((view) => [view.tabId, view]));
   const rows = tabs.map((tab): TaskRow => {
     const load = tab.hibernated ? undefined : loads.get(tab.id);
-    return { id: tab.id, name: tab.title || prettyUrl(tab.url), cpu: load?.cpu ?? 0, memMb: load?.memMb ?? 0, hibernated: tab.hibernated };
+    return {
+      id: tab.id,
+      name: tab.title || prettyUrl(tab.url),
+      cpu: load?.cpu ?? 0,
+      memMb: load?.memMb ?? 0,
+      hibernated: tab.hibernated,
+    };
   });
   const asleep = rows.filter((row) => row.hibernated).length;
   const { live = 0, cpu = 0, memMb = 0, gpuCpu = 0, gpuMemMb = 0 } = metrics?.totals ?? {};
-  const sortBy = (key: SortKey) => setSort(key === sort.key
-    ? { key, dir: sort.dir === 'asc' ? 'desc' : 'asc' }
-    : { key, dir: key === 'name' ? 'asc' : 'desc' });
+  const sortBy = (key: SortKey) =>
+    setSort(
+      key === sort.key
+        ? { key, dir: sort.dir === 'asc' ? 'desc' : 'asc' }
+        : { key, dir: key === 'name' ? 'asc' : 'desc' },
+    );
   return (
     <div className="tasks">
       <div className="panel-tools">
-        <span>{live} live</span><span>{cpu}% CPU</span><span>{memMb} MB</span>
-        <span data-tip="GPU process — shared by every tab">GPU {gpuCpu.toFixed(1)}% · {gpuMemMb} MB</span>
+        <span>{live} live</span>
+        <span>{cpu}% CPU</span>
+        <span>{memMb} MB</span>
+        <span data-tip="GPU process — shared by every tab">
+          GPU {gpuCpu.toFixed(1)}% · {gpuMemMb} MB
+        </span>
         <span className="spacer" />
         {asleep > 0 ? (
           <label data-tip="Show hibernated tabs in the list">
-            <input type="checkbox" data-id="tm-show-hibernated" checked={showHibernated} onChange={() => setShowHibernated(!showHibernated)} />Asleep ({asleep})
+            <input
+              type="checkbox"
+              data-id="tm-show-hibernated"
+              checked={showHibernated}
+              onChange={() => setShowHibernated(!showHibernated)}
+            />
+            Asleep ({asleep})
           </label>
         ) : null}
-        <button type="button" className="button" data-tip="Hibernate every tab except the one(s) on screen" onClick={() => run('hibernate-others')}>Hibernate others</button>
+        <button
+          type="button"
+          className="button"
+          data-tip="Hibernate every tab except the one(s) on screen"
+          onClick={() => run('hibernate-others')}
+        >
+          Hibernate others
+        </button>
       </div>
       <table>
         <thead>
           <tr>
-            {(Object.keys(COLUMNS) as SortKey[]).map((key) => <Col key={key} label={COLUMNS[key]} id={key} sort={sort} onSort={sortBy} />)}
+            {(Object.keys(COLUMNS) as SortKey[]).map((key) => (
+              <Col key={key} label={COLUMNS[key]} id={key} sort={sort} onSort={sortBy} />
+            ))}
             <th aria-label="Actions" />
           </tr>
         </thead>
@@ -67,16 +98,30 @@ export function TaskManager() {
             const pane = paneMarker({ split }, row.id);
             return (
               <tr
-                key={row.id} className={`${row.id === activeTabId ? 'active' : ''} ${row.hibernated ? 'asleep-row' : ''}`}
-                onMouseDown={(event) => { if (event.button === 0) change((dock) => selectTab(dock, row.id)); }}
+                key={row.id}
+                className={`${row.id === activeTabId ? 'active' : ''} ${row.hibernated ? 'asleep-row' : ''}`}
+                onMouseDown={(event) => {
+                  if (event.button === 0) change((dock) => selectTab(dock, row.id));
+                }}
               >
-                <td><span className="cut" dir="auto">{row.name}{row.hibernated ? ' · asleep' : ''}{pane ? ` · split pane ${pane}` : ''}</span></td>
+                <td>
+                  <span className="cut" dir="auto">
+                    {row.name}
+                    {row.hibernated ? ' · asleep' : ''}
+                    {pane ? ` · split pane ${pane}` : ''}
+                  </span>
+                </td>
                 <td>{row.hibernated ? '—' : `${row.cpu.toFixed(1)}%`}</td>
                 <td>{row.hibernated ? '—' : `${row.memMb} MB`}</td>
                 <td>
                   <button
-                    type="button" className="button" disabled={!row.hibernated && (row.id === activeTabId || pane !== null)} onMouseDown={(event) => event.stopPropagation()}
-                    onClick={() => change((dock) => (row.hibernated ? wakeTab(dock, row.id) : hibernateTab(dock, row.id)))}
+                    type="button"
+                    className="button"
+                    disabled={!row.hibernated && (row.id === activeTabId || pane !== null)}
+                    onMouseDown={(event) => event.stopPropagation()}
+                    onClick={() =>
+                      change((dock) => (row.hibernated ? wakeTab(dock, row.id) : hibernateTab(dock, row.id)))
+                    }
                   >
                     {row.hibernated ? 'Wake' : 'Sleep'}
                   </button>
@@ -94,8 +139,14 @@ function Col({ label, id, sort, onSort }: { label: string; id: SortKey; sort: Ta
   const order = sort.key !== id ? 'none' : sort.dir === 'asc' ? 'ascending' : 'descending';
   return (
     <th aria-sort={order}>
-      <button type="button" data-id={`tm-sort-${id}`} data-tip={`Sort by ${label.toLowerCase()}`} onClick={() => onSort(id)}>
-        {label}{order === 'none' ? '' : order === 'ascending' ? ' ▲' : ' ▼'}
+      <button
+        type="button"
+        data-id={`tm-sort-${id}`}
+        data-tip={`Sort by ${label.toLowerCase()}`}
+        onClick={() => onSort(id)}
+      >
+        {label}
+        {order === 'none' ? '' : order === 'ascending' ? ' ▲' : ' ▼'}
       </button>
     </th>
   );

@@ -2,7 +2,15 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { ChromeTab, DockApp, TabGroup } from '../../shared/records.ts';
 import {
-  addTab, classifyLoadedTab, closeApp, closeTab, demoteAppToTab, moveTabToGroupAt, reorderApps, selectApp, setGroupChatAssociation,
+  addTab,
+  classifyLoadedTab,
+  closeApp,
+  closeTab,
+  demoteAppToTab,
+  moveTabToGroupAt,
+  reorderApps,
+  selectApp,
+  setGroupChatAssociation,
 } from './app-model.ts';
 import { homePage } from './boot-record.ts';
 import { markIds, nextId, primeIds } from './ids.ts';
@@ -13,13 +21,24 @@ import type { DockSlice } from './types.ts';
 function dock(list: string, { active, apps = [] }: { active?: string; apps?: Partial<DockApp>[] } = {}): DockSlice {
   const tabs = list.split(' ').map((text) => {
     const [id, owner = ''] = text.split(':').reverse() as [string, string?];
-    return { id, url: `https://${id}.test/`, app: owner.startsWith('a') ? owner : null, group: owner.startsWith('g') ? owner : null } as ChromeTab;
+    return {
+      id,
+      url: `https://${id}.test/`,
+      app: owner.startsWith('a') ? owner : null,
+      group: owner.startsWith('g') ? owner : null,
+    } as ChromeTab;
   });
   const shown = tabs.find(({ id }) => id === active) ?? tabs[0]!;
   return {
-    tabs, apps: apps.map((app, order) => ({ title: '', type: 'pwa', pinned: false, selectedTabId: null, order, ...app }) as DockApp),
-    groups: [...new Set(tabs.flatMap(({ group }) => group ?? []))].map((id, order) => ({ id, title: id, order }) as TabGroup),
-    activeTabId: shown.id, activeAppId: shown.app,
+    tabs,
+    apps: apps.map(
+      (app, order) => ({ title: '', type: 'pwa', pinned: false, selectedTabId: null, order, ...app }) as DockApp,
+    ),
+    groups: [...new Set(tabs.flatMap(({ group }) => group ?? []))].map(
+      (id, order) => ({ id, title: id, order }) as TabGroup,
+    ),
+    activeTabId: shown.id,
+    activeAppId: shown.app,
   };
 }
 const order = ({ tabs }: DockSlice) => tabs.map(({ id }) => id).join(' ');
@@ -36,7 +55,13 @@ test.each([
 });
 
 test('a pinned app outlives its tab and opens its home again; another goes with it', () => {
-  const start = dock('a1:p a2:q z', { active: 'p', apps: [{ id: 'a1', pinned: true, selectedTabId: 'p', startUrl: 'https://home.test/' }, { id: 'a2', selectedTabId: 'q' }] });
+  const start = dock('a1:p a2:q z', {
+    active: 'p',
+    apps: [
+      { id: 'a1', pinned: true, selectedTabId: 'p', startUrl: 'https://home.test/' },
+      { id: 'a2', selectedTabId: 'q' },
+    ],
+  });
   const closed = closeTab(closeTab(start, 'p'), 'q');
   expect(closed).toMatchObject({ apps: [{ id: 'a1', selectedTabId: null }], activeTabId: 'z' });
   const opened = selectApp(closed, 'a1');
@@ -47,13 +72,19 @@ test('a window is never without a tab, and never loses a pinned app', () => {
   const last = closeTab(dock('g1:p'), 'p');
   expect(last).toMatchObject({ tabs: [{ url: homePage() }], apps: [{ startUrl: homePage() }], groups: [] });
   expect(last.activeTabId).toBe(last.tabs[0]!.id);
-  expect(closeApp(dock('a1:p a1:q', { apps: [{ id: 'a1' }, { id: 'a2', pinned: true }] }), 'a1').apps).toMatchObject([{ startUrl: homePage() }, { id: 'a2' }]);
+  expect(closeApp(dock('a1:p a1:q', { apps: [{ id: 'a1' }, { id: 'a2', pinned: true }] }), 'a1').apps).toMatchObject([
+    { startUrl: homePage() },
+    { id: 'a2' },
+  ]);
 });
 
 test('a new tab opens behind its opener and in its group, unless it is told where', () => {
   const start = dock('g1:p g1:q z');
   expect(addTab(start, 'https://new.test/').tabs[1]).toMatchObject({ url: 'https://new.test/', group: 'g1' });
-  expect(addTab(start, 'https://new.test/', { after: 'z', activate: false })).toMatchObject({ activeTabId: 'p', tabs: { 3: { group: null } } });
+  expect(addTab(start, 'https://new.test/', { after: 'z', activate: false })).toMatchObject({
+    activeTabId: 'p',
+    tabs: { 3: { group: null } },
+  });
   expect(addTab(start, 'https://new.test/', { group: null }).tabs.at(-1)).toMatchObject({ group: null });
 });
 
@@ -62,13 +93,32 @@ test('tabs move between sections, apps only among themselves', () => {
   expect(order(moveTabToGroupAt(start, 'z', 'g1', 'q'))).toBe('p z q x r');
   expect(order(moveTabToGroupAt(start, 'r', 'g1'))).toBe('p q r x z');
   expect(moveTabToGroupAt(start, 'x', 'g1')).toBe(start);
-  expect(reorderApps(start, ['a3', 'gone', 'a1']).apps.map(({ id, order: key }) => [id, key])).toEqual([['a3', 0], ['a1', 2], ['a2', 1]]);
-  expect(demoteAppToTab(dock('a1:x z', { apps: [{ id: 'a1' }] }), 'a1')).toMatchObject({ activeTabId: 'x', activeAppId: null, apps: [] });
+  expect(reorderApps(start, ['a3', 'gone', 'a1']).apps.map(({ id, order: key }) => [id, key])).toEqual([
+    ['a3', 0],
+    ['a1', 2],
+    ['a2', 1],
+  ]);
+  expect(demoteAppToTab(dock('a1:x z', { apps: [{ id: 'a1' }] }), 'a1')).toMatchObject({
+    activeTabId: 'x',
+    activeAppId: null,
+    apps: [],
+  });
 });
 
 test('a page that is a web app joins its app, and becomes one only when the catalog knows it', () => {
-  const manifest = { name: 'Notes', startUrl: 'https://z.test/', scope: 'https://z.test/', icon: 'i', hasManifest: true, display: 'standalone' };
-  const joined = classifyLoadedTab(dock('z a1:old', { apps: [{ id: 'a1', scope: 'https://z.test/', selectedTabId: 'old' }] }), 'z', manifest);
+  const manifest = {
+    name: 'Notes',
+    startUrl: 'https://z.test/',
+    scope: 'https://z.test/',
+    icon: 'i',
+    hasManifest: true,
+    display: 'standalone',
+  };
+  const joined = classifyLoadedTab(
+    dock('z a1:old', { apps: [{ id: 'a1', scope: 'https://z.test/', selectedTabId: 'old' }] }),
+    'z',
+    manifest,
+  );
   expect(joined).toMatchObject({ tabs: [{ id: 'z', app: 'a1' }], activeAppId: 'a1', apps: [{ selectedTabId: 'z' }] });
   const alone = dock('z');
   expect(classifyLoadedTab(alone, 'z', manifest)).toBe(alone);
@@ -80,7 +130,9 @@ test('a page that is a web app joins its app, and becomes one only when the cata
 test('a chat link made of control characters unlinks the group', () => {
   const linked = setGroupChatAssociation(dock('g1:p'), 'g1', { id: ' c1\u202e ', title: '\u0007' });
   expect(linked.groups[0]).toMatchObject({ chatConversationId: 'c1', chatConversationTitle: 'Conversation' });
-  expect(setGroupChatAssociation(linked, 'g1', { id: '\u0001', title: 'x' }).groups[0]).not.toHaveProperty('chatConversationId');
+  expect(setGroupChatAssociation(linked, 'g1', { id: '\u0001', title: 'x' }).groups[0]).not.toHaveProperty(
+    'chatConversationId',
+  );
 });
 
 test('new ids never repeat restored ones, nor those of another window', () => {

@@ -12,8 +12,16 @@ type Grouped = { tabs: ChromeTab[]; groups: TabGroup[] };
 
 export function mkTab(url: string, app: string | null = null, group: string | null = null): ChromeTab {
   return {
-    id: nextId('t'), app, group, url, title: '', loading: url !== 'about:blank', canGoBack: false, canGoForward: false,
-    hibernated: false, crashed: false,
+    id: nextId('t'),
+    app,
+    group,
+    url,
+    title: '',
+    loading: url !== 'about:blank',
+    canGoBack: false,
+    canGoForward: false,
+    hibernated: false,
+    crashed: false,
   };
 }
 
@@ -24,7 +32,13 @@ export function mkApp(order: number, title = '', icon?: string, startUrl?: strin
 // Reading
 
 /** Only what the operations change, so that a patch never carries back old values of the rest. */
-export const dockOf = ({ tabs, apps, groups, activeTabId, activeAppId }: DockSlice): DockSlice => ({ tabs, apps, groups, activeTabId, activeAppId });
+export const dockOf = ({ tabs, apps, groups, activeTabId, activeAppId }: DockSlice): DockSlice => ({
+  tabs,
+  apps,
+  groups,
+  activeTabId,
+  activeAppId,
+});
 
 export function appTabId({ tabs }: Pick<DockSlice, 'tabs'>, app: DockApp): string | null {
   if (app.selectedTabId && tabs.some((tab) => tab.id === app.selectedTabId)) return app.selectedTabId;
@@ -41,13 +55,17 @@ export function matchScopedApp({ apps }: Pick<DockSlice, 'apps'>, url: string): 
 export const inSection = (tab: ChromeTab, groupId: string | null): boolean =>
   groupId === null ? !tab.app && !tab.group : tab.group === groupId;
 
-export const ungroupedTabs = ({ tabs }: Pick<DockSlice, 'tabs'>): ChromeTab[] => tabs.filter((tab) => inSection(tab, null));
-export const tabsForGroup = ({ tabs }: Pick<DockSlice, 'tabs'>, groupId: string): ChromeTab[] => tabs.filter((tab) => inSection(tab, groupId));
+export const ungroupedTabs = ({ tabs }: Pick<DockSlice, 'tabs'>): ChromeTab[] =>
+  tabs.filter((tab) => inSection(tab, null));
+export const tabsForGroup = ({ tabs }: Pick<DockSlice, 'tabs'>, groupId: string): ChromeTab[] =>
+  tabs.filter((tab) => inSection(tab, groupId));
 
 // Tabs
 
 export function addTab<S extends DockSlice>(
-  slice: S, url: string, { activate = true, group, after }: { activate?: boolean; group?: string | null; after?: string } = {},
+  slice: S,
+  url: string,
+  { activate = true, group, after }: { activate?: boolean; group?: string | null; after?: string } = {},
 ): S {
   const openerIndex = group === undefined ? slice.tabs.findIndex((tab) => tab.id === (after ?? slice.activeTabId)) : -1;
   const tab = mkTab(url, null, group ?? slice.tabs[openerIndex]?.group ?? null);
@@ -57,7 +75,9 @@ export function addTab<S extends DockSlice>(
 
 export function selectTab<S extends DockSlice>(slice: S, tabId: string): S {
   const tab = slice.tabs.find(({ id }) => id === tabId);
-  return tab ? { ...slice, apps: setSelected(slice.apps, tab.app, tabId), activeTabId: tabId, activeAppId: tab.app } : slice;
+  return tab
+    ? { ...slice, apps: setSelected(slice.apps, tab.app, tabId), activeTabId: tabId, activeAppId: tab.app }
+    : slice;
 }
 
 export function setSelected(apps: DockApp[], appId: string | null, tabId: string | null): DockApp[] {
@@ -72,14 +92,20 @@ export function closeTab<S extends DockSlice>(slice: S, tabId: string): S {
   if (tabs.length === 0) return reseeded(slice, slice.apps);
 
   const keepsApp = isKeptApp(slice, closed.app);
-  const apps = keepsApp ? setSelected(slice.apps, closed.app, null) : closed.app ? slice.apps.filter(({ id }) => id !== closed.app) : slice.apps;
-  const wasShown = slice.activeTabId === tabId || (closed.app !== null && !keepsApp && slice.activeAppId === closed.app);
+  const apps = keepsApp
+    ? setSelected(slice.apps, closed.app, null)
+    : closed.app
+      ? slice.apps.filter(({ id }) => id !== closed.app)
+      : slice.apps;
+  const wasShown =
+    slice.activeTabId === tabId || (closed.app !== null && !keepsApp && slice.activeAppId === closed.app);
   if (!wasShown) return { ...slice, tabs, apps };
   const next = successor(tabs, closed, index);
   return { ...slice, tabs, apps, activeTabId: next?.id ?? null, activeAppId: next?.app ?? null };
 }
 
-const isKeptApp = ({ apps }: DockSlice, appId: string | null) => appId !== null && apps.some((app) => app.id === appId && app.pinned);
+const isKeptApp = ({ apps }: DockSlice, appId: string | null) =>
+  appId !== null && apps.some((app) => app.id === appId && app.pinned);
 
 /** The nearest tab of the same list, earlier ones first; else the neighbour in the whole list. */
 function successor(tabs: ChromeTab[], closed: ChromeTab, index: number): ChromeTab | undefined {
@@ -87,17 +113,23 @@ function successor(tabs: ChromeTab[], closed: ChromeTab, index: number): ChromeT
   return tabs.slice(0, index).findLast(sameList) ?? tabs.slice(index).find(sameList) ?? tabs[index - 1] ?? tabs[index];
 }
 
-export const hibernateTab = (slice: Pick<DockSlice, 'tabs' | 'activeTabId'>, tabId: string): { tabs: ChromeTab[] } => hibernateTabs(slice, [tabId]);
+export const hibernateTab = (slice: Pick<DockSlice, 'tabs' | 'activeTabId'>, tabId: string): { tabs: ChromeTab[] } =>
+  hibernateTabs(slice, [tabId]);
 
 /** The active tab never sleeps. */
-export function hibernateTabs({ tabs, activeTabId }: Pick<DockSlice, 'tabs' | 'activeTabId'>, ids: string[]): { tabs: ChromeTab[] } {
+export function hibernateTabs(
+  { tabs, activeTabId }: Pick<DockSlice, 'tabs' | 'activeTabId'>,
+  ids: string[],
+): { tabs: ChromeTab[] } {
   const sleeping = new Set(ids.filter((id) => id !== activeTabId));
   return { tabs: sleeping.size > 0 ? tabs.map((tab) => (sleeping.has(tab.id) ? asleep(tab) : tab)) : tabs };
 }
 
 const asleep = (tab: ChromeTab): ChromeTab => ({ ...tab, hibernated: true, loading: false, cachedUrl: tab.url });
 
-export const wakeTab = ({ tabs }: Pick<DockSlice, 'tabs'>, tabId: string): { tabs: ChromeTab[] } => ({ tabs: wakeTabs(tabs, tabId) });
+export const wakeTab = ({ tabs }: Pick<DockSlice, 'tabs'>, tabId: string): { tabs: ChromeTab[] } => ({
+  tabs: wakeTabs(tabs, tabId),
+});
 
 // Apps
 
@@ -105,7 +137,11 @@ export function addApp<S extends DockSlice>(slice: S, url: string, title = '', i
   const app = mkApp(slice.apps.length, title, icon, url, scope);
   const tab = mkTab(url, app.id);
   return {
-    ...slice, tabs: [...slice.tabs, tab], apps: [...slice.apps, { ...app, selectedTabId: tab.id }], activeTabId: tab.id, activeAppId: app.id,
+    ...slice,
+    tabs: [...slice.tabs, tab],
+    apps: [...slice.apps, { ...app, selectedTabId: tab.id }],
+    activeTabId: tab.id,
+    activeAppId: app.id,
   };
 }
 
@@ -116,7 +152,13 @@ export function selectApp<S extends DockSlice>(slice: S, appId: string): S {
   const home = appHomeUrl(app);
   if (shown || !home) return { ...slice, activeTabId: shown, activeAppId: appId };
   const tab = mkTab(home, appId);
-  return { ...slice, tabs: [...slice.tabs, tab], apps: setSelected(slice.apps, appId, tab.id), activeTabId: tab.id, activeAppId: appId };
+  return {
+    ...slice,
+    tabs: [...slice.tabs, tab],
+    apps: setSelected(slice.apps, appId, tab.id),
+    activeTabId: tab.id,
+    activeAppId: appId,
+  };
 }
 
 export function closeApp<S extends DockSlice>(slice: S, appId: string): S {
@@ -139,15 +181,25 @@ export function reorderApps<S extends DockSlice>(slice: S, ids: string[]): S {
 }
 
 export function promoteTabToApp<S extends DockSlice>(slice: S, tabId: string, manifest: NormalizedManifest): S {
-  return appFromTab(slice, tabId, mkApp(slice.apps.length, manifest.name, manifestIcon(manifest), manifest.startUrl, manifest.scope));
+  return appFromTab(
+    slice,
+    tabId,
+    mkApp(slice.apps.length, manifest.name, manifestIcon(manifest), manifest.startUrl, manifest.scope),
+  );
 }
 
 export function makeAppFromTab<S extends DockSlice>(
-  slice: S, tabId: string, info: { title?: string; icon?: string; startUrl?: string; scope?: string },
+  slice: S,
+  tabId: string,
+  info: { title?: string; icon?: string; startUrl?: string; scope?: string },
 ): S {
   const tab = slice.tabs.find(({ id }) => id === tabId);
   if (!tab || tab.app) return slice;
-  return appFromTab(slice, tabId, mkApp(slice.apps.length, info.title, info.icon || undefined, info.startUrl || tab.url, info.scope));
+  return appFromTab(
+    slice,
+    tabId,
+    mkApp(slice.apps.length, info.title, info.icon || undefined, info.startUrl || tab.url, info.scope),
+  );
 }
 
 function appFromTab<S extends DockSlice>(slice: S, tabId: string, app: DockApp): S {
@@ -186,14 +238,20 @@ export function demoteAppToTab<S extends DockSlice>(slice: S, appId: string): S 
 }
 
 /** A page that turned out to be a web app joins the app it belongs to, or becomes one when the catalog knows it. */
-export function classifyLoadedTab<S extends DockSlice>(slice: S, tabId: string, manifest: NormalizedManifest | null): S {
+export function classifyLoadedTab<S extends DockSlice>(
+  slice: S,
+  tabId: string,
+  manifest: NormalizedManifest | null,
+): S {
   const tab = slice.tabs.find(({ id }) => id === tabId);
   if (!tab || tab.app || tab.group || !isRealPwa(manifest)) return slice;
   const app = matchScopedApp(slice, tab.url);
   if (!app) return verdicts().registeredAppFor(tab.url) ? promoteTabToApp(slice, tabId, manifest) : slice;
 
   const replaced = app.selectedTabId === tabId ? null : app.selectedTabId;
-  const tabs = slice.tabs.filter(({ id }) => id !== replaced).map((other) => (other.id === tabId ? { ...other, app: app.id, group: null } : other));
+  const tabs = slice.tabs
+    .filter(({ id }) => id !== replaced)
+    .map((other) => (other.id === tabId ? { ...other, app: app.id, group: null } : other));
   const shown = slice.activeTabId === tabId || (replaced !== null && slice.activeTabId === replaced);
   const joined = { ...slice, tabs, apps: setSelected(slice.apps, app.id, tabId) };
   return shown ? { ...joined, activeTabId: tabId, activeAppId: app.id } : joined;
@@ -203,7 +261,13 @@ export function classifyLoadedTab<S extends DockSlice>(slice: S, tabId: string, 
 export function seedApp(url: string): DockSlice {
   const app = mkApp(0, '', undefined, url, `${settings().serviceOrigin}/`);
   const tab = mkTab(url, app.id);
-  return { tabs: [tab], apps: [{ ...app, selectedTabId: tab.id }], groups: [], activeTabId: tab.id, activeAppId: app.id };
+  return {
+    tabs: [tab],
+    apps: [{ ...app, selectedTabId: tab.id }],
+    groups: [],
+    activeTabId: tab.id,
+    activeAppId: app.id,
+  };
 }
 
 /** Pinned apps outlive all tabs. */
@@ -222,26 +286,42 @@ export function createGroup<S extends { groups: TabGroup[] }>(state: S, { title,
 
 const groupTitle = (title = '') => title.trim() || 'Group';
 
-export function setGroupMeta<S extends { groups: TabGroup[] }>(state: S, groupId: string, { title, icon, color }: GroupMeta): S {
+export function setGroupMeta<S extends { groups: TabGroup[] }>(
+  state: S,
+  groupId: string,
+  { title, icon, color }: GroupMeta,
+): S {
   return withGroup(state, groupId, (group) => ({
-    ...group, title: title === undefined ? group.title : groupTitle(title), icon: icon ?? group.icon, color: color ?? group.color,
+    ...group,
+    title: title === undefined ? group.title : groupTitle(title),
+    icon: icon ?? group.icon,
+    color: color ?? group.color,
   }));
 }
 
 export function setGroupChatAssociation<S extends { groups: TabGroup[] }>(
-  state: S, groupId: string, association: { id: string; title: string } | null,
+  state: S,
+  groupId: string,
+  association: { id: string; title: string } | null,
 ): S {
   const id = association && chatAssociationText(association.id, 160);
   return withGroup(state, groupId, ({ chatConversationId: _id, chatConversationTitle: _title, ...group }) =>
     association && id
-      ? { ...group, chatConversationId: id, chatConversationTitle: chatAssociationText(association.title, 120) || 'Conversation' }
+      ? {
+          ...group,
+          chatConversationId: id,
+          chatConversationTitle: chatAssociationText(association.title, 120) || 'Conversation',
+        }
       : group,
   );
 }
 
 /** Without control characters and marks that turn the direction of text around. */
 export function chatAssociationText(value: string, max: number): string {
-  return value.replace(/[\u0000-\u001f\u007f\u202a-\u202e]/g, '').trim().slice(0, max);
+  return value
+    .replace(/[\u0000-\u001f\u007f\u202a-\u202e]/g, '')
+    .trim()
+    .slice(0, max);
 }
 
 export function removeGroup<S extends Grouped>(state: S, groupId: string): S {
@@ -264,7 +344,12 @@ export function moveTabToGroup<S extends Grouped>(state: S, tabId: string, group
 }
 
 /** Before the given member of the section, else after its last one. */
-export function moveTabToGroupAt<S extends Grouped>(state: S, tabId: string, groupId: string | null, beforeTabId?: string | null): S {
+export function moveTabToGroupAt<S extends Grouped>(
+  state: S,
+  tabId: string,
+  groupId: string | null,
+  beforeTabId?: string | null,
+): S {
   const tab = state.tabs.find(({ id }) => id === tabId);
   if (!tab || tab.app) return state;
   const others = state.tabs.filter((other) => other !== tab);
@@ -286,6 +371,10 @@ function withApp(apps: DockApp[], appId: string | null, change: (app: DockApp) =
   return !changed || changed === app ? apps : apps.with(index, changed);
 }
 
-function withGroup<S extends { groups: TabGroup[] }>(state: S, groupId: string, change: (group: TabGroup) => TabGroup): S {
+function withGroup<S extends { groups: TabGroup[] }>(
+  state: S,
+  groupId: string,
+  change: (group: TabGroup) => TabGroup,
+): S {
   return { ...state, groups: state.groups.map((group) => (group.id === groupId ? change(group) : group)) };
 }

@@ -9,9 +9,17 @@ declare global {
 let fallback: ChromeBoot | undefined;
 
 export function bootRecord(): ChromeBoot {
-  return globalThis.vantleBoot ?? (fallback ??= {
-    identity: {}, partition: '', settings: settingsFor(DEFAULT_SERVICE_ORIGIN), maxLive: '', os: 'linux', theme: 'light',
-  });
+  return (
+    globalThis.vantleBoot ??
+    (fallback ??= {
+      identity: {},
+      partition: '',
+      settings: settingsFor(DEFAULT_SERVICE_ORIGIN),
+      maxLive: '',
+      os: 'linux',
+      theme: 'light',
+    })
+  );
 }
 
 export const settings = (): Settings => bootRecord().settings;

@@ -31,7 +31,10 @@ test('a page visited again moves to the front; old visits fade', () => {
   clock.now += DAY;
   history.recordNavigation({ url: 'https://a.test/#again', title: 'A' });
   history.updateTitle('https://b.test/', 'Bees');
-  expect(history.search('', 10)).toMatchObject([{ url: 'https://a.test/', visitCount: 2 }, { url: 'https://b.test/', title: 'Bees' }]);
+  expect(history.search('', 10)).toMatchObject([
+    { url: 'https://a.test/', visitCount: 2 },
+    { url: 'https://b.test/', title: 'Bees' },
+  ]);
   expect(history.search(' B.TEST ')).toHaveLength(1);
   clock.now += 90 * DAY - 1;
   expect(history.search()).toMatchObject([{ url: 'https://a.test/' }]);
@@ -56,13 +59,19 @@ test('an import takes plausible visits once, up to the room there is, and can be
   history.recordNavigation({ url: 'https://known.test/' });
   const visit = (url: string, lastVisitedAt = NOW - DAY) => ({ url, title: '', lastVisitedAt, visitCount: 0 });
   const result = history.importMany([
-    visit('https://known.test/'), visit('https://new.test/'), visit('https://new.test/'), visit('ftp://x.test/'),
-    visit('https://future.test/', NOW + DAY + 1), visit('https://old.test/', NOW - 91 * DAY),
+    visit('https://known.test/'),
+    visit('https://new.test/'),
+    visit('https://new.test/'),
+    visit('ftp://x.test/'),
+    visit('https://future.test/', NOW + DAY + 1),
+    visit('https://old.test/', NOW - 91 * DAY),
   ]);
   expect(result).toMatchObject({ added: 1, duplicates: 2, rejected: 3 });
   history.rollbackImport(result.addedIds);
   expect(history.search()).toHaveLength(1);
-  expect(history.importMany(Array.from({ length: 12_000 }, (_, index) => visit(`https://${index}.test/`)))).toMatchObject({ added: 9999, rejected: 2001 });
+  expect(
+    history.importMany(Array.from({ length: 12_000 }, (_, index) => visit(`https://${index}.test/`))),
+  ).toMatchObject({ added: 9999, rejected: 2001 });
 });
 
 test('a closed tab keeps its way: back and forward move in it, a new page cuts it', () => {
@@ -75,10 +84,15 @@ test('a closed tab keeps its way: back and forward move in it, a new page cuts i
   history.recordTabScroll(tab.id, 'https://b.test/', { x: 0, y: 99.6 });
   history.recordTabScroll(tab.id, 'https://c.test/', { x: 0, y: 5 }); // too late: the tab has moved on
   visit('d', 'b', 'd');
-  history.recordTabFormState(tab.id, 'https://d.test/', { url: 'https://d.test/#x', controls: [{ ordinal: 1, kind: 'text', value: 'hello' }] });
+  history.recordTabFormState(tab.id, 'https://d.test/', {
+    url: 'https://d.test/#x',
+    controls: [{ ordinal: 1, kind: 'text', value: 'hello' }],
+  });
   const entry = history.recordClosedTab(tab);
   expect(entry?.navigation).toEqual({
-    entries: ['https://a.test/', 'https://b.test/', 'https://d.test/'], index: 2, scroll: [null, { x: 0, y: 100 }, null],
+    entries: ['https://a.test/', 'https://b.test/', 'https://d.test/'],
+    index: 2,
+    scroll: [null, { x: 0, y: 100 }, null],
     form: { url: 'https://d.test/', controls: [{ ordinal: 1, kind: 'text', value: 'hello' }] },
   });
   expect(history.popRecentlyClosed()).toEqual(entry);
@@ -92,7 +106,9 @@ test('an app that closes with all its tabs is one change', () => {
   const { history } = setUp();
   let changes = 0;
   history.subscribe(() => changes++);
-  const entries = history.recordClosedTabs(['https://a.test/', 'about:blank', 'https://b.test/'].map((url) => mkTab(url)));
+  const entries = history.recordClosedTabs(
+    ['https://a.test/', 'about:blank', 'https://b.test/'].map((url) => mkTab(url)),
+  );
   expect(entries.map((entry) => entry?.url)).toEqual(['https://a.test/', undefined, 'https://b.test/']);
   expect(history.recentlyClosed().map(({ url }) => url)).toEqual(['https://b.test/', 'https://a.test/']);
   expect(changes).toBe(1);

@@ -3,11 +3,21 @@ import { historySafeUrl } from '../../shared/history-url.ts';
 import type { ChromeTab } from '../../shared/records.ts';
 import { tell } from '../bridge/vantle.ts';
 import {
-  type ClosedTabNavigation, navigated, normalizeClosedFormState, normalizeClosedNavigation, normalizeClosedTabScroll,
+  type ClosedTabNavigation,
+  navigated,
+  normalizeClosedFormState,
+  normalizeClosedNavigation,
+  normalizeClosedTabScroll,
 } from './closed-navigation.ts';
 import { HistoryKeeper } from './history-keeper.ts';
 import {
-  CLOSED_LIMIT, HISTORY_LIMIT, HISTORY_RETENTION_MS, type HistoryChange, type HistoryEntry, type HistoryStoreData, type RecentlyClosedEntry,
+  CLOSED_LIMIT,
+  HISTORY_LIMIT,
+  HISTORY_RETENTION_MS,
+  type HistoryChange,
+  type HistoryEntry,
+  type HistoryStoreData,
+  type RecentlyClosedEntry,
 } from './history-record.ts';
 import { type PageStorage, pageStorage } from './storage.ts';
 
@@ -52,7 +62,10 @@ export class BrowsingHistoryStore {
     const now = this.#now();
     const old = this.read().history.find((entry) => entry.url === url);
     const entry = {
-      id: old?.id ?? newId('h', now), url, title: cleanTitle(page.title ?? old?.title ?? ''), lastVisitedAt: now,
+      id: old?.id ?? newId('h', now),
+      url,
+      title: cleanTitle(page.title ?? old?.title ?? ''),
+      lastVisitedAt: now,
       visitCount: (old?.visitCount ?? 0) + 1,
     };
     this.#keeper.change({ visit: entry });
@@ -71,7 +84,8 @@ export class BrowsingHistoryStore {
     const found: HistoryEntry[] = [];
     for (const entry of this.read().history) {
       if (found.length >= limit) break;
-      if (!wanted || entry.title.toLowerCase().includes(wanted) || entry.url.toLowerCase().includes(wanted)) found.push(entry);
+      if (!wanted || entry.title.toLowerCase().includes(wanted) || entry.url.toLowerCase().includes(wanted))
+        found.push(entry);
     }
     return found;
   }
@@ -106,7 +120,13 @@ export class BrowsingHistoryStore {
       else {
         known.add(url);
         const visitCount = Math.min(1_000_000, Math.max(1, Math.floor(candidate.visitCount) || 1));
-        added.push({ id: newId('hi', lastVisitedAt), url, title: cleanTitle(candidate.title), lastVisitedAt, visitCount });
+        added.push({
+          id: newId('hi', lastVisitedAt),
+          url,
+          title: cleanTitle(candidate.title),
+          lastVisitedAt,
+          visitCount,
+        });
       }
     }
     if (added.length > 0) this.#keeper.change({ imported: added });
@@ -128,7 +148,10 @@ export class BrowsingHistoryStore {
   recordClosedTabs(tabs: ClosedTab[]): (RecentlyClosedEntry | null)[] {
     const closedAt = this.#now();
     const entries = tabs.map((tab) => this.#closedEntry(tab, closedAt));
-    const newest = entries.filter((entry) => entry !== null).reverse().slice(0, CLOSED_LIMIT);
+    const newest = entries
+      .filter((entry) => entry !== null)
+      .reverse()
+      .slice(0, CLOSED_LIMIT);
     if (newest.length > 0) this.#keeper.change({ closed: newest });
     return entries;
   }
@@ -138,7 +161,15 @@ export class BrowsingHistoryStore {
     if (!url) return null;
     const navigation = normalizeClosedNavigation(this.#tabNavigation.get(id) ?? { entries: [url], index: 0 });
     this.#tabNavigation.delete(id);
-    return { id: newId('c', closedAt), url, title: cleanTitle(title), favicon, group, closedAt, ...(navigation && { navigation }) };
+    return {
+      id: newId('c', closedAt),
+      url,
+      title: cleanTitle(title),
+      favicon,
+      group,
+      closedAt,
+      ...(navigation && { navigation }),
+    };
   }
 
   recentlyClosed(limit = CLOSED_LIMIT): RecentlyClosedEntry[] {
@@ -220,5 +251,10 @@ let shared: BrowsingHistoryStore | undefined;
 export const browsingHistory = (): BrowsingHistoryStore =>
   (shared ??= new BrowsingHistoryStore(pageStorage(), Date.now, (changes) => void tell('keep-visits', { changes })));
 
-const cleanTitle = (title: string) => title.replace(/\p{Cc}/gu, '').trim().slice(0, 500);
-const newId = (kind: string, time: number) => `${kind}-${time}-${Math.random().toString(36).slice(2, 9).padEnd(7, '0')}`;
+const cleanTitle = (title: string) =>
+  title
+    .replace(/\p{Cc}/gu, '')
+    .trim()
+    .slice(0, 500);
+const newId = (kind: string, time: number) =>
+  `${kind}-${time}-${Math.random().toString(36).slice(2, 9).padEnd(7, '0')}`;

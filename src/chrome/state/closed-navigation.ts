@@ -30,14 +30,18 @@ export function navigated(navigation: ClosedTabNavigation | undefined, url: stri
   if (entries[index + 1] === url) return { entries, index: index + 1, scroll };
   const kept = [...entries.slice(0, index + 1), url].slice(-CLOSED_NAVIGATION_LIMIT);
   return {
-    entries: kept, index: kept.length - 1, scroll: scroll && [...scroll.slice(0, index + 1), null].slice(-CLOSED_NAVIGATION_LIMIT),
+    entries: kept,
+    index: kept.length - 1,
+    scroll: scroll && [...scroll.slice(0, index + 1), null].slice(-CLOSED_NAVIGATION_LIMIT),
   };
 }
 
 export function normalizeClosedNavigation(value: unknown): ClosedTabNavigation | null {
   if (!isRecord(value) || !Array.isArray(value.entries)) return null;
   const offset = Math.max(0, value.entries.length - CLOSED_NAVIGATION_LIMIT);
-  const entries = value.entries.slice(offset).map((entry) => (typeof entry === 'string' ? historySafeUrl(entry) : null));
+  const entries = value.entries
+    .slice(offset)
+    .map((entry) => (typeof entry === 'string' ? historySafeUrl(entry) : null));
   if (!entries.every((entry) => entry !== null)) return null;
   const index = Number(value.index) - offset;
   const selected = entries[index];
@@ -61,16 +65,23 @@ export function normalizeClosedFormState(value: unknown, expectedUrl: string): C
   if (!value.controls.every(isControl)) return null;
   const controls = value.controls.map(({ ordinal, kind, value: text }) => ({ ordinal, kind, value: text }));
   const total = controls.reduce((sum, control) => sum + control.value.length, 0);
-  if (total > CLOSED_FORM_TOTAL_LIMIT || new Set(controls.map(({ ordinal }) => ordinal)).size < controls.length) return null;
+  if (total > CLOSED_FORM_TOTAL_LIMIT || new Set(controls.map(({ ordinal }) => ordinal)).size < controls.length)
+    return null;
   return { url: expectedUrl, controls: controls.sort((a, b) => a.ordinal - b.ordinal) };
 }
 
 function isControl(value: unknown): value is ClosedFormControl {
-  return isRecord(value)
-    && Number.isInteger(value.ordinal) && (value.ordinal as number) >= 0 && (value.ordinal as number) <= CLOSED_FORM_ORDINAL_LIMIT
-    && ['text', 'search', 'url', 'textarea'].includes(value.kind as string)
-    && typeof value.value === 'string' && value.value.length > 0 && value.value.length <= CLOSED_FORM_VALUE_LIMIT
-    && !REFUSED_CONTROL.test(value.value);
+  return (
+    isRecord(value) &&
+    Number.isInteger(value.ordinal) &&
+    (value.ordinal as number) >= 0 &&
+    (value.ordinal as number) <= CLOSED_FORM_ORDINAL_LIMIT &&
+    ['text', 'search', 'url', 'textarea'].includes(value.kind as string) &&
+    typeof value.value === 'string' &&
+    value.value.length > 0 &&
+    value.value.length <= CLOSED_FORM_VALUE_LIMIT &&
+    !REFUSED_CONTROL.test(value.value)
+  );
 }
 
 const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null;

@@ -14,10 +14,12 @@ export function rememberRemovedTabs(state: ChromeState, patch: ChromeAction): Ma
   const removed = (captureClosedTabs(state, tabsOf(patch)) ?? []).map(({ value }) => value);
   if (removed.length === 0) return new Map();
   const entries = browsingHistory().recordClosedTabs(removed);
-  return new Map(removed.map(({ id }, index) => {
-    cancelClosedTabNavigationReplay(id);
-    return [id, entries[index] ?? null];
-  }));
+  return new Map(
+    removed.map(({ id }, index) => {
+      cancelClosedTabNavigationReplay(id);
+      return [id, entries[index] ?? null];
+    }),
+  );
 }
 
 /** A page that closes itself is remembered too, but nobody is offered to undo what they did not do. */
@@ -27,23 +29,34 @@ export function closeTabOfPage({ getState, dispatch }: ChromeStore, tabId: strin
   dispatch(patch);
 }
 
-export function captureClosedTabs(state: Pick<ChromeState, 'tabs'>, next: ChromeTab[] | undefined): ClosedTabUndo | null {
+export function captureClosedTabs(
+  state: Pick<ChromeState, 'tabs'>,
+  next: ChromeTab[] | undefined,
+): ClosedTabUndo | null {
   if (!next || next === state.tabs) return null;
   const kept = new Set(next.map(({ id }) => id));
   const removed = state.tabs.map((value, index) => ({ value, index })).filter(({ value }) => !kept.has(value.id));
   return removed.length > 0 ? removed : null;
 }
 
-export function restoreClosedTabs({ tabs, apps, groups }: Pick<ChromeState, 'tabs' | 'apps' | 'groups'>, undo: ClosedTabUndo): ChromePatch {
+export function restoreClosedTabs(
+  { tabs, apps, groups }: Pick<ChromeState, 'tabs' | 'apps' | 'groups'>,
+  undo: ClosedTabUndo,
+): ChromePatch {
   const restored = undo.reduce(
-    (list, { value, index }) => (list.some(({ id }) => id === value.id) ? list : list.toSpliced(index, 0, value)), tabs,
+    (list, { value, index }) => (list.some(({ id }) => id === value.id) ? list : list.toSpliced(index, 0, value)),
+    tabs,
   );
   const first = undo[0]?.value;
   return { tabs: restored, apps, groups, ...(first && { activeTabId: first.id, activeAppId: first.app }) };
 }
 
 /** What a patch made for `before` closes, closed in a state that has changed since. */
-export function closeLater(before: ChromeState, { tabs = before.tabs, apps = before.apps }: Partial<DockSlice>, now: ChromeState): DockSlice {
+export function closeLater(
+  before: ChromeState,
+  { tabs = before.tabs, apps = before.apps }: Partial<DockSlice>,
+  now: ChromeState,
+): DockSlice {
   const missing = <T extends { id: string }>(all: T[], kept: T[]) => {
     const ids = new Set(kept.map(({ id }) => id));
     return all.filter(({ id }) => !ids.has(id));

@@ -31,19 +31,29 @@ export type CommandCtx = {
 export function useCommand(): RunCommand {
   const getState = useGetState();
   const dispatch = useDispatch();
-  return useCallback((command, argument) => {
-    if (!Object.hasOwn(commands, command)) return;
-    void commands[command as ChromeCommand]({ state: getState(), getState, dispatch }, argument);
-  }, [getState, dispatch]);
+  return useCallback(
+    (command, argument) => {
+      if (!Object.hasOwn(commands, command)) return;
+      void commands[command as ChromeCommand]({ state: getState(), getState, dispatch }, argument);
+    },
+    [getState, dispatch],
+  );
 }
 
 export function useCommandCtx(): CommandCtx {
   const run = useCommand();
   const canImportBrowserData = useStore(isOrdinaryWindow);
   const canShowTabInAnotherWindow = useStore((state) => isOrdinaryWindow(state) && state.activeTabId !== null);
-  return useMemo(() => ({
-    run, invoke: tell, navigate: (url) => navRef.current?.loadURL(url), canShowTabInAnotherWindow, canImportBrowserData,
-  }), [run, canShowTabInAnotherWindow, canImportBrowserData]);
+  return useMemo(
+    () => ({
+      run,
+      invoke: tell,
+      navigate: (url) => navRef.current?.loadURL(url),
+      canShowTabInAnotherWindow,
+      canImportBrowserData,
+    }),
+    [run, canShowTabInAnotherWindow, canImportBrowserData],
+  );
 }
 
 const isOrdinaryWindow = (state: ChromeState) => !IS_MOBILE && !state.privateWindow && !state.profile;
@@ -52,11 +62,17 @@ const commands: Record<ChromeCommand, (context: Context, argument?: string) => u
   'new-tab': ({ state, dispatch }, url) => dispatch(addTab(dockOf(state), url || homePage())),
   'reopen-closed-tab': reopenClosedTab,
   'reopen-closed-window': (_, id) => tell('reopen-closed-window', id ? { id } : {}),
-  'close-tab': ({ state, dispatch }) => closeFocusedPopup() || (state.activeTabId && dispatch(closeTab(dockOf(state), state.activeTabId))),
+  'close-tab': ({ state, dispatch }) =>
+    closeFocusedPopup() || (state.activeTabId && dispatch(closeTab(dockOf(state), state.activeTabId))),
   'next-tab': (context) => step(context, 1),
   'prev-tab': (context) => step(context, -1),
   'hibernate-others': ({ state, dispatch }) => {
-    dispatch(hibernateTabs(state, state.tabs.filter((tab) => !tab.hibernated && !paneOf(state, tab.id)).map(({ id }) => id)));
+    dispatch(
+      hibernateTabs(
+        state,
+        state.tabs.filter((tab) => !tab.hibernated && !paneOf(state, tab.id)).map(({ id }) => id),
+      ),
+    );
   },
   split: (context) => {
     const { state, dispatch } = context;
@@ -71,7 +87,8 @@ const commands: Record<ChromeCommand, (context: Context, argument?: string) => u
   'toggle-sidebar-mode': () => tell('toggle-chrome-config', { field: 'mode' }),
 
   back: ({ state }) => (navRef.current ? navRef.current.back() : tell('nav-back', { id: state.activeTabId ?? '' })),
-  forward: ({ state }) => (navRef.current ? navRef.current.forward() : tell('nav-forward', { id: state.activeTabId ?? '' })),
+  forward: ({ state }) =>
+    navRef.current ? navRef.current.forward() : tell('nav-forward', { id: state.activeTabId ?? '' }),
   stop: ({ state }) => tabById(state.tabs, state.activeTabId)?.loading && navRef.current?.stop(),
   reload: () => (navRef.current ? navRef.current.reload() : tell('nav-reload')),
   'go-home': ({ state }) => {
@@ -147,7 +164,8 @@ function closeSplit({ state, dispatch }: Context): void {
 }
 
 function panel(kind: PanelKind, pos: PanelState['pos'], size: number) {
-  return ({ state, dispatch }: Context) => dispatch({ ui: { panel: state.ui.panel?.kind === kind ? null : { kind, pos, size } } });
+  return ({ state, dispatch }: Context) =>
+    dispatch({ ui: { panel: state.ui.panel?.kind === kind ? null : { kind, pos, size } } });
 }
 
 function reopenClosedTab({ state, dispatch }: Context, id?: string): void {
@@ -177,6 +195,10 @@ async function toggleReader({ state, getState, dispatch }: Context, wanted?: str
     const { title = '', byline = '', siteName = '', url = '', content, excerpt = '' } = page;
     dispatch({ ui: { reader: { tabId, title, byline, siteName, url, content, excerpt } } });
   } else {
-    tell('show-browser-toast', { id: 'reader-unavailable', title: "This page isn't an article", meta: 'Reader mode needs an article-like page.' });
+    tell('show-browser-toast', {
+      id: 'reader-unavailable',
+      title: "This page isn't an article",
+      meta: 'Reader mode needs an article-like page.',
+    });
   }
 }

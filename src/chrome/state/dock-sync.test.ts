@@ -9,7 +9,16 @@ test('a tab opened before the first state arrives stays open beside the stored o
   const dock = syncDock(store, async () => ({ ok: true, dockRevision: 1, dockVersion: 1 }));
   store.dispatch((state) => addTab(state, 'https://early.test/'));
   const stored = { ...mkTab('https://stored.test/'), id: 't1' };
-  const whole = { privateWindow: false, dockRevision: 1, dockVersion: 1, tabs: [stored], apps: [], groups: [], activeTabId: 't1', activeAppId: null };
+  const whole = {
+    privateWindow: false,
+    dockRevision: 1,
+    dockVersion: 1,
+    tabs: [stored],
+    apps: [],
+    groups: [],
+    activeTabId: 't1',
+    activeAppId: null,
+  };
   dock.receive(whole);
   dock.receive(whole); // a slow machine was asked twice
   const { tabs, activeTabId } = store.getState();

@@ -15,7 +15,11 @@ export type DockSync = { receive(message: StatePatch): void; dispose(): void };
 
 export function syncDock(store: ChromeStore, send: DockClientOptions['send']): DockSync {
   const { getState, dispatch } = store;
-  const client = new DockClient({ model: () => modelOf(getState()), send, apply: (patch) => dispatch(receivedLists(getState(), patch)) });
+  const client = new DockClient({
+    model: () => modelOf(getState()),
+    send,
+    apply: (patch) => dispatch(receivedLists(getState(), patch)),
+  });
   let seen = getState();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let started = false;
@@ -24,7 +28,12 @@ export function syncDock(store: ChromeStore, send: DockClientOptions['send']): D
     const before = seen;
     seen = getState();
     client.storeChanged();
-    if (seen.activeTabId === before.activeTabId && seen.activeAppId === before.activeAppId && seen.split === before.split) return;
+    if (
+      seen.activeTabId === before.activeTabId &&
+      seen.activeAppId === before.activeAppId &&
+      seen.split === before.split
+    )
+      return;
     clearTimeout(timer);
     timer = setTimeout(write, SETTLED_MS);
   });
@@ -73,15 +82,23 @@ export function syncDock(store: ChromeStore, send: DockClientOptions['send']): D
   };
 }
 
-const modelOf = ({ tabs, apps, groups, activeTabId, activeAppId, split }: ChromeState): DockModel =>
-  ({ tabs, apps, groups, activeTabId, activeAppId, split });
+const modelOf = ({ tabs, apps, groups, activeTabId, activeAppId, split }: ChromeState): DockModel => ({
+  tabs,
+  apps,
+  groups,
+  activeTabId,
+  activeAppId,
+  split,
+});
 
 /** Lists from the main process, with what this window shows kept where the lists still have it. */
 function receivedLists(state: ChromeState, received: Partial<DockModel>): Partial<DockModel> {
   const next = { ...received };
   const { tabs, apps, groups } = received;
   if (apps) {
-    verdicts().seedRegisteredApps(apps.flatMap(({ startUrl, title, icon }) => (startUrl ? [{ url: startUrl, title, icon }] : [])));
+    verdicts().seedRegisteredApps(
+      apps.flatMap(({ startUrl, title, icon }) => (startUrl ? [{ url: startUrl, title, icon }] : [])),
+    );
     if (received.activeTabId === undefined) {
       const chosen = new Map(state.apps.map((app) => [app.id, app.selectedTabId]));
       next.apps = apps.map((app) => {

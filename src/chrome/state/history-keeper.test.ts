@@ -11,15 +11,30 @@ function disk({ room = Infinity, stored = 0 } = {}) {
   const values = new Map<string, string>();
   const told: HistoryChange[] = [];
   const clock = { now: NOW };
-  const visit = (name: string | number, title = '') => ({ id: `h-${name}`, url: `https://${name}.test/`, title, lastVisitedAt: clock.now++, visitCount: 1 });
-  if (stored > 0) values.set(HISTORY_STORAGE_KEY, JSON.stringify({ version: 1, recentlyClosed: [], history: Array.from({ length: stored }, (_, index) => visit(`old-${index}`)).reverse() }));
+  const visit = (name: string | number, title = '') => ({
+    id: `h-${name}`,
+    url: `https://${name}.test/`,
+    title,
+    lastVisitedAt: clock.now++,
+    visitCount: 1,
+  });
+  if (stored > 0)
+    values.set(
+      HISTORY_STORAGE_KEY,
+      JSON.stringify({
+        version: 1,
+        recentlyClosed: [],
+        history: Array.from({ length: stored }, (_, index) => visit(`old-${index}`)).reverse(),
+      }),
+    );
   const start = async (windows = 1) => {
     const name = `disk-${++starts}`;
     const heard = new Map<HistoryKeeper | null, (key: string) => void>();
     const open = () => {
       let own: HistoryKeeper | null = null;
       const storage: PageStorage = {
-        name, isLasting: true,
+        name,
+        isLasting: true,
         keys: () => [...values.keys()],
         getItem: (key) => values.get(key) ?? null,
         setItem(key, value) {
@@ -33,10 +48,17 @@ function disk({ room = Infinity, stored = 0 } = {}) {
           return () => {};
         },
       };
-      return (own = new HistoryKeeper(storage, () => clock.now, () => {}, (changes) => told.push(...changes)));
+      return (own = new HistoryKeeper(
+        storage,
+        () => clock.now,
+        () => {},
+        (changes) => told.push(...changes),
+      ));
     };
     const all = Array.from({ length: windows }, open);
-    await vi.waitFor(async () => expect((await navigator.locks.query()).held?.some((lock) => lock.name?.startsWith(name))).toBe(true)); // one saves for all
+    await vi.waitFor(async () =>
+      expect((await navigator.locks.query()).held?.some((lock) => lock.name?.startsWith(name))).toBe(true),
+    ); // one saves for all
     return all as [HistoryKeeper, ...HistoryKeeper[]];
   };
   return { start, values, told, clock, visit };
@@ -46,13 +68,18 @@ const names = (keeper: HistoryKeeper) => keeper.read().history.map(({ id }) => i
 
 test.each([0, 1000])('two windows that browse at once lose nothing, with %i visits stored before', async (stored) => {
   const { start, values, visit } = disk({ stored });
-  const [first, second] = await start(2) as [HistoryKeeper, HistoryKeeper];
+  const [first, second] = (await start(2)) as [HistoryKeeper, HistoryKeeper];
   for (let count = 0; count < 5; count++) {
     first.change({ visit: visit(`a${count}`) });
     second.change({ visit: visit(`b${count}`) });
   }
   const both = ['b4', 'a4', 'b3', 'a3', 'b2', 'a2', 'b1', 'a1', 'b0', 'a0'];
-  await vi.waitFor(() => expect([names(first), names(second)].map((list) => list.slice(0, 10).sort())).toEqual([both.toSorted(), both.toSorted()]));
+  await vi.waitFor(() =>
+    expect([names(first), names(second)].map((list) => list.slice(0, 10).sort())).toEqual([
+      both.toSorted(),
+      both.toSorted(),
+    ]),
+  );
   first.save();
   const late = visit('late');
   second.change({ visit: late }); // and both windows close before the first hears of it
@@ -69,7 +96,8 @@ test('a long record is not written for each visit, but at once when something is
   const { start, values, visit } = disk({ stored: 1000 });
   const before = values.get(HISTORY_STORAGE_KEY);
   const [window] = await start();
-  for (let count = 0; count < 50; count++) window.change({ visit: { ...visit('secret', `${count} s left`), lastVisitedAt: NOW + 5000 } });
+  for (let count = 0; count < 50; count++)
+    window.change({ visit: { ...visit('secret', `${count} s left`), lastVisitedAt: NOW + 5000 } });
   window.save();
   expect(values.get(HISTORY_STORAGE_KEY)).toBe(before);
   expect([...values.values()].join().match(/s left/g)).toHaveLength(1);
@@ -77,7 +105,11 @@ test('a long record is not written for each visit, but at once when something is
   window.change({ forgotten: ['h-secret'] });
   window.save();
   expect([...values.values()].join()).not.toContain('secret');
-  expect(JSON.parse(values.get(HISTORY_STORAGE_KEY)!)).toMatchObject({ version: 1, recentlyClosed: [], history: { length: 1000 } });
+  expect(JSON.parse(values.get(HISTORY_STORAGE_KEY)!)).toMatchObject({
+    version: 1,
+    recentlyClosed: [],
+    history: { length: 1000 },
+  });
 });
 
 test('when there is no room the oldest visits go; without any room the window goes on', async () => {
@@ -97,7 +129,12 @@ test('when there is no room the oldest visits go; without any room the window go
 
 test('what cannot be read is empty; entries that are damaged drop out one by one', async () => {
   const { start, values, visit } = disk();
-  for (const [text, kept] of [['{', []], ['null', []], ['{"version":2}', []], [JSON.stringify({ version: 1, history: [{ id: 1 }, visit('good')] }), ['good']]] as const) {
+  for (const [text, kept] of [
+    ['{', []],
+    ['null', []],
+    ['{"version":2}', []],
+    [JSON.stringify({ version: 1, history: [{ id: 1 }, visit('good')] }), ['good']],
+  ] as const) {
     values.set(HISTORY_STORAGE_KEY, text);
     values.set(`${HISTORY_STORAGE_KEY}.x`, '[{"at":1,"visit":{}},7]');
     expect(names((await start())[0])).toEqual(kept);
@@ -115,7 +152,7 @@ test('what the engine had not stored when it ended by itself comes back, and not
   window.save();
   values.clear();
   for (const [key, value] of stored) values.set(key, value);
-  const [next, sibling] = await start(2) as [HistoryKeeper, HistoryKeeper];
+  const [next, sibling] = (await start(2)) as [HistoryKeeper, HistoryKeeper];
   expect(names(next)).toEqual(['secret']);
   next.recall(told.splice(0));
   await vi.waitFor(() => expect([names(next), names(sibling)]).toEqual([['new'], ['new']]));

@@ -3,7 +3,14 @@
  * writer, saves it for all. The whole record can have megabytes: writing it takes long, and the engine puts off storing what
  * a site writes in excess. So while it is long, a save writes only the latest changes, under a key of the window's own.
  */
-import { type HistoryChange, type HistoryStoreData, parseChanges, parseHistory, pruneHistory, withChange } from './history-record.ts';
+import {
+  type HistoryChange,
+  type HistoryStoreData,
+  parseChanges,
+  parseHistory,
+  pruneHistory,
+  withChange,
+} from './history-record.ts';
 import type { PageStorage } from './storage.ts';
 import { whenLeaving } from './when-leaving.ts';
 
@@ -33,7 +40,12 @@ export class HistoryKeeper {
   #timer: ReturnType<typeof setTimeout> | undefined;
 
   /** `saving` hears what goes into the storage, where the engine keeps it in memory for up to a minute. */
-  constructor(storage: PageStorage | null, now: () => number, changed: () => void, saving: (changes: HistoryChange[]) => void = () => {}) {
+  constructor(
+    storage: PageStorage | null,
+    now: () => number,
+    changed: () => void,
+    saving: (changes: HistoryChange[]) => void = () => {},
+  ) {
     this.#storage = storage?.isLasting ? storage : null;
     this.#now = now;
     this.#changed = changed;
@@ -79,7 +91,10 @@ export class HistoryKeeper {
     }
     const changes = latest([...this.#saved, ...this.#fresh]);
     const text = JSON.stringify(changes);
-    const isBrief = (storage.getItem(HISTORY_STORAGE_KEY)?.length ?? 0) > LONG_RECORD && text.length < MOST_CHANGES && !changes.some(({ forgotten }) => forgotten);
+    const isBrief =
+      (storage.getItem(HISTORY_STORAGE_KEY)?.length ?? 0) > LONG_RECORD &&
+      text.length < MOST_CHANGES &&
+      !changes.some(({ forgotten }) => forgotten);
     if (isBrief && this.#put(this.#ownKey, text)) this.#saved = changes;
     else if (this.#putWhole()) {
       this.#saved = [];
@@ -99,7 +114,10 @@ export class HistoryKeeper {
   #take(change: HistoryChange): void {
     if (this.#data) this.#data = withChange(this.#data, change);
     const keepsAll = this.#isWriter || !this.#storage;
-    this.#fresh = latest([...(keepsAll ? this.#fresh : this.#fresh.filter(({ at }) => at > change.at - KEEP_MS)), change]);
+    this.#fresh = latest([
+      ...(keepsAll ? this.#fresh : this.#fresh.filter(({ at }) => at > change.at - KEEP_MS)),
+      change,
+    ]);
     this.#saveSoon();
     this.#changed();
   }
@@ -137,7 +155,11 @@ export class HistoryKeeper {
 
   /** When there is no room, the oldest visits go. */
   #putWhole(): boolean {
-    for (let data = this.read(); ; data = { ...data, history: data.history.slice(0, Math.floor(data.history.length * 0.9)) }) {
+    for (
+      let data = this.read();
+      ;
+      data = { ...data, history: data.history.slice(0, Math.floor(data.history.length * 0.9)) }
+    ) {
       if (this.#put(HISTORY_STORAGE_KEY, JSON.stringify(data))) {
         this.#data = data;
         return true;
@@ -161,5 +183,8 @@ const byTime = (a: HistoryChange, b: HistoryChange) => a.at - b.at;
 /** Of several changes to one visited page the last one says all, and a page may change its title ten times a second. */
 function latest(changes: HistoryChange[]): HistoryChange[] {
   const seen = new Set<string>();
-  return changes.toReversed().filter(({ visit }) => !visit || (!seen.has(visit.id) && seen.add(visit.id))).reverse();
+  return changes
+    .toReversed()
+    .filter(({ visit }) => !visit || (!seen.has(visit.id) && seen.add(visit.id)))
+    .reverse();
 }

@@ -3,7 +3,13 @@ import { type ClosedTabNavigation, normalizeClosedNavigation } from './closed-na
 
 export type HistoryEntry = { id: string; url: string; title: string; lastVisitedAt: number; visitCount: number };
 export type RecentlyClosedEntry = {
-  id: string; url: string; title: string; favicon?: string; group: string | null; closedAt: number; navigation?: ClosedTabNavigation;
+  id: string;
+  url: string;
+  title: string;
+  favicon?: string;
+  group: string | null;
+  closedAt: number;
+  navigation?: ClosedTabNavigation;
 };
 export type HistoryStoreData = { version: 1; history: HistoryEntry[]; recentlyClosed: RecentlyClosedEntry[] };
 
@@ -31,23 +37,36 @@ export function parseHistory(text: string | null): HistoryStoreData {
   const value = parseJson(text) as { version?: unknown; history?: unknown; recentlyClosed?: unknown } | null;
   if (value?.version !== 1) return { version: 1, history: [], recentlyClosed: [] };
   const list = (items: unknown): any[] => (Array.isArray(items) ? items : []);
-  return { version: 1, history: list(value.history).filter(isVisit), recentlyClosed: list(value.recentlyClosed).filter(isClosedTab) };
+  return {
+    version: 1,
+    history: list(value.history).filter(isVisit),
+    recentlyClosed: list(value.recentlyClosed).filter(isClosedTab),
+  };
 }
 
 export function parseChanges(text: string | null): HistoryChange[] {
   const value = parseJson(text);
-  return (Array.isArray(value) ? value : []).filter((change) => typeof change?.at === 'number'
-    && (change.visit === undefined || isVisit(change.visit))
-    && [change.imported ?? [], change.closed ?? [], change.forgotten ?? []].every(Array.isArray)
-    && (change.imported ?? []).every(isVisit) && (change.closed ?? []).every(isClosedTab));
+  return (Array.isArray(value) ? value : []).filter(
+    (change) =>
+      typeof change?.at === 'number' &&
+      (change.visit === undefined || isVisit(change.visit)) &&
+      [change.imported ?? [], change.closed ?? [], change.forgotten ?? []].every(Array.isArray) &&
+      (change.imported ?? []).every(isVisit) &&
+      (change.closed ?? []).every(isClosedTab),
+  );
 }
 
-export function withChange(data: HistoryStoreData, { visit, imported, closed, reopened, forgotten }: HistoryChange): HistoryStoreData {
+export function withChange(
+  data: HistoryStoreData,
+  { visit, imported, closed, reopened, forgotten }: HistoryChange,
+): HistoryStoreData {
   let { history, recentlyClosed } = data;
   if (visit) history = withVisit(history, visit);
   if (imported) {
     const known = new Set(history.map(({ url }) => url));
-    history = [...imported.filter(({ url }) => !known.has(url)), ...history].sort((a, b) => b.lastVisitedAt - a.lastVisitedAt);
+    history = [...imported.filter(({ url }) => !known.has(url)), ...history].sort(
+      (a, b) => b.lastVisitedAt - a.lastVisitedAt,
+    );
   }
   if (closed) {
     const known = new Set(recentlyClosed.map(({ id }) => id));
@@ -94,8 +113,12 @@ function parseJson(text: string | null): any {
   }
 }
 
-const hasPage = (entry: any) => typeof entry?.id === 'string' && typeof entry.url === 'string' && typeof entry.title === 'string';
-const isVisit = (entry: any) => hasPage(entry) && typeof entry.lastVisitedAt === 'number' && typeof entry.visitCount === 'number';
+const hasPage = (entry: any) =>
+  typeof entry?.id === 'string' && typeof entry.url === 'string' && typeof entry.title === 'string';
+const isVisit = (entry: any) =>
+  hasPage(entry) && typeof entry.lastVisitedAt === 'number' && typeof entry.visitCount === 'number';
 const isClosedTab = (entry: any) =>
-  hasPage(entry) && (entry.group === null || typeof entry.group === 'string') && typeof entry.closedAt === 'number'
-  && (entry.navigation === undefined || normalizeClosedNavigation(entry.navigation) !== null);
+  hasPage(entry) &&
+  (entry.group === null || typeof entry.group === 'string') &&
+  typeof entry.closedAt === 'number' &&
+  (entry.navigation === undefined || normalizeClosedNavigation(entry.navigation) !== null);

@@ -12,8 +12,16 @@ export const nextId = (kind: Kind): string => `${kind}${++last[kind]}${suffix}`;
  * Raises the counters to the numbers already in use. Other ids do not count, neither "t-external" nor the random ones of
  * tabs from elsewhere, whose digits can be more than a number holds.
  */
-export function primeIds(tabs: Pick<ChromeTab, 'id'>[], apps: Pick<DockApp, 'id'>[], groups: Pick<TabGroup, 'id'>[] = []): void {
-  const lists: [Kind, { id: string }[]][] = [['t', tabs], ['a', apps], ['g', groups]];
+export function primeIds(
+  tabs: Pick<ChromeTab, 'id'>[],
+  apps: Pick<DockApp, 'id'>[],
+  groups: Pick<TabGroup, 'id'>[] = [],
+): void {
+  const lists: [Kind, { id: string }[]][] = [
+    ['t', tabs],
+    ['a', apps],
+    ['g', groups],
+  ];
   for (const [kind, list] of lists) {
     for (const { id } of list) last[kind] = Math.max(last[kind], Number(/^.(\d{1,9})(?!\w)/.exec(id)?.[1] ?? 0));
   }

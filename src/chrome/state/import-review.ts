@@ -12,8 +12,12 @@ export function importReview(reply: any): BookmarkImportReview | null {
   switch (reply.format) {
     case 'firefox-places':
       return {
-        kind: 'firefox', format: reply.format, folders: folderTree(reply), entries: visits(reply.entries),
-        bookmarkTruncated: count(reply.bookmarkTruncated), ...counts(reply),
+        kind: 'firefox',
+        format: reply.format,
+        folders: folderTree(reply),
+        entries: visits(reply.entries),
+        bookmarkTruncated: count(reply.bookmarkTruncated),
+        ...counts(reply),
       };
     case 'chromium-preferences': {
       const searchEngine = importableSearchEngine(reply.settings?.searchEngine, settings());
@@ -23,9 +27,13 @@ export function importReview(reply: any): BookmarkImportReview | null {
       return { kind: 'history', format: reply.format, entries: visits(reply.entries), ...counts(reply) };
     default: {
       if (!Array.isArray(reply.folders)) return null;
-      const format = reply.format === 'chromium-json' || reply.format === 'safari-plist' ? reply.format : 'netscape-html';
+      const format =
+        reply.format === 'chromium-json' || reply.format === 'safari-plist' ? reply.format : 'netscape-html';
       const folders = boundedFolders(reply.folders).map(({ raw, id, title, rejected, bookmarks }) => ({
-        id, title, rejected, category: raw.category === 'reading-list' ? ('reading-list' as const) : ('bookmarks' as const),
+        id,
+        title,
+        rejected,
+        category: raw.category === 'reading-list' ? ('reading-list' as const) : ('bookmarks' as const),
         bookmarks: bookmarks.map(({ importFolderId: _, ...bookmark }: ImportedBookmark) => bookmark),
       }));
       return { kind: 'bookmarks', format, folders };
@@ -35,41 +43,71 @@ export function importReview(reply: any): BookmarkImportReview | null {
 
 function folderTree(reply: any) {
   const folders = boundedFolders(reply.folders).map(({ raw, ...folder }) => ({
-    ...folder, parentId: typeof raw.parentId === 'string' ? raw.parentId.slice(0, 100) : null, order: count(raw.order),
+    ...folder,
+    parentId: typeof raw.parentId === 'string' ? raw.parentId.slice(0, 100) : null,
+    order: count(raw.order),
   }));
   const known = new Set(folders.map(({ id }) => id));
-  return folders.map((folder) => ({ ...folder, parentId: folder.parentId !== folder.id && known.has(folder.parentId!) ? folder.parentId : null }));
+  return folders.map((folder) => ({
+    ...folder,
+    parentId: folder.parentId !== folder.id && known.has(folder.parentId!) ? folder.parentId : null,
+  }));
 }
 
 /** All folders together share one allowance of bookmarks. */
 function boundedFolders(value: unknown) {
   let room = MAX_BOOKMARKS;
-  return list(value).slice(0, MAX_FOLDERS).flatMap((raw) => {
-    if (typeof raw?.id !== 'string' || typeof raw.title !== 'string' || !Array.isArray(raw.bookmarks)) return [];
-    const bookmarks = raw.bookmarks.slice(0, room).filter(isBookmark).map(boundedBookmark);
-    room -= bookmarks.length;
-    return [{ raw, id: raw.id.slice(0, 100) as string, title: raw.title.slice(0, 200) as string, rejected: count(raw.rejected), bookmarks }];
-  });
+  return list(value)
+    .slice(0, MAX_FOLDERS)
+    .flatMap((raw) => {
+      if (typeof raw?.id !== 'string' || typeof raw.title !== 'string' || !Array.isArray(raw.bookmarks)) return [];
+      const bookmarks = raw.bookmarks.slice(0, room).filter(isBookmark).map(boundedBookmark);
+      room -= bookmarks.length;
+      return [
+        {
+          raw,
+          id: raw.id.slice(0, 100) as string,
+          title: raw.title.slice(0, 200) as string,
+          rejected: count(raw.rejected),
+          bookmarks,
+        },
+      ];
+    });
 }
 
 const isBookmark = (value: any): boolean =>
-  typeof value?.url === 'string' && isOptional(value.title, 'string') && isOptional(value.sourceOrder, 'number') && isOptional(value.importFolderId, 'string');
+  typeof value?.url === 'string' &&
+  isOptional(value.title, 'string') &&
+  isOptional(value.sourceOrder, 'number') &&
+  isOptional(value.importFolderId, 'string');
 const isOptional = (value: unknown, type: string) => value === undefined || typeof value === type;
 
 const boundedBookmark = ({ url, title = '', sourceOrder, importFolderId }: any): ImportedBookmark => ({
-  url, title, ...(sourceOrder !== undefined && { sourceOrder }), ...(importFolderId !== undefined && { importFolderId: importFolderId.slice(0, 100) }),
+  url,
+  title,
+  ...(sourceOrder !== undefined && { sourceOrder }),
+  ...(importFolderId !== undefined && { importFolderId: importFolderId.slice(0, 100) }),
 });
 
 function visits(value: unknown): ImportedVisit[] {
-  return list(value).slice(0, MAX_ENTRIES).flatMap((entry) => {
-    const { url, title, lastVisitedAt, visitCount } = entry ?? {};
-    const valid = typeof url === 'string' && typeof title === 'string' && typeof lastVisitedAt === 'number' && typeof visitCount === 'number';
-    return valid ? [{ url, title, lastVisitedAt, visitCount }] : [];
-  });
+  return list(value)
+    .slice(0, MAX_ENTRIES)
+    .flatMap((entry) => {
+      const { url, title, lastVisitedAt, visitCount } = entry ?? {};
+      const valid =
+        typeof url === 'string' &&
+        typeof title === 'string' &&
+        typeof lastVisitedAt === 'number' &&
+        typeof visitCount === 'number';
+      return valid ? [{ url, title, lastVisitedAt, visitCount }] : [];
+    });
 }
 
 const counts = (reply: any) => ({
-  rejected: count(reply.rejected), expired: count(reply.expired), duplicates: count(reply.duplicates), truncated: count(reply.truncated),
+  rejected: count(reply.rejected),
+  expired: count(reply.expired),
+  duplicates: count(reply.duplicates),
+  truncated: count(reply.truncated),
 });
 const count = (value: unknown): number => (typeof value === 'number' ? Math.max(0, Math.floor(value)) || 0 : 0);
 const list = (value: unknown): any[] => (Array.isArray(value) ? value : []);

@@ -42,15 +42,24 @@ export function InspectSource(): null {
       if (!changes) return;
       published = snapshot;
       pause = PAUSE_MS;
-      vantle.inspect.setSource({ ...changes, revision: ++revision }).then((answer) => {
-        if (answer?.unwatched) [published, pause] = [null, UNWATCHED_MS]; // whoever comes then gets everything
-        markPushed();
-      }, () => { published = null; });
+      vantle.inspect.setSource({ ...changes, revision: ++revision }).then(
+        (answer) => {
+          if (answer?.unwatched) [published, pause] = [null, UNWATCHED_MS]; // whoever comes then gets everything
+          markPushed();
+        },
+        () => {
+          published = null;
+        },
+      );
     };
     const schedule = () => void (timer ??= setTimeout(publish, pause));
     const stop = store.subscribe(() => {
       const state = store.getState();
-      const same = seen?.tabs === state.tabs && seen.apps === state.apps && seen.activeTabId === state.activeTabId && seen.activeAppId === state.activeAppId;
+      const same =
+        seen?.tabs === state.tabs &&
+        seen.apps === state.apps &&
+        seen.activeTabId === state.activeTabId &&
+        seen.activeAppId === state.activeAppId;
       seen = state;
       if (!same) schedule();
     });
@@ -75,8 +84,10 @@ function changesSince(before: InspectSnapshot, now: InspectSnapshot) {
     return old !== undefined && (Object.keys(tab) as (keyof typeof tab)[]).every((key) => tab[key] === old[key]);
   };
   const tabs = now.tabs.map((tab) => (same(tab) ? tab.tabId : tab));
-  const nothingNew = tabs.length === before.tabs.length && tabs.every((tab, position) => tab === before.tabs[position]!.tabId)
-    && JSON.stringify(now.apps) === JSON.stringify(before.apps);
+  const nothingNew =
+    tabs.length === before.tabs.length &&
+    tabs.every((tab, position) => tab === before.tabs[position]!.tabId) &&
+    JSON.stringify(now.apps) === JSON.stringify(before.apps);
   return nothingNew ? null : { tabs, apps: now.apps };
 }
 
@@ -87,7 +98,14 @@ export function buildInspectSnapshot({ tabs, apps, activeTabId, activeAppId }: C
       const { live = false, webContentsId = -1 } = pages.get(id) ?? {};
       return { tabId: id, app, url, title, live, webContentsId };
     }),
-    apps: activeFirst(apps, ({ id }) => id === activeAppId).map((app) => ({ id: app.id, title: appName(app, tabs.find((tab) => tab.app === app.id)), icon: app.icon })),
+    apps: activeFirst(apps, ({ id }) => id === activeAppId).map((app) => ({
+      id: app.id,
+      title: appName(
+        app,
+        tabs.find((tab) => tab.app === app.id),
+      ),
+      icon: app.icon,
+    })),
   };
 }
 

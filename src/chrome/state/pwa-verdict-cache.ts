@@ -9,7 +9,10 @@ type Entry = { v: PwaVerdict; t: number; sticky?: boolean; registered?: boolean 
 
 /** A page's web-app manifest as the main process extracts it. */
 export type NormalizedManifest = {
-  name?: string; startUrl?: string; scope?: string; icon?: string;
+  name?: string;
+  startUrl?: string;
+  scope?: string;
+  icon?: string;
   iconSet?: ManifestIcon[];
   hasManifest?: boolean;
   display?: string;
@@ -24,11 +27,19 @@ const SAVE_DELAY_MS = 3000;
 
 export type VerdictCache = ReturnType<typeof createVerdictCache>;
 
-export function createVerdictCache({ storage = pageStorage(), now = Date.now }: { storage?: PageStorage; now?: () => number } = {}) {
+export function createVerdictCache({
+  storage = pageStorage(),
+  now = Date.now,
+}: {
+  storage?: PageStorage;
+  now?: () => number;
+} = {}) {
   const fresh = (entry: Entry) => !!entry.sticky || now() - entry.t < TTL_MS;
   const excluded = new Set(readJson(storage, EXCLUSIONS, isTextList) ?? []);
   const entries = new Map(
-    Object.entries(readJson(storage, VERDICTS, isRecord) ?? {}).filter((pair): pair is [string, Entry] => isEntry(pair[1]) && fresh(pair[1])),
+    Object.entries(readJson(storage, VERDICTS, isRecord) ?? {}).filter(
+      (pair): pair is [string, Entry] => isEntry(pair[1]) && fresh(pair[1]),
+    ),
   );
   let waiting: ReturnType<typeof setTimeout> | undefined;
   const save = () => {
@@ -64,9 +75,11 @@ export function createVerdictCache({ storage = pageStorage(), now = Date.now }: 
       const host = URL.parse(url)?.hostname;
       if (!host) return false;
       const { serviceOrigin, searchHosts } = settings();
-      return host === new URL(serviceOrigin).hostname
-        || searchHosts.some((search) => host === search || host.endsWith(`.${search}`))
-        || excluded.has(originFor(url));
+      return (
+        host === new URL(serviceOrigin).hostname ||
+        searchHosts.some((search) => host === search || host.endsWith(`.${search}`)) ||
+        excluded.has(originFor(url))
+      );
     },
     forgetOrigin(url: string) {
       if (entries.delete(originFor(url))) save();
@@ -87,7 +100,12 @@ export function createVerdictCache({ storage = pageStorage(), now = Date.now }: 
         const origin = originFor(url);
         const old = entries.get(origin);
         if (!origin || (old?.sticky && (old.registered || !registered))) continue;
-        entries.set(origin, { v: { pwa: true, scope: `${origin}/`, startUrl: url, name: title, icon }, t: now(), sticky: true, registered });
+        entries.set(origin, {
+          v: { pwa: true, scope: `${origin}/`, startUrl: url, name: title, icon },
+          t: now(),
+          sticky: true,
+          registered,
+        });
         changed = true;
       }
       if (changed) save();
@@ -116,7 +134,10 @@ export { isInScope };
 function largestSize(sizes = ''): number {
   const tokens = sizes.toLowerCase().split(/\s+/);
   if (tokens.includes('any')) return Number.MAX_SAFE_INTEGER;
-  return Math.max(0, ...tokens.map((token) => /^(\d+)x(\d+)$/.exec(token)).map((size) => (size ? Math.max(+size[1]!, +size[2]!) : 0)));
+  return Math.max(
+    0,
+    ...tokens.map((token) => /^(\d+)x(\d+)$/.exec(token)).map((size) => (size ? Math.max(+size[1]!, +size[2]!) : 0)),
+  );
 }
 
 /** Empty for an address without an origin of its own. */
@@ -141,6 +162,8 @@ function writeJson(storage: PageStorage, key: string, value: unknown): void {
   } catch {}
 }
 
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value);
-const isTextList = (value: unknown): value is string[] => Array.isArray(value) && value.every((item) => typeof item === 'string');
+const isRecord = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+const isTextList = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every((item) => typeof item === 'string');
 const isEntry = (value: unknown): value is Entry => isRecord(value) && isRecord(value.v) && typeof value.t === 'number';

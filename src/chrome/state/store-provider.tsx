@@ -3,7 +3,14 @@ import { type ReactNode, useEffect, useMemo } from 'react';
 import { UPDATE_TOAST_ID, updateToast } from '../../shared/update-toast.ts';
 import { tell } from '../bridge/vantle.ts';
 import { browsingHistory } from './browsing-history.ts';
-import { type ClosedTabUndo, captureClosedTabs, closeLater, rememberRemovedTabs, restoreClosedTabs, tabsOf } from './closed-tabs.ts';
+import {
+  type ClosedTabUndo,
+  captureClosedTabs,
+  closeLater,
+  rememberRemovedTabs,
+  restoreClosedTabs,
+  tabsOf,
+} from './closed-tabs.ts';
 import { syncDock } from './dock-sync.ts';
 import { IS_MOBILE } from './platform.ts';
 import { navRef } from './refs.ts';
@@ -61,11 +68,20 @@ export function offeringUndo(store: ChromeStore): Dispatch {
     });
     store.dispatch(({ toasts }) => ({
       toasts: upsertToast(toasts, {
-        id, kind: 'info', title: only ? 'Tab closed' : `${closed.length} tabs closed`, ...(only?.title && { meta: only.title }),
-        actions: [{ id: 'undo', label: 'Undo', primary: true }], lifetime: 'auto', durationMs: UNDO_MS,
+        id,
+        kind: 'info',
+        title: only ? 'Tab closed' : `${closed.length} tabs closed`,
+        ...(only?.title && { meta: only.title }),
+        actions: [{ id: 'undo', label: 'Undo', primary: true }],
+        lifetime: 'auto',
+        durationMs: UNDO_MS,
       }),
     }));
-    for (const old of store.getState().toasts.filter((toast) => toast.id.startsWith(CLOSED)).slice(0, -MOST_UNDOS)) runLocalToastAction(old.id, 'dismiss');
+    for (const old of store
+      .getState()
+      .toasts.filter((toast) => toast.id.startsWith(CLOSED))
+      .slice(0, -MOST_UNDOS))
+      runLocalToastAction(old.id, 'dismiss');
   };
   return (action) => {
     const before = store.getState();
@@ -81,7 +97,11 @@ export function offeringUndo(store: ChromeStore): Dispatch {
   };
 }
 
-function follow(store: ChromeStore, select: (state: ChromeState) => unknown, act: (store: ChromeStore) => void): () => void {
+function follow(
+  store: ChromeStore,
+  select: (state: ChromeState) => unknown,
+  act: (store: ChromeStore) => void,
+): () => void {
   let last: unknown;
   const look = () => {
     const value = select(store.getState());

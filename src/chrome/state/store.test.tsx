@@ -11,7 +11,12 @@ const tabs = ['https://a.test/', 'https://b.test/', 'https://c.test/'].map((url)
 const [a, b, c] = tabs as [ChromeTab, ChromeTab, ChromeTab];
 
 test('patches change what they name, and keep the split usable', () => {
-  const store = createChromeStore({ ...initialState, tabs, activeTabId: a.id, split: { left: a.id, right: b.id, ratio: 0.5 } });
+  const store = createChromeStore({
+    ...initialState,
+    tabs,
+    activeTabId: a.id,
+    split: { left: a.id, right: b.id, ratio: 0.5 },
+  });
   store.dispatch({ ui: { cmdk: true } });
   store.dispatch({ ui: { find: true } });
   expect(store.getState().ui).toMatchObject({ cmdk: true, find: true });
@@ -34,7 +39,13 @@ test('a component renders only when what it reads has changed', async () => {
     return useStore((state) => state.tabs.map(({ id }) => id)).map((id) => <Row key={id} id={id} />);
   };
   const place = document.createElement('div');
-  await act(async () => createRoot(place).render(<StateCtx value={store}><List /></StateCtx>));
+  await act(async () =>
+    createRoot(place).render(
+      <StateCtx value={store}>
+        <List />
+      </StateCtx>,
+    ),
+  );
   const heard = vi.fn();
   store.subscribe(heard);
   await act(async () => store.dispatch({ tabPatch: { id: b.id, patch: { title: 'New' } } }));

@@ -4,11 +4,36 @@ import { reconcileSplit, routeActiveIntoPane } from '../../shared/split.ts';
 import type { ChromeAction, ChromePatch, ChromeState, ChromeUiState, Dispatch } from './types.ts';
 
 const closed: ChromeUiState = {
-  cmdk: false, quibMenu: false, fullscreen: false, revealSide: null, find: false, contextMenu: null, panel: null,
-  chatShareDialog: null, bookmarkImportReview: null, chatShare: null, dialog: null, threatFeedback: null, appDialog: null,
-  newChat: false, chatRemove: null, chatSettings: null, groupDialog: null, groupChatDialog: null, groupTabChatDialog: null,
-  favoritePicker: null, protection: false, appStore: false, clearData: null, permission: null, displayMedia: null,
-  certPrompt: null, reader: null, sitePerms: false, extensions: false, account: null,
+  cmdk: false,
+  quibMenu: false,
+  fullscreen: false,
+  revealSide: null,
+  find: false,
+  contextMenu: null,
+  panel: null,
+  chatShareDialog: null,
+  bookmarkImportReview: null,
+  chatShare: null,
+  dialog: null,
+  threatFeedback: null,
+  appDialog: null,
+  newChat: false,
+  chatRemove: null,
+  chatSettings: null,
+  groupDialog: null,
+  groupChatDialog: null,
+  groupTabChatDialog: null,
+  favoritePicker: null,
+  protection: false,
+  appStore: false,
+  clearData: null,
+  permission: null,
+  displayMedia: null,
+  certPrompt: null,
+  reader: null,
+  sitePerms: false,
+  extensions: false,
+  account: null,
 };
 
 export const initialState: ChromeState = {
@@ -77,7 +102,10 @@ function withTab(state: ChromeState, { id, patch }: NonNullable<ChromePatch['tab
 }
 
 /** Pages repeat themselves (titles, loading flags); a patch that says nothing new must not wake anybody. */
-function withFields(state: ChromeState, { ui, tabPatch: _, ...fields }: Exclude<ChromePatch, { tabPatch: object }>): ChromeState {
+function withFields(
+  state: ChromeState,
+  { ui, tabPatch: _, ...fields }: Exclude<ChromePatch, { tabPatch: object }>,
+): ChromeState {
   const newUi = ui && differs(state.ui, ui);
   if (!newUi && !differs(state, fields)) return state;
   return { ...state, ...fields, ui: newUi ? { ...state.ui, ...ui } : state.ui };

@@ -3,7 +3,15 @@ import { historySafeUrl } from '../../shared/history-url.ts';
 import type { CatalogSite, DockApp } from '../../shared/records.ts';
 import type { VantleBridge } from '../bridge/vantle.ts';
 import { contentIdsRef, navRef, tabIdForWebContents } from './refs.ts';
-import { addApp, addTab, classifyLoadedTab, dockOf, enrichAppFromManifest, matchScopedApp, selectApp } from './app-model.ts';
+import {
+  addApp,
+  addTab,
+  classifyLoadedTab,
+  dockOf,
+  enrichAppFromManifest,
+  matchScopedApp,
+  selectApp,
+} from './app-model.ts';
 import { browsingHistory } from './browsing-history.ts';
 import { closeTabOfPage } from './closed-tabs.ts';
 import type { DockSync } from './dock-sync.ts';
@@ -17,7 +25,11 @@ import type { ContextMenuParams } from './types.ts';
 const STATE_WAIT_MS = 8000;
 
 /** Each listener is missing where the phone's host does not offer it. */
-export function connect(store: ChromeStore, dock: DockSync, bridge: Partial<VantleBridge> & Pick<VantleBridge, 'invoke'>): () => void {
+export function connect(
+  store: ChromeStore,
+  dock: DockSync,
+  bridge: Partial<VantleBridge> & Pick<VantleBridge, 'invoke'>,
+): () => void {
   const { dispatch, getState } = store;
   let catalog: CatalogSite[] = [];
   const closeAppStore = () => dispatch({ ui: { appStore: false } });
@@ -27,7 +39,8 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Partial<Vant
     if (app) return openInApp(store, app, url);
     const verdict = verdicts().registeredAppFor(url);
     dispatch((state) => {
-      if (verdict?.pwa && !verdicts().isExcluded(url)) return addApp(dockOf(state), url, verdict.name, verdict.icon, verdict.scope);
+      if (verdict?.pwa && !verdicts().isExcluded(url))
+        return addApp(dockOf(state), url, verdict.name, verdict.icon, verdict.scope);
       const next = addTab(dockOf(state), url, { activate: !background });
       if (!state.split || state.split.right) return next;
       const added = next.tabs.find(({ id }) => !state.tabs.some((tab) => tab.id === id))!;
@@ -68,7 +81,11 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Partial<Vant
       const home = (hasManifest ? startUrl : historySafeUrl(startUrl)) || undefined;
       verdicts().recordVerdict(tab.url, { pwa: isRealPwa(parsed), startUrl: home, scope, name, icon });
       if (!isRealPwa(parsed) || verdicts().isExcluded(tab.url)) return;
-      dispatch((state) => (tab.app ? enrichAppFromManifest(dockOf(state), tab.app, parsed) : classifyLoadedTab(dockOf(state), tab.id, parsed)));
+      dispatch((state) =>
+        tab.app
+          ? enrichAppFromManifest(dockOf(state), tab.app, parsed)
+          : classifyLoadedTab(dockOf(state), tab.id, parsed),
+      );
     }),
     bridge.onCloseTabByWc?.(({ wcId }) => {
       const tabId = tabOfGuest(wcId);
@@ -83,24 +100,34 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Partial<Vant
     bridge.onUpdateStatus?.((update) => dispatch({ update })),
     bridge.onPermissionRequest?.((permission) => dispatch({ ui: { permission } })),
     bridge.onDisplayMediaRequest?.((displayMedia) => dispatch({ ui: { displayMedia } })),
-    bridge.onDisplayMediaDismiss?.(({ id }) => dispatch(({ ui }) => (ui.displayMedia?.id === id ? { ui: { displayMedia: null } } : {}))),
+    bridge.onDisplayMediaDismiss?.(({ id }) =>
+      dispatch(({ ui }) => (ui.displayMedia?.id === id ? { ui: { displayMedia: null } } : {})),
+    ),
     bridge.onCertRequest?.((certPrompt) => dispatch({ ui: { certPrompt } })),
     bridge.onToast?.((toast) => dispatch(({ toasts }) => ({ toasts: upsertToast(toasts, toast) }))),
     bridge.onToastPatch?.(({ id, patch }) => dispatch(({ toasts }) => ({ toasts: patchToast(toasts, id, patch) }))),
     bridge.onToastDismiss?.(({ id }) => dispatch(({ toasts }) => ({ toasts: dismissToast(toasts, id) }))),
     bridge.onBookmarkImportUndo?.(({ ids, kind }) => {
-      if (Array.isArray(ids) && kind === 'history') browsingHistory().rollbackImport(ids.filter((id) => typeof id === 'string'));
+      if (Array.isArray(ids) && kind === 'history')
+        browsingHistory().rollbackImport(ids.filter((id) => typeof id === 'string'));
     }),
     bridge.onContextMenu?.((params) => dispatch({ ui: { contextMenu: menuRequest(params) } })),
   ];
 
-  bridge.getUpdateStatus?.().then((update) => update && dispatch({ update }), () => {});
-  bridge.invoke('sites-catalog').then((sites) => {
-    catalog = (sites ?? []).filter(({ url }) => url);
-    if (catalog.length > 0) verdicts().seedRegisteredApps(catalog, { registered: true });
-  }, () => {});
+  bridge.getUpdateStatus?.().then(
+    (update) => update && dispatch({ update }),
+    () => {},
+  );
+  bridge.invoke('sites-catalog').then(
+    (sites) => {
+      catalog = (sites ?? []).filter(({ url }) => url);
+      if (catalog.length > 0) verdicts().seedRegisteredApps(catalog, { registered: true });
+    },
+    () => {},
+  );
   // Last, so that the state it brings finds its listener.
-  const ready = () => bridge.invoke('ready').catch((error) => console.error(`ready: ${error instanceof Error ? error.message : error}`));
+  const ready = () =>
+    bridge.invoke('ready').catch((error) => console.error(`ready: ${error instanceof Error ? error.message : error}`));
   ready().then(windowFilled);
   // A window without tabs has not got its state: on a machine that can hardly breathe, the question or the answer may be lost.
   const again = setInterval(() => (getState().tabs.length > 0 ? clearInterval(again) : void ready()), STATE_WAIT_MS);
@@ -137,7 +164,15 @@ function badge({ dispatch }: ChromeStore, uri = ''): void {
 /** A page counts from its own corner, the menu from the window's. */
 function menuRequest(page: ContextMenuParams) {
   const tabId = page.webContentsId && tabOfGuest(page.webContentsId);
-  const box = tabId ? document.querySelector(`[data-tab-id="${CSS.escape(tabId)}"]`)?.getBoundingClientRect() : undefined;
+  const box = tabId
+    ? document.querySelector(`[data-tab-id="${CSS.escape(tabId)}"]`)?.getBoundingClientRect()
+    : undefined;
   const kind = page.chromeOwned ? ('chrome' as const) : ('page' as const);
-  return { kind, x: page.x * (page.zoom ?? 1) + (box?.x ?? 0), y: page.y * (page.zoom ?? 1) + (box?.y ?? 0), items: [], page };
+  return {
+    kind,
+    x: page.x * (page.zoom ?? 1) + (box?.x ?? 0),
+    y: page.y * (page.zoom ?? 1) + (box?.y ?? 0),
+    items: [],
+    page,
+  };
 }

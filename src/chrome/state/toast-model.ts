@@ -14,7 +14,8 @@ export function patchToast(toasts: Toast[], id: string, patch: Partial<Toast>): 
 
 export const dismissToast = (toasts: Toast[], id: string): Toast[] => toasts.filter((toast) => toast.id !== id);
 
-export const registerLocalToastAction = (id: string, run: (actionId: string) => void): void => void localActions.set(id, run);
+export const registerLocalToastAction = (id: string, run: (actionId: string) => void): void =>
+  void localActions.set(id, run);
 
 /** Runs once; false when the notice came from the main process, which then wants to hear of the click. */
 export function runLocalToastAction(id: string, actionId: string): boolean {

@@ -1,7 +1,18 @@
 /** The one store of a chrome page: what its window shows. Records are values; what did not change keeps its identity. */
 import type {
-  AccountMenu, ChromeConfig, ChromeTab, DockApp, DownloadRecord, ExtensionListState, PanelState, PasswordSuggestion, SidebarSide, SplitView,
-  TabGroup, Toast, UpdateStatus,
+  AccountMenu,
+  ChromeConfig,
+  ChromeTab,
+  DockApp,
+  DownloadRecord,
+  ExtensionListState,
+  PanelState,
+  PasswordSuggestion,
+  SidebarSide,
+  SplitView,
+  TabGroup,
+  Toast,
+  UpdateStatus,
 } from '../../shared/records.ts';
 import type { ChatShare } from '../../shared/chat-share.ts';
 import type { MenuItem } from '../ui/overlay/menu-items.ts';
@@ -87,8 +98,11 @@ export type ContextMenuRequest = {
 };
 
 export type ContextMenuParams = {
-  x: number; y: number;
-  linkURL: string; srcURL: string; mediaType: string;
+  x: number;
+  y: number;
+  linkURL: string;
+  srcURL: string;
+  mediaType: string;
   editFlags: { canCut: boolean; canCopy: boolean; canPaste: boolean };
   misspelledWord: string;
   dictionarySuggestions: string[];
@@ -108,14 +122,28 @@ export type ThreatFeedback = {
 };
 export type PermissionRequest = { id: number; permission: string; origin: string };
 export type DisplayMediaRequest = {
-  id: number; origin: string; sources: { id: string; name: string; kind: string; thumbnail?: string }[];
+  id: number;
+  origin: string;
+  sources: { id: string; name: string; kind: string; thumbnail?: string }[];
 };
 export type CertRequest = {
-  id: number; host: string; error: string; fingerprint: string; issuer: string; subject: string;
-  validStart: number; validExpiry: number;
+  id: number;
+  host: string;
+  error: string;
+  fingerprint: string;
+  issuer: string;
+  subject: string;
+  validStart: number;
+  validExpiry: number;
 };
 export type ReaderView = {
-  tabId: string; title: string; byline: string; siteName: string; url: string; content: string; excerpt: string;
+  tabId: string;
+  title: string;
+  byline: string;
+  siteName: string;
+  url: string;
+  content: string;
+  excerpt: string;
 };
 
 export type ImportedBookmark = { url: string; title: string; sourceOrder?: number; importFolderId?: string };
@@ -124,17 +152,39 @@ export type BookmarkImportReview =
   | {
       kind: 'bookmarks';
       format: 'netscape-html' | 'chromium-json' | 'safari-plist';
-      folders: { id: string; title: string; category: 'bookmarks' | 'reading-list'; rejected: number; bookmarks: ImportedBookmark[] }[];
+      folders: {
+        id: string;
+        title: string;
+        category: 'bookmarks' | 'reading-list';
+        rejected: number;
+        bookmarks: ImportedBookmark[];
+      }[];
     }
   | {
       kind: 'firefox';
       format: 'firefox-places';
-      folders: { id: string; title: string; parentId: string | null; order: number; rejected: number; bookmarks: ImportedBookmark[] }[];
+      folders: {
+        id: string;
+        title: string;
+        parentId: string | null;
+        order: number;
+        rejected: number;
+        bookmarks: ImportedBookmark[];
+      }[];
       entries: ImportedVisit[];
-      bookmarkTruncated: number; rejected: number; expired: number; duplicates: number; truncated: number;
+      bookmarkTruncated: number;
+      rejected: number;
+      expired: number;
+      duplicates: number;
+      truncated: number;
     }
   | {
-      kind: 'history'; format: 'chromium-history'; entries: ImportedVisit[];
-      rejected: number; expired: number; duplicates: number; truncated: number;
+      kind: 'history';
+      format: 'chromium-history';
+      entries: ImportedVisit[];
+      rejected: number;
+      expired: number;
+      duplicates: number;
+      truncated: number;
     }
   | { kind: 'settings'; format: 'chromium-preferences'; searchEngine: { id: string; name: string; queryUrl: string } };

@@ -31,22 +31,33 @@ test('tabs closed one after another leave a few notices, the newest', () => {
   expect(store.getState().toasts.map(({ meta }) => meta)).toEqual(['b', 'c', 'd']);
 });
 
-test.each([true, false])('tabs whose pages are asked first close when they agree (%s), and nothing else that came meanwhile', async (agree) => {
-  const app = { ...mkApp(0, 'Notes'), pinned: true };
-  const tabs = [mkTab('https://a.test/'), mkTab('https://notes.test/1', app.id), mkTab('https://notes.test/2', app.id)];
-  const store = createChromeStore({ ...initialState, tabs, apps: [app], activeTabId: tabs[0]!.id });
-  const answer = Promise.withResolvers<boolean>();
-  navRef.current = { mayClose: () => answer.promise } as unknown as ContentNav;
+test.each([true, false])(
+  'tabs whose pages are asked first close when they agree (%s), and nothing else that came meanwhile',
+  async (agree) => {
+    const app = { ...mkApp(0, 'Notes'), pinned: true };
+    const tabs = [
+      mkTab('https://a.test/'),
+      mkTab('https://notes.test/1', app.id),
+      mkTab('https://notes.test/2', app.id),
+    ];
+    const store = createChromeStore({ ...initialState, tabs, apps: [app], activeTabId: tabs[0]!.id });
+    const answer = Promise.withResolvers<boolean>();
+    navRef.current = { mayClose: () => answer.promise } as unknown as ContentNav;
 
-  offeringUndo(store)(closeApp(store.getState(), app.id));
-  store.dispatch((state) => addTab(state, 'https://new.test/'));
-  answer.resolve(agree);
-  await answer.promise;
-  navRef.current = null;
+    offeringUndo(store)(closeApp(store.getState(), app.id));
+    store.dispatch((state) => addTab(state, 'https://new.test/'));
+    answer.resolve(agree);
+    await answer.promise;
+    navRef.current = null;
 
-  const { apps, activeTabId, toasts } = store.getState();
-  const left = store.getState().tabs.map(({ url }) => url);
-  expect(left).toEqual(agree ? ['https://a.test/', 'https://new.test/'] : ['https://a.test/', 'https://new.test/', 'https://notes.test/1', 'https://notes.test/2']);
-  expect([apps.length, toasts.length]).toEqual(agree ? [0, 1] : [1, 0]);
-  expect(activeTabId).toBe(store.getState().tabs[1]!.id);
-});
+    const { apps, activeTabId, toasts } = store.getState();
+    const left = store.getState().tabs.map(({ url }) => url);
+    expect(left).toEqual(
+      agree
+        ? ['https://a.test/', 'https://new.test/']
+        : ['https://a.test/', 'https://new.test/', 'https://notes.test/1', 'https://notes.test/2'],
+    );
+    expect([apps.length, toasts.length]).toEqual(agree ? [0, 1] : [1, 0]);
+    expect(activeTabId).toBe(store.getState().tabs[1]!.id);
+  },
+);

@@ -21,7 +21,12 @@ export function keepViewWritten(store: ChromeStore, write: (view: View) => unkno
     const before = seen;
     seen = store.getState();
     if (seen.activeTabId !== before.activeTabId || seen.tabs.length !== before.tabs.length) send();
-    else if (seen.config !== before.config || seen.split !== before.split || seen.ui.fullscreen !== before.ui.fullscreen || seen.ui.panel !== before.ui.panel) {
+    else if (
+      seen.config !== before.config ||
+      seen.split !== before.split ||
+      seen.ui.fullscreen !== before.ui.fullscreen ||
+      seen.ui.panel !== before.ui.panel
+    ) {
       clearTimeout(timer);
       timer = setTimeout(send, SETTLED_MS);
     }
@@ -37,7 +42,10 @@ function viewOf({ activeTabId, split, config, ui }: ChromeState): View {
   const { side, mode, autohide, width } = config;
   const visible = split ? [split.left, split.right] : [activeTabId];
   return {
-    activeTabId, visibleTabIds: visible.filter((id) => id !== null), sidebar: { side, mode, autohide, width }, fullscreen: ui.fullscreen,
+    activeTabId,
+    visibleTabIds: visible.filter((id) => id !== null),
+    sidebar: { side, mode, autohide, width },
+    fullscreen: ui.fullscreen,
     panel: ui.panel,
   };
 }

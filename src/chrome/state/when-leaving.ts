@@ -16,5 +16,7 @@ const saveNow = async (): Promise<void> => void (await Promise.allSettled([...sa
 if (globalThis.document) {
   Object.assign(globalThis, { quibSaveNow: saveNow });
   addEventListener('beforeunload', saveNow);
-  document.addEventListener('visibilitychange', () => { if (document.visibilityState === 'hidden') void saveNow(); });
+  document.addEventListener('visibilitychange', () => {
+    if (document.visibilityState === 'hidden') void saveNow();
+  });
 }

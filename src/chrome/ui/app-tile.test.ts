@@ -3,8 +3,16 @@ import { appTile, fetchIcon } from './app-tile.ts';
 
 test('a site has one tile, with or without "www."; only the service\'s own hosts carry the mark', () => {
   expect(appTile('https://www.news.test/a')).toEqual(appTile('https://news.test/b'));
-  expect(appTile('https://news.test/')).toEqual({ color: expect.stringMatching(/^hsl\(\d+ 48% 42%\)$/), letter: 'N', brand: false });
-  expect(['https://quibnet.test/', 'https://chat.quibnet.test/', 'https://notquibnet.test/', ''].map((url) => appTile(url).brand)).toEqual([true, true, false, false]);
+  expect(appTile('https://news.test/')).toEqual({
+    color: expect.stringMatching(/^hsl\(\d+ 48% 42%\)$/),
+    letter: 'N',
+    brand: false,
+  });
+  expect(
+    ['https://quibnet.test/', 'https://chat.quibnet.test/', 'https://notquibnet.test/', ''].map(
+      (url) => appTile(url).brand,
+    ),
+  ).toEqual([true, true, false, false]);
   expect(appTile('').letter).toBe('?');
 });
 

@@ -19,7 +19,14 @@ export const conversationTile = (seed: string, title: string): Omit<Tile, 'brand
 function letterTile(seed: string, name: string) {
   let hash = 0;
   for (const character of seed) hash = (Math.imul(hash, 33) + character.charCodeAt(0)) >>> 0;
-  return { color: `hsl(${hash % 360} 48% 42%)`, letter: name.replace(/[^a-z0-9]/gi, '').charAt(0).toUpperCase() || '?' };
+  return {
+    color: `hsl(${hash % 360} 48% 42%)`,
+    letter:
+      name
+        .replace(/[^a-z0-9]/gi, '')
+        .charAt(0)
+        .toUpperCase() || '?',
+  };
 }
 
 export const needsProxy = (url: string): boolean => /^https?:\/\//i.test(url);

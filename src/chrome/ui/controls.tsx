@@ -2,17 +2,33 @@ import type { MouseEvent } from 'react';
 
 /** On the press and without taking the focus, so that a menu around it stays as it is. */
 const onPress = (act: () => void) => ({
-  onMouseDown: (event: MouseEvent) => { event.preventDefault(); event.stopPropagation(); if (event.button === 0) act(); },
+  onMouseDown: (event: MouseEvent) => {
+    event.preventDefault();
+    event.stopPropagation();
+    if (event.button === 0) act();
+  },
   onClick: (event: MouseEvent) => event.stopPropagation(),
 });
 
 export type SegOption<T extends string> = { v: T; label: string };
 
 /** A choice inside a menu row. The row carries its name and its keys, so the parts are only for the pointer. */
-export function Seg<T extends string>({ value, options, onPick }: { value: T; options: SegOption<T>[]; onPick(value: T): void }) {
+export function Seg<T extends string>({
+  value,
+  options,
+  onPick,
+}: {
+  value: T;
+  options: SegOption<T>[];
+  onPick(value: T): void;
+}) {
   return (
     <span className="mseg" aria-hidden>
-      {options.map(({ v, label }) => <span key={v} className={v === value ? 'on' : ''} {...onPress(() => onPick(v))}>{label}</span>)}
+      {options.map(({ v, label }) => (
+        <span key={v} className={v === value ? 'on' : ''} {...onPress(() => onPick(v))}>
+          {label}
+        </span>
+      ))}
     </span>
   );
 }

@@ -9,13 +9,26 @@ export function leftIntoDragRegion(box: Box, clientX: number, clientY: number): 
 /** The cursor in the page's own pixels. The reply counts in screen units, which differ by zoom and display scale. */
 export function toCssPoint(reply: unknown, innerWidth: number, innerHeight: number): { x: number; y: number } | null {
   const { x, y, width, height } = (reply ?? {}) as Partial<CursorReply>;
-  if (typeof x !== 'number' || typeof y !== 'number' || typeof width !== 'number' || typeof height !== 'number') return null;
+  if (typeof x !== 'number' || typeof y !== 'number' || typeof width !== 'number' || typeof height !== 'number')
+    return null;
   if (!Number.isFinite(x) || !Number.isFinite(y) || !(width > 0) || !(height > 0)) return null;
   return { x: (x * innerWidth) / width, y: (y * innerHeight) / height };
 }
 
-export function holdsPanelOpen({ boxes, x, y, viewport, edge, topEdge }: {
-  boxes: Box[]; x: number; y: number; viewport: { width: number; height: number }; edge: number; topEdge: boolean;
+export function holdsPanelOpen({
+  boxes,
+  x,
+  y,
+  viewport,
+  edge,
+  topEdge,
+}: {
+  boxes: Box[];
+  x: number;
+  y: number;
+  viewport: { width: number; height: number };
+  edge: number;
+  topEdge: boolean;
 }): boolean {
   if (x < 0 || y < 0 || x > viewport.width || y > viewport.height) return false;
   if (x <= edge || x >= viewport.width - edge) return true;

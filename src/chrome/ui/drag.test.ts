@@ -11,15 +11,21 @@ test.each([
   ['touch', 20, 200, false],
   ['touch', 20, 300, true],
   ['pen', 13, 900, false],
-])('a %s that moved %i px in %i ms', (pointerType, dx, heldMs, starts) => expect(canStartDrag({ pointerType, dx, dy: 0, heldMs })).toBe(starts));
+])('a %s that moved %i px in %i ms', (pointerType, dx, heldMs, starts) =>
+  expect(canStartDrag({ pointerType, dx, dy: 0, heldMs })).toBe(starts),
+);
 
 /** What a finger does, told as what the list hears of it. */
 function touch(...steps: [wait: number, event: string, x: number][]): string[] {
   const heard: string[] = [];
-  const event = (type: string, x: number) => new PointerEvent(type, { pointerType: 'touch', pointerId: 1, clientX: x, clientY: 0 });
+  const event = (type: string, x: number) =>
+    new PointerEvent(type, { pointerType: 'touch', pointerId: 1, clientX: x, clientY: 0 });
   trackPress(event('pointerdown', 0), {
-    onStart: () => heard.push('drag'), onMove: () => {}, onEnd: (cancelled) => heard.push(cancelled ? 'cancelled' : 'drop'),
-    onTap: () => heard.push('tap'), onLongPress: () => heard.push('menu'),
+    onStart: () => heard.push('drag'),
+    onMove: () => {},
+    onEnd: (cancelled) => heard.push(cancelled ? 'cancelled' : 'drop'),
+    onTap: () => heard.push('tap'),
+    onLongPress: () => heard.push('menu'),
   });
   for (const [wait, type, x] of steps) {
     vi.advanceTimersByTime(wait);

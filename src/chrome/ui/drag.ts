@@ -7,7 +7,17 @@ export const LONG_PRESS_SLOP = 10;
 
 export const isTouchPointer = (pointerType: string): boolean => pointerType === 'touch' || pointerType === 'pen';
 
-export function canStartDrag({ pointerType, dx, dy, heldMs }: { pointerType: string; dx: number; dy: number; heldMs: number }): boolean {
+export function canStartDrag({
+  pointerType,
+  dx,
+  dy,
+  heldMs,
+}: {
+  pointerType: string;
+  dx: number;
+  dy: number;
+  heldMs: number;
+}): boolean {
   const touch = isTouchPointer(pointerType);
   if (Math.hypot(dx, dy) < (touch ? DRAG_SLOP_TOUCH : DRAG_SLOP_MOUSE)) return false;
   return !touch || heldMs >= DRAG_HOLD_TOUCH_MS;
@@ -23,7 +33,9 @@ export function startLongPress({ pointerType, onFire }: { pointerType: string; o
     onFire();
   }, LONG_PRESS_MS);
   return {
-    move(dx, dy) { if (Math.hypot(dx, dy) >= LONG_PRESS_SLOP) clearTimeout(timer); },
+    move(dx, dy) {
+      if (Math.hypot(dx, dy) >= LONG_PRESS_SLOP) clearTimeout(timer);
+    },
     cancel: () => clearTimeout(timer),
     fired: () => fired,
   };
@@ -39,7 +51,11 @@ export function trackLongPress(down: PointerEvent, onFire: (x: number, y: number
     longPress.cancel();
     listening.abort();
   };
-  addEventListener('pointermove', (event) => longPress.move(event.clientX - down.clientX, event.clientY - down.clientY), options);
+  addEventListener(
+    'pointermove',
+    (event) => longPress.move(event.clientX - down.clientX, event.clientY - down.clientY),
+    options,
+  );
   addEventListener('pointerup', finish, options);
   addEventListener('pointercancel', finish, options);
 }
@@ -61,7 +77,10 @@ export type Press = {
  */
 export function trackPress(down: PointerEvent, press: Press): void {
   const startedAt = performance.now();
-  const longPress = startLongPress({ pointerType: down.pointerType, onFire: () => press.onLongPress?.(down.clientX, down.clientY) });
+  const longPress = startLongPress({
+    pointerType: down.pointerType,
+    onFire: () => press.onLongPress?.(down.clientX, down.clientY),
+  });
   let sheet: HTMLElement | null = null;
   const listening = new AbortController();
   const options = { capture: true, signal: listening.signal };
@@ -76,27 +95,51 @@ export function trackPress(down: PointerEvent, press: Press): void {
       press.onEnd(cancelled);
     } else if (!cancelled && !longPress.fired() && isTouchPointer(down.pointerType)) press.onTap?.();
   };
-  addEventListener('pointermove', (event) => {
-    if (event.pointerId !== down.pointerId) return;
-    const dx = event.clientX - down.clientX;
-    const dy = event.clientY - down.clientY;
-    longPress.move(dx, dy);
-    if (!sheet) {
-      if (longPress.fired() || !canStartDrag({ pointerType: down.pointerType, dx, dy, heldMs: performance.now() - startedAt })) return;
-      longPress.cancel();
-      sheet = coverWindow('grabbing');
-      press.onStart(event);
-    }
-    press.onMove(event);
-  }, options);
-  addEventListener('pointerup', (event) => { if (event.pointerId === down.pointerId) finish(false); }, options);
-  addEventListener('pointercancel', (event) => { if (event.pointerId === down.pointerId) finish(true); }, options);
-  addEventListener('keydown', (event) => {
-    if (event.key !== 'Escape' || !sheet) return;
-    event.preventDefault();
-    event.stopPropagation();
-    finish(true);
-  }, options);
+  addEventListener(
+    'pointermove',
+    (event) => {
+      if (event.pointerId !== down.pointerId) return;
+      const dx = event.clientX - down.clientX;
+      const dy = event.clientY - down.clientY;
+      longPress.move(dx, dy);
+      if (!sheet) {
+        if (
+          longPress.fired() ||
+          !canStartDrag({ pointerType: down.pointerType, dx, dy, heldMs: performance.now() - startedAt })
+        )
+          return;
+        longPress.cancel();
+        sheet = coverWindow('grabbing');
+        press.onStart(event);
+      }
+      press.onMove(event);
+    },
+    options,
+  );
+  addEventListener(
+    'pointerup',
+    (event) => {
+      if (event.pointerId === down.pointerId) finish(false);
+    },
+    options,
+  );
+  addEventListener(
+    'pointercancel',
+    (event) => {
+      if (event.pointerId === down.pointerId) finish(true);
+    },
+    options,
+  );
+  addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Escape' || !sheet) return;
+      event.preventDefault();
+      event.stopPropagation();
+      finish(true);
+    },
+    options,
+  );
 }
 
 export function coverWindow(cursor: string): HTMLElement {
@@ -108,7 +151,11 @@ export function coverWindow(cursor: string): HTMLElement {
 }
 
 /** A still copy of the pressed element that keeps its place under the pointer. */
-export function liftCopy(element: HTMLElement, x: number, y: number): { move(x: number, y: number): void; drop(): void } {
+export function liftCopy(
+  element: HTMLElement,
+  x: number,
+  y: number,
+): { move(x: number, y: number): void; drop(): void } {
   const box = element.getBoundingClientRect();
   const copy = document.createElement('div');
   copy.className = 'lifted';
@@ -122,7 +169,9 @@ export function liftCopy(element: HTMLElement, x: number, y: number): { move(x: 
   list.append(clone);
   copy.append(list);
   copy.setAttribute('aria-hidden', 'true');
-  const move = (toX: number, toY: number) => { copy.style.translate = `${toX - (x - box.left)}px ${toY - (y - box.top)}px`; };
+  const move = (toX: number, toY: number) => {
+    copy.style.translate = `${toX - (x - box.left)}px ${toY - (y - box.top)}px`;
+  };
   move(x, y);
   document.body.append(copy);
   return { move, drop: () => copy.remove() };

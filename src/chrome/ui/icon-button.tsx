@@ -8,5 +8,14 @@ type IconButtonProps = Omit<ComponentProps<'button'>, 'title'> & {
 };
 
 export function IconButton({ label, tip = label, pressed, className = '', ...rest }: IconButtonProps) {
-  return <button type="button" {...rest} className={`icon-button ${className}`} aria-label={label} aria-pressed={pressed} data-tip={tip} />;
+  return (
+    <button
+      type="button"
+      {...rest}
+      className={`icon-button ${className}`}
+      aria-label={label}
+      aria-pressed={pressed}
+      data-tip={tip}
+    />
+  );
 }

@@ -16,9 +16,10 @@ export function useMetrics(open: boolean): Metrics | null {
       return;
     }
     let shown = true;
-    const read = () => ask('read-metrics', { views: contentIdsRef.current() }).then((answer) => {
-      if (shown && answer) setMetrics(answer);
-    });
+    const read = () =>
+      ask('read-metrics', { views: contentIdsRef.current() }).then((answer) => {
+        if (shown && answer) setMetrics(answer);
+      });
     void read();
     const timer = setInterval(read, POLL_MS);
     return () => {
@@ -30,7 +31,10 @@ export function useMetrics(open: boolean): Metrics | null {
 }
 
 /** Sums per app. A process that serves several pages of one app counts once for it. */
-export function metricsByApp(views: ViewMetrics[], appOfTab: (tabId: string) => string | null | undefined): Map<string, Load> {
+export function metricsByApp(
+  views: ViewMetrics[],
+  appOfTab: (tabId: string) => string | null | undefined,
+): Map<string, Load> {
   const sums = new Map<string, Load>();
   const counted = new Set<string>();
   for (const view of views) {

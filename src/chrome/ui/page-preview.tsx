@@ -33,7 +33,9 @@ export function usePagePreview(allowed: boolean) {
   }, []);
   useEffect(() => {
     // Who presses has seen enough, and what opens then is not to be covered.
-    const dragged = () => { draggedAt.current = performance.now(); };
+    const dragged = () => {
+      draggedAt.current = performance.now();
+    };
     addEventListener('pointerdown', close, true);
     addEventListener('dragend', dragged);
     return () => {
@@ -42,22 +44,28 @@ export function usePagePreview(allowed: boolean) {
       close();
     };
   }, [close]);
-  useEffect(() => { if (sliding || gone || !allowed) close(); }, [sliding, gone, allowed, close]);
+  useEffect(() => {
+    if (sliding || gone || !allowed) close();
+  }, [sliding, gone, allowed, close]);
 
-  const open = useCallback((element: HTMLElement, tabId: string | null, title: string) => {
-    if (sliding || !allowed || performance.now() - draggedAt.current < AFTER_DRAG_MS) return;
-    clearTimeout(timer.current);
-    const show = () => {
-      const box = element.getBoundingClientRect();
-      const sidebar = element.closest('.sb')?.getBoundingClientRect() ?? box;
-      if (element.isConnected) setTarget({ tabId, title, anchor: { x: sidebar.x, width: sidebar.width, y: box.y, height: box.height } });
-    };
-    setTarget((now) => {
-      if (now) queueMicrotask(show);
-      else timer.current = setTimeout(show, OPEN_AFTER_MS);
-      return now;
-    });
-  }, [sliding, allowed]);
+  const open = useCallback(
+    (element: HTMLElement, tabId: string | null, title: string) => {
+      if (sliding || !allowed || performance.now() - draggedAt.current < AFTER_DRAG_MS) return;
+      clearTimeout(timer.current);
+      const show = () => {
+        const box = element.getBoundingClientRect();
+        const sidebar = element.closest('.sb')?.getBoundingClientRect() ?? box;
+        if (element.isConnected)
+          setTarget({ tabId, title, anchor: { x: sidebar.x, width: sidebar.width, y: box.y, height: box.height } });
+      };
+      setTarget((now) => {
+        if (now) queueMicrotask(show);
+        else timer.current = setTimeout(show, OPEN_AFTER_MS);
+        return now;
+      });
+    },
+    [sliding, allowed],
+  );
   const closeSoon = useCallback(() => {
     clearTimeout(timer.current);
     timer.current = setTimeout(() => setTarget(null), CLOSE_AFTER_MS);
@@ -69,15 +77,18 @@ export function PagePreview({ tabId, title, anchor }: PreviewTarget) {
   const side = useStore(effectiveSide);
   const shot = useShot(tabId);
   const load = useMetrics(true)?.views.find((view) => view.tabId === tabId);
-  const left = side === 'left'
-    ? Math.min(anchor.x + anchor.width + GAP, innerWidth - WIDTH - GAP)
-    : Math.max(anchor.x - WIDTH - GAP, GAP);
+  const left =
+    side === 'left'
+      ? Math.min(anchor.x + anchor.width + GAP, innerWidth - WIDTH - GAP)
+      : Math.max(anchor.x - WIDTH - GAP, GAP);
   const top = Math.max(GAP, Math.min(anchor.y - GAP, innerHeight - HEIGHT - GAP));
   return createPortal(
     <div className="page-preview" style={{ left, top, width: WIDTH }} aria-hidden>
       <div className="shot">{shot ? <img src={shot} alt="" /> : <span>No preview available</span>}</div>
       <div className="caption">
-        <span className="cut" dir="auto">{title}</span>
+        <span className="cut" dir="auto">
+          {title}
+        </span>
         {load && (load.cpu > 0 || load.memMb > 0) ? <span className="load">{loadText(load, 0)}</span> : null}
       </div>
     </div>,
@@ -95,7 +106,9 @@ function useShot(tabId: string | null): string | null {
     void ask('capture-webview', { tabId, webContentsId: view?.live ? view.webContentsId : -1 }).then((answer) => {
       if (shown && answer) setShot(answer);
     });
-    return () => { shown = false; };
+    return () => {
+      shown = false;
+    };
   }, [tabId]);
   return shot;
 }

@@ -16,8 +16,14 @@ export function Popup({ anchorEl, open, onClose, placement = 'bottom-start', wid
   if (!open) return null;
   return (
     <Overlay
-      open anchor={{ kind: 'element', ref: { current: anchorEl } }} label={label} width={width} onDismiss={onClose} data-id="popup"
-      side={placement === 'right-start' ? 'right' : 'bottom'} align={placement === 'bottom-end' ? 'end' : 'start'}
+      open
+      anchor={{ kind: 'element', ref: { current: anchorEl } }}
+      label={label}
+      width={width}
+      onDismiss={onClose}
+      data-id="popup"
+      side={placement === 'right-start' ? 'right' : 'bottom'}
+      align={placement === 'bottom-end' ? 'end' : 'start'}
     >
       {children}
     </Overlay>

@@ -1,13 +1,19 @@
 import type { KeyboardEvent } from 'react';
 
-const AXES: Record<string, [number, number]> = { ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, -1], ArrowDown: [0, 1] };
+const AXES: Record<string, [number, number]> = {
+  ArrowLeft: [-1, 0],
+  ArrowRight: [1, 0],
+  ArrowUp: [0, -1],
+  ArrowDown: [0, 1],
+};
 
 /** The arrow keys go to the nearest button in their direction, whatever the layout; Home and End to the first and last. */
 export function roveFocus(event: KeyboardEvent<HTMLElement>, selector: string): void {
   const items = [...event.currentTarget.querySelectorAll<HTMLElement>(selector)];
   const from = document.activeElement;
   if (!(from instanceof HTMLElement) || !items.includes(from)) return;
-  const target = event.key === 'Home' ? items[0] : event.key === 'End' ? items.at(-1) : nearest(items, from, AXES[event.key]);
+  const target =
+    event.key === 'Home' ? items[0] : event.key === 'End' ? items.at(-1) : nearest(items, from, AXES[event.key]);
   if (!target) return;
   event.preventDefault();
   target.focus();

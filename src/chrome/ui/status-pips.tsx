@@ -1,6 +1,12 @@
 import { CircleAlert, Pause, Play } from 'lucide-react';
 import { useSyncExternalStore, type KeyboardEvent, type MouseEvent, type PointerEvent } from 'react';
-import { type DockStatus, dockStatusSnapshot, recoverDockTab, subscribeDockStatus, toggleDockMedia } from '../content/dock-status.ts';
+import {
+  type DockStatus,
+  dockStatusSnapshot,
+  recoverDockTab,
+  subscribeDockStatus,
+  toggleDockMedia,
+} from '../content/dock-status.ts';
 
 export const useDockStatus = (): DockStatus => useSyncExternalStore(subscribeDockStatus, dockStatusSnapshot);
 
@@ -11,11 +17,21 @@ export function StatusPips({ tabIds }: { tabIds: string[] }) {
   const playing = tabIds.find((id) => media.has(id));
   return (
     <>
-      {failed ? <Pip className="failed" label="Page error — reload" onAct={() => recoverDockTab(failed)}><CircleAlert /></Pip> : null}
+      {failed ? (
+        <Pip className="failed" label="Page error — reload" onAct={() => recoverDockTab(failed)}>
+          <CircleAlert />
+        </Pip>
+      ) : null}
       {playing ? (
-        media.get(playing)?.state === 'playing'
-          ? <Pip className="media" tip="Media playing — pause" label="Pause media" onAct={() => toggleDockMedia(playing)}><Pause /></Pip>
-          : <Pip className="media" tip="Media paused — play" label="Play media" onAct={() => toggleDockMedia(playing)}><Play /></Pip>
+        media.get(playing)?.state === 'playing' ? (
+          <Pip className="media" tip="Media playing — pause" label="Pause media" onAct={() => toggleDockMedia(playing)}>
+            <Pause />
+          </Pip>
+        ) : (
+          <Pip className="media" tip="Media paused — play" label="Play media" onAct={() => toggleDockMedia(playing)}>
+            <Play />
+          </Pip>
+        )
       ) : null}
     </>
   );
@@ -27,8 +43,18 @@ function Pip({ className, label, tip = label, onAct, children }: PipProps) {
   const stop = (event: PointerEvent | MouseEvent | KeyboardEvent) => event.stopPropagation();
   return (
     <button
-      type="button" className={`pip ${className}`} aria-label={label} data-tip={tip} data-no-drag="" onPointerDown={stop} onMouseDown={stop} onKeyDown={stop}
-      onClick={(event) => { stop(event); onAct(); }}
+      type="button"
+      className={`pip ${className}`}
+      aria-label={label}
+      data-tip={tip}
+      data-no-drag=""
+      onPointerDown={stop}
+      onMouseDown={stop}
+      onKeyDown={stop}
+      onClick={(event) => {
+        stop(event);
+        onAct();
+      }}
     >
       {children}
     </button>

@@ -12,8 +12,12 @@ export function useAppIcon(icon?: string): string | undefined {
   useEffect(() => {
     if (!proxied || cachedIcon(icon) !== undefined) return;
     let shown = true;
-    void fetchIcon(icon).then((data) => { if (shown) setLoaded({ icon, data }); });
-    return () => { shown = false; };
+    void fetchIcon(icon).then((data) => {
+      if (shown) setLoaded({ icon, data });
+    });
+    return () => {
+      shown = false;
+    };
   }, [icon, proxied]);
   if (!icon) return undefined;
   if (!proxied) return icon;
@@ -28,9 +32,13 @@ export function TileIcon({ icon, tile, letterSize = 18, className = '', children
   const shown = source && source !== broken ? source : tile.brand ? BRAND_ICON : null;
   return (
     <span className={`tile-icon ${className}`} style={shown ? undefined : { background: tile.color }}>
-      {shown
-        ? <span className="tile-art"><img src={shown} alt="" draggable={false} decoding="async" onError={() => setBroken(shown)} /></span>
-        : <span className="tile-letter" style={{ fontSize: letterSize }} data-letter={tile.letter} />}
+      {shown ? (
+        <span className="tile-art">
+          <img src={shown} alt="" draggable={false} decoding="async" onError={() => setBroken(shown)} />
+        </span>
+      ) : (
+        <span className="tile-letter" style={{ fontSize: letterSize }} data-letter={tile.letter} />
+      )}
       {children}
     </span>
   );

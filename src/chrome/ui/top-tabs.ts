@@ -13,14 +13,23 @@ export function topStripTabs(tabs: ChromeTab[], group: string | null): ChromeTab
 }
 
 /** The stored choice, but never one that hides the website in front of the user. */
-export function effectiveTopGroup(stored: string | null, groups: TabGroup[], tabs: ChromeTab[], activeTabId: string | null): string | null {
+export function effectiveTopGroup(
+  stored: string | null,
+  groups: TabGroup[],
+  tabs: ChromeTab[],
+  activeTabId: string | null,
+): string | null {
   const kept = stored === TOP_GROUP_UNGROUPED || groups.some(({ id }) => id === stored) ? stored : null;
   if (kept === null || topStripTabs(tabs, kept).length === 0) return kept;
   const active = tabs.find(({ id }) => id === activeTabId);
   return !active || active.app ? kept : (active.group ?? TOP_GROUP_UNGROUPED);
 }
 
-export function tabToActivateForGroup(tabs: ChromeTab[], group: string | null, activeTabId: string | null): string | null {
+export function tabToActivateForGroup(
+  tabs: ChromeTab[],
+  group: string | null,
+  activeTabId: string | null,
+): string | null {
   const listed = topStripTabs(tabs, group);
   return listed.some(({ id }) => id === activeTabId) ? null : (listed[0]?.id ?? null);
 }

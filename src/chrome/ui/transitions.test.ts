@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { stepRows } from './transitions.tsx';
 
 const items = (ids: string) => [...ids].map((id) => ({ id }));
-const shown = (rows: ReturnType<typeof stepRows>) => rows.map(({ item, cls }) => item.id + (cls && `:${cls}`)).join(' ');
+const shown = (rows: ReturnType<typeof stepRows>) =>
+  rows.map(({ item, cls }) => item.id + (cls && `:${cls}`)).join(' ');
 
 test('rows come in, leave from their old place, and may change their mind', () => {
   const start = items('abc').map((item) => ({ item, cls: '' as const }));

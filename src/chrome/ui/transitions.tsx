@@ -1,4 +1,13 @@
-import { createContext, useContext, useEffect, useLayoutEffect, useMemo, useRef, useState, type RefObject } from 'react';
+import {
+  createContext,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+  type RefObject,
+} from 'react';
 
 export const SLIDE_MS = 160;
 const SETTLE_MS = SLIDE_MS + 90;
@@ -46,7 +55,11 @@ const KEY_SEPARATOR = '\u0001';
 const atRest = <T,>(items: T[]): TransitionRow<T>[] => items.map((item) => ({ item, cls: '' }));
 
 /** Rows that pop in and shrink away. Everything stands still while disabled and after `resetKey` changed. */
-export function useListTransition<T extends Item>(items: T[], enabled = true, resetKey: unknown = null): TransitionRow<T>[] {
+export function useListTransition<T extends Item>(
+  items: T[],
+  enabled = true,
+  resetKey: unknown = null,
+): TransitionRow<T>[] {
   const [rows, setRows] = useState(() => atRest(items));
   const timers = useRef(new Map<string, ReturnType<typeof setTimeout>>());
   const lastReset = useRef(resetKey);
@@ -72,20 +85,29 @@ export function useListTransition<T extends Item>(items: T[], enabled = true, re
   useEffect(() => {
     // One timer for all rows that came or went together: there may be thousands.
     for (const cls of ['enter', 'exit'] as const) {
-      const names = rows.filter((row) => row.cls === cls).map(({ item }) => `${cls}:${item.id}`).filter((name) => !timers.current.has(name));
+      const names = rows
+        .filter((row) => row.cls === cls)
+        .map(({ item }) => `${cls}:${item.id}`)
+        .filter((name) => !timers.current.has(name));
       if (names.length === 0) continue;
       const done = new Set(names);
       const timer = setTimeout(() => {
         for (const name of names) timers.current.delete(name);
         const isDone = (row: TransitionRow<T>) => row.cls === cls && done.has(`${cls}:${row.item.id}`);
-        setRows((now) => (cls === 'exit' ? now.filter((row) => !isDone(row)) : now.map((row) => (isDone(row) ? { ...row, cls: '' } : row))));
+        setRows((now) =>
+          cls === 'exit'
+            ? now.filter((row) => !isDone(row))
+            : now.map((row) => (isDone(row) ? { ...row, cls: '' } : row)),
+        );
       }, HOLD_MS[cls]);
       for (const name of names) timers.current.set(name, timer);
     }
   }, [rows]);
   useEffect(() => {
     const running = timers.current;
-    return () => { for (const timer of running.values()) clearTimeout(timer); };
+    return () => {
+      for (const timer of running.values()) clearTimeout(timer);
+    };
   }, []);
 
   return useMemo(() => {
@@ -100,12 +122,19 @@ export function useListTransition<T extends Item>(items: T[], enabled = true, re
 /** False until a list has been filled for the first time, which is the start of the window and no change in it. */
 export function useFilledBefore(filled: boolean): boolean {
   const [before, setBefore] = useState(false);
-  useEffect(() => { if (filled) setBefore(true); }, [filled]);
+  useEffect(() => {
+    if (filled) setBefore(true);
+  }, [filled]);
   return before;
 }
 
 /** Items that changed their place slide there from the old one. */
-export function useFlip(container: RefObject<HTMLElement | null>, selector: string, key: string, active: boolean): void {
+export function useFlip(
+  container: RefObject<HTMLElement | null>,
+  selector: string,
+  key: string,
+  active: boolean,
+): void {
   const places = useRef(new Map<string, DOMRect>());
   useLayoutEffect(() => {
     const items = [...(container.current?.querySelectorAll<HTMLElement>(selector) ?? [])];

@@ -8,8 +8,11 @@ type Change = (dock: DockSlice) => Partial<Omit<ChromeState, 'ui'>>;
 export function useDock(): (change: Change) => void {
   const dispatch = useDispatch();
   const getState = useGetState();
-  return useCallback((change) => {
-    const { tabs, apps, groups, activeTabId, activeAppId } = getState();
-    dispatch(change({ tabs, apps, groups, activeTabId, activeAppId }));
-  }, [dispatch, getState]);
+  return useCallback(
+    (change) => {
+      const { tabs, apps, groups, activeTabId, activeAppId } = getState();
+      dispatch(change({ tabs, apps, groups, activeTabId, activeAppId }));
+    },
+    [dispatch, getState],
+  );
 }

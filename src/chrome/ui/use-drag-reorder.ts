@@ -54,7 +54,8 @@ function orderAt(container: HTMLElement | null, selector: string, id: string, x:
   return others.map((item) => item.dataset.dragId ?? '').toSpliced(index < 0 ? others.length : index, 0, id);
 }
 
-export const sameOrder = (a: string[], b: string[]): boolean => a.length === b.length && a.every((id, index) => id === b[index]);
+export const sameOrder = (a: string[], b: string[]): boolean =>
+  a.length === b.length && a.every((id, index) => id === b[index]);
 
 /** In the previewed order; what it does not name follows in its own. */
 export function applyPreview<T>(items: T[], idOf: (item: T) => string, previewIds: string[] | null): T[] {

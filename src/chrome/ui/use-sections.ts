@@ -1,6 +1,11 @@
 import { useMemo } from 'react';
 import {
-  isSectionCollapsed, SECTION_MODE_LABELS, SECTION_MODES, sectionMode, withSectionCollapsed, withSectionMode,
+  isSectionCollapsed,
+  SECTION_MODE_LABELS,
+  SECTION_MODES,
+  sectionMode,
+  withSectionCollapsed,
+  withSectionMode,
 } from '../../shared/chrome-config.ts';
 import type { ChromeConfig, SectionMode } from '../../shared/records.ts';
 import { tell } from '../bridge/vantle.ts';
@@ -20,7 +25,8 @@ export function useSections() {
       dispatch({ config: next });
       tell('set-chrome-config', { collapsedSections: next.collapsedSections, sectionModes: next.sectionModes });
     };
-    const setCollapsed = (key: string, collapsed: boolean) => apply(withSectionCollapsed(getState().config, key, collapsed));
+    const setCollapsed = (key: string, collapsed: boolean) =>
+      apply(withSectionCollapsed(getState().config, key, collapsed));
     return {
       setCollapsed,
       toggle: (key: string) => setCollapsed(key, !isSectionCollapsed(getState().config, key)),
@@ -36,7 +42,11 @@ export function useSections() {
 }
 
 export function sectionModeMenuItems(current: SectionMode): MenuItem[] {
-  return SECTION_MODES.map((mode) => ({ id: SECTION_MODE_MENU_PREFIX + mode, label: SECTION_MODE_LABELS[mode], checked: mode === current }));
+  return SECTION_MODES.map((mode) => ({
+    id: SECTION_MODE_MENU_PREFIX + mode,
+    label: SECTION_MODE_LABELS[mode],
+    checked: mode === current,
+  }));
 }
 
 export function sectionModeFromMenuId(id: string): SectionMode | null {

@@ -19,30 +19,45 @@ let shell: ReturnType<typeof createShell>;
 beforeEach(() => {
   platform = fakePlatform();
   shell = createShell({ platform, settings, userData: mkdtempSync(join(tmpdir(), 'menu-')), version: '1' });
-  vi.mocked(postJson).mockImplementation(async (_address, _input, { token } = {}) => ({ ok: true, json: () => ({ result: { userId: token, name: token, searchEngineId: 'brave' } }) }) as never);
+  vi.mocked(postJson).mockImplementation(
+    async (_address, _input, { token } = {}) =>
+      ({ ok: true, json: () => ({ result: { userId: token, name: token, searchEngineId: 'brave' } }) }) as never,
+  );
 });
 afterEach(async () => {
   for (const window of shell.windows.all()) window.close();
   await new Promise(setImmediate);
 });
 
-const signIn = (localId: string, value: string) => shell.sessionForLocalId(localId).cookies.set({ url, name: settings.authCookie, value });
+const signIn = (localId: string, value: string) =>
+  shell.sessionForLocalId(localId).cookies.set({ url, name: settings.authCookie, value });
 const shown = () => shell.windows.all().map((window) => shell.contextOf(window)?.localId);
 
 test('who is signed in reaches the windows, the account file and the search engine', async () => {
   const window = shell.openUnifiedShell({ forceNew: true }) as FakeWindow;
   await signIn('default', 'ann');
   await refreshAccount(shell, true);
-  expect(window.contents.sent).toContainEqual(['vantle:state', { ui: { account: expect.objectContaining({ loggedIn: true, name: 'ann' }) } }]);
+  expect(window.contents.sent).toContainEqual([
+    'vantle:state',
+    { ui: { account: expect.objectContaining({ loggedIn: true, name: 'ann' }) } },
+  ]);
   expect(shell.accounts.lastUsed()).toMatchObject({ userId: 'ann', localId: 'default' });
-  expect(window.contents.sent).toContainEqual(['vantle:state', { ui: { searchQueryUrl: 'https://search.brave.com/search?q=' } }]);
+  expect(window.contents.sent).toContainEqual([
+    'vantle:state',
+    { ui: { searchQueryUrl: 'https://search.brave.com/search?q=' } },
+  ]);
 });
 
 test('an answer that comes after signing out signs nobody in again', async () => {
   shell.openUnifiedShell({ forceNew: true });
   await signIn('default', 'ann');
   let answer = () => {};
-  vi.mocked(postJson).mockImplementation(() => new Promise((resolve) => { answer = () => resolve({ json: () => ({ result: { userId: 'ann' } }) } as never); }));
+  vi.mocked(postJson).mockImplementation(
+    () =>
+      new Promise((resolve) => {
+        answer = () => resolve({ json: () => ({ result: { userId: 'ann' } }) } as never);
+      }),
+  );
   const refresh = refreshAccount(shell, true);
   await expect.poll(() => vi.mocked(postJson).mock.calls.length).toBeGreaterThan(0);
   shell.state.lastAccountFetch.delete('default');
@@ -59,7 +74,9 @@ test('whoever signs in where another account’s data is gets their own window',
   const own = () => shell.accounts.find('bob')?.localId;
   await expect.poll(() => shown().join() === own()).toBe(true);
   expect(await shell.sessionForLocalId('default').cookies.get({ url, name: settings.authCookie })).toEqual([]);
-  expect(await shell.sessionForLocalId(own()).cookies.get({ url, name: settings.authCookie })).toMatchObject([{ value: 'bob' }]);
+  expect(await shell.sessionForLocalId(own()).cookies.get({ url, name: settings.authCookie })).toMatchObject([
+    { value: 'bob' },
+  ]);
 });
 
 test('a known account that signs in through "add account" goes on where it was', async () => {
@@ -69,5 +86,7 @@ test('a known account that signs in through "add account" goes on where it was',
   shell.openUnifiedShell({ profileId: pending });
   await signIn(pending, 'bob');
   await expect.poll(shown).toEqual([localId]);
-  expect(await shell.sessionForLocalId(localId).cookies.get({ url, name: settings.authCookie })).toMatchObject([{ value: 'bob' }]);
+  expect(await shell.sessionForLocalId(localId).cookies.get({ url, name: settings.authCookie })).toMatchObject([
+    { value: 'bob' },
+  ]);
 });

@@ -16,7 +16,11 @@ export async function fetchAccountMenu({ settings }: Shell, session: Session): P
   try {
     const token = await readAuthToken(session.cookies, settings);
     if (!token) return SIGNED_OUT;
-    const reply = await postJson(`${settings.serviceOrigin}/api/accountMenu`, { input: {} }, { token, timeoutMs: 4000 });
+    const reply = await postJson(
+      `${settings.serviceOrigin}/api/accountMenu`,
+      { input: {} },
+      { token, timeoutMs: 4000 },
+    );
     const { result } = (reply.json() ?? {}) as { result?: Record<string, unknown> };
     if (typeof result !== 'object' || result === null) return null;
     const { userId, name, creditsUsd, subscribed, billingState, searchEngineId } = result;
@@ -39,7 +43,8 @@ export async function refreshAccount(shell: Shell, force = false, localId: strin
   const { state, windows, searchEngine } = shell;
   if (!force && windows.ofIdentity(localId).length === 0) return;
   const now = Date.now();
-  if (!force && now - (state.lastAccountFetch.get(localId) ?? Number.NEGATIVE_INFINITY) < ACCOUNT_REFRESH_GATE_MS) return;
+  if (!force && now - (state.lastAccountFetch.get(localId) ?? Number.NEGATIVE_INFINITY) < ACCOUNT_REFRESH_GATE_MS)
+    return;
   state.lastAccountFetch.set(localId, now);
   const session = shell.sessionForLocalId(localId);
   const account = await fetchAccountMenu(shell, session);
@@ -53,17 +58,27 @@ export async function refreshAccount(shell: Shell, force = false, localId: strin
   else rememberSignedInAccount(shell, localId, account);
   const profile = state.profileShellSessions.get(localId);
   for (const window of windows.ofIdentity(localId)) {
-    window.contents.send('vantle:state', { ui: { account }, ...(profile && { profile: { id: profile.id, name: profile.name } }) });
+    window.contents.send('vantle:state', {
+      ui: { account },
+      ...(profile && { profile: { id: profile.id, name: profile.name } }),
+    });
   }
 }
 
 /** True when the account now holds the engine. It is always the default identity's account. */
-export async function writeSearchEngineToAccount({ settings, platform, searchEngine }: Shell, queryUrl: string): Promise<boolean> {
+export async function writeSearchEngineToAccount(
+  { settings, platform, searchEngine }: Shell,
+  queryUrl: string,
+): Promise<boolean> {
   try {
     const engineId = searchEngine.engineIdFor(queryUrl);
     const token = engineId && (await readAuthToken(platform.sessions.default.cookies, settings));
     if (!token) return false;
-    const { ok } = await postJson(`${settings.serviceOrigin}/api/userUpdate`, { input: { searchEngine: engineId } }, { token, timeoutMs: 6000 });
+    const { ok } = await postJson(
+      `${settings.serviceOrigin}/api/userUpdate`,
+      { input: { searchEngine: engineId } },
+      { token, timeoutMs: 6000 },
+    );
     if (ok) searchEngine.markAccountSynced();
     return ok;
   } catch {
@@ -78,7 +93,10 @@ function rememberSignedInAccount(shell: Shell, localId: string, { loggedIn, user
     const entry = accounts.bind(userId, name, localId === DEFAULT_LOCAL_ID);
     const profile = state.profileShellSessions.get(localId);
     if (entry.localId !== localId) {
-      ulog('accounts', 'signed in where another account’s data is — moving to its own', { from: localId, to: entry.localId });
+      ulog('accounts', 'signed in where another account’s data is — moving to its own', {
+        from: localId,
+        to: entry.localId,
+      });
       void handOver(shell, localId, entry.localId);
     } else if (profile) Object.assign(profile, { name: entry.name, userId });
   } catch (error) {
@@ -127,7 +145,10 @@ function reconcilePendingAccount(shell: Shell, localId: string, { loggedIn, user
       if (profile) Object.assign(profile, { name: account.name, userId: account.userId });
       return;
     }
-    ulog('accounts', 'returning account — reusing its existing storage', { keptLocalId: account.localId, discardedLocalId: localId });
+    ulog('accounts', 'returning account — reusing its existing storage', {
+      keptLocalId: account.localId,
+      discardedLocalId: localId,
+    });
     // Still pending, so that what the sign-in left on disk goes with the last of these windows.
     void handOver(shell, localId, account.localId);
   } catch (error) {

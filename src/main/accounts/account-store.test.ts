@@ -9,7 +9,12 @@ function setup(content?: unknown) {
   const file = join(folder, 'browser-accounts.json');
   if (content !== undefined) writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content));
   let now = 1000;
-  return { file, folder, store: new AccountStore(file, () => ++now), asides: () => readdirSync(folder).filter((name) => name.includes('.damaged-')) };
+  return {
+    file,
+    folder,
+    store: new AccountStore(file, () => ++now),
+    asides: () => readdirSync(folder).filter((name) => name.includes('.damaged-')),
+  };
 }
 
 test('the first account takes the default data, later ones get their own, and signing in again finds them', () => {
@@ -41,7 +46,10 @@ test('a partition made for somebody new goes to whoever signs in there first, un
 
 test('damage costs only what cannot be read, and the original is kept', () => {
   const good = { userId: 'ann', localId: 'a-1', name: 'Ann', addedAt: 1, lastUsedAt: 1, extra: 'kept' };
-  const partly = setup({ version: 1, accounts: [good, { userId: 'bob', localId: '../../etc' }, { ...good, userId: 'twin' }] });
+  const partly = setup({
+    version: 1,
+    accounts: [good, { userId: 'bob', localId: '../../etc' }, { ...good, userId: 'twin' }],
+  });
   expect(partly.store.list()).toEqual([good]);
   partly.store.markUsed('ann');
   expect(partly.asides()).toHaveLength(1);

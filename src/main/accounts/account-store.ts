@@ -35,7 +35,8 @@ export class AccountStore {
     });
     const kept: AccountEntry[] = [];
     for (const entry of stored ?? []) {
-      if (isEntry(entry) && !kept.some((other) => other.userId === entry.userId || other.localId === entry.localId)) kept.push(entry);
+      if (isEntry(entry) && !kept.some((other) => other.userId === entry.userId || other.localId === entry.localId))
+        kept.push(entry);
     }
     // The next write leaves out what could not be read, so the original must survive it.
     if (stored && kept.length < stored.length) markDamaged(this.#file);
@@ -44,7 +45,9 @@ export class AccountStore {
 
   /** The signed-in accounts, first added first: the order that the user sees. */
   list(): AccountEntry[] {
-    return this.retained().filter((entry) => !entry.signedOut).sort((a, b) => a.addedAt - b.addedAt);
+    return this.retained()
+      .filter((entry) => !entry.signedOut)
+      .sort((a, b) => a.addedAt - b.addedAt);
   }
 
   find(userId: string): AccountEntry | null {
@@ -78,7 +81,8 @@ export class AccountStore {
     if (!LOCAL_ID_RE.test(localId)) throw new Error('Invalid account local id.');
     const entries = this.retained();
     if (entries.some((entry) => entry.userId === userId)) return { account: this.bind(userId, name), adopted: false };
-    if (entries.some((entry) => entry.localId === localId)) throw new Error('That partition already belongs to another account.');
+    if (entries.some((entry) => entry.localId === localId))
+      throw new Error('That partition already belongs to another account.');
     return { account: this.#add(entries, userId, name, localId), adopted: true };
   }
 
@@ -115,7 +119,10 @@ export class AccountStore {
 
   /** The account to open at launch; null means the sign-in page. */
   lastUsed(): AccountEntry | null {
-    return this.list().reduce<AccountEntry | null>((best, entry) => (!best || entry.lastUsedAt > best.lastUsedAt ? entry : best), null);
+    return this.list().reduce<AccountEntry | null>(
+      (best, entry) => (!best || entry.lastUsedAt > best.lastUsedAt ? entry : best),
+      null,
+    );
   }
 
   /** The account to go on with after this one signed out. */
@@ -134,7 +141,10 @@ export class AccountStore {
 
   mintLocalId(entries: AccountEntry[]): string {
     for (let attempt = 0; attempt < 50; attempt++) {
-      const id = `a-${this.#uuid().toLowerCase().replace(/[^0-9a-f]/g, '').slice(0, 12)}`;
+      const id = `a-${this.#uuid()
+        .toLowerCase()
+        .replace(/[^0-9a-f]/g, '')
+        .slice(0, 12)}`;
       if (LOCAL_ID_RE.test(id) && id !== DEFAULT_LOCAL_ID && !entries.some((entry) => entry.localId === id)) return id;
     }
     throw new Error('Could not mint a unique account local id.');
@@ -160,12 +170,23 @@ function isUserId(value: unknown): value is string {
 
 function cleanName(value: unknown): string {
   if (typeof value !== 'string') return '';
-  return value.replace(/[\p{Cc}\p{Cf}]/gu, '').replace(/\s+/g, ' ').trim().slice(0, NAME_LIMIT);
+  return value
+    .replace(/[\p{Cc}\p{Cf}]/gu, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, NAME_LIMIT);
 }
 
 function isEntry(value: unknown): value is AccountEntry {
   const entry = value as AccountEntry | null;
-  return typeof entry === 'object' && entry !== null && isUserId(entry.userId)
-    && typeof entry.localId === 'string' && LOCAL_ID_RE.test(entry.localId)
-    && typeof entry.name === 'string' && Number.isFinite(entry.addedAt) && Number.isFinite(entry.lastUsedAt);
+  return (
+    typeof entry === 'object' &&
+    entry !== null &&
+    isUserId(entry.userId) &&
+    typeof entry.localId === 'string' &&
+    LOCAL_ID_RE.test(entry.localId) &&
+    typeof entry.name === 'string' &&
+    Number.isFinite(entry.addedAt) &&
+    Number.isFinite(entry.lastUsedAt)
+  );
 }

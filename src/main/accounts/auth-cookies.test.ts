@@ -18,8 +18,17 @@ test.each([
 });
 
 test('only a cookie of the service itself signs in', () => {
-  const domains = ['quibnet.test', '.QuibNet.test', 'www.quibnet.test', 'evilquibnet.test', 'quibnet.test.evil.example'];
-  expect(domains.filter((domain) => isAuthCookie({ name: 'auth_token', domain }, settings))).toEqual(['quibnet.test', '.QuibNet.test']);
+  const domains = [
+    'quibnet.test',
+    '.QuibNet.test',
+    'www.quibnet.test',
+    'evilquibnet.test',
+    'quibnet.test.evil.example',
+  ];
+  expect(domains.filter((domain) => isAuthCookie({ name: 'auth_token', domain }, settings))).toEqual([
+    'quibnet.test',
+    '.QuibNet.test',
+  ]);
 });
 
 test('the companion follows the sign-in cookie', async () => {
@@ -28,7 +37,9 @@ test('the companion follows the sign-in cookie', async () => {
   const companion = async () => (await session.cookies.get({ url, name: settings.ssoCookie }))[0];
   await session.cookies.set({ url, name: settings.authCookie, value: 'one', expirationDate: 99 });
   armQuibSsoCompanion(session, settings);
-  await expect.poll(companion).toMatchObject({ value: 'one', expirationDate: 99, httpOnly: true, sameSite: 'no_restriction' });
+  await expect
+    .poll(companion)
+    .toMatchObject({ value: 'one', expirationDate: 99, httpOnly: true, sameSite: 'no_restriction' });
   await session.cookies.set({ url, name: settings.authCookie, value: 'two' });
   await expect.poll(async () => (await companion())?.value).toBe('two');
   await session.cookies.remove(url, settings.authCookie);

@@ -12,7 +12,8 @@ export function quibAuthUrl(raw: string | null | undefined, settings: Settings):
 }
 
 /** Where somebody signs in who has no account here yet. */
-export const signInUrl = ({ serviceOrigin }: Settings): string => `${serviceOrigin}/oauth?origin=${encodeURIComponent(serviceOrigin)}`;
+export const signInUrl = ({ serviceOrigin }: Settings): string =>
+  `${serviceOrigin}/oauth?origin=${encodeURIComponent(serviceOrigin)}`;
 
 /** The bearer token of a session, or "" when nobody is signed in there. */
 export async function readAuthToken(cookies: Cookies, settings: Settings): Promise<string> {
@@ -34,8 +35,13 @@ export function companionAction(
   if (!auth?.value) return { action: companion ? 'remove' : 'none' };
   if (companion?.value === auth.value) return { action: 'none' };
   const details: CookieToSet = {
-    url: settings.serviceOrigin, name: settings.ssoCookie, value: auth.value,
-    path: '/', secure: true, httpOnly: true, sameSite: 'no_restriction',
+    url: settings.serviceOrigin,
+    name: settings.ssoCookie,
+    value: auth.value,
+    path: '/',
+    secure: true,
+    httpOnly: true,
+    sameSite: 'no_restriction',
   };
   if (auth.expirationDate !== undefined) details.expirationDate = auth.expirationDate;
   return { action: 'set', details };
@@ -57,7 +63,9 @@ export function armQuibSsoCompanion(session: Session, settings: Settings): void 
 export async function syncQuibSsoCompanion(cookies: Cookies, settings: Settings): Promise<void> {
   try {
     const url = settings.serviceOrigin;
-    const auth = (await cookies.get({ url, name: settings.authCookie })).find((cookie) => isAuthCookie(cookie, settings));
+    const auth = (await cookies.get({ url, name: settings.authCookie })).find((cookie) =>
+      isAuthCookie(cookie, settings),
+    );
     const [companion] = await cookies.get({ url, name: settings.ssoCookie });
     const todo = companionAction(auth, companion, settings);
     if (todo.action === 'set') await cookies.set(todo.details);

@@ -8,7 +8,10 @@ function profile() {
   const userData = mkdtempSync(join(tmpdir(), 'retire-'));
   const root = join(userData, 'accounts', 'a-1');
   mkdirSync(root, { recursive: true });
-  writeFileSync(join(root, 'chrome-session.json'), JSON.stringify({ tabs: [{ id: 't1' }, { id: 't1' }, { id: 7 }, { id: 't2' }] }));
+  writeFileSync(
+    join(root, 'chrome-session.json'),
+    JSON.stringify({ tabs: [{ id: 't1' }, { id: 't1' }, { id: 7 }, { id: 't2' }] }),
+  );
   return { userData, root };
 }
 
@@ -40,12 +43,22 @@ test('a folder that appeared meanwhile is not overwritten', () => {
 });
 
 test.each([
-  ['a link in its place', (userData: string) => symlinkSync('/tmp', join(userData, 'accounts', 'a-2')), 'a-2', 'Profile data root is not a safe directory.'],
-  ['too much data', (userData: string) => {
-    const file = join(userData, 'accounts', 'a-1', 'big');
-    writeFileSync(file, '');
-    truncateSync(file, 2 ** 31 + 1);
-  }, 'a-1', 'Profile data is too large to remove automatically.'],
+  [
+    'a link in its place',
+    (userData: string) => symlinkSync('/tmp', join(userData, 'accounts', 'a-2')),
+    'a-2',
+    'Profile data root is not a safe directory.',
+  ],
+  [
+    'too much data',
+    (userData: string) => {
+      const file = join(userData, 'accounts', 'a-1', 'big');
+      writeFileSync(file, '');
+      truncateSync(file, 2 ** 31 + 1);
+    },
+    'a-1',
+    'Profile data is too large to remove automatically.',
+  ],
   ['a path for a name', () => {}, '../a-1', 'Invalid account local id.'],
   ['the default account', () => {}, 'default', 'The default account has no profile data root.'],
 ])('refuses %s and moves nothing', (_name, prepare, id, message) => {

@@ -12,7 +12,8 @@ export type SearchEngineState = {
   accountSynced: boolean;
 };
 
-export type SearchEngineReconciliation = { action: 'none' } | { action: 'push'; engineId: string } | { action: 'adopt'; queryUrl: string };
+export type SearchEngineReconciliation =
+  { action: 'none' } | { action: 'push'; engineId: string } | { action: 'adopt'; queryUrl: string };
 
 export class SearchEnginePreference {
   readonly #settings: Settings;
@@ -46,7 +47,9 @@ export class SearchEnginePreference {
     for (const listener of this.#listeners) {
       try {
         listener(queryUrl);
-      } catch { /* a window that is going away */ }
+      } catch {
+        /* a window that is going away */
+      }
     }
   }
 
@@ -64,7 +67,8 @@ export class SearchEnginePreference {
     const { searchEngines } = this.#settings;
     const todo = reconcileSearchEngine(this.#read(), searchEngineId, searchEngines);
     if (todo.action === 'adopt') this.setPrefix(todo.queryUrl, { fromAccount: true });
-    if (todo.action === 'none' && searchEngines.find(({ id }) => id === searchEngineId)?.prefix === this.prefix) this.markAccountSynced();
+    if (todo.action === 'none' && searchEngines.find(({ id }) => id === searchEngineId)?.prefix === this.prefix)
+      this.markAccountSynced();
     return todo;
   }
 
@@ -80,8 +84,14 @@ export class SearchEnginePreference {
   #write(next: SearchEngineState): void {
     this.#state = next;
     try {
-      writeJsonAtomic(this.#file, { version: 2, queryUrl: next.queryUrl, accountSynced: next.accountSynced }, { indent: 2 });
-    } catch { /* the choice holds for this run */ }
+      writeJsonAtomic(
+        this.#file,
+        { version: 2, queryUrl: next.queryUrl, accountSynced: next.accountSynced },
+        { indent: 2 },
+      );
+    } catch {
+      /* the choice holds for this run */
+    }
   }
 
   #default(): string {
@@ -90,10 +100,15 @@ export class SearchEnginePreference {
 }
 
 /** A first choice made on this device wins over the account's default; later the account's choice wins. */
-export function reconcileSearchEngine(local: SearchEngineState, accountEngineId: string, engines: Settings['searchEngines']): SearchEngineReconciliation {
+export function reconcileSearchEngine(
+  local: SearchEngineState,
+  accountEngineId: string,
+  engines: Settings['searchEngines'],
+): SearchEngineReconciliation {
   const queryUrl = engines.find(({ id }) => id === accountEngineId)?.prefix;
   if (!queryUrl || queryUrl === local.queryUrl) return { action: 'none' };
   const engineId = engines.find(({ prefix }) => prefix === local.queryUrl)?.id;
-  if (!local.accountSynced && local.explicit && engineId && accountEngineId === engines[0]!.id) return { action: 'push', engineId };
+  if (!local.accountSynced && local.explicit && engineId && accountEngineId === engines[0]!.id)
+    return { action: 'push', engineId };
   return { action: 'adopt', queryUrl };
 }

@@ -20,17 +20,32 @@ async function background({ trayWorks = true } = {}) {
   const module = await import('./background.ts');
   const shown: { tooltip: string; menu: TrayItem[] }[] = [];
   const calls: string[] = [];
-  const picture = { resize: async (width: number) => { calls.push(`icon ${width}`); return picture; }, toPng: async () => Uint8Array.of(1) };
+  const picture = {
+    resize: async (width: number) => {
+      calls.push(`icon ${width}`);
+      return picture;
+    },
+    toPng: async () => Uint8Array.of(1),
+  };
   const platform = {
     pictures: { fromFile: async () => picture },
-    tray: { show: async (options: { tooltip: string; menu: TrayItem[] }) => { if (!trayWorks) throw new Error('no panel'); shown.push(options); } },
+    tray: {
+      show: async (options: { tooltip: string; menu: TrayItem[] }) => {
+        if (!trayWorks) throw new Error('no panel');
+        shown.push(options);
+      },
+    },
     system: {},
   } as unknown as Platform;
   const recorder = join(home, 'a "b" $HOME 100%.sh');
   writeFileSync(recorder, `#!/bin/sh\nprintf '%s\\n' "$@" > "${home}/started"\n`, { mode: 0o755 });
   module.initBackgroundRuntime({
-    openUI: () => calls.push('open'), quit: () => calls.push('quit'), openBackgroundTasks: () => calls.push('tasks'),
-    trayIcon: 'icon.png', platform, autostart: module.realAutostartDeps(platform, { program: recorder, args: ['main.ts'] }),
+    openUI: () => calls.push('open'),
+    quit: () => calls.push('quit'),
+    openBackgroundTasks: () => calls.push('tasks'),
+    trayIcon: 'icon.png',
+    platform,
+    autostart: module.realAutostartDeps(platform, { program: recorder, args: ['main.ts'] }),
   });
   return { module, shown, calls };
 }
@@ -42,7 +57,12 @@ test('switched on, it has one tray icon and starts with the user’s session', a
   module.activateBackgroundRuntime();
   await vi.waitFor(() => expect(shown).toHaveLength(1));
   const { menu } = shown[0]!;
-  expect(menu.map((item) => ('label' in item ? item.label : '-'))).toEqual(['Open quibnet', 'Background tasks…', '-', 'Quit quibnet']);
+  expect(menu.map((item) => ('label' in item ? item.label : '-'))).toEqual([
+    'Open quibnet',
+    'Background tasks…',
+    '-',
+    'Quit quibnet',
+  ]);
   for (const item of menu) if ('run' in item) item.run();
   expect(calls).toEqual(['icon 18', 'open', 'tasks', 'quit']);
 

@@ -54,15 +54,20 @@ export function setBackgroundEnabled(enabled: boolean): void {
 }
 
 export function setAutostart(enabled: boolean, deps: AutostartDeps): void {
-  if (deps.platform !== 'linux') deps.setLoginItemSettings({ openAtLogin: enabled, openAsHidden: true, args: [BACKGROUND_FLAG] });
+  if (deps.platform !== 'linux')
+    deps.setLoginItemSettings({ openAtLogin: enabled, openAsHidden: true, args: [BACKGROUND_FLAG] });
   else if (enabled) deps.writeFile(deps.linuxAutostartPath, autostartEntry(deps));
   else if (deps.exists(deps.linuxAutostartPath)) deps.remove(deps.linuxAutostartPath);
 }
 
-export function realAutostartDeps(platform: Pick<Platform, 'system'>, launcher: { program: string; args: string[] }): AutostartDeps {
+export function realAutostartDeps(
+  platform: Pick<Platform, 'system'>,
+  launcher: { program: string; args: string[] },
+): AutostartDeps {
   return {
     platform: process.platform,
-    setLoginItemSettings: ({ openAtLogin, args }) => void platform.system.setLoginItem({ openAtLogin, args }).catch(() => {}),
+    setLoginItemSettings: ({ openAtLogin, args }) =>
+      void platform.system.setLoginItem({ openAtLogin, args }).catch(() => {}),
     writeFile: (path, text) => {
       mkdirSync(dirname(path), { recursive: true });
       writeFileSync(path, text);
@@ -70,7 +75,9 @@ export function realAutostartDeps(platform: Pick<Platform, 'system'>, launcher: 
     remove: (path) => {
       try {
         rmSync(path, { force: true });
-      } catch { /* stays */ }
+      } catch {
+        /* stays */
+      }
     },
     exists: existsSync,
     execPath: launcher.program,
@@ -85,8 +92,11 @@ let active = false;
 async function makeTray(): Promise<void> {
   if (!options?.trayIcon) return;
   const { platform, openUI, quit, openRemoteDesktops, openBackgroundTasks, openHttpCacheSettings } = options;
-  const icon = await platform.pictures.fromFile(options.trayIcon)
-    .then((picture) => picture.resize(TRAY_SIZE)).then((picture) => picture.toPng()).catch(() => new Uint8Array());
+  const icon = await platform.pictures
+    .fromFile(options.trayIcon)
+    .then((picture) => picture.resize(TRAY_SIZE))
+    .then((picture) => picture.toPng())
+    .catch(() => new Uint8Array());
   const optional = (label: string, run?: () => void): TrayItem[] => (run ? [{ label, run }] : []);
   await platform.tray.show({
     icon,
@@ -105,7 +115,12 @@ async function makeTray(): Promise<void> {
 
 function autostartEntry({ execPath, execArgs }: AutostartDeps): string {
   return [
-    '[Desktop Entry]', 'Type=Application', 'Name=quibnet', `Exec=${execLine([execPath, ...execArgs], [BACKGROUND_FLAG])}`,
-    'X-GNOME-Autostart-enabled=true', 'Terminal=false', '',
+    '[Desktop Entry]',
+    'Type=Application',
+    'Name=quibnet',
+    `Exec=${execLine([execPath, ...execArgs], [BACKGROUND_FLAG])}`,
+    'X-GNOME-Autostart-enabled=true',
+    'Terminal=false',
+    '',
   ].join('\n');
 }

@@ -5,7 +5,9 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createFileWriter, flushFileWriters, readJson, writeJsonAtomic } from './files.ts';
 
 let folder: string;
-beforeEach(() => { folder = mkdtempSync(join(tmpdir(), 'vantle-files-')); });
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), 'vantle-files-'));
+});
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
 const list = (value: unknown) => (Array.isArray(value) ? value : null);

@@ -38,7 +38,9 @@ export function readJson<T>(file: string, read: (value: unknown) => T | null): T
       damaged.delete(path);
       return value;
     }
-  } catch { /* damaged as well */ }
+  } catch {
+    /* damaged as well */
+  }
   damaged.add(path);
   return null;
 }
@@ -92,7 +94,11 @@ const LONGEST_MORE_MS = 4000;
  * a failed write is reported to `failed` and tried again with the next change. A long file is written less often, since
  * making its text holds everything else up.
  */
-export function createFileWriter(file: string, snapshot: () => unknown, options: WriteOptions & { delayMs?: number; failed?: (error: unknown) => void } = {}): FileWriter {
+export function createFileWriter(
+  file: string,
+  snapshot: () => unknown,
+  options: WriteOptions & { delayMs?: number; failed?: (error: unknown) => void } = {},
+): FileWriter {
   const { delayMs = 250, failed = (error) => console.error(`[files] ${file}:`, error) } = options;
   const path = resolve(file);
   let timer: NodeJS.Timeout | null = null;

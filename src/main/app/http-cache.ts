@@ -11,13 +11,16 @@ export const MAX_HTTP_CACHE_MB = 65536;
 export const httpCacheSettingsFile = (userData: string): string => join(userData, 'http-cache.json');
 
 export function normalizeMaxHttpCacheMb(value: unknown): number {
-  const size = typeof value === 'number' ? value : typeof value === 'string' && DECIMAL.test(value) ? Number(value) : Number.NaN;
+  const size =
+    typeof value === 'number' ? value : typeof value === 'string' && DECIMAL.test(value) ? Number(value) : Number.NaN;
   if (!Number.isFinite(size) || size <= 0) return DEFAULT_MAX_HTTP_CACHE_MB;
   return Math.min(MAX_HTTP_CACHE_MB, Math.max(MIN_HTTP_CACHE_MB, Math.round(size)));
 }
 
 export function readMaxHttpCacheMb(file: string): number {
-  const stored = readJson(file, (value) => (value && typeof value === 'object' ? (value as Partial<HttpCacheSettings>) : null));
+  const stored = readJson(file, (value) =>
+    value && typeof value === 'object' ? (value as Partial<HttpCacheSettings>) : null,
+  );
   return normalizeMaxHttpCacheMb(stored?.maxCacheSizeMb);
 }
 

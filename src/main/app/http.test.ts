@@ -9,7 +9,11 @@ const seen: { path: string; authorization: string | undefined; body: string }[] 
 const server = createServer({ key, cert: certificate }, async (request, response) => {
   const chunks: Buffer[] = [];
   for await (const chunk of request) chunks.push(chunk as Buffer);
-  seen.push({ path: request.url!, authorization: request.headers.authorization, body: Buffer.concat(chunks).toString() });
+  seen.push({
+    path: request.url!,
+    authorization: request.headers.authorization,
+    body: Buffer.concat(chunks).toString(),
+  });
   if (request.url === '/away') response.writeHead(302, { location: 'https://other.site.test/there' }).end();
   else if (request.url === '/down') response.writeHead(302, { location: 'http://site.test/' }).end();
   else if (request.url === '/big') response.end(Buffer.alloc(5000));
@@ -19,7 +23,9 @@ const server = createServer({ key, cert: certificate }, async (request, response
 
 beforeAll(async () => {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-  setLocalHosts([{ name: 'site.test', address: '127.0.0.1', port: (server.address() as AddressInfo).port, ca: authority, spki: '' }]);
+  setLocalHosts([
+    { name: 'site.test', address: '127.0.0.1', port: (server.address() as AddressInfo).port, ca: authority, spki: '' },
+  ]);
 });
 afterAll(() => {
   setLocalHosts([]);

@@ -17,7 +17,15 @@ export type HttpRequest = {
   signal?: AbortSignal;
 };
 
-export type HttpReply = { ok: boolean; status: number; url: string; headers: Record<string, string>; body: Buffer; text(): string; json(): unknown };
+export type HttpReply = {
+  ok: boolean;
+  status: number;
+  url: string;
+  headers: Record<string, string>;
+  body: Buffer;
+  text(): string;
+  json(): unknown;
+};
 
 /** Names of the local service and of test sites. The engine gets the same list. */
 export function setLocalHosts(next: LocalHost[]): void {
@@ -33,7 +41,10 @@ export function localHost(hostname: string): LocalHost | null {
 }
 
 /** Options that make any Node TLS client reach a local name and trust its certificate, and nothing else. */
-export function connectionOptions(hostname: string, port: number): { host: string; port: number; servername?: string; ca?: string[] } {
+export function connectionOptions(
+  hostname: string,
+  port: number,
+): { host: string; port: number; servername?: string; ca?: string[] } {
   const local = localHost(hostname);
   if (!local) return { host: hostname, port, ...(!isIP(hostname) && { servername: hostname }) };
   return { host: local.address, port: port === 443 ? local.port : port, servername: hostname, ca: [local.ca] };
@@ -50,14 +61,20 @@ export async function http(address: string, options: HttpRequest = {}): Promise<
     const location = reply.headers.location;
     if (reply.status < 300 || reply.status >= 400 || !location || redirects >= maxRedirects) return reply;
     const next = new URL(location, url);
-    if (next.protocol !== 'https:' && next.protocol !== url.protocol) throw new Error('Refused a redirect to an insecure address.');
+    if (next.protocol !== 'https:' && next.protocol !== url.protocol)
+      throw new Error('Refused a redirect to an insecure address.');
     url = next;
-    if (reply.status === 303 || (reply.status < 303 && options.method === 'POST')) options = { ...options, method: 'GET', body: undefined };
+    if (reply.status === 303 || (reply.status < 303 && options.method === 'POST'))
+      options = { ...options, method: 'GET', body: undefined };
   }
 }
 
 /** The service's own form: JSON posted as {input}, answered as {result}. */
-export function postJson(address: string, input: unknown, options: Omit<HttpRequest, 'method' | 'body'> = {}): Promise<HttpReply> {
+export function postJson(
+  address: string,
+  input: unknown,
+  options: Omit<HttpRequest, 'method' | 'body'> = {},
+): Promise<HttpReply> {
   return http(address, {
     ...options,
     method: 'POST',
@@ -70,21 +87,32 @@ let localHosts: LocalHost[] = [];
 let agent: Agent | null = null;
 
 class LocalAgent extends Agent {
-  override createConnection(options: RequestOptions, callback?: (error: Error | null, stream: Duplex) => void): Duplex | null | undefined {
+  override createConnection(
+    options: RequestOptions,
+    callback?: (error: Error | null, stream: Duplex) => void,
+  ): Duplex | null | undefined {
     const hostname = String(options.servername || options.host || options.hostname);
-    return super.createConnection({ ...options, ...connectionOptions(hostname, Number(options.port) || 443) }, callback);
+    return super.createConnection(
+      { ...options, ...connectionOptions(hostname, Number(options.port) || 443) },
+      callback,
+    );
   }
 }
 
 function once(url: URL, options: HttpRequest, signal: AbortSignal): Promise<HttpReply> {
   const { method = 'GET', headers = {}, body, token, maxBytes = 8 * 1024 * 1024 } = options;
   return new Promise((resolve, reject) => {
-    if (url.protocol !== 'https:' && url.protocol !== 'http:') return reject(new Error(`Unsupported address: ${url.protocol}`));
+    if (url.protocol !== 'https:' && url.protocol !== 'http:')
+      return reject(new Error(`Unsupported address: ${url.protocol}`));
     const secure = url.protocol === 'https:';
     const sent = {
       method,
       signal,
-      headers: { ...headers, ...(token && { Authorization: `Bearer ${token}` }), ...(body !== undefined && { 'Content-Length': String(Buffer.byteLength(body)) }) },
+      headers: {
+        ...headers,
+        ...(token && { Authorization: `Bearer ${token}` }),
+        ...(body !== undefined && { 'Content-Length': String(Buffer.byteLength(body)) }),
+      },
     };
     const fail = (error: Error) => reject(signal.aborted && signal.reason instanceof Error ? signal.reason : error);
     const request = secure
@@ -106,9 +134,18 @@ function once(url: URL, options: HttpRequest, signal: AbortSignal): Promise<Http
       response.on('end', () => {
         const content = Buffer.concat(chunks);
         const status = response.statusCode ?? 0;
-        const flat = Object.fromEntries(Object.entries(response.headers).map(([name, value]) => [name, Array.isArray(value) ? value.join(', ') : (value ?? '')]));
+        const flat = Object.fromEntries(
+          Object.entries(response.headers).map(([name, value]) => [
+            name,
+            Array.isArray(value) ? value.join(', ') : (value ?? ''),
+          ]),
+        );
         resolve({
-          ok: status >= 200 && status < 300, status, url: url.href, headers: flat, body: content,
+          ok: status >= 200 && status < 300,
+          status,
+          url: url.href,
+          headers: flat,
+          body: content,
           text: () => content.toString('utf8'),
           json: () => JSON.parse(content.toString('utf8')) as unknown,
         });

@@ -27,7 +27,12 @@ export async function resolveInstallIntent(deps: InstallIntentDeps): Promise<str
 }
 
 export function parseCodeFromAppImage(path: string | null): string | null {
-  return path?.split('/').at(-1)?.match(/-([a-z2-7]{10})\.AppImage$/)?.[1] ?? null;
+  return (
+    path
+      ?.split('/')
+      .at(-1)
+      ?.match(/-([a-z2-7]{10})\.AppImage$/)?.[1] ?? null
+  );
 }
 
 /** The service's host with its subdomains, and the hosts that the settings trust. */
@@ -35,8 +40,11 @@ export function isAllowedOpenUrl(address: string, settings: Settings): boolean {
   const url = URL.parse(address);
   if (!url || url.protocol !== 'https:') return false;
   const service = new URL(settings.serviceOrigin).hostname;
-  return url.hostname === service || url.hostname.endsWith(`.${service}`)
-    || settings.trustedOrigins.some((origin) => URL.parse(origin)?.hostname === url.hostname);
+  return (
+    url.hostname === service ||
+    url.hostname.endsWith(`.${service}`) ||
+    settings.trustedOrigins.some((origin) => URL.parse(origin)?.hostname === url.hostname)
+  );
 }
 
 export function installIntentDeps(settings: Settings): InstallIntentDeps {
@@ -55,13 +63,18 @@ export function installIntentDeps(settings: Settings): InstallIntentDeps {
     deleteIntentFile: () => void attempt(() => rmSync(intentFile, { force: true })),
     appImagePath: () => process.env.APPIMAGE || null,
     firstRunDone: () => existsSync(firstRunFile),
-    markFirstRunDone: () => void attempt(() => {
-      mkdirSync(folder, { recursive: true });
-      writeFileSync(firstRunFile, new Date().toISOString());
-    }),
+    markFirstRunDone: () =>
+      void attempt(() => {
+        mkdirSync(folder, { recursive: true });
+        writeFileSync(firstRunFile, new Date().toISOString());
+      }),
     consume: async (code) => {
       try {
-        const reply = await postJson(`${settings.serviceOrigin}/api/consumeInstallIntent`, { input: { code } }, { timeoutMs: 5000 });
+        const reply = await postJson(
+          `${settings.serviceOrigin}/api/consumeInstallIntent`,
+          { input: { code } },
+          { timeoutMs: 5000 },
+        );
         const answer = reply.ok ? (reply.json() as { result?: { openUrl?: unknown } } | null) : null;
         return typeof answer?.result?.openUrl === 'string' ? answer.result.openUrl : null;
       } catch {

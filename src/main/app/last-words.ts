@@ -12,5 +12,7 @@ export async function lastWords(message: string, detail = message): Promise<void
     if (!address) return;
     const notifications = await createNotifications(await connectBus(address), { name: appName(), icon: '' });
     if (notifications.supported) await notifications.show({ title: 'quib-vantle', body: message });
-  } catch { /* then standard error has to do */ }
+  } catch {
+    /* then standard error has to do */
+  }
 }

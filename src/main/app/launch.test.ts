@@ -10,10 +10,19 @@ import { Launch } from './launch.ts';
 const origin = 'https://quibnet.test';
 
 /** A desktop with one cookie store, a gate that only remembers, and a shell that only counts what it is asked. */
-function desktop({ argv = ['quib-vantle'], account = null }: { argv?: string[]; account?: { localId: string } | null } = {}) {
+function desktop({
+  argv = ['quib-vantle'],
+  account = null,
+}: {
+  argv?: string[];
+  account?: { localId: string } | null;
+} = {}) {
   const jar = new Map<string, Cookie>();
   const changed = new Emitter<{ changed: [{ cookie: Cookie; removed: boolean; cause: 'explicit' }] }>();
-  const cookies = { get: async ({ name }: { name?: string }) => [...jar.values()].filter((cookie) => cookie.name === name), on: changed.on.bind(changed) };
+  const cookies = {
+    get: async ({ name }: { name?: string }) => [...jar.values()].filter((cookie) => cookie.name === name),
+    on: changed.on.bind(changed),
+  };
   const opened: ShellOpenOptions[] = [];
   const gates: { pages: string[]; closed: boolean }[] = [];
   const windows = new Emitter<{ 'focus-changed': [Window | null] }>();
@@ -22,15 +31,46 @@ function desktop({ argv = ['quib-vantle'], account = null }: { argv?: string[]; 
     gates.push(gate);
     const events = new Emitter<{ closed: [] }>();
     return Object.assign(events, {
-      destroyed: false, show() {}, focus() {}, contents: { url, loading: false, once() {}, load: async (page: string) => void gate.pages.push(page) },
-      close: () => { gate.closed = true; events.emit('closed'); },
+      destroyed: false,
+      show() {},
+      focus() {},
+      contents: { url, loading: false, once() {}, load: async (page: string) => void gate.pages.push(page) },
+      close: () => {
+        gate.closed = true;
+        events.emit('closed');
+      },
     });
   };
-  const platform = { sessions: { default: { cookies, contents: () => [] } }, windows: Object.assign(windows, { openPage, all: () => [] }) } as unknown as Platform;
-  const shell = { userData, accounts: { lastUsed: () => account }, windows: { all: () => [], externalOpenTarget: () => null }, openUnifiedShell: (options: ShellOpenOptions) => void opened.push(options) } as unknown as Shell;
-  const launch = new Launch({ platform, settings: settingsFor(origin), shell, env: {}, argv, packaged: true, giveUp: () => {} });
+  const platform = {
+    sessions: { default: { cookies, contents: () => [] } },
+    windows: Object.assign(windows, { openPage, all: () => [] }),
+  } as unknown as Platform;
+  const shell = {
+    userData,
+    accounts: { lastUsed: () => account },
+    windows: { all: () => [], externalOpenTarget: () => null },
+    openUnifiedShell: (options: ShellOpenOptions) => void opened.push(options),
+  } as unknown as Shell;
+  const launch = new Launch({
+    platform,
+    settings: settingsFor(origin),
+    shell,
+    env: {},
+    argv,
+    packaged: true,
+    giveUp: () => {},
+  });
   const change = (cookie: Partial<Cookie>, removed = false) => {
-    const full = { name: 'auth_token', value: 'token', domain: '.quibnet.test', path: '/', secure: true, httpOnly: true, sameSite: 'lax', ...cookie } as Cookie;
+    const full = {
+      name: 'auth_token',
+      value: 'token',
+      domain: '.quibnet.test',
+      path: '/',
+      secure: true,
+      httpOnly: true,
+      sameSite: 'lax',
+      ...cookie,
+    } as Cookie;
     if (!removed) jar.set(full.name + full.domain, full);
     changed.emit('changed', { cookie: full, removed, cause: 'explicit' });
   };

@@ -67,7 +67,14 @@ export class Launch {
     const { cookies } = platform.sessions.default;
     if (!packaged && env.QUIB_TEST_AUTH_TOKEN) {
       try {
-        await cookies.set({ url: settings.serviceOrigin, name: settings.authCookie, value: env.QUIB_TEST_AUTH_TOKEN, path: '/', sameSite: 'no_restriction', secure: true });
+        await cookies.set({
+          url: settings.serviceOrigin,
+          name: settings.authCookie,
+          value: env.QUIB_TEST_AUTH_TOKEN,
+          path: '/',
+          sameSite: 'no_restriction',
+          secure: true,
+        });
       } catch (error) {
         console.warn('[launch] the test token was not stored:', error);
       }
@@ -83,7 +90,10 @@ export class Launch {
       const gate = await this.#gate;
       gate.show();
       gate.focus();
-      if (url) await settled(gate.contents).then(() => gate.contents.load(url)).catch((error) => console.warn('[launch] the sign-in page did not load:', error));
+      if (url)
+        await settled(gate.contents)
+          .then(() => gate.contents.load(url))
+          .catch((error) => console.warn('[launch] the sign-in page did not load:', error));
       return;
     }
     const opening = this.#openGate(url);
@@ -123,7 +133,11 @@ export class Launch {
   }
 
   openPrivateBrowserShell(accountId?: string): void {
-    this.#open('openPrivateBrowserShell', { forceNew: true, privateSessionId: createPrivateSessionId(), ...(accountId && { privateAccountId: accountId }) });
+    this.#open('openPrivateBrowserShell', {
+      forceNew: true,
+      privateSessionId: createPrivateSessionId(),
+      ...(accountId && { privateAccountId: accountId }),
+    });
   }
 
   /** Told when the shell windows gain or lose the keyboard. The last listener set holds. */
@@ -157,7 +171,13 @@ export class Launch {
     });
     gate.once('closed', stop);
     // Our note of the sign-in may have been lost while the engine still has the cookie; its first page tells.
-    gate.contents.once('finished-load', () => void this.#signedIn.check().then((signedIn) => { if (signedIn) enter(); }));
+    gate.contents.once(
+      'finished-load',
+      () =>
+        void this.#signedIn.check().then((signedIn) => {
+          if (signedIn) enter();
+        }),
+    );
     return gate;
   }
 
@@ -174,7 +194,9 @@ export class Launch {
     console.error(line);
     const { platform, giveUp } = this.#deps;
     if (platform.windows.all().length > 0 || isPageGone(error)) return; // gone: the user closed the window while it opened
-    await platform.dialogs.errorBox('quib-vantle', `Failed to start: ${(error as Error).message ?? error}`).catch(() => {});
+    await platform.dialogs
+      .errorBox('quib-vantle', `Failed to start: ${(error as Error).message ?? error}`)
+      .catch(() => {});
     if (platform.windows.all().length === 0) giveUp();
   }
 }

@@ -13,14 +13,37 @@ const FILES = 'file:///';
 const WORD_MS = 2000;
 
 /** Scripts, forms and popups work, but the page's origin is nobody's: it reads no other file, not even as a frame. */
-const OWN_ORIGIN = 'sandbox allow-scripts allow-forms allow-modals allow-popups allow-popups-to-escape-sandbox allow-downloads allow-pointer-lock allow-presentation';
+const OWN_ORIGIN =
+  'sandbox allow-scripts allow-forms allow-modals allow-popups allow-popups-to-escape-sandbox allow-downloads allow-pointer-lock allow-presentation';
 
 const TYPES: Record<string, string> = {
-  '.html': 'text/html', '.htm': 'text/html', '.xhtml': 'application/xhtml+xml', '.xml': 'text/xml', '.svg': 'image/svg+xml', '.pdf': 'application/pdf',
-  '.css': 'text/css', '.js': 'text/javascript', '.mjs': 'text/javascript', '.json': 'application/json', '.wasm': 'application/wasm',
-  '.png': 'image/png', '.jpg': 'image/jpeg', '.jpeg': 'image/jpeg', '.gif': 'image/gif', '.webp': 'image/webp', '.avif': 'image/avif', '.ico': 'image/x-icon',
-  '.mp3': 'audio/mpeg', '.ogg': 'audio/ogg', '.wav': 'audio/wav', '.mp4': 'video/mp4', '.webm': 'video/webm',
-  '.woff': 'font/woff', '.woff2': 'font/woff2', '.ttf': 'font/ttf', '.otf': 'font/otf',
+  '.html': 'text/html',
+  '.htm': 'text/html',
+  '.xhtml': 'application/xhtml+xml',
+  '.xml': 'text/xml',
+  '.svg': 'image/svg+xml',
+  '.pdf': 'application/pdf',
+  '.css': 'text/css',
+  '.js': 'text/javascript',
+  '.mjs': 'text/javascript',
+  '.json': 'application/json',
+  '.wasm': 'application/wasm',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.avif': 'image/avif',
+  '.ico': 'image/x-icon',
+  '.mp3': 'audio/mpeg',
+  '.ogg': 'audio/ogg',
+  '.wav': 'audio/wav',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+  '.woff': 'font/woff',
+  '.woff2': 'font/woff2',
+  '.ttf': 'font/ttf',
+  '.otf': 'font/otf',
 };
 
 /** How long a file that is about to open is waited for. */
@@ -35,20 +58,26 @@ export function serveLocalFiles(platform: Platform): { prepare(): void } {
 
   const serve = (session: Session) => {
     if (serving.has(session)) return;
-    serving.set(session, session.serve(FILES, async ({ url, contents }) => {
-      if (!contents) return refusal(403, 'This file was not opened by you.');
-      const path = pathOf(url);
-      if (!path) return refusal(400, 'This is no address of a file.');
-      const isAllowed = async () => asked.get(contents) === withoutHash(url) || (isFile(contents.url) && await liesBeside(path, pathOf(contents.url)));
-      for (const until = Date.now() + WORD_MS; !(await isAllowed());) {
-        if (Date.now() > until) return refusal(403, 'This file was not opened by you.');
-        await new Promise((resolve) => setTimeout(resolve, 10));
-      }
-      return read(path);
-    }));
+    serving.set(
+      session,
+      session.serve(FILES, async ({ url, contents }) => {
+        if (!contents) return refusal(403, 'This file was not opened by you.');
+        const path = pathOf(url);
+        if (!path) return refusal(400, 'This is no address of a file.');
+        const isAllowed = async () =>
+          asked.get(contents) === withoutHash(url) ||
+          (isFile(contents.url) && (await liesBeside(path, pathOf(contents.url))));
+        for (const until = Date.now() + WORD_MS; !(await isAllowed()); ) {
+          if (Date.now() > until) return refusal(403, 'This file was not opened by you.');
+          await new Promise((resolve) => setTimeout(resolve, 10));
+        }
+        return read(path);
+      }),
+    );
   };
   const stopWhenUnused = (session: Session) => {
-    if (Date.now() < preparedUntil || session.contents().some(({ url, destroyed }) => !destroyed && isFile(url))) return;
+    if (Date.now() < preparedUntil || session.contents().some(({ url, destroyed }) => !destroyed && isFile(url)))
+      return;
     serving.get(session)?.();
     serving.delete(session);
   };
@@ -81,7 +110,11 @@ export function serveLocalFiles(platform: Platform): { prepare(): void } {
     /** A file opens next, in one window or another. Without this its first attempt fails and is repeated. */
     prepare() {
       preparedUntil = Date.now() + PREPARED_MS;
-      for (const session of new Set([platform.sessions.default, ...platform.windows.all().map(({ contents }) => contents.session)])) serve(session);
+      for (const session of new Set([
+        platform.sessions.default,
+        ...platform.windows.all().map(({ contents }) => contents.session),
+      ]))
+        serve(session);
     },
   };
 }
@@ -115,10 +148,16 @@ async function read(path: string): Promise<OwnAnswer> {
     if (!info.isFile()) return refusal(404, 'This is no file.');
     const whole = info.size ? null : await file.readFile(); // the system's own files only seem to be empty
     const start = whole ?? (await file.read(Buffer.alloc(Math.min(info.size, 4096)), 0, undefined, 0)).buffer;
-    const type = TYPES[extname(path).toLowerCase()] ?? (start.includes(0) ? 'application/octet-stream' : 'text/plain; charset=utf-8');
+    const type =
+      TYPES[extname(path).toLowerCase()] ??
+      (start.includes(0) ? 'application/octet-stream' : 'text/plain; charset=utf-8');
     return {
       status: 200,
-      headers: { 'content-type': type, 'cache-control': 'no-store', ...(/html|xml/.test(type) && { 'content-security-policy': OWN_ORIGIN }) },
+      headers: {
+        'content-type': type,
+        'cache-control': 'no-store',
+        ...(/html|xml/.test(type) && { 'content-security-policy': OWN_ORIGIN }),
+      },
       body: whole ?? { path, size: info.size },
     };
   } catch (error) {
@@ -127,4 +166,8 @@ async function read(path: string): Promise<OwnAnswer> {
   }
 }
 
-const refusal = (status: number, text: string): OwnAnswer => ({ status, headers: { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' }, body: text });
+const refusal = (status: number, text: string): OwnAnswer => ({
+  status,
+  headers: { 'content-type': 'text/plain; charset=utf-8', 'cache-control': 'no-store' },
+  body: text,
+});

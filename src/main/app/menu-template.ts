@@ -10,10 +10,26 @@ export type MenuTemplateItem =
   | { label?: string; accelerator?: string; visible?: boolean; role?: string; click?: () => void };
 export type MenuTemplate = { label: string; submenu: MenuTemplateItem[] }[];
 
-const custom = (id: string, label: string, accelerator?: string): MenuItemDescriptor => ({ kind: 'custom', id, label, ...(accelerator && { accelerator }) });
+const custom = (id: string, label: string, accelerator?: string): MenuItemDescriptor => ({
+  kind: 'custom',
+  id,
+  label,
+  ...(accelerator && { accelerator }),
+});
 /** An item has one key only, so a second key needs an item that nobody sees. */
-const secondKey = (id: string, label: string, accelerator: string): MenuItemDescriptor => ({ kind: 'custom', id, label, accelerator, visible: false });
-const role = (name: string, label: string, accelerator: string): MenuItemDescriptor => ({ kind: 'role', role: name, label, accelerator });
+const secondKey = (id: string, label: string, accelerator: string): MenuItemDescriptor => ({
+  kind: 'custom',
+  id,
+  label,
+  accelerator,
+  visible: false,
+});
+const role = (name: string, label: string, accelerator: string): MenuItemDescriptor => ({
+  kind: 'role',
+  role: name,
+  label,
+  accelerator,
+});
 const separator: MenuItemDescriptor = { kind: 'separator' };
 
 export const sharedMenuSections: readonly MenuSection[] = [
@@ -62,7 +78,10 @@ export const sharedMenuSections: readonly MenuSection[] = [
   },
   {
     label: 'Help',
-    submenu: [custom('help.sendFeedback', 'Send Feedback…', 'CmdOrCtrl+J'), custom('help.checkForUpdates', 'Check for Updates…')],
+    submenu: [
+      custom('help.sendFeedback', 'Send Feedback…', 'CmdOrCtrl+J'),
+      custom('help.checkForUpdates', 'Check for Updates…'),
+    ],
   },
 ];
 
@@ -93,7 +112,11 @@ export function buildSubmenu(leaves: readonly MenuItemDescriptor[], run: (id: st
   return leaves.map((leaf) => {
     if (leaf.kind === 'separator') return { type: 'separator' };
     const { label, accelerator, visible } = leaf;
-    const common = { ...(label && { label }), ...(accelerator && { accelerator }), ...(visible === false && { visible: false }) };
+    const common = {
+      ...(label && { label }),
+      ...(accelerator && { accelerator }),
+      ...(visible === false && { visible: false }),
+    };
     return leaf.kind === 'role' ? { ...common, role: leaf.role } : { ...common, click: () => run(leaf.id) };
   });
 }

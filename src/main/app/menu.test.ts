@@ -7,12 +7,31 @@ import { buildMenuTemplate } from './menu-template.ts';
 
 function setup(identity = {}) {
   const calls: unknown[][] = [];
-  const note = (name: string) => (...args: unknown[]) => void calls.push([name, ...args]);
-  const window = () => ({ destroyed: false, fullscreen: true, maximized: true, close: note('close'), setFullscreen: note('fullscreen'), unmaximize: note('unmaximize'), contents: { send: note('send'), setZoom: note('zoom'), edit: async (command: string) => note('edit')(command) } }) as unknown as Window;
+  const note =
+    (name: string) =>
+    (...args: unknown[]) =>
+      void calls.push([name, ...args]);
+  const window = () =>
+    ({
+      destroyed: false,
+      fullscreen: true,
+      maximized: true,
+      close: note('close'),
+      setFullscreen: note('fullscreen'),
+      unmaximize: note('unmaximize'),
+      contents: { send: note('send'), setZoom: note('zoom'), edit: async (command: string) => note('edit')(command) },
+    }) as unknown as Window;
   const focused = window();
-  const shell = { platform: { contents: { all: () => [] } }, windows: { identityOf: (win: Window | null) => (win ? identity : null), activeBrowser: () => null } } as unknown as Shell;
+  const shell = {
+    platform: { contents: { all: () => [] } },
+    windows: { identityOf: (win: Window | null) => (win ? identity : null), activeBrowser: () => null },
+  } as unknown as Shell;
   const launch = { openNewBrowserShell: note('new'), openPrivateBrowserShell: note('private') } as unknown as Launch;
-  return { menu: new Menu({ windows: { focused: () => focused } } as unknown as Platform, shell, launch), calls, other: window() };
+  return {
+    menu: new Menu({ windows: { focused: () => focused } } as unknown as Platform, shell, launch),
+    calls,
+    other: window(),
+  };
 }
 
 test.each<[string, object, unknown[][]]>([
@@ -31,7 +50,9 @@ test.each<[string, object, unknown[][]]>([
 
 test('the window in front is closed, wherever the click came from', async () => {
   const { menu, calls, other } = setup();
-  other.close = () => { throw new Error('the wrong one'); };
+  other.close = () => {
+    throw new Error('the wrong one');
+  };
   menu.runMenuAction('file.closeWindow', other);
   await vi.waitFor(() => expect(calls).toEqual([['close']]));
 });
@@ -48,7 +69,8 @@ test('the zoom of a window is kept, told to its page, and ends at the last step'
 test('every item of the menu bar that is no role runs an action that exists', () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const { menu } = setup();
-  for (const { submenu } of buildMenuTemplate(true, (id) => menu.runMenuAction(id))) for (const item of submenu) if ('click' in item) item.click?.();
+  for (const { submenu } of buildMenuTemplate(true, (id) => menu.runMenuAction(id)))
+    for (const item of submenu) if ('click' in item) item.click?.();
   expect(warn).not.toHaveBeenCalled();
   menu.runMenuAction('no.such');
   expect(warn).toHaveBeenCalledOnce();

@@ -17,9 +17,14 @@ export type MenuHandlers = {
 
 /** Sent to the focused chrome page as they are. */
 const PAGE_ACTIONS: Record<string, string> = {
-  'view.openInspector': 'toggleInspector', 'view.openTaskManager': 'toggleTaskManager', 'view.toggleSidebar': 'toggleSidebar',
-  'view.quickOpen': 'quickOpen', 'file.newProject': 'newProject', 'file.newProjectTab': 'newProjectTab',
-  'file.closeProject': 'closeProject', 'view.toggleTerminal': 'toggleTerminal',
+  'view.openInspector': 'toggleInspector',
+  'view.openTaskManager': 'toggleTaskManager',
+  'view.toggleSidebar': 'toggleSidebar',
+  'view.quickOpen': 'quickOpen',
+  'file.newProject': 'newProject',
+  'file.newProjectTab': 'newProjectTab',
+  'file.closeProject': 'closeProject',
+  'view.toggleTerminal': 'toggleTerminal',
 };
 const EDIT_ROLES = ['undo', 'redo', 'cut', 'copy', 'paste', 'selectAll'] as const;
 
@@ -58,7 +63,9 @@ export class Menu {
       'security.setPassphrase': () => this.#start('setPassphrase'),
       'security.recoverPassphrase': () => this.#start('recoverPassphrase'),
       'security.destroyKey': () => this.#start('destroyKey'),
-      ...Object.fromEntries(Object.entries(PAGE_ACTIONS).map(([action, name]) => [action, () => this.sendToFocused('menu-action', name)])),
+      ...Object.fromEntries(
+        Object.entries(PAGE_ACTIONS).map(([action, name]) => [action, () => this.sendToFocused('menu-action', name)]),
+      ),
     };
     run(actions, id, 'action id');
   }
@@ -112,7 +119,13 @@ export class Menu {
   #start(name: keyof MenuHandlers): void {
     const handler = this.handlers[name];
     if (handler) handler();
-    else this.sendToFocused('vantle:toast', { id: 'menu', kind: 'info', title: 'Not available yet', lifetime: 'auto' } satisfies Toast);
+    else
+      this.sendToFocused('vantle:toast', {
+        id: 'menu',
+        kind: 'info',
+        title: 'Not available yet',
+        lifetime: 'auto',
+      } satisfies Toast);
   }
 
   #focused(): Window | null {

@@ -33,7 +33,10 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
 
   const address = os === 'linux' ? sessionAddress(process.env) : null;
   const bus: Bus | null = address ? await connectBus(address).catch(() => null) : null;
-  const keyring = openSecrets(systemKeyring(os, async () => bus), { report: (problem) => console.warn('[secrets]', problem) });
+  const keyring = openSecrets(
+    systemKeyring(os, async () => bus),
+    { report: (problem) => console.warn('[secrets]', problem) },
+  );
   secrets = keyring.secrets;
   const services = Promise.all([
     createTheme(os, bus),
@@ -45,21 +48,34 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   const { runOnOwnPage: run, processes, dispose, ...chromium } = await engine;
   const ended = new AbortController();
   const displays = rememberedDisplays(join(options.userData, 'displays.json'), run);
-  const lookAtDisplays = () => displays.start(ended.signal).catch((error) => {
-    if (!ended.signal.aborted) console.warn('[displays]', error); // else the engine was told to end meanwhile
-  });
+  const lookAtDisplays = () =>
+    displays.start(ended.signal).catch((error) => {
+      if (!ended.signal.aborted) console.warn('[displays]', error); // else the engine was told to end meanwhile
+    });
   // Asking takes the engine a while, and the first page matters more.
-  chromium.windows.once('opened', (window) => window.contents.once('finished-load', () => {
-    setTimeout(() => { if (!ended.signal.aborted) void lookAtDisplays(); }, 2000).unref();
-  }));
+  chromium.windows.once('opened', (window) =>
+    window.contents.once('finished-load', () => {
+      setTimeout(() => {
+        if (!ended.signal.aborted) void lookAtDisplays();
+      }, 2000).unref();
+    }),
+  );
   const [desktopTheme, notifications, tray] = await services;
   theme = desktopTheme;
   theme.on('changed', chromium.themeChanged);
   // X11 has one scale for all displays.
   const windows = Object.assign(chromium.windows, { cursor: createPointer(() => displays.all()[0]?.scale ?? 1) });
   return {
-    ...chromium, windows, displays, notifications, tray, theme,
-    dialogs: createDialogs((small) => chromium.windows.openSmall(small), (title, message) => process.stderr.write(`${title}: ${message}\n`)),
+    ...chromium,
+    windows,
+    displays,
+    notifications,
+    tray,
+    theme,
+    dialogs: createDialogs(
+      (small) => chromium.windows.openSmall(small),
+      (title, message) => process.stderr.write(`${title}: ${message}\n`),
+    ),
     clipboard: createClipboard(run),
     secrets: keyring.secrets,
     shortcuts: createShortcuts(bus, { name }),
@@ -73,7 +89,10 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
 }
 
 function rememberedDisplays(file: string, run: RunOnPage): EngineDisplays {
-  const displays = new EngineDisplays(run, readJson(file, (value) => (Array.isArray(value) ? (value as Display[]) : null)) ?? []);
+  const displays = new EngineDisplays(
+    run,
+    readJson(file, (value) => (Array.isArray(value) ? (value as Display[]) : null)) ?? [],
+  );
   displays.on('changed', () => writeJsonAtomic(file, displays.all()));
   return displays;
 }

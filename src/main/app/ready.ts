@@ -40,7 +40,13 @@ export type Main = Ready & { shell: Shell; launch: Launch; menu: Menu };
 
 /** Until a window's own rules take over, the default session gets these without a question and nothing else. */
 const ALLOWED_WEB_PERMISSIONS = new Set<PermissionName>([
-  'media', 'mediaKeySystem', 'fullscreen', 'pointerLock', 'clipboard-read', 'clipboard-sanitized-write', 'display-capture',
+  'media',
+  'mediaKeySystem',
+  'fullscreen',
+  'pointerLock',
+  'clipboard-read',
+  'clipboard-sanitized-write',
+  'display-capture',
 ]);
 
 export async function ready(given: Ready): Promise<void> {
@@ -48,7 +54,10 @@ export async function ready(given: Ready): Promise<void> {
   const session = platform.sessions.default;
   session.onPermissionRequest(({ permission }) => ALLOWED_WEB_PERMISSIONS.has(permission));
   session.onPermissionCheck((permission) => ALLOWED_WEB_PERMISSIONS.has(permission));
-  connectTelemetry({ serviceOrigin: settings.serviceOrigin, readToken: () => readAuthToken(session.cookies, settings) });
+  connectTelemetry({
+    serviceOrigin: settings.serviceOrigin,
+    readToken: () => readAuthToken(session.cookies, settings),
+  });
 
   const argv = ['quib-vantle', ...args];
   const shell = createShell({ platform, settings, userData, version, development: !packaged, env, argv });
@@ -90,7 +99,10 @@ export async function ready(given: Ready): Promise<void> {
 
   initBackgroundRuntime({
     openUI: () => void launch.launchQuibVantle(),
-    quit: () => void mayQuit(shell).then((may) => { if (may) quit.request(); }),
+    quit: () =>
+      void mayQuit(shell).then((may) => {
+        if (may) quit.request();
+      }),
     trayIcon: join(appRoot(), 'dist/chrome/icon.png'),
     platform,
     autostart: realAutostartDeps(platform, launcher()),

@@ -19,7 +19,10 @@ const alive = (pid: number) => {
 
 /** A shell that ignores SIGTERM, with a child of its own in the same process group; resolves with both ids. */
 async function stubborn(): Promise<{ leader: ChildProcess; inner: number }> {
-  const leader = spawn('sh', ['-c', 'trap "" TERM; sleep 60 & echo $!; wait; wait'], { detached: true, stdio: ['ignore', 'pipe', 'ignore'] });
+  const leader = spawn('sh', ['-c', 'trap "" TERM; sleep 60 & echo $!; wait; wait'], {
+    detached: true,
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
   started.push(leader);
   const inner = await new Promise<number>((resolve) => leader.stdout!.once('data', (text) => resolve(Number(text))));
   return { leader, inner };
@@ -29,8 +32,22 @@ test('children get a grace, then the whole group of a stubborn one is killed', a
   const { leader, inner } = await stubborn();
   const reaper = new ProcessReaper();
   const signals: string[] = [];
-  reaper.register({ label: 'stubborn', pid: leader.pid!, detached: true, kill: (signal) => { signals.push(signal); process.kill(leader.pid!, signal); } });
-  reaper.register({ label: 'broken', detached: false, kill: () => { throw new Error('no'); } });
+  reaper.register({
+    label: 'stubborn',
+    pid: leader.pid!,
+    detached: true,
+    kill: (signal) => {
+      signals.push(signal);
+      process.kill(leader.pid!, signal);
+    },
+  });
+  reaper.register({
+    label: 'broken',
+    detached: false,
+    kill: () => {
+      throw new Error('no');
+    },
+  });
   const gone = reaper.register({ label: 'ended', pid: process.pid, detached: false, kill: () => gone() }); // would kill this test
   reaper.onSweep(() => Promise.reject(new Error('no')));
   reaper.onSweep(() => void signals.push('sweep'));

@@ -66,7 +66,10 @@ export class ProcessReaper {
     this.#killing = promise.then(() => this.killAllSync());
     for (const entry of [...this.#entries.values()]) quietly(() => entry.kill(first));
     let running = this.#sweeps.length;
-    for (const teardown of this.#sweeps) void (async () => teardown())().catch(() => {}).then(() => running--);
+    for (const teardown of this.#sweeps)
+      void (async () => teardown())()
+        .catch(() => {})
+        .then(() => running--);
     const look = () => {
       const left = until - Date.now();
       if (left <= 0 || (early && running === 0 && this.#entries.size === 0)) resolve();
@@ -116,13 +119,23 @@ export type WatchdogOptions = {
 };
 
 /** Kills the child when this process dies without a quit. Call the result when the child has ended. */
-export function startParentDeathWatchdog({ parentPid, childPid, detached, executable = process.execPath, spawner = spawn }: WatchdogOptions): () => void {
-  const watchdog = spawner(executable, ['-e', WATCHDOG_SOURCE, String(parentPid), String(childPid), detached ? '1' : '0'], {
-    detached: true,
-    stdio: 'ignore',
-    windowsHide: true,
-    env: { ...process.env, NODE_OPTIONS: '' },
-  });
+export function startParentDeathWatchdog({
+  parentPid,
+  childPid,
+  detached,
+  executable = process.execPath,
+  spawner = spawn,
+}: WatchdogOptions): () => void {
+  const watchdog = spawner(
+    executable,
+    ['-e', WATCHDOG_SOURCE, String(parentPid), String(childPid), detached ? '1' : '0'],
+    {
+      detached: true,
+      stdio: 'ignore',
+      windowsHide: true,
+      env: { ...process.env, NODE_OPTIONS: '' },
+    },
+  );
   watchdog.on('error', () => {}); // the child is still ended at a normal quit
   watchdog.unref();
   let stopped = false;
@@ -136,5 +149,7 @@ export function startParentDeathWatchdog({ parentPid, childPid, detached, execut
 function quietly(run: () => void): void {
   try {
     run();
-  } catch { /* already gone */ }
+  } catch {
+    /* already gone */
+  }
 }

@@ -10,7 +10,12 @@ import { signedInFile, signedInUntil } from './signed-in-note.ts';
 
 export type SignedIn = { check(): Promise<boolean> };
 
-export function followSignIn(session: Session, settings: Settings, userData: string, { now = () => Date.now() / 1000 } = {}): SignedIn {
+export function followSignIn(
+  session: Session,
+  settings: Settings,
+  userData: string,
+  { now = () => Date.now() / 1000 } = {},
+): SignedIn {
   const file = signedInFile(userData);
   let until = signedInUntil(userData);
   session.cookies.on('changed', ({ cookie, removed, cause }) => {
@@ -23,7 +28,9 @@ export function followSignIn(session: Session, settings: Settings, userData: str
   });
   return {
     async check() {
-      const lives = session.contents().some(({ kind, destroyed }) => !destroyed && kind !== 'chrome' && kind !== 'small');
+      const lives = session
+        .contents()
+        .some(({ kind, destroyed }) => !destroyed && kind !== 'chrome' && kind !== 'small');
       if (!lives) return until > now();
       return (await readAuthToken(session.cookies, settings).catch(() => '')) !== '';
     },

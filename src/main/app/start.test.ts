@@ -19,8 +19,9 @@ test.each([
 });
 
 test('the page cache keeps sane sizes whatever the file says', () => {
-  expect([63, 64.5, '128', ' 1e3 ', '12x', '', null, 0, -5, Infinity, 100000].map(normalizeMaxHttpCacheMb))
-    .toEqual([64, 65, 128, 1000, 2048, 2048, 2048, 2048, 2048, 2048, 65536]);
+  expect([63, 64.5, '128', ' 1e3 ', '12x', '', null, 0, -5, Infinity, 100000].map(normalizeMaxHttpCacheMb)).toEqual([
+    64, 65, 128, 1000, 2048, 2048, 2048, 2048, 2048, 2048, 65536,
+  ]);
   expect(diskCacheSizeSwitchValue(65536)).toBe('68719476736');
   const file = join(mkdtempSync(join(tmpdir(), 'vantle-cache-')), 'http-cache.json');
   expect(readMaxHttpCacheMb(file)).toBe(2048);
@@ -31,9 +32,16 @@ test('the page cache keeps sane sizes whatever the file says', () => {
 const install = (more: Partial<InstallIntentDeps>) => {
   const done: string[] = [];
   const deps: InstallIntentDeps = {
-    readIntentFile: () => ' \n', deleteIntentFile: () => void done.push('deleted'), appImagePath: () => null,
-    firstRunDone: () => false, markFirstRunDone: () => void done.push('marked'),
-    consume: async (code) => { done.push(code); return `https://quibnet.test/${code}`; }, isAllowed: (url) => isAllowedOpenUrl(url, settingsFor('https://quibnet.test')),
+    readIntentFile: () => ' \n',
+    deleteIntentFile: () => void done.push('deleted'),
+    appImagePath: () => null,
+    firstRunDone: () => false,
+    markFirstRunDone: () => void done.push('marked'),
+    consume: async (code) => {
+      done.push(code);
+      return `https://quibnet.test/${code}`;
+    },
+    isAllowed: (url) => isAllowedOpenUrl(url, settingsFor('https://quibnet.test')),
     ...more,
   };
   return { done, result: resolveInstallIntent(deps) };
@@ -49,12 +57,23 @@ test('an install code is spent before it is offered, and only once', async () =>
     { readIntentFile: () => 'code', consume: async () => 'https://evilquibnet.test/' },
     { readIntentFile: () => 'code', consume: async () => 'http://quibnet.test/' },
     { readIntentFile: () => 'code', consume: async () => null },
-  ]) expect(await install(more).result).toBeNull();
+  ])
+    expect(await install(more).result).toBeNull();
 });
 
 test('the window’s zoom moves along fixed steps and comes back from outside them', () => {
-  const steps = (percent: number) => [stepLevelUp, stepLevelDown].map((step) => Math.round(levelToPercent(step(percentToLevel(percent)))));
-  expect([100, 100.4, 300, 60, 400, 50].map(steps)).toEqual([[110, 90], [110, 90], [300, 290], [70, 60], [300, 300], [60, 60]]);
-  expect([nextZoomStep(8, 1), nextZoomStep(-6, -3), nextZoomStep(0, 'up'), nextZoomStep(0, 0.5)]).toEqual([8, -6, 0, 1]);
+  const steps = (percent: number) =>
+    [stepLevelUp, stepLevelDown].map((step) => Math.round(levelToPercent(step(percentToLevel(percent)))));
+  expect([100, 100.4, 300, 60, 400, 50].map(steps)).toEqual([
+    [110, 90],
+    [110, 90],
+    [300, 290],
+    [70, 60],
+    [300, 300],
+    [60, 60],
+  ]);
+  expect([nextZoomStep(8, 1), nextZoomStep(-6, -3), nextZoomStep(0, 'up'), nextZoomStep(0, 0.5)]).toEqual([
+    8, -6, 0, 1,
+  ]);
   expect([-6, 0, 8].map(zoomPercent)).toEqual([56, 100, 214]);
 });

@@ -65,7 +65,9 @@ async function run(): Promise<void> {
   const hosts = await localHosts(settings, env, userData, headless);
   const background = isBackgroundLaunch(args);
   const options: HeadStartOptions = {
-    userData, headless, program: env.QUIB_CHROMIUM || undefined,
+    userData,
+    headless,
+    program: env.QUIB_CHROMIUM || undefined,
     opensWindow: !background && (isSignedIn(userData) || (!isPackaged() && !!env.QUIB_TEST_AUTH_TOKEN)),
     dist: join(appRoot(), 'dist'),
     hostRules: [...resolverRules(hosts), 'MAP *.invalid ~NOTFOUND'], // names of our own; no network needs to be asked
@@ -78,24 +80,46 @@ async function run(): Promise<void> {
     ],
   };
   const ahead = await startAhead(options);
-  engine = import('./platform.ts').then(({ createPlatform }) => createPlatform({
-    ...options, ahead, settings, name: appName(), icon: join(appRoot(), 'dist/chrome/icon.png'), launcher: launcher(),
-  }));
+  engine = import('./platform.ts').then(({ createPlatform }) =>
+    createPlatform({
+      ...options,
+      ahead,
+      settings,
+      name: appName(),
+      icon: join(appRoot(), 'dist/chrome/icon.png'),
+      launcher: launcher(),
+    }),
+  );
   engine.catch(() => {}); // awaited below
   (await import('./http.ts')).setLocalHosts(hosts);
   const { ready } = await import('./ready.ts');
   await ready({
-    platform: await engine, settings, userData, env, args, lock, quit,
-    version: appVersion(), packaged: isPackaged(), background,
+    platform: await engine,
+    settings,
+    userData,
+    env,
+    args,
+    lock,
+    quit,
+    version: appVersion(),
+    packaged: isPackaged(),
+    background,
   });
 }
 
 /** The names served on this machine: those a test brings, and the local service when no other one is configured. */
-async function localHosts(settings: Settings, env: NodeJS.ProcessEnv, userData: string, headless: boolean): Promise<LocalHost[]> {
+async function localHosts(
+  settings: Settings,
+  env: NodeJS.ProcessEnv,
+  userData: string,
+  headless: boolean,
+): Promise<LocalHost[]> {
   const hosts = configured(() => readLocalHosts(env.QUIB_LOCAL_HOSTS));
   const name = new URL(settings.serviceOrigin).hostname;
   if (env.QUIB_SERVICE_ORIGIN || hosts.some((host) => host.name === name)) return hosts;
-  const { startService } = await import(join(appRoot(), 'service/service.ts')) as { startService(options: { name: string; file: string }): Promise<LocalService> };
+  const { startService } = (await import(join(appRoot(), 'service/service.ts'))) as {
+    startService(options: { name: string; file: string }): Promise<LocalService>;
+  };
   const service = await startService({ name, file: join(userData, 'local-service.json') });
   // A run that nobody watches shows the browser, not the sign-in page; an empty token shows that.
   if (headless && env.QUIB_TEST_AUTH_TOKEN === undefined) env.QUIB_TEST_AUTH_TOKEN = service.signIn('Ada');
@@ -122,7 +146,11 @@ function configured<Value>(read: () => Value): Value {
 /** One sentence for what the user can mend; the whole story for what only we can. */
 async function refuse(error: unknown): Promise<void> {
   const { message = String(error), stack = message, syscall } = error as Partial<NodeJS.ErrnoException>;
-  const known = error instanceof EngineError || error instanceof ProfileInUse || error instanceof Misconfigured || syscall !== undefined;
+  const known =
+    error instanceof EngineError ||
+    error instanceof ProfileInUse ||
+    error instanceof Misconfigured ||
+    syscall !== undefined;
   const { lastWords } = await import('./last-words.ts');
   await lastWords(`Failed to start: ${message}`, known ? message : stack);
   process.exit(1);

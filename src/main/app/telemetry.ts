@@ -15,8 +15,15 @@ export type ErrorTelemetryEntry = {
 };
 
 export type UpdateOutcomeReport = {
-  outcome: string; reason: string; fromVersion: string; targetVersion: string; currentVersion: string;
-  trigger: string; elapsedMs: number; argv: readonly string[]; logTail: unknown;
+  outcome: string;
+  reason: string;
+  fromVersion: string;
+  targetVersion: string;
+  currentVersion: string;
+  trigger: string;
+  elapsedMs: number;
+  argv: readonly string[];
+  logTail: unknown;
 };
 
 export type TelemetryTarget = { serviceOrigin: string; readToken: () => Promise<string> };
@@ -33,7 +40,10 @@ const FAILED_TO_LOAD_URL_WARNING = /\bfailed to load (?:the )?url\b/i;
 export function installErrorTelemetry(): void {
   if (installed) return;
   installed = true;
-  for (const [method, level] of [['error', 'error'], ['warn', 'warn']] as const) {
+  for (const [method, level] of [
+    ['error', 'error'],
+    ['warn', 'warn'],
+  ] as const) {
     const print = console[method].bind(console);
     console[method] = (...args: unknown[]) => {
       print(...args.map((arg) => (typeof arg === 'string' ? scrubAddresses(arg) : arg)));
@@ -59,8 +69,14 @@ export async function flushErrorTelemetry(): Promise<void> {
   try {
     const token = await target.readToken().catch(() => '');
     const { postJson } = await import('./http.ts'); // heavy, and the engine waits for this file to be loaded
-    await postJson(`${target.serviceOrigin}/api/errorLogCaptureNoAuth`, { input: { entries, version: appVersion() } }, { token, timeoutMs: FLUSH_TIMEOUT_MS });
-  } catch { /* a batch that cannot be delivered is lost */ } finally {
+    await postJson(
+      `${target.serviceOrigin}/api/errorLogCaptureNoAuth`,
+      { input: { entries, version: appVersion() } },
+      { token, timeoutMs: FLUSH_TIMEOUT_MS },
+    );
+  } catch {
+    /* a batch that cannot be delivered is lost */
+  } finally {
     flushing = false;
   }
 }
@@ -69,19 +85,35 @@ export async function captureUpdateOutcome(outcome: UpdateOutcomeReport): Promis
   try {
     const entry = buildUpdateOutcomeEntry(outcome, Date.now(), getInstallId());
     push(entry);
-    recordRingEntry({ level: entry.level, message: `[updater:${outcome.outcome}] ${outcome.reason}`, timestamp: entry.timestamp, tag: 'updater' });
+    recordRingEntry({
+      level: entry.level,
+      message: `[updater:${outcome.outcome}] ${outcome.reason}`,
+      timestamp: entry.timestamp,
+      tag: 'updater',
+    });
     await flushErrorTelemetry();
-  } catch { /* see above */ }
+  } catch {
+    /* see above */
+  }
 }
 
-export function buildUpdateOutcomeEntry(report: UpdateOutcomeReport, timestamp: number, installId: string): ErrorTelemetryEntry {
+export function buildUpdateOutcomeEntry(
+  report: UpdateOutcomeReport,
+  timestamp: number,
+  installId: string,
+): ErrorTelemetryEntry {
   const { outcome, reason, fromVersion, targetVersion, currentVersion, trigger, elapsedMs, argv, logTail } = report;
   return {
     level: outcome === 'failed' ? 'error' : 'warn',
     message: `[updater:${outcome}] ${fromVersion || '?'} → ${targetVersion} (now ${currentVersion}): ${reason}`,
-    stack: null, source: 'electron-main', type: 'update', timestamp,
+    stack: null,
+    source: 'electron-main',
+    type: 'update',
+    timestamp,
     context: {
-      installId, platform: process.platform, arch: process.arch,
+      installId,
+      platform: process.platform,
+      arch: process.arch,
       updater: { fromVersion, targetVersion, currentVersion, trigger, elapsedMs, argv: argv.slice(0, 12) },
       logTail,
     },
@@ -89,7 +121,11 @@ export function buildUpdateOutcomeEntry(report: UpdateOutcomeReport, timestamp: 
 }
 
 export function isBenignShellNoise(message: string): boolean {
-  return message.startsWith('Error sending from webFrameMain:') || GUEST_NAV_FAILURE.test(message) || FAILED_TO_LOAD_URL_WARNING.test(message);
+  return (
+    message.startsWith('Error sending from webFrameMain:') ||
+    GUEST_NAV_FAILURE.test(message) ||
+    FAILED_TO_LOAD_URL_WARNING.test(message)
+  );
 }
 
 /** A random number of this installation, kept across runs. */
@@ -100,7 +136,9 @@ export function getInstallId(): string {
   try {
     mkdirSync(dirname(installIdFile()), { recursive: true });
     writeFileSync(installIdFile(), installId);
-  } catch { /* the next run makes another */ }
+  } catch {
+    /* the next run makes another */
+  }
   return installId;
 }
 
@@ -108,7 +146,9 @@ export function currentInstallId(): string | null {
   if (installId) return installId;
   try {
     installId = readFileSync(installIdFile(), 'utf8').trim() || null;
-  } catch { /* none yet */ }
+  } catch {
+    /* none yet */
+  }
   return installId;
 }
 
@@ -135,11 +175,18 @@ function capture(level: 'error' | 'warn', type: 'console' | 'exception', args: u
     const timestamp = Date.now();
     const thrown = stack ?? args.find((arg): arg is Error => arg instanceof Error)?.stack;
     push({
-      level, message, stack: thrown ? scrubAddresses(thrown) : null, source: 'electron-main', type, timestamp,
+      level,
+      message,
+      stack: thrown ? scrubAddresses(thrown) : null,
+      source: 'electron-main',
+      type,
+      timestamp,
       context: { installId: getInstallId(), platform: process.platform, arch: process.arch },
     });
     recordRingEntry({ level, message, timestamp, tag: 'electron-main' });
-  } catch { /* the console line is out already */ }
+  } catch {
+    /* the console line is out already */
+  }
 }
 
 function push(entry: ErrorTelemetryEntry): void {

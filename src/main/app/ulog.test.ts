@@ -11,7 +11,10 @@ afterEach(() => {
 });
 
 test.each([
-  ['open https://ann:pw@quibnet.test/auth/magic-link/verify?token=abc#x now', 'open https://quibnet.test/auth/magic-link/verify now'],
+  [
+    'open https://ann:pw@quibnet.test/auth/magic-link/verify?token=abc#x now',
+    'open https://quibnet.test/auth/magic-link/verify now',
+  ],
   ['["https://a.test/?q=1","wss://b.test/s?t=2"]', '["https://a.test/","wss://b.test/s"]'],
   ['file:///home/a%20b/c.pdf and a@b.test', 'file:///home/a%20b/c.pdf and a@b.test'],
   ['Is 1 > 0? yes: x://', 'Is 1 > 0? yes: x://'],
@@ -21,7 +24,10 @@ test.each([
 
 test('a remote session ships what passes its level and its filter, in batches', () => {
   const batches: string[][] = [];
-  attachDebugLog({ debugLogIngest: (entries: LogEntry[]) => batches.push(entries.map(({ message }) => message)) }, 'device');
+  attachDebugLog(
+    { debugLogIngest: (entries: LogEntry[]) => batches.push(entries.map(({ message }) => message)) },
+    'device',
+  );
   configureDebugSession({ active: true, grep: '^\\[dock\\]', level: 'warn', sessionId: 's' });
   ulog('dock', 'too low');
   ulog('dock', 'unknown level counts as info', {}, 'trace');

@@ -22,7 +22,13 @@ export function ulog(tag: string, message: string, fields: LogFields = {}, level
   const line = `[${tag}] ${text}`;
   console.log(line);
   appendToLogFile(`[${new Date().toISOString()}] [${level}] ${line}${hasFields ? ` ${toJson(clean)}` : ''}`);
-  const entry = (): LogEntry => ({ level, message: text, timestamp: Date.now(), tag, ...(hasFields && { fields: clean }) });
+  const entry = (): LogEntry => ({
+    level,
+    message: text,
+    timestamp: Date.now(),
+    tag,
+    ...(hasFields && { fields: clean }),
+  });
   recordRingEntry(entry());
 
   if (!session.active) return;
@@ -82,13 +88,17 @@ export function flushMainLog(): void {
   waiting = [];
   try {
     writeSync(logFile, text);
-  } catch { /* a full disk must not stop the browser */ }
+  } catch {
+    /* a full disk must not stop the browser */
+  }
 }
 
 /** The entry's own lines: "[<time>] [main] <arguments>". */
 export function log(...args: unknown[]): void {
   console.log(...args.map((arg) => (typeof arg === 'string' ? scrubAddresses(arg) : arg)));
-  appendToLogFile(`[${new Date().toISOString()}] [main] ${scrubAddresses(args.map((arg) => (typeof arg === 'string' ? arg : toJson(arg))).join(' '))}`);
+  appendToLogFile(
+    `[${new Date().toISOString()}] [main] ${scrubAddresses(args.map((arg) => (typeof arg === 'string' ? arg : toJson(arg))).join(' '))}`,
+  );
 }
 
 let session: { active: boolean; rank: number; filter: RegExp | null } = { active: false, rank: 0, filter: null };
@@ -116,7 +126,9 @@ function flush(): void {
 }
 
 const scrubFields = (fields: LogFields): LogFields =>
-  Object.fromEntries(Object.entries(fields).map(([name, value]) => [name, typeof value === 'string' ? scrubAddresses(value) : value]));
+  Object.fromEntries(
+    Object.entries(fields).map(([name, value]) => [name, typeof value === 'string' ? scrubAddresses(value) : value]),
+  );
 
 function safeRegExp(source: string): RegExp | null {
   try {

@@ -35,6 +35,8 @@ export function applyZoomToGuests(contents: ContentsRegistry, step: number): voi
     if (guest.kind !== 'guest' || guest.destroyed) continue;
     try {
       guest.setZoom(zoomFactor(step));
-    } catch { /* the others still get it */ }
+    } catch {
+      /* the others still get it */
+    }
   }
 }

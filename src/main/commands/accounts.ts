@@ -15,7 +15,9 @@ const NOT_HERE = { ok: false as const, error: 'That account is not signed in her
 
 export const accountCommands = commandBlock({
   'accounts-list': ({ shell, localId: current }) => ({
-    accounts: shell.accounts.list().map(({ userId, localId, name }) => ({ userId, localId, name, current: localId === current })),
+    accounts: shell.accounts
+      .list()
+      .map(({ userId, localId, name }) => ({ userId, localId, name, current: localId === current })),
     currentLocalId: current,
   }),
   'accounts-switch': ({ shell }, { localId }) => {
@@ -32,7 +34,8 @@ export const accountCommands = commandBlock({
     shell.openUnifiedShell({ forceNew: true, profileId: localId, initialUrl: signInUrl(shell.settings) });
     return { ok: true, localId };
   },
-  'accounts-sign-out': ({ shell, localId: current }, { localId }) => signOut(shell, shell.accounts.byLocalId(String(localId ?? current))),
+  'accounts-sign-out': ({ shell, localId: current }, { localId }) =>
+    signOut(shell, shell.accounts.byLocalId(String(localId ?? current))),
   'accounts-delete-data': (context, { id }) => deleteData(context, String(id ?? '')),
 });
 
@@ -42,13 +45,17 @@ async function signOut(shell: Shell, entry: AccountEntry | null): Promise<Comman
   const { localId, userId } = entry;
   const next = accounts.nextAfter(userId);
   accounts.signOut(userId);
-  await shell.sessionForLocalId(localId).cookies.remove(settings.serviceOrigin, settings.authCookie).catch(() => {});
+  await shell
+    .sessionForLocalId(localId)
+    .cookies.remove(settings.serviceOrigin, settings.authCookie)
+    .catch(() => {});
   state.lastAccountValue.delete(localId);
   state.lastAccountFetch.delete(localId);
 
   const doomed = windows.ofIdentity(localId);
   if (next) shell.openAccountWindow(next.localId);
-  else if (windows.normal().every((window) => doomed.includes(window))) shell.openUnifiedShell({ forceNew: true, initialUrl: signInUrl(settings) });
+  else if (windows.normal().every((window) => doomed.includes(window)))
+    shell.openUnifiedShell({ forceNew: true, initialUrl: signInUrl(settings) });
   // After the reply, and after the window that takes over has begun to open: the last window to close would end the program.
   setImmediate(() => {
     for (const window of doomed) if (!window.destroyed) window.close();
@@ -56,7 +63,10 @@ async function signOut(shell: Shell, entry: AccountEntry | null): Promise<Comman
   return { ok: true, switchedTo: next?.localId ?? null };
 }
 
-async function deleteData({ shell, confirmHere }: ShellWindowContext, id: string): Promise<CommandAnswer<'accounts-delete-data'>> {
+async function deleteData(
+  { shell, confirmHere }: ShellWindowContext,
+  id: string,
+): Promise<CommandAnswer<'accounts-delete-data'>> {
   const { accounts, windows, state, userData } = shell;
   const refuse = (error: string) => ({ ok: false as const, error });
   const isOpen = () => id !== DEFAULT_LOCAL_ID && windows.ofIdentity(id).length > 0;
@@ -65,7 +75,12 @@ async function deleteData({ shell, confirmHere }: ShellWindowContext, id: string
   const entry = accounts.byLocalId(id);
   if (!entry) return refuse('Account not found.');
   if (!(await confirmHere('accounts-delete-data', entry.name ? `Account: ${entry.name}` : undefined))) {
-    ulog('chrome', 'accounts-delete-data declined at the native confirmation', { event: 'vantle-destructive-declined', command: 'accounts-delete-data' }, 'warn');
+    ulog(
+      'chrome',
+      'accounts-delete-data declined at the native confirmation',
+      { event: 'vantle-destructive-declined', command: 'accounts-delete-data' },
+      'warn',
+    );
     return refuse('Cancelled.');
   }
   if (isOpen()) return refuse('Close every window for this account first.'); // opened while the box was up
@@ -79,7 +94,8 @@ async function deleteData({ shell, confirmHere }: ShellWindowContext, id: string
     stage = 'validating profile data';
     retirement = stageProfileRetirement(userData, id, randomUUID());
     stage = 'releasing in-memory profile owners';
-    for (const part of shell.parts) await part.releaseProfile?.({ id, root: retirement.root, session, tabIds: retirement.tabIds });
+    for (const part of shell.parts)
+      await part.releaseProfile?.({ id, root: retirement.root, session, tabIds: retirement.tabIds });
     state.profileShellSessions.delete(id);
     state.restoringProfileLayouts.delete(id);
     stage = 'clearing profile cookies and storage';
@@ -98,9 +114,16 @@ async function deleteData({ shell, confirmHere }: ShellWindowContext, id: string
     return { ok: true };
   } catch (error) {
     const partial = clearing || committed;
-    if (committed) return { ok: false, partial, error: `Profile data was cleared, but ${stage} failed. Retry Delete to remove the remaining registry entry. ${textOf(error)}` };
+    if (committed)
+      return {
+        ok: false,
+        partial,
+        error: `Profile data was cleared, but ${stage} failed. Retry Delete to remove the remaining registry entry. ${textOf(error)}`,
+      };
     let text = `Could not finish ${stage}. The profile remains registered; close its windows and retry.`;
-    if (partial) text += ' Some partition data may already be cleared, but the profile files remain available for a bounded retry.';
+    if (partial)
+      text +=
+        ' Some partition data may already be cleared, but the profile files remain available for a bounded retry.';
     try {
       retirement?.rollback();
     } catch (second) {

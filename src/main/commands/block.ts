@@ -11,11 +11,16 @@ export type CommandBlock = (context: ShellWindowContext, command: VantleCommand,
 export type Sent<Command extends VantleCommand> = Received<(typeof VANTLE_COMMANDS)[Command]>;
 
 /** `whole` is the argument itself, for commands that take no record. */
-type Answer<Command extends VantleCommand> = (context: ShellWindowContext, sent: Sent<Command>, whole: unknown) =>
-  CommandAnswer<Command> | undefined | Promise<CommandAnswer<Command> | undefined>;
+type Answer<Command extends VantleCommand> = (
+  context: ShellWindowContext,
+  sent: Sent<Command>,
+  whole: unknown,
+) => CommandAnswer<Command> | undefined | Promise<CommandAnswer<Command> | undefined>;
 
-export const commandBlock = (answers: { readonly [Command in VantleCommand]?: Answer<Command> }): CommandBlock =>
-  (context, command, args) => answers[command]?.(context, fields(args), args);
+export const commandBlock =
+  (answers: { readonly [Command in VantleCommand]?: Answer<Command> }): CommandBlock =>
+  (context, command, args) =>
+    answers[command]?.(context, fields(args), args);
 
 /** The members of a record, whatever it is in truth. */
 export const fields = (value: unknown): Record<string, unknown> =>

@@ -42,14 +42,21 @@ function reopen(context: ShellWindowContext, id: unknown): CommandAnswer<'reopen
   const tabIds = dockScopeFor(context).current.tabs.map((tab) => tab.id);
   const { view, visibleTabIds, missingTabs } = resolveClosedWindow(entry, tabIds);
   shell.openUnifiedShell({
-    forceNew: true, restoredWindowState: { ...SIZE, view }, restoredVisibleTabIds: visibleTabIds,
+    forceNew: true,
+    restoredWindowState: { ...SIZE, view },
+    restoredVisibleTabIds: visibleTabIds,
     ...(profileState && { profileId: profileState.id }),
   });
   if (missingTabs > 0) {
     const one = missingTabs === 1;
     const toast: Toast = {
-      id: `closed-window-${entry.id}`, kind: 'info', title: 'Window reopened with available tabs', state: 'completed',
-      meta: `${missingTabs} closed-window tab${one ? '' : 's'} no longer exist${one ? 's' : ''} in the Dock.`, lifetime: 'auto', actions: [],
+      id: `closed-window-${entry.id}`,
+      kind: 'info',
+      title: 'Window reopened with available tabs',
+      state: 'completed',
+      meta: `${missingTabs} closed-window tab${one ? '' : 's'} no longer exist${one ? 's' : ''} in the Dock.`,
+      lifetime: 'auto',
+      actions: [],
     };
     sendToPrimaryShell('vantle:toast', toast);
   }

@@ -37,7 +37,10 @@ async function setup() {
     return window;
   };
   /** What the window was told since the last look. */
-  const told = (window: Window) => (window as FakeWindow).contents.sent.splice(0).map(([channel, payload]) => ({ channel, ...(payload as Record<string, unknown>) }));
+  const told = (window: Window) =>
+    (window as FakeWindow).contents.sent
+      .splice(0)
+      .map(([channel, payload]) => ({ channel, ...(payload as Record<string, unknown>) }));
   return { shell, platform, userData, ask, open, told };
 }
 
@@ -45,18 +48,41 @@ type State = { tabs: ChromeTab[]; apps: unknown[]; groups: unknown[]; activeTabI
 
 test('a written tab reaches the other windows of the identity, and no others', async () => {
   const { ask, open, told } = await setup();
-  const [own, sibling, secret, secretSibling] = [await open(), await open(), await open({ privateSessionId: 'p' }), await open({ privateSessionId: 'p' })];
+  const [own, sibling, secret, secretSibling] = [
+    await open(),
+    await open(),
+    await open({ privateSessionId: 'p' }),
+    await open({ privateSessionId: 'p' }),
+  ];
   const write = async (window: Window, url: string) => {
-    const { tabs, apps, groups, activeTabId, dockVersion } = told(window).findLast((patch) => 'tabs' in patch) as unknown as State;
+    const { tabs, apps, groups, activeTabId, dockVersion } = told(window).findLast(
+      (patch) => 'tabs' in patch,
+    ) as unknown as State;
     const tab = { ...tabs[0]!, id: 't900', app: null, url };
-    return ask(window, 'set-session', { tabs: [...tabs, tab], apps, groups, activeTabId, activeAppId: null, split: null, dockVersion });
+    return ask(window, 'set-session', {
+      tabs: [...tabs, tab],
+      apps,
+      groups,
+      activeTabId,
+      activeAppId: null,
+      split: null,
+      dockVersion,
+    });
   };
   for (const window of [sibling, secretSibling]) told(window);
   expect(await write(own, 'https://mine.test/')).toEqual({ ok: true, dockRevision: 2, dockVersion: 2 });
-  expect(told(sibling)).toMatchObject([{ channel: 'vantle:state', dockRevision: 2, tabs: expect.arrayContaining([expect.objectContaining({ url: 'https://mine.test/' })]) }]);
+  expect(told(sibling)).toMatchObject([
+    {
+      channel: 'vantle:state',
+      dockRevision: 2,
+      tabs: expect.arrayContaining([expect.objectContaining({ url: 'https://mine.test/' })]),
+    },
+  ]);
   expect(told(secretSibling)).toEqual([]);
   expect(await write(secret, 'https://secret.test/')).toMatchObject({ ok: true, dockRevision: 0 });
-  expect(told(secretSibling)).toMatchObject([{ dockRevision: 0, tabs: expect.arrayContaining([expect.objectContaining({ url: 'https://secret.test/' })]) }]);
+  expect(told(secretSibling)).toMatchObject([
+    { dockRevision: 0, tabs: expect.arrayContaining([expect.objectContaining({ url: 'https://secret.test/' })]) },
+  ]);
   expect(told(sibling)).toEqual([]);
   expect(await ask(own, 'set-session', { tabs: [] })).toBeNull();
 });
@@ -64,11 +90,26 @@ test('a written tab reaches the other windows of the identity, and no others', a
 test('a tab that another device sent reaches the windows, and a window that does not know it yet cannot remove it', async () => {
   const { shell, ask, open, told } = await setup();
   const own = await open();
-  const { tabs, apps, groups, activeTabId, dockVersion } = told(own).findLast((patch) => 'tabs' in patch) as unknown as State;
+  const { tabs, apps, groups, activeTabId, dockVersion } = told(own).findLast(
+    (patch) => 'tabs' in patch,
+  ) as unknown as State;
   const store = dockStore(shell);
-  store.createTab({ appId: store.createApp({ appId: 'g9', type: 'group', title: 'From the phone' }).appId, url: 'https://phone.test/' });
-  expect(told(own).at(-1)).toMatchObject({ tabs: expect.arrayContaining([expect.objectContaining({ url: 'https://phone.test/', group: 'g9' })]) });
-  await ask(own, 'set-session', { tabs: tabs.slice(1), apps, groups, activeTabId, activeAppId: null, split: null, dockVersion });
+  store.createTab({
+    appId: store.createApp({ appId: 'g9', type: 'group', title: 'From the phone' }).appId,
+    url: 'https://phone.test/',
+  });
+  expect(told(own).at(-1)).toMatchObject({
+    tabs: expect.arrayContaining([expect.objectContaining({ url: 'https://phone.test/', group: 'g9' })]),
+  });
+  await ask(own, 'set-session', {
+    tabs: tabs.slice(1),
+    apps,
+    groups,
+    activeTabId,
+    activeAppId: null,
+    split: null,
+    dockVersion,
+  });
   expect(store.tabs.map(({ tabId }) => tabId)).not.toContain(tabs[0]!.id);
   expect(store.tabs.map(({ url }) => url)).toContain('https://phone.test/');
 });
@@ -80,7 +121,13 @@ test('the colours in an app’s manifest become those of its cover, in every win
   const context = shell.contextOf(own)!;
   const colours = { backgroundColor: '#0b5cff', themeColor: '#ffffff' };
   rememberAppColors(context, 'https://notes.quibnet.test/today', colours);
-  await expect.poll(() => told(own).at(-1)).toMatchObject({ apps: expect.arrayContaining([expect.objectContaining({ title: 'Notes', splash: expect.objectContaining({ bgLight: '#0b5cff' }) })]) });
+  await expect
+    .poll(() => told(own).at(-1))
+    .toMatchObject({
+      apps: expect.arrayContaining([
+        expect.objectContaining({ title: 'Notes', splash: expect.objectContaining({ bgLight: '#0b5cff' }) }),
+      ]),
+    });
   const { version } = dockScope(shell);
   rememberAppColors(context, 'https://notes.quibnet.test/', colours);
   rememberAppColors(context, 'https://elsewhere.test/', colours);
@@ -91,7 +138,10 @@ test('a tab is shown in another window by a drop or by choice, and only while bo
   vi.useFakeTimers({ toFake: ['Date'] });
   const { platform, ask, open, told } = await setup();
   const [source, target] = [await open(), await open()];
-  const [, tab] = (told(source).findLast((patch) => 'tabs' in patch) as unknown as State).tabs as [ChromeTab, ChromeTab];
+  const [, tab] = (told(source).findLast((patch) => 'tabs' in patch) as unknown as State).tabs as [
+    ChromeTab,
+    ChromeTab,
+  ];
   const show = (window: Window, mode?: string) => ask(window, 'show-tab-in-window', { tabId: tab.id, mode });
   const shown = { ok: true, destinationContentsId: target.contents.id };
   const refused = { ok: false, reason: 'unauthorized-drag' };
@@ -124,13 +174,23 @@ test('settings of the frame: what belongs to the identity reaches its windows, t
   const { userData, ask, open, told } = await setup();
   const [own, sibling] = [await open(), await open()];
   told(sibling);
-  expect(await ask(own, 'set-chrome-config', { width: 900, metrics: true, unknown: 1 })).toMatchObject({ width: 560, metrics: true });
+  expect(await ask(own, 'set-chrome-config', { width: 900, metrics: true, unknown: 1 })).toMatchObject({
+    width: 560,
+    metrics: true,
+  });
   expect(told(sibling)).toEqual([{ channel: 'vantle:state', sharedConfig: { metrics: true } }]);
   expect(await ask(own, 'toggle-chrome-config', { field: 'mode' })).toBeNull();
   expect(told(sibling)).toEqual([]);
-  expect(JSON.parse(readFileSync(join(userData, 'chrome-config.json'), 'utf8'))).toMatchObject({ width: 560, metrics: true, mode: 'min' });
+  expect(JSON.parse(readFileSync(join(userData, 'chrome-config.json'), 'utf8'))).toMatchObject({
+    width: 560,
+    metrics: true,
+    mode: 'min',
+  });
   expect(JSON.parse(readFileSync(join(userData, 'chrome-config.json'), 'utf8'))).not.toHaveProperty('unknown');
-  expect(await ask(own, 'media-set-pref', { audioinput: 'mic', videoinput: 'cam' })).toEqual({ audioinput: 'mic', videoinput: 'cam' });
+  expect(await ask(own, 'media-set-pref', { audioinput: 'mic', videoinput: 'cam' })).toEqual({
+    audioinput: 'mic',
+    videoinput: 'cam',
+  });
   expect(await ask(own, 'media-set-pref', { audioinput: '' })).toEqual({ videoinput: 'cam' });
 });
 
@@ -141,23 +201,45 @@ test('the inspector gets whole lists of tabs, though a window repeats only what 
   shell.inspect = { setSource, dispatch: () => null, watch: () => () => {} };
   const [one, two, three] = ['t1', 't2', 't3'].map((tabId) => ({ tabId, url: `https://${tabId}.test/` }));
   const next = { ...two, url: 'https://next.test/' };
-  for (const [sent, seen] of [[[one, two], [one, two]], [[next, 't1', three], [next, one, three]], [['t3', 't2'], [three, next]]]) {
+  for (const [sent, seen] of [
+    [
+      [one, two],
+      [one, two],
+    ],
+    [
+      [next, 't1', three],
+      [next, one, three],
+    ],
+    [
+      ['t3', 't2'],
+      [three, next],
+    ],
+  ]) {
     await platform.invoke(window, 'vantle:inspect:set-source', { tabs: sent, apps: [], revision: 1 });
     expect(setSource).toHaveBeenLastCalledWith(window.contents.id, { tabs: seen, apps: [], revision: 1 });
   }
   shell.inspect = null;
-  expect(await platform.invoke(window, 'vantle:inspect:set-source', { tabs: [one], revision: 2 })).toEqual({ unwatched: true });
+  expect(await platform.invoke(window, 'vantle:inspect:set-source', { tabs: [one], revision: 2 })).toEqual({
+    unwatched: true,
+  });
 });
 
 test('site data goes for the hosts that were named, after the user said so', async () => {
   const { platform, ask, open } = await setup();
   const window = await open();
   const { cookies } = platform.sessions.default;
-  for (const domain of ['example.com', 'a.b.example.com', 'notexample.com']) await cookies.set({ url: `https://${domain}/`, domain, name: 'n', value: 'v' });
+  for (const domain of ['example.com', 'a.b.example.com', 'notexample.com'])
+    await cookies.set({ url: `https://${domain}/`, domain, name: 'n', value: 'v' });
   const clear = (args: object) => ask(window, 'clear-site-data', args);
-  expect(await clear({ domain: '*.example.com', subdomains: true, types: ['cookies'] })).toEqual({ ok: false, reason: 'cancelled' });
+  expect(await clear({ domain: '*.example.com', subdomains: true, types: ['cookies'] })).toEqual({
+    ok: false,
+    reason: 'cancelled',
+  });
   platform.answer = 1;
-  expect(await clear({ domain: '*.Example.com', subdomains: true, types: ['cookies'] })).toEqual({ ok: true, hosts: ['example.com', 'a.b.example.com'] });
+  expect(await clear({ domain: '*.Example.com', subdomains: true, types: ['cookies'] })).toEqual({
+    ok: true,
+    hosts: ['example.com', 'a.b.example.com'],
+  });
   expect((await cookies.get({})).map(({ domain }) => domain)).toEqual(['notexample.com']);
   expect(await clear({ domain: ' . ' })).toEqual({ ok: false });
 });
@@ -174,7 +256,12 @@ test('an icon is fetched once, whatever came of it', async () => {
   await new Promise((resolve) => server.once('listening', resolve));
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
   const icon = (path: string) => ask(window, 'fetch-icon', { url: origin + path });
-  expect(await Promise.all(['/icon', '/icon', '/page', '/large'].map(icon))).toEqual(['data:image/png;base64,YWJj', 'data:image/png;base64,YWJj', null, null]);
+  expect(await Promise.all(['/icon', '/icon', '/page', '/large'].map(icon))).toEqual([
+    'data:image/png;base64,YWJj',
+    'data:image/png;base64,YWJj',
+    null,
+    null,
+  ]);
   expect(await icon('/page')).toBeNull();
   expect(asked.sort()).toEqual(['/icon', '/large', '/page']);
   expect(await ask(window, 'fetch-icon', { url: 'data:image/png,x' })).toBeNull();
@@ -186,7 +273,10 @@ test.each([
   ['beyond repair', '{"apps":'],
 ])('a dock file that is %s: the windows’ own copy stands in, without its malformed records', async (_, content) => {
   const { shell, userData, open, told } = await setup();
-  const session = { tabs: [{ id: 't1', app: null, group: 'g1', url: 'https://one.test/', title: 'One' }, null, { id: 7 }], groups: [{ id: 'g1', title: 'Trip', order: 0 }] };
+  const session = {
+    tabs: [{ id: 't1', app: null, group: 'g1', url: 'https://one.test/', title: 'One' }, null, { id: 7 }],
+    groups: [{ id: 'g1', title: 'Trip', order: 0 }],
+  };
   writeFileSync(join(userData, 'chrome-session.json'), JSON.stringify(session));
   if (content) writeFileSync(join(userData, 'dock-store.json'), content);
   const { tabs, groups } = told(await open()).findLast((patch) => 'tabs' in patch) as unknown as State;

@@ -33,10 +33,14 @@ const onlySettings = (patch: Record<string, unknown>): ConfigPatch =>
 
 function toggled({ side, mode, autohide }: ChromeConfig, field: unknown): ConfigPatch {
   switch (field) {
-    case 'side': return { side: side === 'left' ? 'right' : 'left' };
-    case 'mode': return { mode: mode === 'min' ? 'full' : 'min' };
-    case 'autohide': return { autohide: !autohide };
-    default: return {};
+    case 'side':
+      return { side: side === 'left' ? 'right' : 'left' };
+    case 'mode':
+      return { mode: mode === 'min' ? 'full' : 'min' };
+    case 'autohide':
+      return { autohide: !autohide };
+    default:
+      return {};
   }
 }
 
@@ -48,10 +52,15 @@ function applyAdblockChoice(shell: Shell, on: boolean): void {
   if (config.adblock === on) return;
   try {
     writeJsonAtomic(configPath(shell), { ...config, adblock: on });
-  } catch { /* the choice holds until the browser closes */ }
+  } catch {
+    /* the choice holds until the browser closes */
+  }
 }
 
-function setView(context: ShellWindowContext, view: Sent<'set-window-view-state'>): CommandAnswer<'set-window-view-state'> {
+function setView(
+  context: ShellWindowContext,
+  view: Sent<'set-window-view-state'>,
+): CommandAnswer<'set-window-view-state'> {
   context.view = sanitizeWindowViewState(view);
   if (Array.isArray(view.visibleTabIds)) context.visibleTabIds = sanitizeTabIds(view.visibleTabIds);
   saveLayoutSoon(context);
@@ -65,10 +74,15 @@ async function quibToken({ shell, isPrivate, contentSession }: ShellWindowContex
 }
 
 /** Works on the focused field of the chrome page, never on a visited page. */
-async function edit({ win }: ShellWindowContext, { action, word }: Sent<'chrome-edit'>): Promise<CommandAnswer<'chrome-edit'>> {
+async function edit(
+  { win }: ShellWindowContext,
+  { action, word }: Sent<'chrome-edit'>,
+): Promise<CommandAnswer<'chrome-edit'>> {
   try {
     switch (action) {
-      case 'cut': case 'copy': case 'paste':
+      case 'cut':
+      case 'copy':
+      case 'paste':
         await win.contents.edit(action);
         return { ok: true };
       case 'select-all':

@@ -15,7 +15,13 @@ test('a refused burst does not push the next accepted call further out', () => {
 
 test('a window reaches its own live guests only', () => {
   const platform = fakePlatform();
-  const options = { session: platform.sessions.default, identity: {}, bounds: { width: 1, height: 1 }, background: '', maxLive: '' };
+  const options = {
+    session: platform.sessions.default,
+    identity: {},
+    bounds: { width: 1, height: 1 },
+    background: '',
+    maxLive: '',
+  };
   const [own, other] = [platform.windows.openShell(options), platform.windows.openShell(options)];
   const mine = platform.guest(own);
   const foreign = platform.guest(other);
@@ -23,13 +29,23 @@ test('a window reaches its own live guests only', () => {
     const found = resolveOwnedGuest(id, own, platform.contents);
     return found.ok ? found.guest.id : found.reason;
   };
-  expect([mine.id, String(mine.id), foreign.id, own.contents.id, 999, 0, 1.5, 'abc', null, [mine.id]].map(outcome)).toEqual(
-    [mine.id, mine.id, 'not-owned', 'not-owned', 'no-guest', 'bad-id', 'bad-id', 'bad-id', 'bad-id', 'bad-id'],
-  );
+  expect(
+    [mine.id, String(mine.id), foreign.id, own.contents.id, 999, 0, 1.5, 'abc', null, [mine.id]].map(outcome),
+  ).toEqual([mine.id, mine.id, 'not-owned', 'not-owned', 'no-guest', 'bad-id', 'bad-id', 'bad-id', 'bad-id', 'bad-id']);
 });
 
 test('only the confirming button destroys something', async () => {
-  const answers = [async () => 1, async () => 0, async () => { throw new Error('no display'); }];
-  expect(await Promise.all(answers.map((show) => confirmDestructive('accounts-delete-data', show)))).toEqual([true, false, false]);
+  const answers = [
+    async () => 1,
+    async () => 0,
+    async () => {
+      throw new Error('no display');
+    },
+  ];
+  expect(await Promise.all(answers.map((show) => confirmDestructive('accounts-delete-data', show)))).toEqual([
+    true,
+    false,
+    false,
+  ]);
   expect(await confirmDestructive('toString' as never, async () => 1)).toBe(false);
 });

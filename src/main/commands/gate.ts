@@ -7,7 +7,9 @@ import type { Settings } from '../../shared/settings.ts';
 type MessageBox = Parameters<Dialogs['messageBox']>[0];
 
 /** The commands that can be refused in this way: they declare it among their answers, so that the chrome page reckons with it. */
-export type CommandWith<Refusal extends Refused> = { [Command in VantleCommand]: Refusal extends CommandAnswer<Command> ? Command : never }[VantleCommand];
+export type CommandWith<Refusal extends Refused> = {
+  [Command in VantleCommand]: Refusal extends CommandAnswer<Command> ? Command : never;
+}[VantleCommand];
 
 /** Answered only to the installed chrome page, never to a hosted copy of it. */
 const LOCAL_ONLY_COMMANDS: readonly VantleCommand[] = ['quib-token'];
@@ -24,10 +26,15 @@ export function allowedSearchQueryUrl(value: unknown, settings: Settings): strin
   return settings.searchEngines.find(({ prefix }) => prefix === value)?.prefix ?? null;
 }
 
-export type OwnedGuestResult = { ok: true; guest: Contents } | { ok: false; reason: 'bad-id' | 'no-guest' | 'not-owned' };
+export type OwnedGuestResult =
+  { ok: true; guest: Contents } | { ok: false; reason: 'bad-id' | 'no-guest' | 'not-owned' };
 
 /** Who holds a guest is known from the engine; the chrome page only names it. */
-export function resolveOwnedGuest(rawId: unknown, win: Window, contents: Pick<ContentsRegistry, 'byId'>): OwnedGuestResult {
+export function resolveOwnedGuest(
+  rawId: unknown,
+  win: Window,
+  contents: Pick<ContentsRegistry, 'byId'>,
+): OwnedGuestResult {
   const id = typeof rawId === 'string' ? Number(rawId) : rawId;
   if (!Number.isInteger(id) || (id as number) <= 0) return { ok: false, reason: 'bad-id' };
   const guest = contents.byId(id as number);
@@ -76,19 +83,25 @@ export class CommandRateLimiter {
   }
 }
 
-export type DestructiveAction = 'accounts-delete-data' | 'passkey-delete' | 'clear-site-data' | 'download-open' | 'install-update';
+export type DestructiveAction =
+  'accounts-delete-data' | 'passkey-delete' | 'clear-site-data' | 'download-open' | 'install-update';
 
-const DESTRUCTIVE_CONFIRMATIONS: Record<DestructiveAction, { title: string; message: string; detail: string; confirm: string }> = {
+const DESTRUCTIVE_CONFIRMATIONS: Record<
+  DestructiveAction,
+  { title: string; message: string; detail: string; confirm: string }
+> = {
   'accounts-delete-data': {
     title: 'Delete account data',
     message: 'Permanently delete this account’s data on this device?',
-    detail: 'Cookies, site storage, cache, saved passwords, passkeys, downloads and tabs for this account are removed from this device. This cannot be undone.',
+    detail:
+      'Cookies, site storage, cache, saved passwords, passkeys, downloads and tabs for this account are removed from this device. This cannot be undone.',
     confirm: 'Delete',
   },
   'passkey-delete': {
     title: 'Delete passkey',
     message: 'Permanently delete this passkey?',
-    detail: 'You will no longer be able to sign in to that site with this device unless you have another way in. This cannot be undone.',
+    detail:
+      'You will no longer be able to sign in to that site with this device unless you have another way in. This cannot be undone.',
     confirm: 'Delete',
   },
   'clear-site-data': {
@@ -112,14 +125,25 @@ const DESTRUCTIVE_CONFIRMATIONS: Record<DestructiveAction, { title: string; mess
 };
 
 /** Return, Escape and closing the box all mean Cancel, and so does a box that cannot be shown. */
-export async function confirmDestructive(action: DestructiveAction, show: (box: MessageBox) => Promise<number>, subject?: string): Promise<boolean> {
+export async function confirmDestructive(
+  action: DestructiveAction,
+  show: (box: MessageBox) => Promise<number>,
+  subject?: string,
+): Promise<boolean> {
   if (!Object.hasOwn(DESTRUCTIVE_CONFIRMATIONS, action)) return false;
   const { title, message, detail, confirm } = DESTRUCTIVE_CONFIRMATIONS[action];
   try {
-    return (await show({
-      type: 'warning', title, message, detail: subject ? `${subject}\n\n${detail}` : detail,
-      buttons: ['Cancel', confirm], defaultId: 0, cancelId: 0,
-    })) === 1;
+    return (
+      (await show({
+        type: 'warning',
+        title,
+        message,
+        detail: subject ? `${subject}\n\n${detail}` : detail,
+        buttons: ['Cancel', confirm],
+        defaultId: 0,
+        cancelId: 0,
+      })) === 1
+    );
   } catch {
     return false;
   }

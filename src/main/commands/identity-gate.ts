@@ -10,13 +10,27 @@ import type { CommandWith } from './gate.ts';
 const PRIVATE = 'private-window';
 
 const REFUSED_EVERYWHERE: readonly CommandWith<Refused>[] = [
-  'open-account', 'open-billing', 'clear-site-data', 'show-tab-in-window',
-  'browser-data-onboarding-status', 'browser-data-onboarding-dismiss', 'browser-data-sources', 'import-bookmarks', 'bookmark-import-notify',
+  'open-account',
+  'open-billing',
+  'clear-site-data',
+  'show-tab-in-window',
+  'browser-data-onboarding-status',
+  'browser-data-onboarding-dismiss',
+  'browser-data-sources',
+  'import-bookmarks',
+  'bookmark-import-notify',
 ];
 
 const REFUSED_IN_PRIVATE: readonly CommandWith<Refused>[] = [
-  'ext-action-click', 'ext-set-enabled', 'ext-remove', 'download-action',
-  'remove-closed-window', 'clear-closed-windows', 'reopen-closed-window', 'site-permissions-set', 'site-permissions-reset',
+  'ext-action-click',
+  'ext-set-enabled',
+  'ext-remove',
+  'download-action',
+  'remove-closed-window',
+  'clear-closed-windows',
+  'reopen-closed-window',
+  'site-permissions-set',
+  'site-permissions-reset',
 ];
 
 export const identityGate: CommandBlock = (context, command, args) => {
@@ -37,8 +51,15 @@ const emptyAnswers = commandBlock({
   'ext-list': () => ({ installed: [], states: {}, manifests: {} }),
   'sessions-list': () => ({ sessions: [], selfId: null, enabled: false, localOnly: true, reason: PRIVATE }),
   'menu-info': ({ shell }) => ({
-    version: shell.version, searchQueryUrl: '', zoomPct: zoomPercent(shell.state.zoomStep), isDefaultBrowser: false,
-    platform: process.platform, account: null, accountAvailable: false, localOnly: true, reason: PRIVATE,
+    version: shell.version,
+    searchQueryUrl: '',
+    zoomPct: zoomPercent(shell.state.zoomStep),
+    isDefaultBrowser: false,
+    platform: process.platform,
+    account: null,
+    accountAvailable: false,
+    localOnly: true,
+    reason: PRIVATE,
   }),
   'refresh-account': () => ({ ok: false, account: null, available: false, localOnly: true, reason: PRIVATE }),
   'quib-token': () => null,
@@ -53,24 +74,40 @@ const ownPasskeys = commandBlock({
   'passkey-delete': (context, { credentialId }) => deletePasskey(context, String(credentialId ?? '')),
 });
 
-async function listPasskeys({ shell, isPrivate, profileState }: ShellWindowContext): Promise<CommandAnswer<'passkey-list'>> {
+async function listPasskeys({
+  shell,
+  isPrivate,
+  profileState,
+}: ShellWindowContext): Promise<CommandAnswer<'passkey-list'>> {
   if (isPrivate) return { passkeys: [], available: false, reason: `${PRIVATE}-unsupported` };
   try {
     const passkeys = await shell.passkeys?.list(profileState!.id);
     if (passkeys) return { passkeys, available: true, profileLocal: true, sync: false };
-  } catch { /* the keyring is locked or missing */ }
+  } catch {
+    /* the keyring is locked or missing */
+  }
   return { passkeys: [], available: false, reason: 'secure-storage-unavailable' };
 }
 
-async function deletePasskey({ shell, isPrivate, profileState, confirmHere }: ShellWindowContext, credentialId: string): Promise<CommandAnswer<'passkey-delete'>> {
+async function deletePasskey(
+  { shell, isPrivate, profileState, confirmHere }: ShellWindowContext,
+  credentialId: string,
+): Promise<CommandAnswer<'passkey-delete'>> {
   if (isPrivate) return { ok: false, reason: PRIVATE };
   if (!credentialId) return { ok: false, reason: 'not-found' };
   if (!(await confirmHere('passkey-delete'))) {
-    ulog('chrome', 'passkey-delete declined at the native confirmation', { event: 'vantle-destructive-declined', command: 'passkey-delete' }, 'warn');
+    ulog(
+      'chrome',
+      'passkey-delete declined at the native confirmation',
+      { event: 'vantle-destructive-declined', command: 'passkey-delete' },
+      'warn',
+    );
     return { ok: false, reason: 'cancelled' };
   }
   try {
     if (shell.passkeys) return { ok: await shell.passkeys.remove(profileState!.id, credentialId) };
-  } catch { /* as above */ }
+  } catch {
+    /* as above */
+  }
   return { ok: false, reason: 'secure-storage-unavailable' };
 }

@@ -26,7 +26,11 @@ export const menuCommands = commandBlock({
   'passkey-list': listPasskeys,
   'passkey-delete': (context, { credentialId }) => deletePasskey(context, String(credentialId ?? '')),
   'make-default-browser': makeDefaultBrowser,
-  'media-list': ({ shell: { state, userData } }) => ({ devices: state.mediaDevices, inUse: state.mediaInUse, prefs: loadMediaPrefs(userData) }),
+  'media-list': ({ shell: { state, userData } }) => ({
+    devices: state.mediaDevices,
+    inUse: state.mediaInUse,
+    prefs: loadMediaPrefs(userData),
+  }),
   'media-set-pref': ({ shell }, change) => setMediaPrefs(shell.userData, change),
 });
 
@@ -35,13 +39,28 @@ async function menuInfo({ shell, localId, contentSession }: ShellWindowContext):
   const { state, searchEngine, version } = shell;
   const known = state.lastAccountValue.get(localId);
   if (known) void refreshAccount(shell, false, localId);
-  const [isDefaultBrowser, account] = await Promise.all([askForDefaultBrowser(shell), known ?? fetchAccountMenu(shell, contentSession)]);
-  return { version, searchQueryUrl: searchEngine.prefix, zoomPct: zoomPercent(state.zoomStep), platform: process.platform, isDefaultBrowser, account };
+  const [isDefaultBrowser, account] = await Promise.all([
+    askForDefaultBrowser(shell),
+    known ?? fetchAccountMenu(shell, contentSession),
+  ]);
+  return {
+    version,
+    searchQueryUrl: searchEngine.prefix,
+    zoomPct: zoomPercent(state.zoomStep),
+    platform: process.platform,
+    isDefaultBrowser,
+    account,
+  };
 }
 
 /** A desktop may take seconds to say. The menu does not wait so long: it shows the last answer, and the new one next time. */
 async function askForDefaultBrowser({ state, platform }: Shell): Promise<boolean> {
-  const asked = platform.system.isDefaultBrowser('http').catch(() => false).then((answer) => { state.isDefaultBrowser = answer; });
+  const asked = platform.system
+    .isDefaultBrowser('http')
+    .catch(() => false)
+    .then((answer) => {
+      state.isDefaultBrowser = answer;
+    });
   await Promise.race([asked, delay(DESKTOP_PATIENCE_MS, undefined, { ref: false })]);
   return state.isDefaultBrowser;
 }
@@ -49,7 +68,12 @@ async function askForDefaultBrowser({ state, platform }: Shell): Promise<boolean
 function setSearchEngine({ shell }: ShellWindowContext, value: unknown): CommandAnswer<'set-search-engine'> {
   const queryUrl = allowedSearchQueryUrl(value, shell.settings);
   if (!queryUrl) {
-    ulog('chrome', 'refused set-search-engine for an engine that is not offered', { event: 'vantle-search-engine-refused' }, 'warn');
+    ulog(
+      'chrome',
+      'refused set-search-engine for an engine that is not offered',
+      { event: 'vantle-search-engine-refused' },
+      'warn',
+    );
     return { ok: false, reason: 'unsupported-engine' };
   }
   shell.searchEngine.setPrefix(queryUrl);
@@ -61,16 +85,28 @@ async function listPasskeys({ shell }: ShellWindowContext): Promise<CommandAnswe
   try {
     const passkeys = await shell.passkeys?.list(DEFAULT_LOCAL_ID);
     if (passkeys) return { passkeys, available: true, sync: true };
-  } catch { /* the keyring is locked or missing */ }
+  } catch {
+    /* the keyring is locked or missing */
+  }
   return { passkeys: [], available: false };
 }
 
-async function deletePasskey({ shell, confirmHere }: ShellWindowContext, credentialId: string): Promise<CommandAnswer<'passkey-delete'>> {
+async function deletePasskey(
+  { shell, confirmHere }: ShellWindowContext,
+  credentialId: string,
+): Promise<CommandAnswer<'passkey-delete'>> {
   if (!credentialId) return { ok: true };
-  const known = ((await shell.passkeys?.list(DEFAULT_LOCAL_ID).catch(() => [])) ?? []).find((passkey) => passkey.credentialId === credentialId);
+  const known = ((await shell.passkeys?.list(DEFAULT_LOCAL_ID).catch(() => [])) ?? []).find(
+    (passkey) => passkey.credentialId === credentialId,
+  );
   const subject = [known?.rpId, known?.userName].filter(Boolean).join(' — ');
   if (!(await confirmHere('passkey-delete', subject || undefined))) {
-    ulog('chrome', 'passkey-delete declined at the native confirmation', { event: 'vantle-destructive-declined', command: 'passkey-delete' }, 'warn');
+    ulog(
+      'chrome',
+      'passkey-delete declined at the native confirmation',
+      { event: 'vantle-destructive-declined', command: 'passkey-delete' },
+      'warn',
+    );
     return { ok: false, reason: 'cancelled' };
   }
   try {
@@ -82,16 +118,24 @@ async function deletePasskey({ shell, confirmHere }: ShellWindowContext, credent
   }
 }
 
-async function makeDefaultBrowser({ shell: { platform: { system } } }: ShellWindowContext): Promise<CommandAnswer<'make-default-browser'>> {
+async function makeDefaultBrowser({
+  shell: {
+    platform: { system },
+  },
+}: ShellWindowContext): Promise<CommandAnswer<'make-default-browser'>> {
   const ask = (question: Promise<boolean>) => question.catch(() => false);
   const ok = (await ask(system.makeDefaultBrowser('http'))) && (await ask(system.makeDefaultBrowser('https')));
   return { ok, isDefault: await ask(system.isDefaultBrowser('http')) };
 }
 
 function setMediaPrefs(userData: string, change: Record<string, unknown>): Record<string, unknown> {
-  const prefs = Object.fromEntries(Object.entries({ ...loadMediaPrefs(userData), ...change }).filter(([, deviceId]) => deviceId));
+  const prefs = Object.fromEntries(
+    Object.entries({ ...loadMediaPrefs(userData), ...change }).filter(([, deviceId]) => deviceId),
+  );
   try {
     writeJsonAtomic(mediaPrefsPath(userData), prefs);
-  } catch { /* the choice holds until the browser closes */ }
+  } catch {
+    /* the choice holds until the browser closes */
+  }
   return prefs;
 }

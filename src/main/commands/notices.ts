@@ -23,10 +23,12 @@ export const noticeCommands = commandBlock({
 
 async function readMetrics({ shell: { platform }, ownedGuest }: ShellWindowContext, views: unknown): Promise<Metrics> {
   const asked = (Array.isArray(views) ? views : []).map(fields);
-  const known = await Promise.all(asked.map(async ({ tabId, webContentsId, live }) => {
-    const guest = live === true ? ownedGuest(webContentsId, 'read-metrics') : null;
-    return { tabId: String(tabId), live: live === true, pid: (await guest?.pid().catch(() => 0)) || null };
-  }));
+  const known = await Promise.all(
+    asked.map(async ({ tabId, webContentsId, live }) => {
+      const guest = live === true ? ownedGuest(webContentsId, 'read-metrics') : null;
+      return { tabId: String(tabId), live: live === true, pid: (await guest?.pid().catch(() => 0)) || null };
+    }),
+  );
   return mergeMetrics(await platform.system.metrics().catch(() => []), known);
 }
 

@@ -6,8 +6,12 @@ import { commandBlock } from './block.ts';
 const STATES: readonly unknown[] = ['allow', 'block', 'ask'] satisfies SitePermState[];
 
 export const promptCommands = commandBlock({
-  'permission-respond': (context, { id, allow }) => ({ ok: context.shell.prompts.answerPermission(context, id, allow === true) }),
-  'cert-respond': (context, { id, trust, remember }) => ({ ok: context.shell.prompts.answerCertificate(context, id, trust === true, remember === true) }),
+  'permission-respond': (context, { id, allow }) => ({
+    ok: context.shell.prompts.answerPermission(context, id, allow === true),
+  }),
+  'cert-respond': (context, { id, trust, remember }) => ({
+    ok: context.shell.prompts.answerCertificate(context, id, trust === true, remember === true),
+  }),
   'display-media-respond': (context, { id, sourceId }) => context.shell.prompts.answerScreen(context, id, sourceId),
   'site-permissions-list': ({ shell, permissionScope }) => ({ sites: shell.sitePermissions.list(permissionScope) }),
   'site-permissions-get': ({ shell, permissionScope }, sent) => {
@@ -17,7 +21,8 @@ export const promptCommands = commandBlock({
   'site-permissions-set': ({ shell, permissionScope }, { permission, state, ...sent }) => {
     const origin = originOf(sent.origin);
     const perm = normalizePerm(permission);
-    if (origin && perm && STATES.includes(state)) shell.sitePermissions.set(origin, perm, state as SitePermState, permissionScope);
+    if (origin && perm && STATES.includes(state))
+      shell.sitePermissions.set(origin, perm, state as SitePermState, permissionScope);
     return { ok: true };
   },
   'site-permissions-reset': ({ shell, permissionScope }, { origin }) => {

@@ -30,7 +30,13 @@ function initialState(context: ShellWindowContext): Record<string, unknown> {
   const opened = takeOpenedUrl(context);
   const openedTab = opened ? withOpenedTab(scope, opened) : null;
   const { tabs, apps, groups } = scope.current;
-  const activeTabId = openedTab ?? activeTab(context, tabs.map(({ id }) => id), scope.view.activeTabId);
+  const activeTabId =
+    openedTab ??
+    activeTab(
+      context,
+      tabs.map(({ id }) => id),
+      scope.view.activeTabId,
+    );
   const active = tabs.find(({ id }) => id === activeTabId);
   const seeds = openSeeds(switchValue(argv, 'open'), active, settings);
   // Before any tab is put to sleep, since a pane whose tab sleeps would be dropped.
@@ -47,8 +53,21 @@ function initialState(context: ShellWindowContext): Record<string, unknown> {
     primaryWindow: !isPrivate && windows.isPrimary(win),
     privateWindow: isPrivate,
     profile: profileState && { id: profileState.id, name: profileState.name },
-    dockRevision: scope.revision, dockVersion: scope.version,
-    ...(recovery && { toasts: [{ id: 'dock-recovery', kind: 'info', title: 'Dock recovered', state: 'completed', meta: recovery, actions: [], lifetime: 'sticky' }] }),
+    dockRevision: scope.revision,
+    dockVersion: scope.version,
+    ...(recovery && {
+      toasts: [
+        {
+          id: 'dock-recovery',
+          kind: 'info',
+          title: 'Dock recovered',
+          state: 'completed',
+          meta: recovery,
+          actions: [],
+          lifetime: 'sticky',
+        },
+      ],
+    }),
     ...themeStatePatch(loadThemeSource(userData), platform.theme.dark),
     config,
     ...(visits.length > 0 && { visits }),
@@ -63,7 +82,8 @@ function initialState(context: ShellWindowContext): Record<string, unknown> {
     apps: apps.map((app) => (active && app.id === active.app ? { ...app, selectedTabId: active.id } : app)),
     activeAppId: active?.app ?? null,
     tabs: hibernateRestoredTabs(tabs, activeTabId, split),
-    groups, activeTabId,
+    groups,
+    activeTabId,
     split: seeds.split ?? split,
   };
 }
@@ -71,13 +91,25 @@ function initialState(context: ShellWindowContext): Record<string, unknown> {
 /** What `initialState` will most likely make the window show. The page drops it should it be wrong. */
 export function firstPage(context: ShellWindowContext): FirstPage | undefined {
   const { view } = context;
-  const { current: { tabs }, view: last } = dockScopeFor(context);
+  const {
+    current: { tabs },
+    view: last,
+  } = dockScopeFor(context);
   const opened = context.opts.externalUrl ?? context.opts.initialUrl;
-  const activeTabId = activeTab(context, tabs.map(({ id }) => id), last.activeTabId);
+  const activeTabId = activeTab(
+    context,
+    tabs.map(({ id }) => id),
+    last.activeTabId,
+  );
   const active = tabs.find(({ id }) => id === activeTabId);
   const url = opened ?? (active?.cachedUrl || active?.url);
   if (!url || (!opened && splitOf(context, tabs, activeTabId, last.split))) return undefined;
-  return { url, config: applyConfigPatch(configForShell(context), view.sidebar ?? {}), panel: view.panel ?? null, fullscreen: view.fullscreen === true };
+  return {
+    url,
+    config: applyConfigPatch(configForShell(context), view.sidebar ?? {}),
+    panel: view.panel ?? null,
+    fullscreen: view.fullscreen === true,
+  };
 }
 
 /** The address the window was opened for. A reload must not open it again. */
@@ -97,13 +129,22 @@ function startingConfig(context: ShellWindowContext): ChromeConfig {
 }
 
 /** The tab the window showed before, else the one that the identity's first window shows. */
-function activeTab({ shell, win, view, profileState }: ShellWindowContext, tabIds: string[], last: string | null): string | null {
+function activeTab(
+  { shell, win, view, profileState }: ShellWindowContext,
+  tabIds: string[],
+  last: string | null,
+): string | null {
   const primary = shell.windows.primary(profileState?.id);
   const shown = primary && primary !== win ? shell.contextOf(primary)?.visibleTabIds[0] : null;
   return resolveWindowViewState(view, tabIds, shown ?? last).activeTabId ?? null;
 }
 
-function splitOf({ opts: { restoredVisibleTabIds: shown = [] } }: ShellWindowContext, tabs: ChromeTab[], activeTabId: string | null, last: SplitView | null): SplitView | null {
+function splitOf(
+  { opts: { restoredVisibleTabIds: shown = [] } }: ShellWindowContext,
+  tabs: ChromeTab[],
+  activeTabId: string | null,
+  last: SplitView | null,
+): SplitView | null {
   const [left, right] = shown;
   const split = left && right ? { left, right, ratio: 0.5 } : last;
   return reconcileSplit({ tabs, activeTabId, split });

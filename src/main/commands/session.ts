@@ -11,13 +11,17 @@ export const sessionCommands = commandBlock({
     const scope = dockScopeFor(context);
     const { tabs } = scope.current;
     const reply = scope.write(context.shellContentsId, session as SessionWrite);
-    if (scope.current.tabs.length < tabs.length) pruneTabThumbs(context, scope.current.tabs.map(({ id }) => id));
+    if (scope.current.tabs.length < tabs.length)
+      pruneTabThumbs(
+        context,
+        scope.current.tabs.map(({ id }) => id),
+      );
     return reply;
   },
   'keep-visits': (context, { changes }) => {
     if (!Array.isArray(changes)) return null;
     const recent = context.visits.filter(({ at }) => at > Date.now() - STORED_AFTER_MS);
-    context.visits = [...recent, ...changes as typeof recent];
+    context.visits = [...recent, ...(changes as typeof recent)];
     return null;
   },
 });

@@ -24,7 +24,9 @@ export const transferCommands = commandBlock({
     }
     if (mode === 'drag-drop') {
       const isOpen = (id: number) => shell.windows.normal().some(({ contents }) => contents.id === id);
-      return drags.drop(shellContentsId, tab.id, isOpen) ? showTab(context, win, tab) : { ok: false, reason: 'unauthorized-drag' };
+      return drags.drop(shellContentsId, tab.id, isOpen)
+        ? showTab(context, win, tab)
+        : { ok: false, reason: 'unauthorized-drag' };
     }
     return chooseWindow(context, tab);
   },
@@ -33,7 +35,8 @@ export const transferCommands = commandBlock({
 async function chooseWindow(context: ShellWindowContext, tab: ChromeTab): Promise<Answer> {
   const { shell, win, shellContentsId } = context;
   const windows = shell.windows.normal().map((window) => ({
-    contentsId: window.contents.id, activeTitle: sharedTab(shell, shell.contextOf(window)?.view.activeTabId)?.title,
+    contentsId: window.contents.id,
+    activeTitle: sharedTab(shell, shell.contextOf(window)?.view.activeTabId)?.title,
   }));
   const targets = tabTransferTargets(windows, shellContentsId);
   if (targets.length === 0) {
@@ -42,9 +45,14 @@ async function chooseWindow(context: ShellWindowContext, tab: ChromeTab): Promis
   }
   const title = normalizeTransferLabel(tab.title);
   const chosen = await shell.platform.dialogs.messageBox({
-    type: 'question', title: 'Show tab in another window', message: `Choose where to show ${title ? `“${title}”` : 'this tab'}.`,
+    type: 'question',
+    title: 'Show tab in another window',
+    message: `Choose where to show ${title ? `“${title}”` : 'this tab'}.`,
     detail: 'The tab stays in the shared Dock. Only the destination window’s visible page changes.',
-    buttons: [...targets.map(({ label }) => label), 'Cancel'], defaultId: 0, cancelId: targets.length, parent: win,
+    buttons: [...targets.map(({ label }) => label), 'Cancel'],
+    defaultId: 0,
+    cancelId: targets.length,
+    parent: win,
   });
   const target = targets[chosen];
   if (!target) return { ok: false, reason: 'cancelled' };
@@ -71,7 +79,13 @@ const sharedTab = (shell: Shell, id: string | null | undefined): ChromeTab | und
   id ? dockScope(shell).current.tabs.find((tab) => tab.id === id) : undefined;
 
 function notify({ sendToPrimaryShell }: ShellWindowContext, title: string, meta: string): void {
-  sendToPrimaryShell('vantle:toast', { id: 'tab-transfer', kind: 'info', title, meta, lifetime: 'auto' } satisfies Toast);
+  sendToPrimaryShell('vantle:toast', {
+    id: 'tab-transfer',
+    kind: 'info',
+    title,
+    meta,
+    lifetime: 'auto',
+  } satisfies Toast);
 }
 
 const drags = new WeakMap<Shell, TabDrags>();

@@ -46,7 +46,17 @@ async function cursorPoint({ shell: { platform }, win }: ShellWindowContext) {
 }
 
 /** A private window's choice is its own and is forgotten with it. */
-function setTheme({ shell: { platform: { theme }, userData }, win, isPrivate }: ShellWindowContext, value: unknown): null {
+function setTheme(
+  {
+    shell: {
+      platform: { theme },
+      userData,
+    },
+    win,
+    isPrivate,
+  }: ShellWindowContext,
+  value: unknown,
+): null {
   const mode = normalizeThemeSource(value);
   if (!isPrivate) {
     saveThemeSource(userData, mode); // before the change, which makes the other windows read it

@@ -10,7 +10,9 @@ const file = () => join(quibDir(), 'boot-workers.json');
 export function loadBootWorkers(read: () => string = () => readFileSync(file(), 'utf8')): BootWorkerEntry[] {
   try {
     const list: unknown = JSON.parse(read());
-    return Array.isArray(list) ? list.filter((item) => typeof item?.origin === 'string' && typeof item.path === 'string') : [];
+    return Array.isArray(list)
+      ? list.filter((item) => typeof item?.origin === 'string' && typeof item.path === 'string')
+      : [];
   } catch {
     return []; // none were ever asked for
   }

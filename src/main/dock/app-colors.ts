@@ -4,7 +4,14 @@ import type { ShellWindowContext } from '../shell/context.ts';
 import { dockScopeFor } from './docks.ts';
 import type { AppColors } from './splash.ts';
 
-const KEYS = ['themeColor', 'backgroundColor', 'themeColorDark', 'backgroundColorDark', 'foregroundColor', 'foregroundColorDark'] as const;
+const KEYS = [
+  'themeColor',
+  'backgroundColor',
+  'themeColorDark',
+  'backgroundColorDark',
+  'foregroundColor',
+  'foregroundColorDark',
+] as const;
 
 export function rememberAppColors(context: ShellWindowContext, url: string, manifest: AppColors): void {
   const { store, current } = dockScopeFor(context);

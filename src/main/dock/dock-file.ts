@@ -68,18 +68,40 @@ export const SEED_VERSION = 3;
 export const UNGROUPED_ORDER = 2000;
 
 const APP_TEXTS = [
-  'title', 'icon', 'startUrl', 'scope', 'display', 'themeColor', 'backgroundColor', 'themeColorDark', 'backgroundColorDark',
-  'foregroundColor', 'foregroundColorDark', 'brandSig',
+  'title',
+  'icon',
+  'startUrl',
+  'scope',
+  'display',
+  'themeColor',
+  'backgroundColor',
+  'themeColorDark',
+  'backgroundColorDark',
+  'foregroundColor',
+  'foregroundColorDark',
+  'brandSig',
 ] as const;
 const TAB_TEXTS = ['url', 'title', 'favicon', 'customUrl'] as const;
 
-export const noRecovery = (): DockLoadRecovery =>
-  ({ rejectedApps: 0, rejectedTabs: 0, repairedTabs: 0, repairedSelections: 0, unreadableFile: false });
+export const noRecovery = (): DockLoadRecovery => ({
+  rejectedApps: 0,
+  rejectedTabs: 0,
+  repairedTabs: 0,
+  repairedSelections: 0,
+  unreadableFile: false,
+});
 
 export function sanitizePersistedDock(value: unknown): PersistedDock {
   const recovery = noRecovery();
   const file = asRecord(value);
-  if (!file) return { apps: [], tabs: [], currentTabId: '', seedVersion: SEED_VERSION, recovery: { ...recovery, unreadableFile: true } };
+  if (!file)
+    return {
+      apps: [],
+      tabs: [],
+      currentTabId: '',
+      seedVersion: SEED_VERSION,
+      recovery: { ...recovery, unreadableFile: true },
+    };
   recovery.unreadableFile = !Array.isArray(file.apps) || !Array.isArray(file.tabs);
 
   const apps = readList(file.apps, 'appId', readApp);
@@ -94,7 +116,14 @@ export function sanitizePersistedDock(value: unknown): PersistedDock {
     recovery.repairedTabs++;
   }
   if (recovery.repairedTabs > 0 && !containers.has('ungrouped')) {
-    apps.kept.push({ appId: 'ungrouped', type: 'web', order: UNGROUPED_ORDER, pinned: false, selectedTabId: '', rev: '' });
+    apps.kept.push({
+      appId: 'ungrouped',
+      type: 'web',
+      order: UNGROUPED_ORDER,
+      pinned: false,
+      selectedTabId: '',
+      rev: '',
+    });
   }
   repairSelections(apps.kept, tabs.kept, recovery);
 
@@ -107,7 +136,12 @@ export function sanitizePersistedDock(value: unknown): PersistedDock {
 function readApp(raw: Record<string, unknown>, appId: string, position: number): DockAppRecord {
   const type = (['pwa', 'web', 'app', 'group'] as const).find((kind) => kind === raw.type) ?? 'web';
   const app: DockAppRecord = {
-    appId, type, order: asNumber(raw.order) ?? position, pinned: raw.pinned === true, selectedTabId: asId(raw.selectedTabId), rev: asText(raw.rev),
+    appId,
+    type,
+    order: asNumber(raw.order) ?? position,
+    pinned: raw.pinned === true,
+    selectedTabId: asId(raw.selectedTabId),
+    rev: asText(raw.rev),
   };
   for (const key of APP_TEXTS) if (typeof raw[key] === 'string') app[key] = raw[key];
   for (const key of ['shortcuts', 'iconSet'] as const) if (Array.isArray(raw[key])) app[key] = raw[key].slice(0, 100);
@@ -123,7 +157,11 @@ function readApp(raw: Record<string, unknown>, appId: string, position: number):
 
 function readTab(raw: Record<string, unknown>, tabId: string, position: number): DockTabRecord {
   const tab: DockTabRecord = {
-    tabId, appId: asId(raw.appId), order: asNumber(raw.order) ?? position, lastActive: asNumber(raw.lastActive) ?? 0, rev: asText(raw.rev),
+    tabId,
+    appId: asId(raw.appId),
+    order: asNumber(raw.order) ?? position,
+    lastActive: asNumber(raw.lastActive) ?? 0,
+    rev: asText(raw.rev),
   };
   for (const key of TAB_TEXTS) if (typeof raw[key] === 'string') tab[key] = raw[key];
   for (const key of ['backStack', 'fwdStack'] as const) {
@@ -133,7 +171,11 @@ function readTab(raw: Record<string, unknown>, tabId: string, position: number):
   return tab;
 }
 
-function readList<T>(value: unknown, key: string, read: (raw: Record<string, unknown>, id: string, position: number) => T): { kept: T[]; rejected: number } {
+function readList<T>(
+  value: unknown,
+  key: string,
+  read: (raw: Record<string, unknown>, id: string, position: number) => T,
+): { kept: T[]; rejected: number } {
   const entries = Array.isArray(value) ? value : [];
   const seen = new Set<string>();
   const kept: T[] = [];
@@ -164,4 +206,7 @@ const asNumber = (value: unknown): number | null => (Number.isFinite(value) ? (v
 
 /** Without characters that are invisible or turn the direction of writing. */
 const cleanText = (value: unknown, limit: number): string =>
-  asText(value).replace(/[\u0000-\u001f\u007f\u202a-\u202e]/g, '').trim().slice(0, limit);
+  asText(value)
+    .replace(/[\u0000-\u001f\u007f\u202a-\u202e]/g, '')
+    .trim()
+    .slice(0, limit);

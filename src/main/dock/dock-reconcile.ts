@@ -8,9 +8,14 @@ const GROUP_ORDER_BASE = 1000;
 
 type Container = Pick<DockAppRecord, 'appId' | 'type' | 'order' | 'pinned'> & Partial<DockAppRecord>;
 
-export function reconcileDockStore(store: DockStore, session: Pick<SessionPayload, 'tabs' | 'apps' | 'activeTabId'> & { groups?: TabGroup[] }): void {
+export function reconcileDockStore(
+  store: DockStore,
+  session: Pick<SessionPayload, 'tabs' | 'apps' | 'activeTabId'> & { groups?: TabGroup[] },
+): void {
   const { tabs, apps, groups } = dockStructure(session);
-  const wanted = new Map<string, Container>([...apps.map(fromApp), ...groups.map(fromGroup)].map((container) => [container.appId, container]));
+  const wanted = new Map<string, Container>(
+    [...apps.map(fromApp), ...groups.map(fromGroup)].map((container) => [container.appId, container]),
+  );
   // A tab can outlive its app for a moment; it must not vanish from the file for that.
   const ownerId = (tab: ChromeTab) => (wanted.has(ownerOf(tab)) ? ownerOf(tab) : UNGROUPED_APP_ID);
   if (tabs.some((tab) => ownerId(tab) === UNGROUPED_APP_ID)) {
@@ -44,7 +49,17 @@ function fromApp({ id, title, icon, startUrl, scope, order, pinned }: DockApp): 
 }
 
 function fromGroup({ id, title, icon, color, chatConversationId, chatConversationTitle, order }: TabGroup): Container {
-  return { appId: id, type: 'group', title, icon, themeColor: color, chatConversationId, chatConversationTitle, order: GROUP_ORDER_BASE + order, pinned: false };
+  return {
+    appId: id,
+    type: 'group',
+    title,
+    icon,
+    themeColor: color,
+    chatConversationId,
+    chatConversationTitle,
+    order: GROUP_ORDER_BASE + order,
+    pinned: false,
+  };
 }
 
 const APP_CONTENT = ['title', 'icon', 'scope'] as const;
@@ -58,15 +73,20 @@ function putContainer(store: DockStore, container: Container): void {
   const { startUrl } = container; // an app keeps its first start page; one that had none can find it in its manifest
   const foundStart = startUrl && !stored.startUrl ? { startUrl } : null;
   if (foundStart || keys.some((key) => (stored[key] ?? '') !== (container[key] ?? ''))) {
-    store.setAppContent(container.appId, { ...Object.fromEntries(keys.map((key) => [key, container[key]])), ...foundStart });
+    store.setAppContent(container.appId, {
+      ...Object.fromEntries(keys.map((key) => [key, container[key]])),
+      ...foundStart,
+    });
   }
   if (stored.pinned !== container.pinned) store.setPinned(container.appId, container.pinned);
 }
 
 function putTab(store: DockStore, { id, url, title, favicon }: ChromeTab, appId: string, active: boolean): void {
   const stored = store.getTab(id);
-  if (!stored) return void store.createTab({ tabId: id, appId, url, customUrl: url, title, favicon, background: !active });
+  if (!stored)
+    return void store.createTab({ tabId: id, appId, url, customUrl: url, title, favicon, background: !active });
   if (stored.appId !== appId) store.moveTab(id, appId);
   const home = stored.url ?? stored.customUrl ?? '';
-  if (home !== url || (stored.title ?? '') !== title || (stored.favicon ?? '') !== (favicon ?? '')) store.navigateTab(id, { url, title, favicon });
+  if (home !== url || (stored.title ?? '') !== title || (stored.favicon ?? '') !== (favicon ?? ''))
+    store.navigateTab(id, { url, title, favicon });
 }

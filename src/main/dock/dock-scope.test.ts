@@ -14,9 +14,16 @@ afterEach(() => {
   for (const folder of folders.splice(0)) rmSync(folder, { recursive: true, force: true });
 });
 
-function openStore(folder = mkdtempSync(join(tmpdir(), 'dock-'))): { folder: string; store: DockStore; dock: DockStructure } {
+function openStore(folder = mkdtempSync(join(tmpdir(), 'dock-'))): {
+  folder: string;
+  store: DockStore;
+  dock: DockStructure;
+} {
   folders.push(folder);
-  const store = new DockStore({ file: join(folder, 'dock-store.json'), defaultApps: [{ appId: 'notes', title: 'Notes', origin: 'https://notes.test/' }] });
+  const store = new DockStore({
+    file: join(folder, 'dock-store.json'),
+    defaultApps: [{ appId: 'notes', title: 'Notes', origin: 'https://notes.test/' }],
+  });
   store.load();
   store.ensureNeverEmpty();
   const { tabs, apps, groups } = dockSnapshotPatch(store.apps, store.tabs, store.currentTabId);
@@ -24,8 +31,16 @@ function openStore(folder = mkdtempSync(join(tmpdir(), 'dock-'))): { folder: str
 }
 
 const titles = (list: { title: string }[]) => list.map(({ title }) => title).sort();
-const names = ({ tabs, apps, groups }: DockStructure) => ({ tabs: titles(tabs), apps: titles(apps), groups: titles(groups) });
-const sorted = ({ tabs, apps, groups }: Expected) => ({ tabs: [...tabs].sort(), apps: [...apps].sort(), groups: [...groups].sort() });
+const names = ({ tabs, apps, groups }: DockStructure) => ({
+  tabs: titles(tabs),
+  apps: titles(apps),
+  groups: titles(groups),
+});
+const sorted = ({ tabs, apps, groups }: Expected) => ({
+  tabs: [...tabs].sort(),
+  apps: [...apps].sort(),
+  groups: [...groups].sort(),
+});
 
 /** What every window of an identity shows alike. */
 const shape = ({ tabs, apps, groups }: DockStructure) => ({
@@ -35,52 +50,83 @@ const shape = ({ tabs, apps, groups }: DockStructure) => ({
 });
 
 describe('several windows edit one dock at once', () => {
-  test.each(Array.from({ length: 40 }, (_, seed) => seed + 1))('nothing is lost and nothing comes back, seed %i', async (seed) => {
-    const random = seeded(seed);
-    const { folder, store, dock } = openStore();
-    const simulation = new Simulation(random, dock, store);
-    for (let life = 0; life < 3; life++) {
-      simulation.openWindow();
-      for (let step = 0; step < 250; step++) {
-        await simulation.step();
-        const { pages } = simulation;
-        if (pages.length < 4 && random(60) === 0) simulation.openWindow();
-        const leaving = pages[random(pages.length)]!;
-        if (pages.length > 1 && random(30) === 0 && leaving.client.settled) simulation.closeWindow(leaving);
-      }
-      await simulation.settle();
-      const { current } = simulation.scope;
-      expect(names(current)).toEqual(sorted(simulation.expected));
-      for (const { model } of simulation.pages) expect(shape(model)).toEqual(shape(current));
-      for (const { title, url } of current.tabs) {
-        const visited = simulation.addresses.get(title);
-        if (visited?.pageId) expect(url).toBe(visited.url);
-      }
+  test.each(Array.from({ length: 40 }, (_, seed) => seed + 1))(
+    'nothing is lost and nothing comes back, seed %i',
+    async (seed) => {
+      const random = seeded(seed);
+      const { folder, store, dock } = openStore();
+      const simulation = new Simulation(random, dock, store);
+      for (let life = 0; life < 3; life++) {
+        simulation.openWindow();
+        for (let step = 0; step < 250; step++) {
+          await simulation.step();
+          const { pages } = simulation;
+          if (pages.length < 4 && random(60) === 0) simulation.openWindow();
+          const leaving = pages[random(pages.length)]!;
+          if (pages.length > 1 && random(30) === 0 && leaving.client.settled) simulation.closeWindow(leaving);
+        }
+        await simulation.settle();
+        const { current } = simulation.scope;
+        expect(names(current)).toEqual(sorted(simulation.expected));
+        for (const { model } of simulation.pages) expect(shape(model)).toEqual(shape(current));
+        for (const { title, url } of current.tabs) {
+          const visited = simulation.addresses.get(title);
+          if (visited?.pageId) expect(url).toBe(visited.url);
+        }
 
-      // The program ends and starts again from its file.
-      flushFileWriters();
-      store.close();
-      const next = openStore(folder);
-      expect(names(next.dock)).toEqual(sorted(simulation.expected));
-      expect(next.dock.tabs.map(({ id }) => id)).toEqual(current.tabs.map(({ id }) => id));
-      simulation.open(next.dock, next.store);
-    }
-  });
+        // The program ends and starts again from its file.
+        flushFileWriters();
+        store.close();
+        const next = openStore(folder);
+        expect(names(next.dock)).toEqual(sorted(simulation.expected));
+        expect(next.dock.tabs.map(({ id }) => id)).toEqual(current.tabs.map(({ id }) => id));
+        simulation.open(next.dock, next.store);
+      }
+    },
+  );
 });
 
-const tab = (id: string, fields: Partial<ChromeTab> = {}): ChromeTab =>
-  ({ id, app: null, group: null, url: `https://${id}.test/`, title: id, loading: false, canGoBack: false, canGoForward: false, hibernated: true, crashed: false, ...fields });
+const tab = (id: string, fields: Partial<ChromeTab> = {}): ChromeTab => ({
+  id,
+  app: null,
+  group: null,
+  url: `https://${id}.test/`,
+  title: id,
+  loading: false,
+  canGoBack: false,
+  canGoForward: false,
+  hibernated: true,
+  crashed: false,
+  ...fields,
+});
 
 function scopeOf(dock: DockStructure, store?: DockStore) {
   const sent: [number, DockPatch][] = [];
-  const scope = new DockScope({ dock, store, view: { activeTabId: null, activeAppId: null, split: null }, send: (pageId, patch) => sent.push([pageId, patch]) });
+  const scope = new DockScope({
+    dock,
+    store,
+    view: { activeTabId: null, activeAppId: null, split: null },
+    send: (pageId, patch) => sent.push([pageId, patch]),
+  });
   const write = (pageId: number, tabs: ChromeTab[], dockVersion?: number) =>
-    scope.write(pageId, { tabs, apps: [], groups: dock.groups, activeTabId: null, activeAppId: null, split: null, dockVersion });
+    scope.write(pageId, {
+      tabs,
+      apps: [],
+      groups: dock.groups,
+      activeTabId: null,
+      activeAppId: null,
+      split: null,
+      dockVersion,
+    });
   return { scope, write, sent };
 }
 
 test('a window of which nobody knows what it was given adds its tab and removes nothing', () => {
-  const { scope, write } = scopeOf({ tabs: [tab('t1'), tab('t2')], apps: [], groups: [{ id: 'g1', title: 'Trip', order: 0 }] });
+  const { scope, write } = scopeOf({
+    tabs: [tab('t1'), tab('t2')],
+    apps: [],
+    groups: [{ id: 'g1', title: 'Trip', order: 0 }],
+  });
   write(7, [tab('t9')]);
   expect(scope.current.tabs.map(({ id }) => id).sort()).toEqual(['t1', 't2', 't9']);
   expect(scope.current.groups).toHaveLength(1);
@@ -89,8 +135,24 @@ test('a window of which nobody knows what it was given adds its tab and removes 
 test('what the pages of one window are doing does not reach the others', () => {
   const { scope, write } = scopeOf({ tabs: [tab('t1')], apps: [], groups: [] });
   scope.join(1);
-  write(1, [tab('t1', { url: 'https://next.test/', cachedUrl: 'https://t1.test/', hibernated: false, loading: true, canGoBack: true }), tab('t2', { crashed: true })], 1);
-  expect(scope.current.tabs).toEqual([tab('t1', { url: 'https://next.test/', hibernated: false }), tab('t2', { hibernated: false })]);
+  write(
+    1,
+    [
+      tab('t1', {
+        url: 'https://next.test/',
+        cachedUrl: 'https://t1.test/',
+        hibernated: false,
+        loading: true,
+        canGoBack: true,
+      }),
+      tab('t2', { crashed: true }),
+    ],
+    1,
+  );
+  expect(scope.current.tabs).toEqual([
+    tab('t1', { url: 'https://next.test/', hibernated: false }),
+    tab('t2', { hibernated: false }),
+  ]);
 });
 
 test('the tab that somebody went to last is the current one of the stored dock; a title that changes elsewhere leaves it so', () => {
@@ -99,7 +161,14 @@ test('the tab that somebody went to last is the current one of the stored dock; 
   const { scope } = scopeOf({ tabs: [], apps: [], groups: [] }, store);
   scope.change({ tabs, apps: [], groups: [] });
   const show = (pageId: number, activeTabId: string, title = 't3') =>
-    scope.write(pageId, { tabs: tabs.with(2, tab('t3', { title })), apps: [], groups: [], activeTabId, activeAppId: null, split: null });
+    scope.write(pageId, {
+      tabs: tabs.with(2, tab('t3', { title })),
+      apps: [],
+      groups: [],
+      activeTabId,
+      activeAppId: null,
+      split: null,
+    });
   for (const pageId of [1, 2]) scope.join(pageId);
   show(1, 't1');
   show(2, 't2');
@@ -127,12 +196,18 @@ test('a tab that two windows show stands where it was navigated last, whichever 
   const [one, two] = [simulation.openWindow(), simulation.openWindow()];
   await simulation.settle();
   const visit = async (page: typeof one, id: string, url: string) => {
-    simulation.change(page, { tabs: page.model.tabs.map((known) => (known.id === id ? { ...known, url, hibernated: false } : known)) });
+    simulation.change(page, {
+      tabs: page.model.tabs.map((known) => (known.id === id ? { ...known, url, hibernated: false } : known)),
+    });
     await simulation.settle();
     return [one.model, two.model, simulation.scope.current].map(({ tabs }) => tabs[0]!.url);
   };
   await visit(one, 't1', 'https://first.test/');
-  expect(await visit(two, 't1', 'https://second.test/')).toEqual(['https://first.test/', 'https://second.test/', 'https://second.test/']);
+  expect(await visit(two, 't1', 'https://second.test/')).toEqual([
+    'https://first.test/',
+    'https://second.test/',
+    'https://second.test/',
+  ]);
   expect((await visit(one, 't2', 'https://other.test/'))[2]).toBe('https://second.test/');
   expect((await visit(one, 't1', 'https://third.test/'))[2]).toBe('https://third.test/');
 });
@@ -140,7 +215,9 @@ test('a tab that two windows show stands where it was navigated last, whichever 
 test('5,000 tabs in 200 groups: a write stays short, and a loading flag costs neither a message nor a file', () => {
   const { folder, store } = openStore();
   const groups = Array.from({ length: 200 }, (_, order) => ({ id: `g${order}`, title: `Group ${order}`, order }));
-  let tabs = Array.from({ length: 5000 }, (_, index) => tab(`t${index}`, { group: `g${index % 200}`, url: `https://site.test/a/page/${index}`, title: `Page ${index}` }));
+  let tabs = Array.from({ length: 5000 }, (_, index) =>
+    tab(`t${index}`, { group: `g${index % 200}`, url: `https://site.test/a/page/${index}`, title: `Page ${index}` }),
+  );
   const { scope, write, sent } = scopeOf({ tabs, apps: [], groups }, store);
   scope.join(1);
   scope.join(2);
@@ -153,7 +230,9 @@ test('5,000 tabs in 200 groups: a write stays short, and a loading flag costs ne
     return performance.now() - start;
   };
   change(0, { title: 'warm' });
-  const times = Array.from({ length: 9 }, (_, index) => change(index * 500, { title: `New title ${index}` })).sort((a, b) => a - b);
+  const times = Array.from({ length: 9 }, (_, index) => change(index * 500, { title: `New title ${index}` })).sort(
+    (a, b) => a - b,
+  );
   expect(times[4]).toBeLessThan(150); // about 15 ms on an idle machine
 
   flushFileWriters();

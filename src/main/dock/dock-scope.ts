@@ -4,8 +4,25 @@
  * what it was never given nor undo what another one did meanwhile. docs/dock.md follows a change along its whole road.
  */
 import type { Window } from '../../platform/index.ts';
-import { mergeDock, namingKnown, recallKnown, renameClashes, renameDock, sameTopology, shareRecords, withoutPages } from '../../shared/dock.ts';
-import type { DockPatch, DockStructure, SentDock, SentList, SessionPayload, SessionReply, SessionWrite } from '../../shared/records.ts';
+import {
+  mergeDock,
+  namingKnown,
+  recallKnown,
+  renameClashes,
+  renameDock,
+  sameTopology,
+  shareRecords,
+  withoutPages,
+} from '../../shared/dock.ts';
+import type {
+  DockPatch,
+  DockStructure,
+  SentDock,
+  SentList,
+  SessionPayload,
+  SessionReply,
+  SessionWrite,
+} from '../../shared/records.ts';
 import { ulog } from '../app/ulog.ts';
 import { reconcileDockStore, updateDockStore } from './dock-reconcile.ts';
 import type { DockStore } from './dock-store.ts';
@@ -25,7 +42,13 @@ export type DockScopeOptions = {
 };
 
 /** What main knows about a window: the model it had, as of the last version it took over and its last write, and the lists it was sent last. */
-type Seat = { version: number; had: DockStructure; told: DockStructure | null; renamed: Record<string, string>; shows?: string | null };
+type Seat = {
+  version: number;
+  had: DockStructure;
+  told: DockStructure | null;
+  renamed: Record<string, string>;
+  shows?: string | null;
+};
 
 const TELL_DELAY_MS = 200;
 /** More versions than can ever be on their way to a window. Their unchanged records are the same objects. */
@@ -104,7 +127,12 @@ export class DockScope {
     let written = withoutPages(shareRecords(seat.had, renameDock(model, seat.renamed)));
     const renamed = sameTopology(seat.had, written)
       ? {}
-      : renameClashes(seat.had, written, (id) => this.#isTaken(id, pageId), (id) => this.freeId(`${id}-r${this.#version}`));
+      : renameClashes(
+          seat.had,
+          written,
+          (id) => this.#isTaken(id, pageId),
+          (id) => this.freeId(`${id}-r${this.#version}`),
+        );
     Object.assign(seat.renamed, renamed);
     written = renameDock(written, renamed);
     const next = shareRecords(this.#current, mergeDock(seat.had, written, this.#current));
@@ -140,7 +168,8 @@ export class DockScope {
   #mirror(dock: DockStructure): void {
     const { tabs, apps, groups } = this.#current;
     this.#changeStore((store) => {
-      if (dock.apps === apps && dock.groups === groups && sameTopology(dock, this.#current)) updateDockStore(store, dock.tabs, tabs);
+      if (dock.apps === apps && dock.groups === groups && sameTopology(dock, this.#current))
+        updateDockStore(store, dock.tabs, tabs);
       else reconcileDockStore(store, { ...dock, activeTabId: this.#view.activeTabId });
     });
   }
@@ -157,7 +186,12 @@ export class DockScope {
     try {
       change(this.store);
     } catch (error) {
-      ulog('dock', '[dock-mirror] reconcile failed', { error: error instanceof Error ? error.message : String(error) }, 'error');
+      ulog(
+        'dock',
+        '[dock-mirror] reconcile failed',
+        { error: error instanceof Error ? error.message : String(error) },
+        'error',
+      );
     } finally {
       this.mirroring = false;
     }
@@ -191,7 +225,8 @@ export class DockScope {
 
     const waiting = this.#behind.size > 0;
     for (const pageId of this.#seats.keys()) {
-      if (pageId === writer && writerIsUpToDate) this.#options.send(pageId, { dockRevision: this.revision, dockVersion: this.#version });
+      if (pageId === writer && writerIsUpToDate)
+        this.#options.send(pageId, { dockRevision: this.revision, dockVersion: this.#version });
       else if (moved || pageId === writer) this.#tell(pageId);
       else this.#behind.add(pageId);
     }
@@ -205,7 +240,11 @@ export class DockScope {
     this.#behind.delete(pageId);
     const seat = this.#seats.get(pageId);
     if (!seat) return;
-    const patch: DockPatch = { ...namingKnown(seat.told, this.#current), dockRevision: this.revision, dockVersion: this.#version };
+    const patch: DockPatch = {
+      ...namingKnown(seat.told, this.#current),
+      dockRevision: this.revision,
+      dockVersion: this.#version,
+    };
     seat.told = this.#current;
     this.#options.send(pageId, Object.keys(seat.renamed).length > 0 ? { ...patch, renamed: seat.renamed } : patch);
   }
@@ -230,7 +269,11 @@ function commonTo(dock: DockStructure, other: SentDock): DockStructure {
 }
 
 function readDock({ tabs, apps, groups }: SessionWrite): SentDock {
-  return { tabs: uniqueRecords(tabs, 'tabs'), apps: uniqueRecords(apps, 'apps'), groups: uniqueRecords(groups ?? [], 'groups') };
+  return {
+    tabs: uniqueRecords(tabs, 'tabs'),
+    apps: uniqueRecords(apps, 'apps'),
+    groups: uniqueRecords(groups ?? [], 'groups'),
+  };
 }
 
 const idOf = (entry: { id: string } | string): string => (typeof entry === 'string' ? entry : entry?.id);
@@ -244,7 +287,15 @@ function uniqueRecords<T extends { id: string }>(list: SentList<T>, name: string
   return unique.length === list.length ? list : unique;
 }
 
-function viewOf({ activeTabId = null, activeAppId = null, split = null }: SessionWrite, renamed: Record<string, string>): DockView {
-  const to = <T extends string | null>(id: T): T => (id !== null && Object.hasOwn(renamed, id) ? (renamed[id] as T) : id);
-  return { activeTabId: to(activeTabId), activeAppId: to(activeAppId), split: split && { ...split, left: to(split.left), right: to(split.right) } };
+function viewOf(
+  { activeTabId = null, activeAppId = null, split = null }: SessionWrite,
+  renamed: Record<string, string>,
+): DockView {
+  const to = <T extends string | null>(id: T): T =>
+    id !== null && Object.hasOwn(renamed, id) ? (renamed[id] as T) : id;
+  return {
+    activeTabId: to(activeTabId),
+    activeAppId: to(activeAppId),
+    split: split && { ...split, left: to(split.left), right: to(split.right) },
+  };
 }

@@ -18,14 +18,19 @@ export function dockSnapshotPatch(apps: DockAppRecord[], tabs: DockTabRecord[], 
   };
 }
 
-export function dockRecoveryMessage({ hadLoadRecovery, loadRecovery }: Pick<DockStore, 'hadLoadRecovery' | 'loadRecovery'>): string | null {
+export function dockRecoveryMessage({
+  hadLoadRecovery,
+  loadRecovery,
+}: Pick<DockStore, 'hadLoadRecovery' | 'loadRecovery'>): string | null {
   if (!hadLoadRecovery) return null;
   const { unreadableFile, rejectedApps, rejectedTabs, repairedTabs, repairedSelections } = loadRecovery;
-  if (unreadableFile) return 'The Dock file was unreadable. Safe defaults were loaded; no recovered records were silently discarded.';
+  if (unreadableFile)
+    return 'The Dock file was unreadable. Safe defaults were loaded; no recovered records were silently discarded.';
   const skipped = rejectedApps + rejectedTabs;
   const details = [
     skipped > 0 && `skipped ${skipped} malformed Dock record${skipped === 1 ? '' : 's'}`,
-    repairedTabs > 0 && `moved ${repairedTabs} tab${repairedTabs === 1 ? '' : 's'} with a missing container to Ungrouped`,
+    repairedTabs > 0 &&
+      `moved ${repairedTabs} tab${repairedTabs === 1 ? '' : 's'} with a missing container to Ungrouped`,
     repairedSelections > 0 && `repaired ${repairedSelections} stale selection${repairedSelections === 1 ? '' : 's'}`,
   ];
   return `Valid Dock items were kept; ${details.filter(Boolean).join('; ')}.`;
@@ -33,13 +38,32 @@ export function dockRecoveryMessage({ hadLoadRecovery, loadRecovery }: Pick<Dock
 
 function toApp(app: DockAppRecord, order: number): DockApp {
   const { appId: id, title = '', icon, startUrl, scope, pinned, selectedTabId } = app;
-  return { id, type: 'pwa', title, icon, startUrl, scope, order, pinned, selectedTabId: selectedTabId || null, splash: resolveSplash(app) };
+  return {
+    id,
+    type: 'pwa',
+    title,
+    icon,
+    startUrl,
+    scope,
+    order,
+    pinned,
+    selectedTabId: selectedTabId || null,
+    splash: resolveSplash(app),
+  };
 }
 
-function toGroup({ appId: id, title = '', icon, themeColor: color, chatConversationId, chatConversationTitle }: DockAppRecord, order: number): TabGroup {
+function toGroup(
+  { appId: id, title = '', icon, themeColor: color, chatConversationId, chatConversationTitle }: DockAppRecord,
+  order: number,
+): TabGroup {
   return {
-    id, title, order, ...(icon && { icon }), ...(color && { color }),
-    ...(chatConversationId && { chatConversationId }), ...(chatConversationTitle && { chatConversationTitle }),
+    id,
+    title,
+    order,
+    ...(icon && { icon }),
+    ...(color && { color }),
+    ...(chatConversationId && { chatConversationId }),
+    ...(chatConversationTitle && { chatConversationTitle }),
   };
 }
 
@@ -48,8 +72,16 @@ function toTab(tab: DockTabRecord, owner: DockAppRecord | undefined): ChromeTab 
   const { tabId: id, url, customUrl, title = '', favicon, backStack, fwdStack, hibernated } = tab;
   const inApp = owner?.type === 'pwa' && (!owner.selectedTabId || owner.selectedTabId === id);
   return {
-    id, app: inApp ? owner.appId : null, group: owner?.type === 'group' ? owner.appId : null,
-    url: url || customUrl || '', title, ...(favicon && { favicon }),
-    loading: false, canGoBack: !!backStack?.length, canGoForward: !!fwdStack?.length, hibernated: hibernated === true, crashed: false,
+    id,
+    app: inApp ? owner.appId : null,
+    group: owner?.type === 'group' ? owner.appId : null,
+    url: url || customUrl || '',
+    title,
+    ...(favicon && { favicon }),
+    loading: false,
+    canGoBack: !!backStack?.length,
+    canGoForward: !!fwdStack?.length,
+    hibernated: hibernated === true,
+    crashed: false,
   };
 }

@@ -14,7 +14,10 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true, force: true }));
 
-const defaultApps = [{ appId: 'chat', title: 'Chat', origin: 'https://chat.test/' }, { appId: 'notes', title: 'Notes', origin: 'https://notes.test/' }];
+const defaultApps = [
+  { appId: 'chat', title: 'Chat', origin: 'https://chat.test/' },
+  { appId: 'notes', title: 'Notes', origin: 'https://notes.test/' },
+];
 
 function open(content?: unknown): DockStore {
   if (content !== undefined) writeFileSync(file, typeof content === 'string' ? content : JSON.stringify(content));
@@ -25,44 +28,90 @@ function open(content?: unknown): DockStore {
 }
 
 const owners = (store: DockStore) => Object.fromEntries(store.tabs.map(({ tabId, appId }) => [tabId, appId]));
-const app = (appId: string, fields = {}) => ({ appId, type: 'group', title: appId, order: 0, pinned: false, selectedTabId: '', rev: '', ...fields });
-const tab = (tabId: string, appId: string, order = 0) => ({ tabId, appId, url: `https://${tabId}.test/`, order, lastActive: 0, rev: '' });
+const app = (appId: string, fields = {}) => ({
+  appId,
+  type: 'group',
+  title: appId,
+  order: 0,
+  pinned: false,
+  selectedTabId: '',
+  rev: '',
+  ...fields,
+});
+const tab = (tabId: string, appId: string, order = 0) => ({
+  tabId,
+  appId,
+  url: `https://${tabId}.test/`,
+  order,
+  lastActive: 0,
+  rev: '',
+});
 
 test.each([
   {
-    name: 'cut off in the middle', content: '{"apps":[{"appId":"g1"', owners: null,
+    name: 'cut off in the middle',
+    content: '{"apps":[{"appId":"g1"',
+    owners: null,
     message: 'The Dock file was unreadable. Safe defaults were loaded; no recovered records were silently discarded.',
   },
   {
-    name: 'no list of containers', content: { apps: null, tabs: [tab('t1', 'g1'), tab('t2', 'g2', 1)], seedVersion: 3 }, owners: { t1: 'ungrouped', t2: 'ungrouped' },
+    name: 'no list of containers',
+    content: { apps: null, tabs: [tab('t1', 'g1'), tab('t2', 'g2', 1)], seedVersion: 3 },
+    owners: { t1: 'ungrouped', t2: 'ungrouped' },
     message: 'The Dock file was unreadable. Safe defaults were loaded; no recovered records were silently discarded.',
   },
   {
     name: 'repeated, malformed and homeless records',
-    content: { apps: [app('g1'), app('g1'), 7], tabs: [tab('t1', 'g1'), tab('t2', 'gone', 1), tab('t1', 'g1'), null], currentTabId: 't9', seedVersion: 3 },
+    content: {
+      apps: [app('g1'), app('g1'), 7],
+      tabs: [tab('t1', 'g1'), tab('t2', 'gone', 1), tab('t1', 'g1'), null],
+      currentTabId: 't9',
+      seedVersion: 3,
+    },
     owners: { t1: 'g1', t2: 'ungrouped' },
-    message: 'Valid Dock items were kept; skipped 4 malformed Dock records; moved 1 tab with a missing container to Ungrouped; repaired 1 stale selection.',
+    message:
+      'Valid Dock items were kept; skipped 4 malformed Dock records; moved 1 tab with a missing container to Ungrouped; repaired 1 stale selection.',
   },
   {
-    name: 'a selection in another container', content: { apps: [app('g1', { selectedTabId: 't2' }), app('g2')], tabs: [tab('t1', 'g1'), tab('t2', 'g2', 1)], seedVersion: 3 },
-    owners: { t1: 'g1', t2: 'g2' }, message: 'Valid Dock items were kept; repaired 1 stale selection.',
+    name: 'a selection in another container',
+    content: {
+      apps: [app('g1', { selectedTabId: 't2' }), app('g2')],
+      tabs: [tab('t1', 'g1'), tab('t2', 'g2', 1)],
+      seedVersion: 3,
+    },
+    owners: { t1: 'g1', t2: 'g2' },
+    message: 'Valid Dock items were kept; repaired 1 stale selection.',
   },
-])('a damaged file, $name: what is whole is kept, and so is the file itself', ({ content, owners: expected, message }) => {
-  const store = open(content);
-  if (expected) expect(owners(store)).toEqual(expected);
-  else expect(store.tabs.map(({ appId }) => appId)).toEqual(['chat', 'notes']);
-  expect(dockRecoveryMessage(store)).toBe(message);
-  flushFileWriters();
-  const aside = readdirSync(folder).find((name) => name.startsWith('dock-store.json.damaged-'))!;
-  expect(readFileSync(join(folder, aside), 'utf8')).toBe(typeof content === 'string' ? content : JSON.stringify(content));
-  const again = open();
-  expect(owners(again)).toEqual(owners(store));
-  expect(dockRecoveryMessage(again)).toBeNull();
-});
+])(
+  'a damaged file, $name: what is whole is kept, and so is the file itself',
+  ({ content, owners: expected, message }) => {
+    const store = open(content);
+    if (expected) expect(owners(store)).toEqual(expected);
+    else expect(store.tabs.map(({ appId }) => appId)).toEqual(['chat', 'notes']);
+    expect(dockRecoveryMessage(store)).toBe(message);
+    flushFileWriters();
+    const aside = readdirSync(folder).find((name) => name.startsWith('dock-store.json.damaged-'))!;
+    expect(readFileSync(join(folder, aside), 'utf8')).toBe(
+      typeof content === 'string' ? content : JSON.stringify(content),
+    );
+    const again = open();
+    expect(owners(again)).toEqual(owners(store));
+    expect(dockRecoveryMessage(again)).toBeNull();
+  },
+);
 
 test('a file of an earlier version keeps everything and gains the default apps it lacks', () => {
-  const store = open({ apps: [app('notes', { type: 'pwa', order: 4 }), app('g1', { order: 9 })], tabs: [tab('t1', 'notes'), tab('t2', 'g1', 1)], currentTabId: 't2' });
-  expect(store.apps.map(({ appId, order }) => [appId, order])).toEqual([['notes', 4], ['g1', 9], ['chat', 10], ['g-favorites', 1000]]);
+  const store = open({
+    apps: [app('notes', { type: 'pwa', order: 4 }), app('g1', { order: 9 })],
+    tabs: [tab('t1', 'notes'), tab('t2', 'g1', 1)],
+    currentTabId: 't2',
+  });
+  expect(store.apps.map(({ appId, order }) => [appId, order])).toEqual([
+    ['notes', 4],
+    ['g1', 9],
+    ['chat', 10],
+    ['g-favorites', 1000],
+  ]);
   expect(store.currentTabId).toBe('t2');
   expect(dockRecoveryMessage(store)).toBeNull();
   expect(store.takeDirty()?.tabs).toHaveLength(3);
@@ -73,8 +122,14 @@ test('a file of an earlier version keeps everything and gains the default apps i
 
 test('closing tabs: the neighbour follows, loose containers go, pinned ones stay, and the dock never becomes empty', () => {
   const store = open({
-    apps: [app('g1', { order: 0 }), app('g2', { order: 1, pinned: true, selectedTabId: 't4' }), app('g3', { order: 2 })],
-    tabs: [tab('t1', 'g1', 0), tab('t2', 'g1', 1), tab('t3', 'g1', 2), tab('t4', 'g2', 3), tab('t5', 'g3', 4)], currentTabId: 't2', seedVersion: 3,
+    apps: [
+      app('g1', { order: 0 }),
+      app('g2', { order: 1, pinned: true, selectedTabId: 't4' }),
+      app('g3', { order: 2 }),
+    ],
+    tabs: [tab('t1', 'g1', 0), tab('t2', 'g1', 1), tab('t3', 'g1', 2), tab('t4', 'g2', 3), tab('t5', 'g3', 4)],
+    currentTabId: 't2',
+    seedVersion: 3,
   });
   const close = (tabId: string) => {
     store.closeTab(tabId);
@@ -93,11 +148,18 @@ test('closing tabs: the neighbour follows, loose containers go, pinned ones stay
 });
 
 test('what could not be sent to the other devices is sent again, unless it is gone meanwhile', () => {
-  const store = open({ apps: [app('g1')], tabs: [tab('t1', 'g1'), tab('t2', 'g1', 1), tab('t3', 'g1', 2)], seedVersion: 3 });
+  const store = open({
+    apps: [app('g1')],
+    tabs: [tab('t1', 'g1'), tab('t2', 'g1', 1), tab('t3', 'g1', 2)],
+    seedVersion: 3,
+  });
   store.navigateTab('t1', { title: 'One' });
   store.navigateTab('t2', { title: 'Two' });
   const payload = store.takeDirty()!;
-  expect(payload.tabs.map(({ tabId, rev }) => [tabId, rev])).toEqual([['t1', '0mjqy6dxc-0001'], ['t2', '0mjqy6dxc-0002']]);
+  expect(payload.tabs.map(({ tabId, rev }) => [tabId, rev])).toEqual([
+    ['t1', '0mjqy6dxc-0001'],
+    ['t2', '0mjqy6dxc-0002'],
+  ]);
   expect(store.takeDirty()).toBeNull();
   store.closeTab('t2');
   store.remarkDirty(payload);
@@ -107,7 +169,8 @@ test('what could not be sent to the other devices is sent again, unless it is go
 test('moving one of many tabs changes one record', () => {
   const ids = Array.from({ length: 50 }, (_, index) => `t${index}`);
   const store = open({ apps: [app('g1')], tabs: ids.map((id, order) => tab(id, 'g1', order)), seedVersion: 3 });
-  for (let round = 0; round < 60; round++) { // long enough to use up the room between two neighbours
+  for (let round = 0; round < 60; round++) {
+    // long enough to use up the room between two neighbours
     ids.splice(1, 0, ids.pop()!);
     store.arrangeTabs(ids);
     expect(store.tabs.map(({ tabId }) => tabId)).toEqual(ids);

@@ -6,7 +6,15 @@ import { randomUUID } from 'node:crypto';
 import type { DefaultApp } from '../../shared/settings.ts';
 import { createFileWriter, type FileWriter, isDamaged, markDamaged, readJson } from '../app/files.ts';
 import { ulog } from '../app/ulog.ts';
-import { type DockAppRecord, type DockLoadRecovery, type DockTabRecord, noRecovery, type PersistedDock, sanitizePersistedDock, SEED_VERSION } from './dock-file.ts';
+import {
+  type DockAppRecord,
+  type DockLoadRecovery,
+  type DockTabRecord,
+  noRecovery,
+  type PersistedDock,
+  sanitizePersistedDock,
+  SEED_VERSION,
+} from './dock-file.ts';
 import { spreadOrders } from './orders.ts';
 
 export const FAVORITES_GROUP_ID = 'g-favorites';
@@ -25,7 +33,8 @@ export type DockPushPayload = {
 export type DockStoreOptions = { file: string; defaultApps: DefaultApp[]; now?: () => number };
 type AppContent = Partial<Omit<DockAppRecord, 'appId' | 'type' | 'order' | 'pinned' | 'selectedTabId' | 'rev'>>;
 type NewApp = Pick<DockAppRecord, 'appId' | 'type'> & AppContent & Partial<Pick<DockAppRecord, 'order' | 'pinned'>>;
-type NewTab = Pick<DockTabRecord, 'appId'> & Partial<Pick<DockTabRecord, 'tabId' | 'url' | 'customUrl' | 'title' | 'favicon'>> & { background?: boolean };
+type NewTab = Pick<DockTabRecord, 'appId'> &
+  Partial<Pick<DockTabRecord, 'tabId' | 'url' | 'customUrl' | 'title' | 'favicon'>> & { background?: boolean };
 type Navigation = Partial<Pick<DockTabRecord, 'url' | 'title' | 'favicon' | 'backStack' | 'fwdStack'>>;
 
 export class DockStore {
@@ -36,7 +45,13 @@ export class DockStore {
   readonly #listeners: (() => void)[] = [];
   readonly #apps = new Map<string, DockAppRecord>();
   readonly #tabs = new Map<string, DockTabRecord>();
-  readonly #dirty = { apps: new Set<string>(), tabs: new Set<string>(), deletedApps: new Set<string>(), deletedTabs: new Set<string>(), current: false };
+  readonly #dirty = {
+    apps: new Set<string>(),
+    tabs: new Set<string>(),
+    deletedApps: new Set<string>(),
+    deletedTabs: new Set<string>(),
+    current: false,
+  };
   #currentTabId = '';
   #revisions = 0;
   #recovery = noRecovery();
@@ -137,7 +152,10 @@ export class DockStore {
     for (const { tabId } of this.#tabsOf(appId)) this.#dropTab(tabId);
     this.#dropApp(appId);
     if (!this.#tabs.has(this.#currentTabId)) {
-      const recent = [...this.#tabs.values()].reduce<DockTabRecord | null>((best, tab) => (!best || tab.lastActive > best.lastActive ? tab : best), null);
+      const recent = [...this.#tabs.values()].reduce<DockTabRecord | null>(
+        (best, tab) => (!best || tab.lastActive > best.lastActive ? tab : best),
+        null,
+      );
       this.#setCurrent(recent?.tabId ?? '');
     }
     if (this.isEmpty) this.#seed();
@@ -207,7 +225,8 @@ export class DockStore {
     if (!tab || !target || tab.appId === appId) return;
     const source = this.#apps.get(tab.appId);
     Object.assign(this.#touchTab(tab), { appId, order: this.#nextOrder() });
-    if (source?.selectedTabId === tabId) this.#touchApp(source).selectedTabId = lowest(this.#tabsOf(source.appId))?.tabId ?? '';
+    if (source?.selectedTabId === tabId)
+      this.#touchApp(source).selectedTabId = lowest(this.#tabsOf(source.appId))?.tabId ?? '';
     if (!this.#tabs.has(target.selectedTabId)) this.#touchApp(target).selectedTabId = tabId;
     this.#changed();
   }
@@ -383,8 +402,18 @@ export class DockStore {
   }
 
   #addDefaultApp({ appId, title, origin }: DefaultApp, order: number, lastActive: number): DockTabRecord {
-    const app = this.#apps.get(appId)
-      ?? this.#addApp({ appId, type: 'pwa', title, icon: `${origin}icon.png`, startUrl: origin, scope: origin, order, pinned: false });
+    const app =
+      this.#apps.get(appId) ??
+      this.#addApp({
+        appId,
+        type: 'pwa',
+        title,
+        icon: `${origin}icon.png`,
+        startUrl: origin,
+        scope: origin,
+        order,
+        pinned: false,
+      });
     const tab = this.#addTab({ appId, customUrl: origin, lastActive });
     this.#touchApp(app).selectedTabId = tab.tabId;
     return tab;
@@ -392,7 +421,15 @@ export class DockStore {
 
   #addFavorites(): void {
     if (this.#apps.has(FAVORITES_GROUP_ID)) return;
-    this.#addApp({ appId: FAVORITES_GROUP_ID, type: 'group', title: 'Favorites', icon: 'star', themeColor: '#f08c00', order: 1000, pinned: false });
+    this.#addApp({
+      appId: FAVORITES_GROUP_ID,
+      type: 'group',
+      title: 'Favorites',
+      icon: 'star',
+      themeColor: '#f08c00',
+      order: 1000,
+      pinned: false,
+    });
   }
 }
 

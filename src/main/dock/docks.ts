@@ -21,9 +21,11 @@ export function dockScopeFor({ shell, localId, privateState, opts }: ShellWindow
   const { id } = privateState;
   const known = shell.state.dockScopes.get(id);
   if (known) return known;
-  const dock = opts.externalUrl || opts.initialUrl ? { tabs: [], apps: [], groups: [] } : homeDock(homeUrl(shell.settings));
+  const dock =
+    opts.externalUrl || opts.initialUrl ? { tabs: [], apps: [], groups: [] } : homeDock(homeUrl(shell.settings));
   const scope = new DockScope({
-    dock, view: { activeTabId: dock.tabs[0]?.id ?? null, activeAppId: dock.apps[0]?.id ?? null, split: null },
+    dock,
+    view: { activeTabId: dock.tabs[0]?.id ?? null, activeAppId: dock.apps[0]?.id ?? null, split: null },
     send: (pageId, patch) => sendDock(shell.windows.ofPrivateSession(id), pageId, patch),
   });
   shell.state.dockScopes.set(id, scope);
@@ -44,15 +46,24 @@ export function dockScope(shell: Shell, localId: string = DEFAULT_LOCAL_ID): Doc
 
   const { activeTabId, activeAppId, ...dock } = snapshotOf(store);
   const scope = new DockScope({
-    dock, store,
-    view: { activeTabId: dock.tabs.some(({ id }) => id === session?.activeTabId) ? session!.activeTabId : activeTabId, activeAppId, split: session?.split ?? null },
+    dock,
+    store,
+    view: {
+      activeTabId: dock.tabs.some(({ id }) => id === session?.activeTabId) ? session!.activeTabId : activeTabId,
+      activeAppId,
+      split: session?.split ?? null,
+    },
     send: (pageId, patch) => sendDock(shell.windows.ofIdentity(localId), pageId, patch),
     save: () => writer.schedule(),
   });
-  const writer: FileWriter = createFileWriter(sessionFile, () => ({ ...scope.current, ...scope.view, dockRevision: scope.revision }), {
-    delayMs: SAVE_SESSION_DELAY_MS,
-    failed: (error) => ulog('dock', 'the session could not be saved', { error: String(error) }, 'error'),
-  });
+  const writer: FileWriter = createFileWriter(
+    sessionFile,
+    () => ({ ...scope.current, ...scope.view, dockRevision: scope.revision }),
+    {
+      delayMs: SAVE_SESSION_DELAY_MS,
+      failed: (error) => ulog('dock', 'the session could not be saved', { error: String(error) }, 'error'),
+    },
+  );
   sessionWriters.set(scope, writer);
   store.onChange(() => {
     if (!scope.mirroring) pushDockSnapshot(scope);
@@ -78,10 +89,16 @@ export function pushDockSnapshot(scope: DockScope): void {
 }
 
 /** Tabs that a new window need not load at once. The active one and both panes of a split stay awake. */
-export function hibernateRestoredTabs(tabs: ChromeTab[], activeTabId: string | null, split?: SessionPayload['split']): ChromeTab[] {
+export function hibernateRestoredTabs(
+  tabs: ChromeTab[],
+  activeTabId: string | null,
+  split?: SessionPayload['split'],
+): ChromeTab[] {
   const awake = new Set([activeTabId, split?.left, split?.right]);
   if (tabs.every((tab) => tab.hibernated || awake.has(tab.id))) return tabs;
-  return tabs.map((tab) => (tab.hibernated || awake.has(tab.id) ? tab : { ...tab, hibernated: true, cachedUrl: tab.cachedUrl || tab.url }));
+  return tabs.map((tab) =>
+    tab.hibernated || awake.has(tab.id) ? tab : { ...tab, hibernated: true, cachedUrl: tab.cachedUrl || tab.url },
+  );
 }
 
 export const dockPart = (shell: Shell): ShellPart => ({
@@ -114,17 +131,24 @@ function sendDock(windows: ReturnType<Shell['windows']['all']>, pageId: number, 
 function readSession(value: unknown): SessionPayload | null {
   const session = value as SessionPayload | null;
   const tabs = validRecords(session?.tabs);
-  return session && tabs.length > 0 ? { ...session, tabs, apps: validRecords(session.apps), groups: validRecords(session.groups) } : null;
+  return session && tabs.length > 0
+    ? { ...session, tabs, apps: validRecords(session.apps), groups: validRecords(session.groups) }
+    : null;
 }
 
 const validRecords = <T extends { id: string }>(list: T[] | undefined): T[] =>
-  Array.isArray(list) ? list.filter((record) => typeof record?.id === 'string' && record.id.length >= 1 && record.id.length <= 200) : [];
+  Array.isArray(list)
+    ? list.filter((record) => typeof record?.id === 'string' && record.id.length >= 1 && record.id.length <= 200)
+    : [];
 
 /** The windows' own copy stands in for a dock file that is missing or beyond repair. */
 function adoptSession(store: DockStore, session: SessionPayload): void {
   try {
     reconcileDockStore(store, { ...session, tabs: rehomeOrphans(session.tabs, session.groups) });
-    ulog('accounts', 'adopted an account session into its own Dock', { tabs: session.tabs.length, apps: session.apps.length });
+    ulog('accounts', 'adopted an account session into its own Dock', {
+      tabs: session.tabs.length,
+      apps: session.apps.length,
+    });
   } catch (error) {
     ulog('accounts', 'an account session could not be read', { error: String(error) }, 'warn');
   }
@@ -140,7 +164,9 @@ function withWindowFacts(current: DockStructure, snapshot: DockSnapshot, store: 
   return {
     tabs: stored.map((tab) => {
       const known = tabs.get(tab.id);
-      return known && ownerOf(known) === store.getTab(tab.id)?.appId ? { ...tab, app: known.app, badge: known.badge } : tab;
+      return known && ownerOf(known) === store.getTab(tab.id)?.appId
+        ? { ...tab, app: known.app, badge: known.badge }
+        : tab;
     }),
     apps: storedApps.map((app) => {
       const known = apps.get(app.id);
@@ -150,8 +176,18 @@ function withWindowFacts(current: DockStructure, snapshot: DockSnapshot, store: 
   };
 }
 
-const newTab = (id: string, url: string): ChromeTab =>
-  ({ id, app: null, group: null, url, title: '', loading: true, canGoBack: false, canGoForward: false, hibernated: false, crashed: false });
+const newTab = (id: string, url: string): ChromeTab => ({
+  id,
+  app: null,
+  group: null,
+  url,
+  title: '',
+  loading: true,
+  canGoBack: false,
+  canGoForward: false,
+  hibernated: false,
+  crashed: false,
+});
 
 function homeDock(url: string): DockStructure {
   return {

@@ -28,7 +28,9 @@ export class SnapshotStore {
     this.#cap = cap;
     try {
       if (dir) mkdirSync(dir, { recursive: true });
-    } catch { /* pictures then live as long as the program */ }
+    } catch {
+      /* pictures then live as long as the program */
+    }
   }
 
   store(bytes: Uint8Array, id: string): void {

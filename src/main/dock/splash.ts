@@ -11,17 +11,37 @@ const INK_FLOOR = 4.5;
 const HAIRLINE_FLOOR = 3;
 const TONE_MAP_MIX = 0.78;
 
-export type AppColors = Partial<Record<
-  'backgroundColor' | 'backgroundColorDark' | 'themeColor' | 'themeColorDark' | 'foregroundColor' | 'foregroundColorDark', string
->>;
+export type AppColors = Partial<
+  Record<
+    | 'backgroundColor'
+    | 'backgroundColorDark'
+    | 'themeColor'
+    | 'themeColorDark'
+    | 'foregroundColor'
+    | 'foregroundColorDark',
+    string
+  >
+>;
 
 export function resolveSplash(colors: AppColors): SplashColors {
-  const [bgLight, bgDark] = bothBackgrounds(normalizeHex(colors.backgroundColor), normalizeHex(colors.backgroundColorDark))
-    ?? bothBackgrounds(normalizeHex(colors.themeColor), normalizeHex(colors.themeColorDark))
-    ?? [SHELL_BG_LIGHT, SHELL_BG_DARK];
+  const [bgLight, bgDark] = bothBackgrounds(
+    normalizeHex(colors.backgroundColor),
+    normalizeHex(colors.backgroundColorDark),
+  ) ??
+    bothBackgrounds(normalizeHex(colors.themeColor), normalizeHex(colors.themeColorDark)) ?? [
+      SHELL_BG_LIGHT,
+      SHELL_BG_DARK,
+    ];
   const inkLight = floorInk(colors.foregroundColor, bgLight);
   const inkDark = floorInk(colors.foregroundColorDark, bgDark);
-  return { bgLight, bgDark, inkLight, inkDark, waitLight: hairline(bgLight, inkLight), waitDark: hairline(bgDark, inkDark) };
+  return {
+    bgLight,
+    bgDark,
+    inkLight,
+    inkDark,
+    waitLight: hairline(bgLight, inkLight),
+    waitDark: hairline(bgDark, inkDark),
+  };
 }
 
 function bothBackgrounds(light: string | null, dark: string | null): [string, string] | null {
@@ -34,7 +54,8 @@ export function normalizeHex(text: string | undefined): string | null {
   const value = text?.trim() ?? '';
   if (/^#[0-9a-f]{6}$/i.test(value)) return value.toLowerCase();
   if (/^#[0-9a-f]{3}$/i.test(value)) return value.toLowerCase().replace(/[0-9a-f]/g, '$&$&');
-  const [, red, green, blue, alpha] = /^rgba?\(\s*([\d.]+)[\s,]+([\d.]+)[\s,]+([\d.]+)\s*(?:[,/]\s*([\d.]+)\s*)?\)$/i.exec(value) ?? [];
+  const [, red, green, blue, alpha] =
+    /^rgba?\(\s*([\d.]+)[\s,]+([\d.]+)[\s,]+([\d.]+)\s*(?:[,/]\s*([\d.]+)\s*)?\)$/i.exec(value) ?? [];
   const channels = [red, green, blue].map(Number);
   if (channels.some(Number.isNaN) || (alpha !== undefined && !(Number(alpha) >= 1))) return null;
   return toHex(channels);
@@ -72,6 +93,13 @@ export function hairline(background: string, ink: string): string {
   return contrastRatio(background, ORANGE) >= HAIRLINE_FLOOR ? ORANGE : ink;
 }
 
-const channelsOf = (color: string): number[] => [1, 3, 5].map((start) => Number.parseInt(color.slice(start, start + 2), 16));
+const channelsOf = (color: string): number[] =>
+  [1, 3, 5].map((start) => Number.parseInt(color.slice(start, start + 2), 16));
 const toHex = (channels: number[]): string =>
-  `#${channels.map((channel) => Math.min(255, Math.max(0, Math.round(channel))).toString(16).padStart(2, '0')).join('')}`;
+  `#${channels
+    .map((channel) =>
+      Math.min(255, Math.max(0, Math.round(channel)))
+        .toString(16)
+        .padStart(2, '0'),
+    )
+    .join('')}`;

@@ -10,7 +10,11 @@ const WIDTH = 320;
 const QUALITY = 70;
 
 /** The page as it looks now, else the picture taken last, else null. */
-export async function captureTabThumb(context: ShellWindowContext, tabId: string, guest: Contents | null): Promise<string | null> {
+export async function captureTabThumb(
+  context: ShellWindowContext,
+  tabId: string,
+  guest: Contents | null,
+): Promise<string | null> {
   const thumbs = thumbsOf(context);
   if (!guest || guest.destroyed) return thumbs.dataUri(tabId);
   try {

@@ -9,7 +9,12 @@ export type TransferTarget = { contentsId: number; label: string };
 export type TransferWindow = { contentsId: number; activeTitle?: string };
 
 export const normalizeTransferLabel = (value: unknown): string =>
-  typeof value === 'string' ? value.replace(/\p{Cc}/gu, '').trim().slice(0, LABEL_LIMIT) : '';
+  typeof value === 'string'
+    ? value
+        .replace(/\p{Cc}/gu, '')
+        .trim()
+        .slice(0, LABEL_LIMIT)
+    : '';
 
 /** The drags under way, one for each window. The page only names a tab; where it comes from is known here. */
 export class TabDrags {
@@ -24,21 +29,33 @@ export class TabDrags {
     for (const [source, session] of this.#sessions) {
       if (session.expiresAt <= this.#now() || session.tabId === tabId) this.#sessions.delete(source);
     }
-    this.#sessions.set(sourceContentsId, { sourceContentsId, tabId, expiresAt: this.#now() + TAB_WINDOW_DRAG_MAX_AGE_MS });
+    this.#sessions.set(sourceContentsId, {
+      sourceContentsId,
+      tabId,
+      expiresAt: this.#now() + TAB_WINDOW_DRAG_MAX_AGE_MS,
+    });
   }
 
   /** True once for a drag of this tab that began in another window that is still open. */
   drop(destinationContentsId: number, tabId: string, isOpen: (contentsId: number) => boolean): boolean {
-    const [session, ...others] = [...this.#sessions.values()].filter((drag) =>
-      drag.sourceContentsId !== destinationContentsId && drag.tabId === tabId && drag.expiresAt > this.#now() && isOpen(drag.sourceContentsId));
+    const [session, ...others] = [...this.#sessions.values()].filter(
+      (drag) =>
+        drag.sourceContentsId !== destinationContentsId &&
+        drag.tabId === tabId &&
+        drag.expiresAt > this.#now() &&
+        isOpen(drag.sourceContentsId),
+    );
     if (!session || others.length > 0) return false;
     return this.#sessions.delete(session.sourceContentsId);
   }
 }
 
 export function tabTransferTargets(windows: TransferWindow[], sourceContentsId: number): TransferTarget[] {
-  return windows.filter(({ contentsId }) => contentsId !== sourceContentsId).slice(0, TAB_TRANSFER_WINDOW_LIMIT).map(({ contentsId, activeTitle }, index) => {
-    const title = normalizeTransferLabel(activeTitle);
-    return { contentsId, label: `Window ${index + 1}${title && ` — ${title}`}` };
-  });
+  return windows
+    .filter(({ contentsId }) => contentsId !== sourceContentsId)
+    .slice(0, TAB_TRANSFER_WINDOW_LIMIT)
+    .map(({ contentsId, activeTitle }, index) => {
+      const title = normalizeTransferLabel(activeTitle);
+      return { contentsId, label: `Window ${index + 1}${title && ` — ${title}`}` };
+    });
 }

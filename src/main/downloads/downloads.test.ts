@@ -18,12 +18,28 @@ test('a profile gets back what it downloaded, as long as the file is still in th
     const now = 1_800_000_000_000;
     const file = join(root, 'download-history.json');
     const history = new ProfileDownloadHistory(file, folder, { now: () => now });
-    const record = (path: string, more = {}) => ({ id: 'dl-1', name: 'x', path, received: 1, total: 1, state: 'completed' as const, startedAt: now, finishedAt: now, ...more });
-    expect(history.save([
-      record(join(folder, 'kept.txt')), record(join(folder, 'gone.txt')), record(join(folder, 'link.txt')), record(join(folder, '../secret.txt')),
-      record(join(folder, 'old.txt'), { startedAt: now - 91 * DAY, finishedAt: now - 91 * DAY }),
-      { ...record(join(folder, 'half.txt')), state: 'progressing' }, { ...record(''), name: 'failed.txt', state: 'failed' },
-    ])).toBe(true);
+    const record = (path: string, more = {}) => ({
+      id: 'dl-1',
+      name: 'x',
+      path,
+      received: 1,
+      total: 1,
+      state: 'completed' as const,
+      startedAt: now,
+      finishedAt: now,
+      ...more,
+    });
+    expect(
+      history.save([
+        record(join(folder, 'kept.txt')),
+        record(join(folder, 'gone.txt')),
+        record(join(folder, 'link.txt')),
+        record(join(folder, '../secret.txt')),
+        record(join(folder, 'old.txt'), { startedAt: now - 91 * DAY, finishedAt: now - 91 * DAY }),
+        { ...record(join(folder, 'half.txt')), state: 'progressing' },
+        { ...record(''), name: 'failed.txt', state: 'failed' },
+      ]),
+    ).toBe(true);
     expect(history.load().map(({ path, name }) => path || name)).toEqual([join(folder, 'kept.txt'), 'failed.txt']);
     writeFileSync(file, '{"version":1,"records":[{"path":"/etc/passwd"},7]}');
     expect(history.load()).toEqual([]);

@@ -67,16 +67,22 @@ class Downloads {
       this.#records.restoreProfile(profile.id, history.load());
     }
     const attachment = this.#sessions.get(session);
-    if (attachment && attachment.profile !== profile?.id) throw new Error('Download session already belongs to another identity.');
+    if (attachment && attachment.profile !== profile?.id)
+      throw new Error('Download session already belongs to another identity.');
     if (!attachment) {
       const active = new Set<DownloadItem>();
-      this.#sessions.set(session, { profile: profile?.id, active, stop: session.onDownload((item) => this.#begin(item, profile?.id, active)) });
+      this.#sessions.set(session, {
+        profile: profile?.id,
+        active,
+        stop: session.onDownload((item) => this.#begin(item, profile?.id, active)),
+      });
     }
   }
 
   release(profile: string, session: Session): void {
     const attachment = this.#sessions.get(session);
-    if (attachment && attachment.profile !== profile) throw new Error('Download session belongs to a different identity.');
+    if (attachment && attachment.profile !== profile)
+      throw new Error('Download session belongs to a different identity.');
     attachment?.stop();
     for (const item of attachment?.active ?? []) item.cancel();
     this.#sessions.delete(session);
@@ -95,10 +101,22 @@ class Downloads {
     const path = this.#records.find(profile, id)?.path;
     if (action === 'open' && path) {
       if (!(await context.confirmHere('download-open', path))) {
-        ulog('chrome', 'download-action open declined at the native confirmation', { event: 'vantle-destructive-declined' }, 'warn');
+        ulog(
+          'chrome',
+          'download-action open declined at the native confirmation',
+          { event: 'vantle-destructive-declined' },
+          'warn',
+        );
       } else {
         const problem = await system.openPath(path);
-        if (problem) this.#say(profile, { id: 'download-open-failed', kind: 'info', title: "The file can't be opened", meta: problem, lifetime: 'auto' });
+        if (problem)
+          this.#say(profile, {
+            id: 'download-open-failed',
+            kind: 'info',
+            title: "The file can't be opened",
+            meta: problem,
+            lifetime: 'auto',
+          });
       }
     }
     if (action === 'showInFolder' && path) await system.revealInFolder(path);
@@ -115,11 +133,17 @@ class Downloads {
   #begin(item: DownloadItem, profile: string | undefined, active: Set<DownloadItem>): void {
     if (item.cancelled) return;
     const { windows } = this.#shell;
-    const owner = profile ? windows.identityOf(item.contents?.window ?? null)?.profileId === profile : windows.primary() !== null;
+    const owner = profile
+      ? windows.identityOf(item.contents?.window ?? null)?.profileId === profile
+      : windows.primary() !== null;
     if (!owner) return item.cancel();
     // The file never replaces another one: its final name is known when it is complete.
     item.savePath ||= join(downloadsPath(), cleanName(item.suggestedName));
-    const { id } = this.#records.start(profile, { name: cleanName(item.suggestedName), path: item.savePath, total: item.total });
+    const { id } = this.#records.start(profile, {
+      name: cleanName(item.suggestedName),
+      path: item.savePath,
+      total: item.total,
+    });
     active.add(item);
     const follow = (state: DownloadRecord['state']) => {
       this.#records.update(profile, id, { path: item.savePath, received: item.received, total: item.total, state });

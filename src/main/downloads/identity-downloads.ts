@@ -16,10 +16,24 @@ export class IdentityDownloads {
   }
 
   /** `profile` is absent for the default identity, here and below. A new download also brings a dismissed notice back. */
-  start(profile: string | undefined, { name, path, total }: Pick<DownloadRecord, 'name' | 'path' | 'total'>): DownloadRecord {
+  start(
+    profile: string | undefined,
+    { name, path, total }: Pick<DownloadRecord, 'name' | 'path' | 'total'>,
+  ): DownloadRecord {
     const scope = this.#scope(profile);
-    const record: DownloadRecord = { id: this.#nextId(), name, path, received: 0, total, state: 'progressing', startedAt: this.#now() };
-    const oldest = profile && scope.records.length >= HISTORY_LIMIT ? scope.records.findIndex(({ state }) => state !== 'progressing') : -1;
+    const record: DownloadRecord = {
+      id: this.#nextId(),
+      name,
+      path,
+      received: 0,
+      total,
+      state: 'progressing',
+      startedAt: this.#now(),
+    };
+    const oldest =
+      profile && scope.records.length >= HISTORY_LIMIT
+        ? scope.records.findIndex(({ state }) => state !== 'progressing')
+        : -1;
     if (oldest >= 0) scope.records.splice(oldest, 1);
     scope.records.push(record);
     scope.dismissed = false;
@@ -44,7 +58,8 @@ export class IdentityDownloads {
   /** What an earlier run left, for a profile that has downloaded nothing yet. */
   restoreProfile(profile: string, records: Omit<DownloadRecord, 'id'>[]): void {
     const scope = this.#scope(profile);
-    if (scope.records.length === 0) scope.records = records.slice(-HISTORY_LIMIT).map((record) => ({ ...record, id: this.#nextId() }));
+    if (scope.records.length === 0)
+      scope.records = records.slice(-HISTORY_LIMIT).map((record) => ({ ...record, id: this.#nextId() }));
   }
 
   clearFinished(profile: string | undefined): void {

@@ -12,10 +12,17 @@ const FUTURE_SKEW_MS = 5 * 60 * 1000;
 const PATH_LIMIT = 2048;
 
 const count = z.int().min(0);
-const entry = z.object({
-  name: z.string().min(1), path: z.string().max(PATH_LIMIT).default(''), received: count, total: count,
-  state: z.enum(['completed', 'failed']), startedAt: count, finishedAt: count,
-}).refine(({ startedAt, finishedAt }) => finishedAt >= startedAt);
+const entry = z
+  .object({
+    name: z.string().min(1),
+    path: z.string().max(PATH_LIMIT).default(''),
+    received: count,
+    total: count,
+    state: z.enum(['completed', 'failed']),
+    startedAt: count,
+    finishedAt: count,
+  })
+  .refine(({ startedAt, finishedAt }) => finishedAt >= startedAt);
 
 export class ProfileDownloadHistory {
   readonly #file: string;
@@ -29,10 +36,14 @@ export class ProfileDownloadHistory {
   }
 
   load(): Omit<DownloadRecord, 'id'>[] {
-    return readJson(this.#file, (value) => {
-      const { version, records } = (value ?? {}) as { version?: unknown; records?: unknown };
-      return version === 1 && Array.isArray(records) ? this.#sound(records).filter(({ finishedAt }) => finishedAt <= this.#now() + FUTURE_SKEW_MS) : [];
-    }) ?? [];
+    return (
+      readJson(this.#file, (value) => {
+        const { version, records } = (value ?? {}) as { version?: unknown; records?: unknown };
+        return version === 1 && Array.isArray(records)
+          ? this.#sound(records).filter(({ finishedAt }) => finishedAt <= this.#now() + FUTURE_SKEW_MS)
+          : [];
+      }) ?? []
+    );
   }
 
   /** False when nothing was written: the file of before stays. */

@@ -14,18 +14,34 @@ test.each<[what: string, gesture: Gesture | null, url: string, outcome: string, 
   ['plain text, for a page of the same site', { at: 0, on: 'content' }, 'https://www.example.co.uk/', 'allowed'],
   ['plain text, for one that shares only the suffix', { at: 0, on: 'content' }, 'https://other.co.uk/', 'popunder'],
   ['its own link', link('https://shop.test/a'), 'https://pay.shop.test/b', 'allowed'],
-  ['another link', link('https://friend.test/', true), 'https://shop.test/', 'popunder, then https://friend.test/ in a tab'],
+  [
+    'another link',
+    link('https://friend.test/', true),
+    'https://shop.test/',
+    'popunder, then https://friend.test/ in a tab',
+  ],
   ['a link that is a button', link('javascript:share()'), 'https://shop.test/', 'allowed'],
   ['a link to nowhere that is a button', link(`${openerUrl}#`), 'https://shop.test/', 'allowed'],
 ])('a popup after %s', (_what, gesture, url, outcome, site) => {
   const verdict = decidePopup({ url, openerUrl, isBackgroundTab: false, site: site ?? 'ask', gesture });
-  const restore = verdict.block && verdict.restore ? `, then ${verdict.restore.url}${verdict.restore.newTab ? ' in a tab' : ''}` : '';
+  const restore =
+    verdict.block && verdict.restore ? `, then ${verdict.restore.url}${verdict.restore.newTab ? ' in a tab' : ''}` : '';
   expect(verdict.block ? verdict.reason + restore : 'allowed').toBe(outcome);
 });
 
 test('a download needs a press in its page, in the page that opened it, or just now in the frame', () => {
   const none = { now: 10_000, site: 'ask', page: null, opener: null, frame: null } as const;
   const isBlocked = (more: object) => decideDownload({ ...none, ...more }).block;
-  expect([{}, { page: { at: 5100 } }, { page: { at: 4900 } }, { opener: { at: 5100 } }, { frame: { at: 8100 } }, { frame: { at: 7900 } }, { site: 'allow' }, { site: 'block', page: { at: 9999 } }].map(isBlocked))
-    .toEqual([true, false, true, false, false, true, false, true]);
+  expect(
+    [
+      {},
+      { page: { at: 5100 } },
+      { page: { at: 4900 } },
+      { opener: { at: 5100 } },
+      { frame: { at: 8100 } },
+      { frame: { at: 7900 } },
+      { site: 'allow' },
+      { site: 'block', page: { at: 9999 } },
+    ].map(isBlocked),
+  ).toEqual([true, false, true, false, false, true, false, true]);
 });

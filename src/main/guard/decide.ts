@@ -4,27 +4,40 @@ import type { SitePermState } from '../../shared/records.ts';
 
 /** What the user last pressed in a page. `on` is unknown for most keys. */
 export type Gesture = { at: number; on?: 'link' | 'control' | 'content'; url?: string; newTab?: boolean };
-export type Verdict = { block: false } | {
-  block: true;
-  reason: 'site-blocked' | 'no-gesture' | 'popunder';
-  notify: boolean;
-  /** The link that was clicked, while the page opened something else. */
-  restore?: { url: string; newTab: boolean };
-};
+export type Verdict =
+  | { block: false }
+  | {
+      block: true;
+      reason: 'site-blocked' | 'no-gesture' | 'popunder';
+      notify: boolean;
+      /** The link that was clicked, while the page opened something else. */
+      restore?: { url: string; newTab: boolean };
+    };
 
 const GESTURE_MS = 5000;
 /** In the frame around the page, such as Enter in the address field. */
 const FRAME_GESTURE_MS = 2000;
 
-export const isWithin = (gesture: { at: number } | null | undefined, now: number, limit = GESTURE_MS): boolean => !!gesture && now - gesture.at <= limit;
+export const isWithin = (gesture: { at: number } | null | undefined, now: number, limit = GESTURE_MS): boolean =>
+  !!gesture && now - gesture.at <= limit;
 export const isWeb = (address: string): boolean => /^https?:\/\//i.test(address);
 
 const ALLOW: Verdict = { block: false };
 const NO_GESTURE: Verdict = { block: true, reason: 'no-gesture', notify: true };
 const SITE_BLOCKED: Verdict = { block: true, reason: 'site-blocked', notify: false };
 
-export function decidePopup({ url, openerUrl, isBackgroundTab, site, gesture }: {
-  url: string; openerUrl: string; isBackgroundTab: boolean; site: SitePermState; gesture: Gesture | null;
+export function decidePopup({
+  url,
+  openerUrl,
+  isBackgroundTab,
+  site,
+  gesture,
+}: {
+  url: string;
+  openerUrl: string;
+  isBackgroundTab: boolean;
+  site: SitePermState;
+  gesture: Gesture | null;
 }): Verdict {
   if (site === 'allow') return ALLOW;
   if (site === 'block') return SITE_BLOCKED;
@@ -37,10 +50,19 @@ export function decidePopup({ url, openerUrl, isBackgroundTab, site, gesture }: 
   return { block: true, reason: 'popunder', notify: true, ...(on === 'link' && { restore: { url: link, newTab } }) };
 }
 
-export function decideDownload({ now, site, page, opener, frame }: {
-  now: number; site: SitePermState;
+export function decideDownload({
+  now,
+  site,
+  page,
+  opener,
+  frame,
+}: {
+  now: number;
+  site: SitePermState;
   /** The last gestures in the page, in the opener of a popup that loads for the first time, and in the window around them. */
-  page: Gesture | null; opener: Gesture | null; frame: Gesture | null;
+  page: Gesture | null;
+  opener: Gesture | null;
+  frame: Gesture | null;
 }): Verdict {
   if (site === 'allow') return ALLOW;
   if (site === 'block') return SITE_BLOCKED;

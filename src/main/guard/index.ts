@@ -37,9 +37,15 @@ export function gestureGuard(shell: Shell): ShellPart {
       if (type === 'keyDown' && !(key && isActivating(key))) return;
       Object.assign(track, { gesture: { at: Date.now(), on, url, newTab }, isUsed: false });
     });
-    page.on('navigation-start', ({ mainFrame, sameDocument }) => { if (mainFrame && !sameDocument) track.leftAt = Date.now(); });
-    page.on('committed', ({ mainFrame }) => { if (mainFrame) track.leftAt = null; });
-    page.on('finished-load', () => { track.opener = null; });
+    page.on('navigation-start', ({ mainFrame, sameDocument }) => {
+      if (mainFrame && !sameDocument) track.leftAt = Date.now();
+    });
+    page.on('committed', ({ mainFrame }) => {
+      if (mainFrame) track.leftAt = null;
+    });
+    page.on('finished-load', () => {
+      track.opener = null;
+    });
   };
 
   const siteState = (context: ShellWindowContext, kind: 'popups' | 'automatic-downloads', origin: string) =>
@@ -50,10 +56,20 @@ export function gestureGuard(shell: Shell): ShellPart {
     const openerUrl = opener.url;
     const last = track && !track.isUsed && isWithin(track.gesture, Date.now()) ? track.gesture : null;
     const gesture = last && isTrustedOrigin(openerUrl, shell.settings) ? { at: last.at } : last;
-    const verdict = decidePopup({ url, openerUrl, isBackgroundTab: disposition === 'background-tab', site: siteState(context, 'popups', originOf(openerUrl)), gesture });
+    const verdict = decidePopup({
+      url,
+      openerUrl,
+      isBackgroundTab: disposition === 'background-tab',
+      site: siteState(context, 'popups', originOf(openerUrl)),
+      gesture,
+    });
     if (!verdict.block) {
       const now = Date.now();
-      if (track) Object.assign(track, { isUsed: true, opened: [...track.opened.filter(({ at }) => now - at < REMEMBERED_MS), { url, at: now }] });
+      if (track)
+        Object.assign(track, {
+          isUsed: true,
+          opened: [...track.opened.filter(({ at }) => now - at < REMEMBERED_MS), { url, at: now }],
+        });
       return false;
     }
     log(context, `popup blocked (${verdict.reason}) host=${hostLabel(url)} from=${hostLabel(openerUrl)}`);
@@ -63,13 +79,25 @@ export function gestureGuard(shell: Shell): ShellPart {
   };
 
   /** The page has put another window in the place of the link that was clicked. */
-  const restore = ({ win, send }: ShellWindowContext, opener: Contents, { url, newTab }: { url: string; newTab: boolean }) => {
+  const restore = (
+    { win, send }: ShellWindowContext,
+    opener: Contents,
+    { url, newTab }: { url: string; newTab: boolean },
+  ) => {
     const since = Date.now();
     let wentElsewhere = false;
-    const stop = opener.on('navigation-start', ({ mainFrame, sameDocument }) => { wentElsewhere ||= mainFrame && !sameDocument; });
+    const stop = opener.on('navigation-start', ({ mainFrame, sameDocument }) => {
+      wentElsewhere ||= mainFrame && !sameDocument;
+    });
     setTimeout(() => {
       stop();
-      if (opener.destroyed || win.destroyed || wentElsewhere || tracks.get(opener)?.opened.some((one) => one.url === url && one.at >= since)) return;
+      if (
+        opener.destroyed ||
+        win.destroyed ||
+        wentElsewhere ||
+        tracks.get(opener)?.opened.some((one) => one.url === url && one.at >= since)
+      )
+        return;
       if (newTab) send('vantle:new-tab', { url, background: false });
       else void opener.load(url).catch(() => {});
     }, RESTORE_MS).unref();
@@ -90,12 +118,17 @@ export function gestureGuard(shell: Shell): ShellPart {
     const blocked = count(id);
     shell.toastClicks.register(id, (action) => {
       if (action === 'allow' && origin) shell.sitePermissions.set(origin, 'popups', 'allow', context.permissionScope);
-      if ((action === 'open' || action === 'allow') && isWeb(url) && !context.win.destroyed) context.send('vantle:new-tab', { url, background: false });
+      if ((action === 'open' || action === 'allow') && isWeb(url) && !context.win.destroyed)
+        context.send('vantle:new-tab', { url, background: false });
     });
     context.send('vantle:toast', {
-      id, kind: 'info', title: blocked === 1 ? 'Blocked a popup' : `Blocked ${blocked} popups`,
+      id,
+      kind: 'info',
+      title: blocked === 1 ? 'Blocked a popup' : `Blocked ${blocked} popups`,
       meta: `${site} tried to open ${isWeb(url) ? hostLabel(url) : 'a window'}`,
-      actions: [...(isWeb(url) ? [{ id: 'open', label: 'Open it' }] : []), ...always(context, origin, site)], lifetime: 'auto', durationMs: 8000,
+      actions: [...(isWeb(url) ? [{ id: 'open', label: 'Open it' }] : []), ...always(context, origin, site)],
+      lifetime: 'auto',
+      durationMs: 8000,
     });
   };
 
@@ -108,8 +141,11 @@ export function gestureGuard(shell: Shell): ShellPart {
     if (until >= Date.now() || !context || !page.url) return;
     const track = tracks.get(page);
     const verdict = decideDownload({
-      now: track?.leftAt ?? Date.now(), site: siteState(context, 'automatic-downloads', originOf(page.url)),
-      page: track?.gesture ?? null, opener: track?.opener ?? null, frame: tracks.get(context.win.contents)?.gesture ?? null,
+      now: track?.leftAt ?? Date.now(),
+      site: siteState(context, 'automatic-downloads', originOf(page.url)),
+      page: track?.gesture ?? null,
+      opener: track?.opener ?? null,
+      frame: tracks.get(context.win.contents)?.gesture ?? null,
     });
     if (!verdict.block) return;
     item.cancel();
@@ -124,15 +160,20 @@ export function gestureGuard(shell: Shell): ShellPart {
     const blocked = count(id);
     shell.toastClicks.register(id, (action) => {
       if (action !== 'download' && action !== 'allow') return;
-      if (action === 'allow' && origin) shell.sitePermissions.set(origin, 'automatic-downloads', 'allow', context.permissionScope);
+      if (action === 'allow' && origin)
+        shell.sitePermissions.set(origin, 'automatic-downloads', 'allow', context.permissionScope);
       if (page.destroyed) return;
       allowedOnce.set(url, Date.now() + ONCE_MS);
       page.download(url);
     });
     context.send('vantle:toast', {
-      id, kind: 'info', title: blocked === 1 ? 'Blocked a download' : `Blocked ${blocked} downloads`,
+      id,
+      kind: 'info',
+      title: blocked === 1 ? 'Blocked a download' : `Blocked ${blocked} downloads`,
       meta: `${site} tried to download “${suggestedName}” without a click`,
-      actions: [{ id: 'download', label: 'Download anyway' }, ...always(context, origin, site)], lifetime: 'auto', durationMs: 10_000,
+      actions: [{ id: 'download', label: 'Download anyway' }, ...always(context, origin, site)],
+      lifetime: 'auto',
+      durationMs: 10_000,
     });
   };
 
@@ -150,7 +191,8 @@ export function gestureGuard(shell: Shell): ShellPart {
   };
 }
 
-const always = ({ isPrivate }: ShellWindowContext, origin: string, site: string) => origin && !isPrivate ? [{ id: 'allow', label: `Always allow on ${site}` }] : [];
+const always = ({ isPrivate }: ShellWindowContext, origin: string, site: string) =>
+  origin && !isPrivate ? [{ id: 'allow', label: `Always allow on ${site}` }] : [];
 
 const isActivating = ({ key, meta, control }: KeyPress): boolean => !meta && !control && !NO_ACTION.has(key);
 

@@ -22,16 +22,24 @@ export class RecentlyClosedWindowStore {
       return version === 1 && Array.isArray(windows) ? (windows as unknown[]) : null;
     });
     const now = this.#now();
-    return (stored ?? []).map(validEntry).filter((entry) => entry !== null && now - entry.closedAt <= MAX_AGE_MS).slice(0, MAX_ENTRIES) as ClosedWindow[];
+    return (stored ?? [])
+      .map(validEntry)
+      .filter((entry) => entry !== null && now - entry.closedAt <= MAX_AGE_MS)
+      .slice(0, MAX_ENTRIES) as ClosedWindow[];
   }
 
   save(windows: ClosedWindow[]): void {
     try {
       writeJsonAtomic(this.#file, { version: 1, windows: windows.slice(0, MAX_ENTRIES) });
-    } catch { /* the list is a convenience */ }
+    } catch {
+      /* the list is a convenience */
+    }
   }
 
-  record(value: { tabIds: unknown; view: unknown }, privacy: { private?: boolean; guest?: boolean } = {}): ClosedWindow | null {
+  record(
+    value: { tabIds: unknown; view: unknown },
+    privacy: { private?: boolean; guest?: boolean } = {},
+  ): ClosedWindow | null {
     const tabIds = sanitizeTabIds(value.tabIds);
     if (privacy.private || privacy.guest || tabIds.length === 0) return null;
     const closedAt = this.#now();
@@ -60,7 +68,10 @@ export class RecentlyClosedWindowStore {
 }
 
 /** What a reopened window shows, given the tabs that the dock still has. */
-export function resolveClosedWindow(entry: ClosedWindow, dockTabIds: string[]): { view: WindowViewState; visibleTabIds: string[]; missingTabs: number } {
+export function resolveClosedWindow(
+  entry: ClosedWindow,
+  dockTabIds: string[],
+): { view: WindowViewState; visibleTabIds: string[]; missingTabs: number } {
   const visibleTabIds = entry.tabIds.filter((id) => dockTabIds.includes(id));
   const view = resolveWindowViewState(entry.view, visibleTabIds.length > 0 ? visibleTabIds : dockTabIds);
   return { view, visibleTabIds, missingTabs: entry.tabIds.length - visibleTabIds.length };

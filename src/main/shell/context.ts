@@ -5,7 +5,14 @@
 import type { Contents, ContextMenu, OpenRequest, Picture, Platform, Session, Window } from '../../platform/index.ts';
 import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { LeaveWord } from '../../shared/bridge/vantle-commands.ts';
-import type { AccountMenu, ChromeConfig, Passkey, PasswordSuggestion, WindowIdentity, WindowViewState } from '../../shared/records.ts';
+import type {
+  AccountMenu,
+  ChromeConfig,
+  Passkey,
+  PasswordSuggestion,
+  WindowIdentity,
+  WindowViewState,
+} from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
 import type { AccountStore } from '../accounts/account-store.ts';
 import type { SearchEnginePreference } from '../accounts/search-engine.ts';

@@ -20,8 +20,16 @@ export function firstLoad(context: ShellWindowContext): void {
 
   if (shell.argv.includes('--open=toast')) {
     sendToPrimaryShell('vantle:toast', {
-      id: 'demo', kind: 'download', title: 'quib-vantle-1.0.104.dmg', state: 'completed', meta: '84.2 MB', lifetime: 'sticky',
-      actions: [{ id: 'open', label: 'Open', primary: true }, { id: 'show', label: 'Show' }],
+      id: 'demo',
+      kind: 'download',
+      title: 'quib-vantle-1.0.104.dmg',
+      state: 'completed',
+      meta: '84.2 MB',
+      lifetime: 'sticky',
+      actions: [
+        { id: 'open', label: 'Open', primary: true },
+        { id: 'show', label: 'Show' },
+      ],
     });
   }
   const path = switchValue(shell.argv, 'capture');
@@ -37,7 +45,9 @@ function show({ shell: { env }, win }: ShellWindowContext): void {
 /** The displays known at the start are those of the last time. The page knows the one that it is on or nearest to. */
 async function checkPlace(win: Window, env: Shell['env']): Promise<void> {
   if (env.QUIB_BACKGROUND_LAUNCH === '1') return;
-  const [x, y, width, height] = (await win.contents.run('[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]')) as [number, number, number, number];
+  const [x, y, width, height] = (await win.contents.run(
+    '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]',
+  )) as [number, number, number, number];
   bringIntoSight(win, [{ id: '', workArea: { x, y, width, height }, scaleFactor: 1 }]);
 }
 

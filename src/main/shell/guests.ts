@@ -23,7 +23,8 @@ export function attachGuest(context: ShellWindowContext, guest: Contents): void 
   });
   guest.on('failed-load', (failure) => logFailure(failure, isPrivate));
   guest.on('response', ({ status, statusText, url }) => {
-    if (status >= 400 && !isPrivate) ulog('webview', `http error ${status} ${statusText} host=${safeDiagnosticHost(url)}`, {}, 'warn');
+    if (status >= 400 && !isPrivate)
+      ulog('webview', `http error ${status} ${statusText} host=${safeDiagnosticHost(url)}`, {}, 'warn');
   });
   guest.on('committed', ({ mainFrame, url }) => {
     if (!mainFrame) return;
@@ -43,12 +44,23 @@ export function attachChromeMenu({ win }: ShellWindowContext): void {
     if (win.destroyed || (!menu.editable && !menu.selectionText)) return;
     const { x, y, editFlags, misspelledWord, dictionarySuggestions, selectionText, menuSourceType } = menu;
     win.contents.send('vantle:context-menu', {
-      x, y, linkURL: '', srcURL: '', mediaType: 'none', editFlags, misspelledWord, dictionarySuggestions, selectionText, menuSourceType, chromeOwned: true,
+      x,
+      y,
+      linkURL: '',
+      srcURL: '',
+      mediaType: 'none',
+      editFlags,
+      misspelledWord,
+      dictionarySuggestions,
+      selectionText,
+      menuSourceType,
+      chromeOwned: true,
     });
   });
 }
 
-export const safeDiagnosticHost = (value: unknown): string => (typeof value === 'string' && URL.parse(value)?.hostname) || 'unknown-host';
+export const safeDiagnosticHost = (value: unknown): string =>
+  (typeof value === 'string' && URL.parse(value)?.hostname) || 'unknown-host';
 
 async function reportManifest(context: ShellWindowContext, guest: Contents): Promise<void> {
   const { win, send } = context;
@@ -64,10 +76,31 @@ function reportContextMenus({ shell, win }: ShellWindowContext, guest: Contents)
   let latest = 0;
   const send = (menu: ContextMenu, suggestion?: unknown) => {
     if (win.destroyed || guest.destroyed) return;
-    const { x, y, linkURL, srcURL, mediaType, editFlags, misspelledWord, dictionarySuggestions, selectionText, menuSourceType } = menu;
+    const {
+      x,
+      y,
+      linkURL,
+      srcURL,
+      mediaType,
+      editFlags,
+      misspelledWord,
+      dictionarySuggestions,
+      selectionText,
+      menuSourceType,
+    } = menu;
     win.contents.send('vantle:context-menu', {
-      x, y, linkURL, srcURL, mediaType, editFlags, misspelledWord, dictionarySuggestions, selectionText, menuSourceType,
-      webContentsId: guest.id, zoom: zoomFactor(shell.state.zoomStep),
+      x,
+      y,
+      linkURL,
+      srcURL,
+      mediaType,
+      editFlags,
+      misspelledWord,
+      dictionarySuggestions,
+      selectionText,
+      menuSourceType,
+      webContentsId: guest.id,
+      zoom: zoomFactor(shell.state.zoomStep),
       ...(suggestion ? { passwordGenerationSuggestion: suggestion } : {}),
     });
   };
@@ -85,7 +118,9 @@ function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = o
   const { shell, send } = context;
   const judge = (request: OpenRequest): OpenVerdict => {
     let refused = false;
-    shell.eachPart((part) => { refused ||= part.refusesWindow?.(context, opener, request) === true; });
+    shell.eachPart((part) => {
+      refused ||= part.refusesWindow?.(context, opener, request) === true;
+    });
     if (refused) return 'deny';
     if (request.disposition !== 'background-tab') return 'popup';
     send('vantle:new-tab', { url: request.url, background: true });
@@ -93,7 +128,9 @@ function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = o
   };
   opener.setOpenPolicy(judge, (popup) => {
     shell.eachPart((part) => part.popupOpened?.(context, popup, opener));
-    popup.on('input', ({ type, key }) => { if (type === 'keyDown' && key?.key === 'Escape') popup.close(); });
+    popup.on('input', ({ type, key }) => {
+      if (type === 'keyDown' && key?.key === 'Escape') popup.close();
+    });
     handOffSignIn(popup, { opener, tab, settings: shell.settings });
     attachOpenPolicy(context, popup, tab);
   });
@@ -112,10 +149,20 @@ function keepStoreOnStore({ shell, send }: ShellWindowContext, guest: Contents):
 
 function isStoreUrl(address: string, { settings }: Shell): boolean {
   const url = URL.parse(address);
-  return !!url && /^https?:$/.test(url.protocol) && url.host === new URL(settings.serviceOrigin).host && /^\/apps(\/|$)/.test(url.pathname);
+  return (
+    !!url &&
+    /^https?:$/.test(url.protocol) &&
+    url.host === new URL(settings.serviceOrigin).host &&
+    /^\/apps(\/|$)/.test(url.pathname)
+  );
 }
 
 function logFailure({ code, description, url, mainFrame }: LoadFailure, isPrivate: boolean): void {
   if (code === ABORTED || isPrivate) return;
-  ulog('webview', `${mainFrame ? 'did-fail-load' : 'did-fail-load (subframe)'} ${code} ${description} host=${safeDiagnosticHost(url)}`, {}, 'warn');
+  ulog(
+    'webview',
+    `${mainFrame ? 'did-fail-load' : 'did-fail-load (subframe)'} ${code} ${description} host=${safeDiagnosticHost(url)}`,
+    {},
+    'warn',
+  );
 }

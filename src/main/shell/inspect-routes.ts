@@ -6,11 +6,24 @@ import { registerWindowInvokeHandler } from './invoke-router.ts';
 
 type Watch = { users: number; stop(): void };
 
-export function serveInspector({ shell, win, shellContentsId, isRestrictedIdentity, disposables }: ShellWindowContext): void {
+export function serveInspector({
+  shell,
+  win,
+  shellContentsId,
+  isRestrictedIdentity,
+  disposables,
+}: ShellWindowContext): void {
   const watches = new Map<string, Watch>();
   const host = (): InspectHost | null => shell.inspect;
-  const answer = <Route extends BridgeRoute>(route: Route, handler: (sent: Received<(typeof BRIDGE_ROUTES)[Route]>) => RouteAnswer<Route>) =>
-    disposables.defer(registerWindowInvokeHandler(shell.platform.channels, route, shellContentsId, (argument) => handler(argument ?? {})));
+  const answer = <Route extends BridgeRoute>(
+    route: Route,
+    handler: (sent: Received<(typeof BRIDGE_ROUTES)[Route]>) => RouteAnswer<Route>,
+  ) =>
+    disposables.defer(
+      registerWindowInvokeHandler(shell.platform.channels, route, shellContentsId, (argument) =>
+        handler(argument ?? {}),
+      ),
+    );
 
   let known = new Map<unknown, Record<string, unknown>>();
   answer('vantle:inspect:set-source', (snapshot) => {

@@ -8,11 +8,20 @@ type Route = { host: Channels; handlers: Map<number, Handler<unknown>>; close: U
 const routes = new Map<string, Route>();
 
 /** A call from any other page is answered null. */
-export function registerWindowInvokeHandler<Route extends BridgeRoute>(host: Channels, channel: Route, senderId: number, handler: Handler<RouteAnswer<Route>>): () => void {
+export function registerWindowInvokeHandler<Route extends BridgeRoute>(
+  host: Channels,
+  channel: Route,
+  senderId: number,
+  handler: Handler<RouteAnswer<Route>>,
+): () => void {
   let route = routes.get(channel);
   if (!route) {
     const handlers = new Map<number, Handler<unknown>>();
-    const close = host.handle(channel, 'chrome', async ({ contents }, ...args) => (await handlers.get(contents.id)?.(...args)) ?? null);
+    const close = host.handle(
+      channel,
+      'chrome',
+      async ({ contents }, ...args) => (await handlers.get(contents.id)?.(...args)) ?? null,
+    );
     route = { host, handlers, close };
     routes.set(channel, route);
   }

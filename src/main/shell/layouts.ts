@@ -7,12 +7,19 @@ import { saveWinStatesTo } from './window-state.ts';
 const SAVE_DELAY_MS = 400;
 const waiting = new WeakMap<ShellWindowContext, NodeJS.Timeout>();
 
-export const layoutPath = (shell: Shell, localId?: string): string => join(shell.dataRoot(localId), 'chrome-window-state.json');
+export const layoutPath = (shell: Shell, localId?: string): string =>
+  join(shell.dataRoot(localId), 'chrome-window-state.json');
 
 /** Writes the places and views of the identity's open windows. `open` is false when the last of them is just closing. */
 export function saveLayout(shell: Shell, localId?: string, open = true): void {
   const { platform, windows } = shell;
-  saveWinStatesTo(layoutPath(shell, localId), windows.ofIdentity(localId), (window) => shell.contextOf(window) ?? {}, platform.displays, open);
+  saveWinStatesTo(
+    layoutPath(shell, localId),
+    windows.ofIdentity(localId),
+    (window) => shell.contextOf(window) ?? {},
+    platform.displays,
+    open,
+  );
 }
 
 /** For what changes with every click on a tab, or all the while a window is dragged. Closing and quitting save at once. */
@@ -20,9 +27,13 @@ export function saveLayoutSoon(context: ShellWindowContext): void {
   const { shell, win, isPrivate, profileState } = context;
   if (isPrivate) return;
   clearTimeout(waiting.get(context));
-  waiting.set(context, setTimeout(() => {
-    if (!win.destroyed && !shell.state.shellLayoutQuitting && !context.identityLayoutRestoring()) saveLayout(shell, profileState?.id);
-  }, SAVE_DELAY_MS));
+  waiting.set(
+    context,
+    setTimeout(() => {
+      if (!win.destroyed && !shell.state.shellLayoutQuitting && !context.identityLayoutRestoring())
+        saveLayout(shell, profileState?.id);
+    }, SAVE_DELAY_MS),
+  );
 }
 
 /**
@@ -39,7 +50,10 @@ export function saveLayoutsForQuit(shell: Shell): void {
     try {
       saveLayout(shell, localId);
     } catch (error) {
-      ulog('accounts', 'could not save account layout on quit', { localId, error: error instanceof Error ? error.message : String(error) });
+      ulog('accounts', 'could not save account layout on quit', {
+        localId,
+        error: error instanceof Error ? error.message : String(error),
+      });
     }
   }
 }

@@ -13,7 +13,7 @@ let lastQuestion = 0;
 
 /** As the user wishes: by its button, a key or the menu. */
 export async function closeWindow(shell: Shell, window: Window): Promise<void> {
-  if (hasWork(shell, window) && !await ask(shell, window)) return;
+  if (hasWork(shell, window) && !(await ask(shell, window))) return;
   await savePage(window);
   if (!window.destroyed) window.close();
 }
@@ -21,7 +21,7 @@ export async function closeWindow(shell: Shell, window: Window): Promise<void> {
 /** One after another; the first page that is to stay ends it. */
 export async function mayQuit(shell: Shell): Promise<boolean> {
   for (const window of shell.windows.all()) {
-    if (!window.destroyed && hasWork(shell, window) && !await ask(shell, window)) return false;
+    if (!window.destroyed && hasWork(shell, window) && !(await ask(shell, window))) return false;
   }
   return true;
 }
@@ -32,7 +32,8 @@ export async function savePage({ contents }: Window): Promise<void> {
   await Promise.race([contents.run('quibSaveNow()').catch(() => {}), delay(SAVING_MS)]);
 }
 
-const hasWork = ({ platform }: Shell, window: Window): boolean => platform.contents.all().some((page) => page.window === window && page.touched);
+const hasWork = ({ platform }: Shell, window: Window): boolean =>
+  platform.contents.all().some((page) => page.window === window && page.touched);
 
 function ask({ state }: Shell, window: Window): Promise<boolean> {
   const id = ++lastQuestion;

@@ -11,15 +11,24 @@ export function mergeMetrics(processes: ProcessMetric[], views: MetricsView[]): 
 
   const rows = views.map(({ tabId, pid, live }): ViewMetrics => {
     const used = live && pid ? byPid.get(pid) : undefined;
-    return { tabId, pid, cpu: used?.cpu ?? 0, memMb: megabytes(used?.memoryKb ?? 0), shared: live && !!pid && users.get(pid)! > 1 };
+    return {
+      tabId,
+      pid,
+      cpu: used?.cpu ?? 0,
+      memMb: megabytes(used?.memoryKb ?? 0),
+      shared: live && !!pid && users.get(pid)! > 1,
+    };
   });
   const counted = rows.filter((_, index) => views[index]!.live && views[index]!.pid);
   const gpu = processes.filter(({ type }) => type === 'GPU');
   return {
     views: rows,
     totals: {
-      cpu: tenth(sum(counted, ({ cpu }) => cpu)), memMb: sum(counted, ({ memMb }) => memMb),
-      gpuCpu: tenth(sum(gpu, ({ cpu }) => cpu)), gpuMemMb: megabytes(sum(gpu, ({ memoryKb }) => memoryKb)), live: counted.length,
+      cpu: tenth(sum(counted, ({ cpu }) => cpu)),
+      memMb: sum(counted, ({ memMb }) => memMb),
+      gpuCpu: tenth(sum(gpu, ({ cpu }) => cpu)),
+      gpuMemMb: megabytes(sum(gpu, ({ memoryKb }) => memoryKb)),
+      live: counted.length,
     },
   };
 }

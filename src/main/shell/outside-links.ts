@@ -20,9 +20,18 @@ export function outsideLinks({ dialogs, system }: Platform): ShellPart {
     presses.delete(page);
     const parent = page.window;
     const { message, button, missing } = words(contact);
-    const answer = await dialogs.messageBox({ type: 'question', message, buttons: [button, 'Cancel'], defaultId: 0, cancelId: 1, parent });
+    const answer = await dialogs.messageBox({
+      type: 'question',
+      message,
+      buttons: [button, 'Cancel'],
+      defaultId: 0,
+      cancelId: 1,
+      parent,
+    });
     if (answer !== 0) return;
-    await system.openContact(contact.address).catch((error: Error) => dialogs.messageBox({ type: 'info', message: missing, detail: error.message, parent }));
+    await system
+      .openContact(contact.address)
+      .catch((error: Error) => dialogs.messageBox({ type: 'info', message: missing, detail: error.message, parent }));
   };
 
   return {
@@ -37,8 +46,17 @@ export function outsideLinks({ dialogs, system }: Platform): ShellPart {
   };
 }
 
-const words = ({ kind, to }: Contact) => kind === 'mail'
-  ? { message: `Write ${to ? `to ${shorten(to)} ` : ''}in your mail program?`, button: 'Open mail program', missing: 'No mail program could be opened.' }
-  : { message: `Call ${to} with your phone program?`, button: 'Open phone program', missing: 'No phone program could be opened.' };
+const words = ({ kind, to }: Contact) =>
+  kind === 'mail'
+    ? {
+        message: `Write ${to ? `to ${shorten(to)} ` : ''}in your mail program?`,
+        button: 'Open mail program',
+        missing: 'No mail program could be opened.',
+      }
+    : {
+        message: `Call ${to} with your phone program?`,
+        button: 'Open phone program',
+        missing: 'No phone program could be opened.',
+      };
 
-const shorten = (text: string): string => text.length > 200 ? `${text.slice(0, 200)}…` : text;
+const shorten = (text: string): string => (text.length > 200 ? `${text.slice(0, 200)}…` : text);

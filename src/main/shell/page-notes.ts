@@ -17,10 +17,21 @@ export function pageNotes(shell: Shell): ShellPart {
   const tell = (page: Contents, ...news: NoteNews) => {
     const detail = JSON.stringify(JSON.stringify(news));
     // A click on the notice is one for the page, which may open a window then.
-    void page.run(`document.dispatchEvent(new CustomEvent(${JSON.stringify(`${NOTES} news`)}, { detail: ${detail} })); 0`, { world: OWN_WORLD, gesture: news[1] === 'click' }).catch(() => {}); // gone meanwhile
+    void page
+      .run(`document.dispatchEvent(new CustomEvent(${JSON.stringify(`${NOTES} news`)}, { detail: ${detail} })); 0`, {
+        world: OWN_WORLD,
+        gesture: news[1] === 'click',
+      })
+      .catch(() => {}); // gone meanwhile
   };
 
-  const show = async (owner: ShellWindowContext, page: Contents, url: URL, id: string, { title, body, silent, tag }: PageNote) => {
+  const show = async (
+    owner: ShellWindowContext,
+    page: Contents,
+    url: URL,
+    id: string,
+    { title, body, silent, tag }: PageNote,
+  ) => {
     const text = [url.host, body.slice(0, LONGEST)].filter(Boolean).join('\n');
     const note = await notifications.show({ title: title.slice(0, LONGEST), body: text, silent });
     const place = `${page.id} ${id}`;
@@ -48,16 +59,21 @@ export function pageNotes(shell: Shell): ShellPart {
     const url = URL.parse(frame.url);
     if (!owner || !url || !frame.top) return null;
     if ('close' in wish) return shown.get(`${page.id} ${wish.id}`)?.();
-    if ('ask' in wish) return notifications.supported && (await shell.prompts.askPermission(owner, page, 'notifications', frame.url)) ? 'granted' : 'denied';
-    const isAllowed = notifications.supported && shell.prompts.permissionState(owner, 'notifications', frame.url) === 'allow';
+    if ('ask' in wish)
+      return notifications.supported && (await shell.prompts.askPermission(owner, page, 'notifications', frame.url))
+        ? 'granted'
+        : 'denied';
+    const isAllowed =
+      notifications.supported && shell.prompts.permissionState(owner, 'notifications', frame.url) === 'allow';
     if (isAllowed) await show(owner, page, url, wish.id, wish.note).catch(() => tell(page, wish.id, 'error'));
     else tell(page, wish.id, 'error');
   });
 
-  const follow = (owner: ShellWindowContext, page: Contents) => void page.on('committed', ({ url, mainFrame, sameDocument }) => {
-    if (!mainFrame || sameDocument || !url.startsWith('https:')) return;
-    const state = shell.prompts.permissionState(owner, 'notifications', url);
-    if (state !== 'ask') tell(page, 'permission', STATES[state]); // else the page knows already
-  });
+  const follow = (owner: ShellWindowContext, page: Contents) =>
+    void page.on('committed', ({ url, mainFrame, sameDocument }) => {
+      if (!mainFrame || sameDocument || !url.startsWith('https:')) return;
+      const state = shell.prompts.permissionState(owner, 'notifications', url);
+      if (state !== 'ask') tell(page, 'permission', STATES[state]); // else the page knows already
+    });
   return { name: 'page notes', guestAttached: follow, popupOpened: follow };
 }

@@ -3,7 +3,16 @@
  * certificates that failed. One question of a kind is shown at a time in a window; none outlives its page or its window.
  */
 import { join } from 'node:path';
-import type { CaptureSource, CertificateProblem, Contents, DisplayMediaAnswer, DisplayMediaRequest, PermissionRequest, Session, Window } from '../../platform/index.ts';
+import type {
+  CaptureSource,
+  CertificateProblem,
+  Contents,
+  DisplayMediaAnswer,
+  DisplayMediaRequest,
+  PermissionRequest,
+  Session,
+  Window,
+} from '../../platform/index.ts';
 import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { SitePermState } from '../../shared/records.ts';
 import { readJson, writeJsonAtomic } from '../app/files.ts';
@@ -13,14 +22,25 @@ import { askForLogin } from './server-logins.ts';
 import { normalizePerm } from './site-permissions.ts';
 
 type Asked<Answer> = {
-  id: number; owner: ShellWindowContext; guest: Contents; message: Record<string, unknown>;
+  id: number;
+  owner: ShellWindowContext;
+  guest: Contents;
+  message: Record<string, unknown>;
   answer: Promise<Answer>;
   settle(answer: Answer): void;
 };
 type Shown = Pick<Asked<unknown>, 'id' | 'owner' | 'message'>;
 type MediaSource = Omit<CaptureSource, 'kind'> & { kind: CaptureSource['kind'] | 'tab' };
 
-const SENSITIVE_PERMS = ['media', 'geolocation', 'notifications', 'midi', 'midiSysex', 'pointerLock', 'display-capture'];
+const SENSITIVE_PERMS = [
+  'media',
+  'geolocation',
+  'notifications',
+  'midi',
+  'midiSysex',
+  'pointerLock',
+  'display-capture',
+];
 const THIS_TAB: MediaSource = { id: 'this-tab', name: 'This tab', kind: 'tab' };
 
 /** The questions of one kind. Each waits until those before it in its window are answered. */
@@ -37,11 +57,20 @@ class Questions<Answer> {
     this.#hide = hide;
   }
 
-  ask(owner: ShellWindowContext, guest: Contents, message: Record<string, unknown>, { until = 'navigation-start' }: { until?: 'navigation-start' | 'committed' } = {}): Asked<Answer> {
+  ask(
+    owner: ShellWindowContext,
+    guest: Contents,
+    message: Record<string, unknown>,
+    { until = 'navigation-start' }: { until?: 'navigation-start' | 'committed' } = {},
+  ): Asked<Answer> {
     const { promise, resolve } = Promise.withResolvers<Answer>();
     const watched = new DisposableStack();
     const question: Asked<Answer> = {
-      id: ++this.#lastId, owner, guest, message, answer: promise,
+      id: ++this.#lastId,
+      owner,
+      guest,
+      message,
+      answer: promise,
       settle: (answer) => {
         if (!this.#asked.delete(question.id)) return;
         watched.dispose();
@@ -56,7 +85,11 @@ class Questions<Answer> {
       question.settle(this.#refusal);
     };
     watched.defer(guest.on('destroyed', end));
-    watched.defer(guest.on(until, ({ mainFrame, sameDocument }) => { if (mainFrame && !sameDocument) end(); }));
+    watched.defer(
+      guest.on(until, ({ mainFrame, sameDocument }) => {
+        if (mainFrame && !sameDocument) end();
+      }),
+    );
     watched.defer(owner.win.on('closed', end));
     this.#asked.set(question.id, question);
     if (this.#first(owner) === question) this.#show(question);
@@ -107,15 +140,28 @@ export class Prompts {
   constructor(shell: Shell) {
     this.#shell = shell;
     this.#trusted = new TrustedCertificates(join(shell.userData, 'trusted-certificates.json'));
-    const show = (channel: BridgeEventChannel) => ({ id, owner, message }: Shown) => owner.send(channel, { id, ...message });
-    const hide = (ui: Record<string, null>) => ({ owner }: Shown) => owner.send('vantle:state', { ui });
+    const show =
+      (channel: BridgeEventChannel) =>
+      ({ id, owner, message }: Shown) =>
+        owner.send(channel, { id, ...message });
+    const hide =
+      (ui: Record<string, null>) =>
+      ({ owner }: Shown) =>
+        owner.send('vantle:state', { ui });
     this.#permissions = new Questions(false, show('vantle:permission-request'), hide({ permission: null }));
     this.#certificates = new Questions(false, show('vantle:cert-request'), hide({ certPrompt: null }));
-    this.#screens = new Questions<DisplayMediaAnswer>(null, show('vantle:display-media-request'), ({ id, owner }) => owner.send('vantle:display-media-dismiss', { id }));
+    this.#screens = new Questions<DisplayMediaAnswer>(null, show('vantle:display-media-request'), ({ id, owner }) =>
+      owner.send('vantle:display-media-dismiss', { id }),
+    );
   }
 
   /** Also for requests that do not come from the engine, such as a page's wish to send notices. */
-  async askPermission(owner: ShellWindowContext, guest: Contents, permission: string, requestingUrl: string): Promise<boolean> {
+  async askPermission(
+    owner: ShellWindowContext,
+    guest: Contents,
+    permission: string,
+    requestingUrl: string,
+  ): Promise<boolean> {
     const decision = this.permissionState(owner, permission, requestingUrl);
     if (decision !== 'ask') return decision === 'allow';
     return this.#permissions.ask(owner, guest, { permission, origin: requestingUrl }).answer;
@@ -131,7 +177,8 @@ export class Prompts {
     if (question?.owner !== context) return false;
     const kind = normalizePerm(question.message.permission);
     const origin = originOf(String(question.message.origin));
-    if (kind && !context.isPrivate) this.#shell.sitePermissions.set(origin, kind, allow ? 'allow' : 'block', context.permissionScope);
+    if (kind && !context.isPrivate)
+      this.#shell.sitePermissions.set(origin, kind, allow ? 'allow' : 'block', context.permissionScope);
     question.settle(allow);
     return true;
   }
@@ -140,7 +187,12 @@ export class Prompts {
     const question = this.#certificates.get(id);
     if (!question) return false;
     if (question.owner !== context) {
-      ulog('chrome', 'refused cert-respond for a prompt raised in another window', { event: 'vantle-cert-respond-not-owned' }, 'warn');
+      ulog(
+        'chrome',
+        'refused cert-respond for a prompt raised in another window',
+        { event: 'vantle-cert-respond-not-owned' },
+        'warn',
+      );
       return false;
     }
     const { host, fingerprint } = question.message as { host: string; fingerprint: string };
@@ -149,7 +201,11 @@ export class Prompts {
     return true;
   }
 
-  async answerScreen(context: ShellWindowContext, id: unknown, sourceId: unknown): Promise<{ ok: boolean; cancelled?: true }> {
+  async answerScreen(
+    context: ShellWindowContext,
+    id: unknown,
+    sourceId: unknown,
+  ): Promise<{ ok: boolean; cancelled?: true }> {
     const question = this.#screens.get(id);
     if (question?.owner !== context) return { ok: false };
     const settle = (answer: DisplayMediaAnswer) => {
@@ -159,7 +215,8 @@ export class Prompts {
     if (!sourceId) return { ...settle(null), ok: true, cancelled: true };
     const offered = (this.#sources.get(question) ?? [THIS_TAB]).find((source) => source.id === sourceId);
     if (!offered) return settle(null);
-    if (offered.kind === 'tab') return settle(question.guest.window === context.win && !question.guest.destroyed ? 'this-tab' : null);
+    if (offered.kind === 'tab')
+      return settle(question.guest.window === context.win && !question.guest.destroyed ? 'this-tab' : null);
     const live = await context.contentSession.captureSources({}).catch(() => []);
     const source = live.find((one) => one.id === offered.id && one.kind === offered.kind);
     if (context.win.destroyed || this.#screens.get(id) !== question) return { ok: false };
@@ -187,7 +244,10 @@ export class Prompts {
     return context?.contentSession === session ? context : null;
   }
 
-  #requested(session: Session, { contents, permission, requestingUrl, mediaTypes }: PermissionRequest): boolean | Promise<boolean> {
+  #requested(
+    session: Session,
+    { contents, permission, requestingUrl, mediaTypes }: PermissionRequest,
+  ): boolean | Promise<boolean> {
     const owner = this.#ownerOf(contents, session);
     if (!owner) return false;
     if (contents === owner.win.contents) return true;
@@ -196,11 +256,19 @@ export class Prompts {
   }
 
   #allowed(session: Session, permission: string, origin: string): boolean {
-    const owner = this.#shell.windows.all().map((window) => this.#shell.contextOf(window)).find((context) => context?.contentSession === session);
+    const owner = this.#shell.windows
+      .all()
+      .map((window) => this.#shell.contextOf(window))
+      .find((context) => context?.contentSession === session);
     return !!owner && this.#decide(owner, permission, origin, permission === 'display-capture') === 'allow';
   }
 
-  #decide({ isPrivate, permissionScope }: ShellWindowContext, permission: string, origin: string, screen: boolean): SitePermState {
+  #decide(
+    { isPrivate, permissionScope }: ShellWindowContext,
+    permission: string,
+    origin: string,
+    screen: boolean,
+  ): SitePermState {
     const kind = normalizePerm(permission);
     if (isPrivate && kind === 'notifications') return 'block';
     const stored = kind && origin ? this.#shell.sitePermissions.get(origin, kind, permissionScope) : 'ask';
@@ -218,23 +286,34 @@ export class Prompts {
     });
     const message = { origin, sources: [THIS_TAB] };
     const question = this.#screens.ask(owner, contents, message);
-    void session.captureSources({ thumbnail: { width: 240, height: 135 } }).then((found) => {
-      if (this.#screens.get(question.id) !== question) return;
-      const sources = [THIS_TAB, ...found];
-      this.#sources.set(question, sources);
-      message.sources = sources;
-      this.#screens.showAgain(owner);
-    }, () => {});
+    void session.captureSources({ thumbnail: { width: 240, height: 135 } }).then(
+      (found) => {
+        if (this.#screens.get(question.id) !== question) return;
+        const sources = [THIS_TAB, ...found];
+        this.#sources.set(question, sources);
+        message.sources = sources;
+        this.#screens.showAgain(owner);
+      },
+      () => {},
+    );
     return question.answer;
   }
 
-  #certificateFailed(session: Session, { contents, url, error, certificate }: CertificateProblem): boolean | Promise<boolean> {
+  #certificateFailed(
+    session: Session,
+    { contents, url, error, certificate }: CertificateProblem,
+  ): boolean | Promise<boolean> {
     const owner = this.#ownerOf(contents, session);
     const host = URL.parse(url)?.host ?? '';
     if (this.#trusted.has(session, host, certificate.fingerprint)) return true;
     if (!owner) return false;
     // The failing load is itself a navigation of the page; only one that arrives elsewhere ends the question.
-    return this.#certificates.ask(owner, contents, { host, error: error.startsWith('net::') ? error : `net::${error}`, ...certificate }, { until: 'committed' }).answer;
+    return this.#certificates.ask(
+      owner,
+      contents,
+      { host, error: error.startsWith('net::') ? error : `net::${error}`, ...certificate },
+      { until: 'committed' },
+    ).answer;
   }
 }
 
@@ -260,7 +339,11 @@ class TrustedCertificates {
 
   #of(session: Session): Set<string> {
     if (session.persistent) {
-      this.#stored ??= new Set(readJson(this.#file, (value) => (Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : null)));
+      this.#stored ??= new Set(
+        readJson(this.#file, (value) =>
+          Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : null,
+        ),
+      );
       return this.#stored;
     }
     const own = this.#inMemory.get(session) ?? new Set();

@@ -2,7 +2,12 @@
 import type { Picture } from '../../platform/index.ts';
 
 const MAX_LENGTH = 200 * 1024;
-const STEPS = [{ width: 1280, quality: 70 }, { width: 1000, quality: 60 }, { width: 800, quality: 45 }, { width: 640, quality: 30 }];
+const STEPS = [
+  { width: 1280, quality: 70 },
+  { width: 1000, quality: 60 },
+  { width: 800, quality: 45 },
+  { width: 640, quality: 30 },
+];
 
 export async function encodeScreenshot(picture: Picture): Promise<string | null> {
   if (picture.empty) return null;

@@ -4,7 +4,10 @@ import type { Dialogs, Login, LoginRequest } from '../../platform/index.ts';
 /** A server may name its place as it likes; nobody reads more than this, and it must not push the buttons out of sight. */
 const LONGEST_NAME = 120;
 
-export async function askForLogin(dialogs: Dialogs, { contents, origin, realm, proxy, again }: LoginRequest): Promise<Login | null> {
+export async function askForLogin(
+  dialogs: Dialogs,
+  { contents, origin, realm, proxy, again }: LoginRequest,
+): Promise<Login | null> {
   const { host, protocol } = new URL(origin);
   const gone = new AbortController();
   using ends = new DisposableStack();
@@ -15,7 +18,11 @@ export async function askForLogin(dialogs: Dialogs, { contents, origin, realm, p
     detail: [
       place && `It calls this place “${place}”.`,
       protocol === 'http:' && !proxy && 'The connection is not secure: others on the way could read what you enter.',
-    ].filter(Boolean).join('\n'),
-    again, parent: contents.window, signal: gone.signal,
+    ]
+      .filter(Boolean)
+      .join('\n'),
+    again,
+    parent: contents.window,
+    signal: gone.signal,
   });
 }

@@ -1,6 +1,10 @@
 /** One shell window from its creation until it is gone. */
 import type { Contents, Window } from '../../platform/index.ts';
-import { BRIDGE_HANDSHAKE_CHANNEL, type BridgeEventChannel, type HostHandshake } from '../../shared/bridge/bridge-port-protocol.ts';
+import {
+  BRIDGE_HANDSHAKE_CHANNEL,
+  type BridgeEventChannel,
+  type HostHandshake,
+} from '../../shared/bridge/bridge-port-protocol.ts';
 import { mouseButtonToCommand } from '../../shared/keys.ts';
 import type { FirstPage } from '../../shared/records.ts';
 import { accountSitePermissionsPath, DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
@@ -11,7 +15,13 @@ import { dispatchCommand } from '../commands/dispatch.ts';
 import { CommandRateLimiter, confirmDestructive, resolveOwnedGuest } from '../commands/gate.ts';
 import { firstPage } from '../commands/ready.ts';
 import { createBrowserController } from './browser-controller.ts';
-import type { PrivateShellSession, ProfileShellSession, Shell, ShellOpenOptions, ShellWindowContext } from './context.ts';
+import type {
+  PrivateShellSession,
+  ProfileShellSession,
+  Shell,
+  ShellOpenOptions,
+  ShellWindowContext,
+} from './context.ts';
 import { firstLoad } from './first-load.ts';
 import { attachChromeMenu } from './guests.ts';
 import { serveInspector } from './inspect-routes.ts';
@@ -59,14 +69,20 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   followNavigationKeys(context);
   followWindowKeys(context, win.contents);
   attachChromeMenu(context);
-  disposables.defer(registerWindowInvokeHandler(platform.channels, 'vantle:invoke', shellContentsId, (command, args) => dispatchCommand(context, command, args)));
+  disposables.defer(
+    registerWindowInvokeHandler(platform.channels, 'vantle:invoke', shellContentsId, (command, args) =>
+      dispatchCommand(context, command, args),
+    ),
+  );
 
   serveInspector(context);
   shell.eachPart((part) => part.windowOpened?.(context));
 
   const { contents } = win;
   let crashed = false;
-  contents.on('gone', ({ reason }) => { crashed = reason !== 'clean-exit'; });
+  contents.on('gone', ({ reason }) => {
+    crashed = reason !== 'clean-exit';
+  });
   if (!context.isPrivate) contents.on('console', ({ text }) => ulog('chrome-renderer', text));
   contents.on('failed-load', ({ mainFrame, description }) => {
     if (mainFrame) console.error(`[chrome] shell loadFile failed: ${description}`);
@@ -94,18 +110,32 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   return context;
 
   function handshake({ version }: Shell): HostHandshake {
-    return { platform: 'desktop', appVersion: version, safeArea: { top: 0, right: 0, bottom: 0, left: 0 }, theme: platform.theme.dark ? 'dark' : 'light' };
+    return {
+      platform: 'desktop',
+      appVersion: version,
+      safeArea: { top: 0, right: 0, bottom: 0, left: 0 },
+      theme: platform.theme.dark ? 'dark' : 'light',
+    };
   }
 }
 
-function openWindow({ platform, state, env }: Shell, { options, privateState, profileState, isIdentityPrimary }: NewWindow, saved: WinState | null, first: () => FirstPage | undefined): Window {
+function openWindow(
+  { platform, state, env }: Shell,
+  { options, privateState, profileState, isIdentityPrimary }: NewWindow,
+  saved: WinState | null,
+  first: () => FirstPage | undefined,
+): Window {
   const { width, height, x, y } = saved ?? { ...DEFAULT_SIZE, x: undefined, y: undefined };
   const isDefaultPrimary = isIdentityPrimary && !profileState;
   const beside = !isDefaultPrimary && state.shellWin && !state.shellWin.destroyed ? state.shellWin.bounds : null;
-  const position = x !== undefined && y !== undefined ? { x, y } : beside ? { x: beside.x + CASCADE, y: beside.y + CASCADE } : {};
+  const position =
+    x !== undefined && y !== undefined ? { x, y } : beside ? { x: beside.x + CASCADE, y: beside.y + CASCADE } : {};
   return platform.windows.openShell({
     session: platform.sessions.of((privateState ?? profileState)?.partition ?? ''),
-    identity: { ...(options.privateSessionId !== undefined && { privateSessionId: options.privateSessionId }), ...(profileState && { profileId: profileState.id }) },
+    identity: {
+      ...(options.privateSessionId !== undefined && { privateSessionId: options.privateSessionId }),
+      ...(profileState && { profileId: profileState.id }),
+    },
     bounds: { width, height, ...position },
     background: windowBackgroundColor(platform.theme),
     maxLive: env.QUIB_MAX_LIVE_TABS ?? '',
@@ -113,23 +143,40 @@ function openWindow({ platform, state, env }: Shell, { options, privateState, pr
   });
 }
 
-function createContext(shell: Shell, win: Window, { options, privateState, profileState, isIdentityPrimary, requested }: NewWindow): ShellWindowContext {
+function createContext(
+  shell: Shell,
+  win: Window,
+  { options, privateState, profileState, isIdentityPrimary, requested }: NewWindow,
+): ShellWindowContext {
   const { platform, userData, windows } = shell;
   const isPrivate = privateState !== null;
   const isProfile = profileState !== null;
   const permissionAccount = isPrivate ? privateState.accountId : profileState?.id;
   const savedView = sanitizeWindowViewState(requested?.view);
   const context: ShellWindowContext = {
-    shell, win, isPrivate, isProfile, privateState, profileState, isIdentityPrimary,
+    shell,
+    win,
+    isPrivate,
+    isProfile,
+    privateState,
+    profileState,
+    isIdentityPrimary,
     shellContentsId: win.contents.id,
     opts: { ...options },
-    identity: { ...(isPrivate && { privateSessionId: privateState.id }), ...(isProfile && { profileId: profileState.id }) },
+    identity: {
+      ...(isPrivate && { privateSessionId: privateState.id }),
+      ...(isProfile && { profileId: profileState.id }),
+    },
     localId: profileState?.id ?? DEFAULT_LOCAL_ID,
     isRestrictedIdentity: isPrivate || isProfile,
     isolatedState: privateState ?? profileState,
     identityClosedWindows: shell.closedWindows(profileState?.id),
-    permissionScope: permissionAccount && permissionAccount !== DEFAULT_LOCAL_ID ? accountSitePermissionsPath(userData, permissionAccount) : null,
-    savedView, view: savedView,
+    permissionScope:
+      permissionAccount && permissionAccount !== DEFAULT_LOCAL_ID
+        ? accountSitePermissionsPath(userData, permissionAccount)
+        : null,
+    savedView,
+    view: savedView,
     visits: [],
     visibleTabIds: options.restoredVisibleTabIds ?? (savedView.activeTabId ? [savedView.activeTabId] : []),
     contentSession: platform.sessions.of((privateState ?? profileState)?.partition ?? ''),
@@ -141,11 +188,21 @@ function createContext(shell: Shell, win: Window, { options, privateState, profi
       const found = resolveOwnedGuest(rawId, win, platform.contents);
       if (found.ok) return found.guest;
       if (found.reason === 'not-owned') {
-        ulog('chrome', `refused ${command} for a guest this window does not own`, { event: 'vantle-guest-not-owned', command }, 'warn');
+        ulog(
+          'chrome',
+          `refused ${command} for a guest this window does not own`,
+          { event: 'vantle-guest-not-owned', command },
+          'warn',
+        );
       }
       return null;
     },
-    confirmHere: (action, subject) => confirmDestructive(action, (box) => platform.dialogs.messageBox({ ...box, type: 'warning', parent: win.destroyed ? null : win }), subject),
+    confirmHere: (action, subject) =>
+      confirmDestructive(
+        action,
+        (box) => platform.dialogs.messageBox({ ...box, type: 'warning', parent: win.destroyed ? null : win }),
+        subject,
+      ),
     sendToPrimaryShell: (channel, payload) => windows.sendToPrimary(profileState?.id, channel, payload),
     ...sendsTo(win),
   };
@@ -172,16 +229,26 @@ function sendsTo(win: Window): Pick<ShellWindowContext, 'send' | 'pageReady' | '
   };
 }
 
-function followTheme({ shell: { platform: { theme }, userData }, win, disposables }: ShellWindowContext): void {
+function followTheme({
+  shell: {
+    platform: { theme },
+    userData,
+  },
+  win,
+  disposables,
+}: ShellWindowContext): void {
   theme.source = loadThemeSource(userData);
-  disposables.defer(theme.on('changed', () => {
-    if (!win.destroyed) win.contents.send('vantle:state', themeStatePatch(loadThemeSource(userData), theme.dark));
-  }));
+  disposables.defer(
+    theme.on('changed', () => {
+      if (!win.destroyed) win.contents.send('vantle:state', themeStatePatch(loadThemeSource(userData), theme.dark));
+    }),
+  );
 }
 
 function followLayout(context: ShellWindowContext): void {
   const { win } = context;
-  for (const event of ['resize', 'move', 'maximize', 'unmaximize'] as const) win.on(event, () => saveLayoutSoon(context));
+  for (const event of ['resize', 'move', 'maximize', 'unmaximize'] as const)
+    win.on(event, () => saveLayoutSoon(context));
   for (const event of ['enter-full-screen', 'leave-full-screen'] as const) {
     win.on(event, () => {
       if (win.destroyed) return;
@@ -216,9 +283,12 @@ function followFocus(context: ShellWindowContext): void {
 /** Signing in or out in a page shows at once in the identity's windows. One of them looks after it. */
 function followSignIn({ shell, win, isPrivate, localId, contentSession, disposables }: ShellWindowContext): void {
   if (isPrivate) return;
-  disposables.defer(contentSession.cookies.on('changed', ({ cookie }) => {
-    if (isAuthCookie(cookie, shell.settings) && shell.windows.primary(localId) === win) void refreshAccount(shell, true, localId);
-  }));
+  disposables.defer(
+    contentSession.cookies.on('changed', ({ cookie }) => {
+      if (isAuthCookie(cookie, shell.settings) && shell.windows.primary(localId) === win)
+        void refreshAccount(shell, true, localId);
+    }),
+  );
 }
 
 function followNavigationKeys({ shell, win, send, disposables }: ShellWindowContext): void {
@@ -229,5 +299,11 @@ function followNavigationKeys({ shell, win, send, disposables }: ShellWindowCont
   win.on('app-command', run);
   win.on('typed', (typed) => send('vantle:typed', typed));
   win.on('open-url', (url) => send('vantle:new-tab', { url, background: false }));
-  disposables.defer(shell.platform.channels.listen('quib:mouse-nav', ({ contents }) => contents.window === win, ({ contents }, button) => run(mouseButtonToCommand(Number(button)), contents)));
+  disposables.defer(
+    shell.platform.channels.listen(
+      'quib:mouse-nav',
+      ({ contents }) => contents.window === win,
+      ({ contents }, button) => run(mouseButtonToCommand(Number(button)), contents),
+    ),
+  );
 }

@@ -29,7 +29,10 @@ export function handOffSignIn(popup: Contents, { opener, tab, settings }: Option
 }
 
 /** Follows where a popup goes. It is back once it has been to a sign-in page elsewhere and stands on its opener's site again. */
-export function initHandoff(openerUrl: string, settings: Pick<Settings, 'identityProviders'>): { isBack(url: string): boolean } {
+export function initHandoff(
+  openerUrl: string,
+  settings: Pick<Settings, 'identityProviders'>,
+): { isBack(url: string): boolean } {
   const home = URL.parse(openerUrl);
   let hasSignedIn = false;
   return {
@@ -43,4 +46,5 @@ export function initHandoff(openerUrl: string, settings: Pick<Settings, 'identit
   };
 }
 
-const siteOf = ({ protocol, hostname }: URL): string => `${protocol}//${getDomain(hostname, { allowPrivateDomains: true }) ?? hostname}`;
+const siteOf = ({ protocol, hostname }: URL): string =>
+  `${protocol}//${getDomain(hostname, { allowPrivateDomains: true }) ?? hostname}`;

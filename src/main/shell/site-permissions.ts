@@ -5,7 +5,16 @@ import type { Settings } from '../../shared/settings.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { readJson, writeJsonAtomic } from '../app/files.ts';
 
-export const TRACKED_PERMS = ['media', 'geolocation', 'notifications', 'midi', 'pointerLock', 'display-capture', 'popups', 'automatic-downloads'] as const;
+export const TRACKED_PERMS = [
+  'media',
+  'geolocation',
+  'notifications',
+  'midi',
+  'pointerLock',
+  'display-capture',
+  'popups',
+  'automatic-downloads',
+] as const;
 export type TrackedPermission = (typeof TRACKED_PERMS)[number];
 /** Path of an identity's file; null for the default identity. */
 export type SitePermissionScope = string | null;
@@ -50,7 +59,8 @@ export class SitePermissions {
   }
 
   list(scope: SitePermissionScope): SitePerms[] {
-    return [...this.#load(scope)].sort(([a], [b]) => (a < b ? -1 : 1))
+    return [...this.#load(scope)]
+      .sort(([a], [b]) => (a < b ? -1 : 1))
       .map(([origin, perms]) => ({ origin, perms: [...perms].map(([perm, state]) => ({ perm, state })) }));
   }
 
@@ -72,7 +82,9 @@ export class SitePermissions {
     const entries = [...this.#load(scope)].map(([origin, perms]) => [origin, Object.fromEntries(perms)]);
     try {
       writeJsonAtomic(scope ?? this.#defaultFile, Object.fromEntries(entries));
-    } catch { /* the decision holds until the program ends */ }
+    } catch {
+      /* the decision holds until the program ends */
+    }
   }
 }
 
@@ -85,7 +97,9 @@ export function normalizePerm(name: unknown): TrackedPermission | null {
 function readStored(value: unknown): Stored | null {
   if (typeof value !== 'object' || value === null || Array.isArray(value)) return null;
   const sites = Object.entries(value).map(([origin, perms]) => {
-    const valid = Object.entries((perms ?? {}) as object).filter(([perm, state]) => normalizePerm(perm) === perm && (state === 'allow' || state === 'block'));
+    const valid = Object.entries((perms ?? {}) as object).filter(
+      ([perm, state]) => normalizePerm(perm) === perm && (state === 'allow' || state === 'block'),
+    );
     return [origin, new Map(valid)] as const;
   });
   return new Map(sites.filter(([, perms]) => perms.size > 0)) as Stored;

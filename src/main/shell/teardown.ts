@@ -14,7 +14,10 @@ export function whenClosing(context: ShellWindowContext, crashed: boolean): void
   // With this window in it, so that an identity's last window comes back where it was.
   if (!isPrivate) saveLayout(shell, profileState?.id, windows.ofIdentity(profileState?.id).length > 1);
   if (crashed) return;
-  const closed = identityClosedWindows.record({ tabIds, view }, { private: isPrivate || opts.privacy?.private === true, guest: opts.privacy?.guest === true });
+  const closed = identityClosedWindows.record(
+    { tabIds, view },
+    { private: isPrivate || opts.privacy?.private === true, guest: opts.privacy?.guest === true },
+  );
   if (closed) broadcastRecentlyClosedWindows(shell, profileState?.id);
 }
 
@@ -23,7 +26,12 @@ export function whenClosed(context: ShellWindowContext): void {
   const { shell, win, isPrivate, profileState, privateState, isolatedState } = context;
   const { state, windows } = shell;
   context.disposables.dispose(); // leaves the registries before anything asks them
-  if (!state.shellLayoutQuitting && !context.identityLayoutRestoring() && !isPrivate && windows.ofIdentity(profileState?.id).length > 0) {
+  if (
+    !state.shellLayoutQuitting &&
+    !context.identityLayoutRestoring() &&
+    !isPrivate &&
+    windows.ofIdentity(profileState?.id).length > 0
+  ) {
     saveLayout(shell, profileState?.id);
   }
   shell.eachPart((part) => part.windowClosed?.(context));

@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest';
 import { demoToast, downloadsToast, type ToastedDownload } from './toasts.ts';
 
-const file = (state: ToastedDownload['state'], received = 0, total = 0): ToastedDownload => ({ id: state, name: 'a', state, received, total });
+const file = (state: ToastedDownload['state'], received = 0, total = 0): ToastedDownload => ({
+  id: state,
+  name: 'a',
+  state,
+  received,
+  total,
+});
 
 test.each([
   [['completed', 'completed', 'failed'], { title: '2 downloads complete', meta: '1 failed', state: 'completed' }],
@@ -15,7 +21,12 @@ test.each([
 test('sizes and share of a running batch', () => {
   expect(downloadsToast([file('cancelled')])).toBeNull();
   expect(demoToast('download')).toMatchObject({
-    id: 'demo-download', title: 'Downloading 1 file', pct: 45,
-    downloads: [{ pct: 36, meta: '4.2 / 11.8 MB' }, { pct: 100, meta: '2.0 MB', actions: [{ label: 'Open' }, { label: 'Show in folder' }] }],
+    id: 'demo-download',
+    title: 'Downloading 1 file',
+    pct: 45,
+    downloads: [
+      { pct: 36, meta: '4.2 / 11.8 MB' },
+      { pct: 100, meta: '2.0 MB', actions: [{ label: 'Open' }, { label: 'Show in folder' }] },
+    ],
   });
 });

@@ -8,7 +8,14 @@ export const PUSH_OPEN_ACTION = 'open';
 export const DEMO_TOAST_KINDS = ['update', 'update-progress', 'download', 'download-done', 'push', 'info'] as const;
 export type DemoToastKind = (typeof DEMO_TOAST_KINDS)[number];
 
-export type DownloadsToastRow = { id: string; name: string; pct: number; meta: string; state: 'progressing' | 'completed' | 'failed'; actions: ToastAction[] };
+export type DownloadsToastRow = {
+  id: string;
+  name: string;
+  pct: number;
+  meta: string;
+  state: 'progressing' | 'completed' | 'failed';
+  actions: ToastAction[];
+};
 export type ToastedDownload = Pick<DownloadRecord, 'id' | 'name' | 'received' | 'total' | 'state'>;
 export type PushFrame = { title: string; body: string; action?: string; url?: string; avatar?: string };
 
@@ -37,8 +44,14 @@ export function rowOf({ id, name, received, total, state }: ToastedDownload): Do
   const row = { id, name };
   if (state === 'completed') {
     return {
-      ...row, pct: 100, meta: `${megabytes(total || received)} MB`, state,
-      actions: [{ id: `open:${id}`, label: 'Open', primary: true }, { id: `show:${id}`, label: 'Show in folder' }],
+      ...row,
+      pct: 100,
+      meta: `${megabytes(total || received)} MB`,
+      state,
+      actions: [
+        { id: `open:${id}`, label: 'Open', primary: true },
+        { id: `show:${id}`, label: 'Show in folder' },
+      ],
     };
   }
   if (state === 'failed') return { ...row, pct: 0, meta: 'Failed', state, actions: [] };
@@ -54,7 +67,10 @@ export function downloadsToast(records: ToastedDownload[]): Toast | null {
   const [active, done, failed] = [count('progressing'), count('completed'), count('failed')];
   const sized = rows.filter(({ total }) => total > 0);
   const sum = (pick: (row: ToastedDownload) => number) => sized.reduce((all, row) => all + pick(row), 0);
-  const share = sized.length > 0 ? sum((row) => (row.state === 'completed' ? row.total : row.received)) / sum(({ total }) => total) : done / rows.length;
+  const share =
+    sized.length > 0
+      ? sum((row) => (row.state === 'completed' ? row.total : row.received)) / sum(({ total }) => total)
+      : done / rows.length;
 
   let title = rows.length === 1 ? 'Download complete' : `${done} downloads complete`;
   if (active > 0) title = `Downloading ${active} ${active === 1 ? 'file' : 'files'}`;
@@ -64,9 +80,14 @@ export function downloadsToast(records: ToastedDownload[]): Toast | null {
   else if (active === 0 && failed > 0 && done > 0) meta = `${failed} failed`;
 
   return {
-    id: DOWNLOADS_TOAST_ID, kind: 'download', title, ...(meta && { meta }),
+    id: DOWNLOADS_TOAST_ID,
+    kind: 'download',
+    title,
+    ...(meta && { meta }),
     state: active > 0 ? 'progressing' : done > 0 ? 'completed' : 'failed',
-    pct: Math.round(share * 100), lifetime: 'sticky', downloads: rows.map(rowOf),
+    pct: Math.round(share * 100),
+    lifetime: 'sticky',
+    downloads: rows.map(rowOf),
   };
 }
 
@@ -76,13 +97,18 @@ export function parseRowAction(actionId: string): { verb: 'open' | 'show'; id: s
 }
 
 /** The same message replaces itself instead of stacking. */
-export const pushToastId = ({ action = '', title, body }: PushFrame): string => `push-${action}-${title}-${body}`.slice(0, 120);
+export const pushToastId = ({ action = '', title, body }: PushFrame): string =>
+  `push-${action}-${title}-${body}`.slice(0, 120);
 
 /** None while another program is in front: the message becomes a notice of the desktop then. */
 export function pushToast(frame: PushFrame, focused: boolean): Toast | null {
   if (!focused) return null;
   return {
-    id: pushToastId(frame), kind: 'info', title: frame.title, meta: frame.body, lifetime: 'auto',
+    id: pushToastId(frame),
+    kind: 'info',
+    title: frame.title,
+    meta: frame.body,
+    lifetime: 'auto',
     actions: [{ id: PUSH_OPEN_ACTION, label: 'Open', primary: true }],
   };
 }
@@ -97,12 +123,19 @@ const DEMO: Record<DemoToastKind, () => Toast> = {
   update: () => updateToast({ status: 'downloaded', version: '9.9.9' })!,
   'update-progress': () => updateToast({ status: 'downloading', version: '9.9.9', percent: 62 })!,
   push: () => pushToast({ title: 'Quib Chat', body: 'Mira sent you a message' }, true)!,
-  download: () => downloadsToast([
-    { ...REPORT, received: 4_404_019, state: 'progressing' },
-    { id: 'demo-dl-2', name: 'annual-figures.xlsx', received: 2_097_152, total: 2_097_152, state: 'completed' },
-  ])!,
+  download: () =>
+    downloadsToast([
+      { ...REPORT, received: 4_404_019, state: 'progressing' },
+      { id: 'demo-dl-2', name: 'annual-figures.xlsx', received: 2_097_152, total: 2_097_152, state: 'completed' },
+    ])!,
   'download-done': () => downloadsToast([{ ...REPORT, received: REPORT.total, state: 'completed' }])!,
-  info: () => ({ id: '', kind: 'info', title: "Can't sync this device", meta: 'Open Devices to pair it with your account.', lifetime: 'sticky' }),
+  info: () => ({
+    id: '',
+    kind: 'info',
+    title: "Can't sync this device",
+    meta: 'Open Devices to pair it with your account.',
+    lifetime: 'sticky',
+  }),
 };
 
 const megabytes = (bytes: number) => (bytes / 1_048_576).toFixed(1);

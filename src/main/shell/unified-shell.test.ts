@@ -17,7 +17,8 @@ afterEach(async () => {
 function setup({ userData = mkdtempSync(join(tmpdir(), 'shell-')), env = {} as Record<string, string> } = {}) {
   const platform = fakePlatform();
   const shell = createShell({ platform, settings: settingsFor('https://quibnet.test'), userData, version: '1.0', env });
-  const command = (window: Window, name: string, args?: unknown) => platform.invoke(window, 'vantle:invoke', name, args);
+  const command = (window: Window, name: string, args?: unknown) =>
+    platform.invoke(window, 'vantle:invoke', name, args);
   const quit = async () => {
     shell.beforeQuit();
     for (const window of shell.windows.all()) window.close();
@@ -25,15 +26,22 @@ function setup({ userData = mkdtempSync(join(tmpdir(), 'shell-')), env = {} as R
   };
   running.push(quit);
   return {
-    platform, shell, userData, command, quit,
-    sent: (window: Window, channel: string) => (window as FakeWindow).contents.sent.filter(([name]) => name === channel).map(([, payload]) => payload),
+    platform,
+    shell,
+    userData,
+    command,
+    quit,
+    sent: (window: Window, channel: string) =>
+      (window as FakeWindow).contents.sent.filter(([name]) => name === channel).map(([, payload]) => payload),
     /** Loads the window's page and lets it say that it is ready. */
     async load(window: Window) {
       const { contents } = window as FakeWindow;
       contents.emit('committed', { mainFrame: true, sameDocument: false });
       contents.emit('finished-load');
       await command(window, 'ready');
-      return contents.sent.filter(([name, payload]) => name === 'vantle:state' && 'tabs' in (payload as object)).at(-1)?.[1] as SessionPayload & { ui: { panel: { size: number } | null } };
+      return contents.sent
+        .filter(([name, payload]) => name === 'vantle:state' && 'tabs' in (payload as object))
+        .at(-1)?.[1] as SessionPayload & { ui: { panel: { size: number } | null } };
     },
     layout: () => JSON.parse(readFileSync(join(userData, 'chrome-window-state.json'), 'utf8')).windows,
   };
@@ -66,12 +74,20 @@ test('what is sent while the page loads or reloads waits for it, in order', asyn
   send('3');
   expect(win.contents.sent).toEqual([]);
   await load(win);
-  expect(win.contents.sent.map(([channel]) => channel)).toEqual(['vantle:bridge-handshake', 'vantle:state', 'vantle:new-tab']);
+  expect(win.contents.sent.map(([channel]) => channel)).toEqual([
+    'vantle:bridge-handshake',
+    'vantle:state',
+    'vantle:new-tab',
+  ]);
 });
 
 test('quitting and starting again brings the same windows back, each with its view', async () => {
   const before = setup();
-  const windows = [before.shell.openUnifiedShell(), before.shell.openUnifiedShell({ forceNew: true }), before.shell.openUnifiedShell({ forceNew: true })];
+  const windows = [
+    before.shell.openUnifiedShell(),
+    before.shell.openUnifiedShell({ forceNew: true }),
+    before.shell.openUnifiedShell({ forceNew: true }),
+  ];
   for (const [index, window] of windows.entries()) {
     await before.load(window);
     window.setBounds({ x: index * 100, y: index * 50, width: 900 + index, height: 700 });
@@ -94,7 +110,9 @@ test('every account that had windows at the end gets them back, that of the wind
   const before = setup();
   before.shell.accounts.bind('ann', 'Ann', true);
   const [bob, cid] = ['bob', 'cid'].map((name) => before.shell.accounts.bind(name, name).localId);
-  const opened = [undefined, cid, bob].map((profileId) => before.shell.openUnifiedShell({ forceNew: true, ...(profileId && { profileId }) }));
+  const opened = [undefined, cid, bob].map((profileId) =>
+    before.shell.openUnifiedShell({ forceNew: true, ...(profileId && { profileId }) }),
+  );
   for (const window of opened) await before.load(window);
   opened[1]!.close();
   await turn();
@@ -134,7 +152,9 @@ test('closed by hand, the last window of an identity comes back where it was, an
     await turn();
   }
   expect(layout()).toMatchObject([own.bounds]);
-  expect(JSON.parse(readFileSync(join(userData, 'accounts', localId, 'chrome-window-state.json'), 'utf8')).windows).toHaveLength(1);
+  expect(
+    JSON.parse(readFileSync(join(userData, 'accounts', localId, 'chrome-window-state.json'), 'utf8')).windows,
+  ).toHaveLength(1);
   expect([shell.closedWindows().list().length, shell.closedWindows(localId).list().length]).toEqual([1, 1]);
   expect(shell.windows.all()).toEqual([]);
   expect(shell.state.profileShellSessions.size).toBe(0);
@@ -174,7 +194,7 @@ test('a window closed while it opens, and an account nobody signed in to, leave 
   await turn();
   expect(shell.windows.all()).toEqual([win]);
   await load(win);
-  const { localId } = await command(win, 'accounts-add') as { localId: string };
+  const { localId } = (await command(win, 'accounts-add')) as { localId: string };
   expect(existsSync(join(userData, 'accounts', localId))).toBe(true);
   shell.windows.ofIdentity(localId)[0]!.close();
   await turn();
@@ -188,12 +208,18 @@ test('links of the app store open beside it, and only as long as the tab is ther
   await load(window);
   const guest = platform.guest(window, 'https://quibnet.test/apps');
   let mayGo = (_url: string): boolean => true;
-  Object.assign(guest, { setNavigationGuard(judge: typeof mayGo) { mayGo = judge; } });
+  Object.assign(guest, {
+    setNavigationGuard(judge: typeof mayGo) {
+      mayGo = judge;
+    },
+  });
   guest.emit('committed', { url: guest.url, mainFrame: true });
   expect(['https://quibnet.test/home', 'https://notes.quibnet.test/'].map(mayGo)).toEqual([true, false]);
   guest.url = 'https://news.test/'; // typed into the address field
   expect(mayGo('https://elsewhere.test/')).toBe(true);
-  expect(sent(window, 'vantle:new-tab')).toEqual([{ url: 'https://notes.quibnet.test/', background: false, fromAppStore: true }]);
+  expect(sent(window, 'vantle:new-tab')).toEqual([
+    { url: 'https://notes.quibnet.test/', background: false, fromAppStore: true },
+  ]);
 });
 
 test('signing out goes on with the next account, and never leaves the program without a window', async () => {
@@ -231,8 +257,14 @@ test('deleting an account asks in a native box, and a failure on the way keeps t
   platform.answer = 1;
   const session = shell.sessionForLocalId(localId);
   const { clearStorage } = session;
-  session.clearStorage = async () => { throw new Error('busy'); };
-  expect(await remove()).toMatchObject({ ok: false, partial: true, error: expect.stringMatching(/^Could not finish clearing profile cookies and storage\. .* busy$/) });
+  session.clearStorage = async () => {
+    throw new Error('busy');
+  };
+  expect(await remove()).toMatchObject({
+    ok: false,
+    partial: true,
+    error: expect.stringMatching(/^Could not finish clearing profile cookies and storage\. .* busy$/),
+  });
   expect(existsSync(join(userData, 'accounts', localId, 'mine'))).toBe(true);
   session.clearStorage = clearStorage;
   expect(await remove()).toEqual({ ok: true });

@@ -10,7 +10,15 @@ import { dockPart } from '../dock/index.ts';
 import { bringToFront } from './browser-controller.ts';
 import { captureShellWithChildren } from './capture.ts';
 import { RecentlyClosedWindowStore } from './closed-windows.ts';
-import type { PrivateShellSession, ProfileShellSession, Shell, ShellOpenOptions, ShellPart, ShellWindowContext, UnifiedShellState } from './context.ts';
+import type {
+  PrivateShellSession,
+  ProfileShellSession,
+  Shell,
+  ShellOpenOptions,
+  ShellPart,
+  ShellWindowContext,
+  UnifiedShellState,
+} from './context.ts';
 import { attachGuest } from './guests.ts';
 import { isLayoutRestoring, layoutPath, saveLayout, saveLayoutsForQuit, setLayoutRestoring } from './layouts.ts';
 import { outsideLinks } from './outside-links.ts';
@@ -32,23 +40,41 @@ export type ShellOptions = {
   argv?: string[];
 };
 
-export function createShell({ platform, settings, userData, version, development = false, env = {}, argv = [] }: ShellOptions): Shell {
+export function createShell({
+  platform,
+  settings,
+  userData,
+  version,
+  development = false,
+  env = {},
+  argv = [],
+}: ShellOptions): Shell {
   const contexts = new Map<Window, ShellWindowContext>();
   const parts: ShellPart[] = [];
   const state = emptyState();
 
   const shell: Shell = {
-    platform, settings, userData, version, development, env, argv, state,
+    platform,
+    settings,
+    userData,
+    version,
+    development,
+    env,
+    argv,
+    state,
     accounts: new AccountStore(join(userData, 'browser-accounts.json')),
     windows: new WindowRegistry(),
-    closedWindows: (localId) => new RecentlyClosedWindowStore(join(shell.dataRoot(localId), 'recently-closed-windows.json')),
+    closedWindows: (localId) =>
+      new RecentlyClosedWindowStore(join(shell.dataRoot(localId), 'recently-closed-windows.json')),
     toastClicks: new ToastClicks(),
     passkeys: null,
     inspect: null,
     searchEngine: new SearchEnginePreference(userData, settings),
 
     sitePermissions: new SitePermissions(userData, settings),
-    get prompts() { return prompts; },
+    get prompts() {
+      return prompts;
+    },
 
     parts,
     addPart: (part) => void parts.push(part),
@@ -100,7 +126,11 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
     }
     if (windows.all().length === 0) {
       const last = shell.accounts.lastUsed()?.localId ?? DEFAULT_LOCAL_ID;
-      const first = openUnifiedShell(shell, contexts, { ...options, forceNew: true, ...(last !== DEFAULT_LOCAL_ID && { profileId: last }) });
+      const first = openUnifiedShell(shell, contexts, {
+        ...options,
+        forceNew: true,
+        ...(last !== DEFAULT_LOCAL_ID && { profileId: last }),
+      });
       queueMicrotask(() => reopenAccounts(shell, first));
       return first;
     }
@@ -112,12 +142,16 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
   const identityId = profileState?.id;
   const isIdentityPrimary = !isPrivate && windows.ofIdentity(identityId).length === 0;
 
-  const layout: WinState[] = isIdentityPrimary && !restoredWindowState ? loadWinStatesFrom(layoutPath(shell, identityId)) : [];
+  const layout: WinState[] =
+    isIdentityPrimary && !restoredWindowState ? loadWinStatesFrom(layoutPath(shell, identityId)) : [];
   const others = layout.slice(1);
   if (others.length > 0) setLayoutRestoring(shell, identityId, true);
 
   const context = openShellWindow(shell, {
-    options, privateState, profileState, isIdentityPrimary,
+    options,
+    privateState,
+    profileState,
+    isIdentityPrimary,
     requested: isPrivate ? null : (restoredWindowState ?? layout[0] ?? null),
     opened: (made) => contexts.set(made.win, made),
     gone: (made) => contexts.delete(made.win),
@@ -126,7 +160,11 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
   // After the caller has its window, and before anything else happens.
   queueMicrotask(() => {
     for (const next of others) {
-      shell.openUnifiedShell({ forceNew: true, restoredWindowState: next, ...(identityId !== undefined && { profileId: identityId }) });
+      shell.openUnifiedShell({
+        forceNew: true,
+        restoredWindowState: next,
+        ...(identityId !== undefined && { profileId: identityId }),
+      });
     }
     if (others.length > 0) setLayoutRestoring(shell, identityId, false);
     else if (isPrivate || restoredWindowState) return;
@@ -139,28 +177,40 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
 function reopenAccounts(shell: Shell, first: Window): void {
   const { accounts, windows, env } = shell;
   const localIds = new Set([DEFAULT_LOCAL_ID, ...accounts.list().map((account) => account.localId)]);
-  const closed = [...localIds].filter((localId) => windows.ofIdentity(localId).length === 0 && wereOpen(layoutPath(shell, localId)));
+  const closed = [...localIds].filter(
+    (localId) => windows.ofIdentity(localId).length === 0 && wereOpen(layoutPath(shell, localId)),
+  );
   if (closed.length === 0) return;
   for (const localId of closed) shell.openAccountWindow(localId);
   // Each account's further windows open in between; the last one would stay in front.
-  queueMicrotask(() => windows.all().at(-1)?.contents.once('finished-load', () => {
-    if (!first.destroyed) bringToFront(first, env);
-  }));
+  queueMicrotask(() =>
+    windows
+      .all()
+      .at(-1)
+      ?.contents.once('finished-load', () => {
+        if (!first.destroyed) bringToFront(first, env);
+      }),
+  );
 }
 
 /** The profile's record, made on first use. An account that is being added has none in the registry yet. */
 export function namedProfileShellSession(shell: Shell, localId: string): ProfileShellSession {
   const { state, accounts } = shell;
   const account = accounts.byLocalId(localId);
-  if (!account && !state.pendingAccountWindows.has(localId)) throw new Error('That account is not signed in on this device.');
+  if (!account && !state.pendingAccountWindows.has(localId))
+    throw new Error('That account is not signed in on this device.');
   const known = state.profileShellSessions.get(localId);
   if (known) {
     if (account) Object.assign(known, { name: account.name, userId: account.userId });
     return known;
   }
   const made: ProfileShellSession = {
-    id: localId, userId: account?.userId ?? '', name: account?.name ?? '',
-    root: shell.dataRoot(localId), partition: accountPartition(localId), windows: new Set(),
+    id: localId,
+    userId: account?.userId ?? '',
+    name: account?.name ?? '',
+    root: shell.dataRoot(localId),
+    partition: accountPartition(localId),
+    windows: new Set(),
   };
   state.profileShellSessions.set(localId, made);
   return made;
@@ -170,16 +220,33 @@ export function privateShellSession({ state, accounts }: Shell, id: string, acco
   const known = state.privateShellSessions.get(id);
   if (known) return known;
   const account = accountId ?? accounts.lastUsed()?.localId;
-  const made: PrivateShellSession = { id, partition: privatePartition(id), windows: new Set(), ...(account !== undefined && { accountId: account }) };
+  const made: PrivateShellSession = {
+    id,
+    partition: privatePartition(id),
+    windows: new Set(),
+    ...(account !== undefined && { accountId: account }),
+  };
   state.privateShellSessions.set(id, made);
   return made;
 }
 
 function emptyState(): UnifiedShellState {
   return {
-    shellWin: null, leaveQuestions: new Map(), shellLayoutQuitting: false, restoringShellLayout: false, restoringProfileLayouts: new Set(),
-    privateShellSessions: new Map(), profileShellSessions: new Map(), dockScopes: new Map(),
-    pendingAccountWindows: new Set(), lastAccountFetch: new Map(), lastAccountValue: new Map(),
-    dockRecoveryNotified: false, mediaDevices: [], mediaInUse: {}, isDefaultBrowser: false, zoomStep: 0,
+    shellWin: null,
+    leaveQuestions: new Map(),
+    shellLayoutQuitting: false,
+    restoringShellLayout: false,
+    restoringProfileLayouts: new Set(),
+    privateShellSessions: new Map(),
+    profileShellSessions: new Map(),
+    dockScopes: new Map(),
+    pendingAccountWindows: new Set(),
+    lastAccountFetch: new Map(),
+    lastAccountValue: new Map(),
+    dockRecoveryNotified: false,
+    mediaDevices: [],
+    mediaInUse: {},
+    isDefaultBrowser: false,
+    zoomStep: 0,
   };
 }

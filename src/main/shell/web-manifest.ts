@@ -12,9 +12,12 @@ export type NormalizedManifest = {
   startUrl: string;
   scope: string;
   display: 'standalone' | 'fullscreen' | 'minimal-ui' | 'browser';
-  themeColor: string; backgroundColor: string;
-  themeColorDark: string; backgroundColorDark: string;
-  foregroundColor: string; foregroundColorDark: string;
+  themeColor: string;
+  backgroundColor: string;
+  themeColorDark: string;
+  backgroundColorDark: string;
+  foregroundColor: string;
+  foregroundColorDark: string;
   icon: string;
   iconSet: ManifestIcon[];
   shortcuts: { name: string; url: string; icon: string }[];
@@ -43,7 +46,10 @@ export async function readWebManifest(page: Contents): Promise<NormalizedManifes
   knownWithout.set(page.session, without);
   try {
     const answer = await page.run(`(${gather})(${!without.has(origin)})`, { world: OWN_WORLD });
-    const { manifest, guessed, ...facts } = JSON.parse(String(answer)) as PageFacts & { manifest: unknown; guessed: boolean };
+    const { manifest, guessed, ...facts } = JSON.parse(String(answer)) as PageFacts & {
+      manifest: unknown;
+      guessed: boolean;
+    };
     if (guessed && !manifest) without.add(origin);
     return normalizeManifest(manifest, { ...facts, pageUrl: address });
   } catch {
@@ -62,7 +68,12 @@ export function normalizeManifest(raw: unknown, page: PageFacts): NormalizedMani
   const startUrl = own(resolve(manifest.start_url || page.pageUrl, base)) || page.pageUrl;
   const display = text(manifest.display).toLowerCase();
   const iconSet = list(manifest.icons)
-    .map((icon) => ({ src: resolve(icon.src, base), sizes: text(icon.sizes), type: text(icon.type), purpose: text(icon.purpose) }))
+    .map((icon) => ({
+      src: resolve(icon.src, base),
+      sizes: text(icon.sizes),
+      type: text(icon.type),
+      purpose: text(icon.purpose),
+    }))
     .filter(({ src }) => src);
   const fallback = resolve(page.appleTouchIconHref, base) || resolve(page.faviconHref, base);
   if (iconSet.length === 0 && fallback) iconSet.push({ src: fallback, sizes: '', type: '', purpose: '' });
@@ -72,13 +83,20 @@ export function normalizeManifest(raw: unknown, page: PageFacts): NormalizedMani
     startUrl,
     scope: own(resolve(manifest.scope, base)) || folderOf(startUrl),
     display: DISPLAYS.find((known) => known === display) ?? 'browser',
-    themeColor: text(manifest.theme_color) || text(page.pageThemeColor), backgroundColor: text(manifest.background_color),
-    themeColorDark: text(manifest.theme_color_dark), backgroundColorDark: text(manifest.background_color_dark),
-    foregroundColor: text(manifest.foreground_color), foregroundColorDark: text(manifest.foreground_color_dark),
+    themeColor: text(manifest.theme_color) || text(page.pageThemeColor),
+    backgroundColor: text(manifest.background_color),
+    themeColorDark: text(manifest.theme_color_dark),
+    backgroundColorDark: text(manifest.background_color_dark),
+    foregroundColor: text(manifest.foreground_color),
+    foregroundColorDark: text(manifest.foreground_color_dark),
     icon: bestIcon(iconSet),
     iconSet,
     shortcuts: list(manifest.shortcuts)
-      .map((entry) => ({ name: text(entry.name) || text(entry.short_name), url: own(resolve(entry.url, base)), icon: resolve(list(entry.icons)[0]?.src, base) }))
+      .map((entry) => ({
+        name: text(entry.name) || text(entry.short_name),
+        url: own(resolve(entry.url, base)),
+        icon: resolve(list(entry.icons)[0]?.src, base),
+      }))
       .filter(({ name, url }) => name && url),
   };
 }
@@ -108,9 +126,13 @@ async function gather(guess: boolean): Promise<string> {
     manifest = await read(manifestUrl);
   }
   return JSON.stringify({
-    manifest, guessed, manifestUrl: manifest ? manifestUrl : '', pageTitle: document.title,
+    manifest,
+    guessed,
+    manifestUrl: manifest ? manifestUrl : '',
+    pageTitle: document.title,
     pageThemeColor: document.querySelector('meta[name="theme-color"]')?.content ?? '',
-    appleTouchIconHref: href('link[rel~="apple-touch-icon"]'), faviconHref: href('link[rel~="icon"]'),
+    appleTouchIconHref: href('link[rel~="apple-touch-icon"]'),
+    faviconHref: href('link[rel~="icon"]'),
   });
 }
 
@@ -126,16 +148,23 @@ function bestIcon(icons: ManifestIcon[]): string {
 
 function sizeOf(sizes: string): number {
   if (/\bany\b/.test(sizes)) return Number.MAX_SAFE_INTEGER;
-  return Math.max(0, ...sizes.split(/\s+/).flatMap((token) => /^(\d+)x(\d+)$/i.exec(token)?.slice(1).map(Number) ?? []));
+  return Math.max(
+    0,
+    ...sizes.split(/\s+/).flatMap((token) => /^(\d+)x(\d+)$/i.exec(token)?.slice(1).map(Number) ?? []),
+  );
 }
 
-const record = (value: unknown): Record<string, unknown> => (typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {});
-const list = (value: unknown): Record<string, unknown>[] => (Array.isArray(value) ? value.slice(0, MAX_LIST).map(record) : []);
+const record = (value: unknown): Record<string, unknown> =>
+  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
+const list = (value: unknown): Record<string, unknown>[] =>
+  Array.isArray(value) ? value.slice(0, MAX_LIST).map(record) : [];
 const text = (value: unknown): string => (typeof value === 'string' ? value.trim().slice(0, MAX_TEXT) : '');
 
 function resolve(value: unknown, base: string): string {
   const url = typeof value === 'string' && value ? URL.parse(value, base) : null;
-  return url && (url.protocol === 'https:' || url.protocol === 'http:') && url.href.length <= MAX_ADDRESS ? url.href : '';
+  return url && (url.protocol === 'https:' || url.protocol === 'http:') && url.href.length <= MAX_ADDRESS
+    ? url.href
+    : '';
 }
 
 function folderOf(address: string): string {

@@ -16,7 +16,11 @@ export function followWindowKeys(context: ShellWindowContext, page: Contents): v
   });
 }
 
-function run({ shell, win, identity, profileState }: ShellWindowContext, page: Contents, { key, control, shift, alt, meta }: KeyPress): void {
+function run(
+  { shell, win, identity, profileState }: ShellWindowContext,
+  page: Contents,
+  { key, control, shift, alt, meta }: KeyPress,
+): void {
   const name = `${control ? 'ctrl+' : ''}${alt ? 'alt+' : ''}${meta ? 'meta+' : ''}${shift ? 'shift+' : ''}${key.toLowerCase()}`;
   const zoom = ZOOM[name];
   if (zoom !== undefined) {
@@ -25,7 +29,11 @@ function run({ shell, win, identity, profileState }: ShellWindowContext, page: C
   } else if (name === 'f11') win.setFullscreen(!win.fullscreen);
   else if (name === 'ctrl+n') shell.openUnifiedShell({ forceNew: true, ...identity });
   else if (name === 'ctrl+shift+n') {
-    shell.openUnifiedShell({ forceNew: true, privateSessionId: createPrivateSessionId(), ...(profileState && { privateAccountId: profileState.id }) });
+    shell.openUnifiedShell({
+      forceNew: true,
+      privateSessionId: createPrivateSessionId(),
+      ...(profileState && { privateAccountId: profileState.id }),
+    });
   } else if (name === 'ctrl+shift+w') void closeWindow(shell, win);
   else if (DEVELOPER_KEYS.has(name) && page.kind === 'guest') void page.openDevTools().catch(() => {}); // it went away
 }

@@ -37,7 +37,9 @@ export class WindowRegistry {
 
   /** A profile's windows; the normal ones for no id and "default". */
   ofIdentity(localId?: string | null): Window[] {
-    return !localId || localId === DEFAULT_LOCAL_ID ? this.normal() : this.#of(({ profileId }) => profileId === localId);
+    return !localId || localId === DEFAULT_LOCAL_ID
+      ? this.normal()
+      : this.#of(({ profileId }) => profileId === localId);
   }
 
   ofPrivateSession(sessionId: string): Window[] {
@@ -107,6 +109,8 @@ export class WindowRegistry {
   }
 
   #of(test: (identity: WindowIdentity) => boolean): Window[] {
-    return this.#live().filter(({ identity }) => test(identity)).map(({ win }) => win);
+    return this.#live()
+      .filter(({ identity }) => test(identity))
+      .map(({ win }) => win);
   }
 }

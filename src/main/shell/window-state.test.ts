@@ -2,13 +2,26 @@ import { expect, test } from 'vitest';
 import { resolveClosedWindow } from './closed-windows.ts';
 import { decodeWindowStates, restoreWindowPlacement, sanitizeWindowViewState, type WinState } from './window-state.ts';
 
-const screen = (id: string, x: number, width = 1920, height = 1080, primary = false) => ({ id, workArea: { x, y: 0, width, height }, scaleFactor: 1, primary });
+const screen = (id: string, x: number, width = 1920, height = 1080, primary = false) => ({
+  id,
+  workArea: { x, y: 0, width, height },
+  scaleFactor: 1,
+  primary,
+});
 const main = screen('1', 0, 1920, 1080, true);
 const gone = { id: '9', workArea: { x: 1920, y: 0, width: 3840, height: 2160 }, scaleFactor: 2 };
 
 test.each<[string, WinState, object]>([
-  ['stays where it was', { x: 2000, y: 50, width: 800, height: 600, display: screen('2', 1920) }, { x: 2000, y: 50, width: 800, height: 600 }],
-  ['comes over from a display that is gone, in proportion', { x: 2880, y: 1080, width: 1600, height: 1000, display: gone }, { x: 480, y: 540, width: 800, height: 500 }],
+  [
+    'stays where it was',
+    { x: 2000, y: 50, width: 800, height: 600, display: screen('2', 1920) },
+    { x: 2000, y: 50, width: 800, height: 600 },
+  ],
+  [
+    'comes over from a display that is gone, in proportion',
+    { x: 2880, y: 1080, width: 1600, height: 1000, display: gone },
+    { x: 480, y: 540, width: 800, height: 500 },
+  ],
   ['is centred when nothing of it could be seen', { x: -9000, y: 0, width: 800, height: 600 }, { x: 560, y: 240 }],
   ['shrinks into the work area', { x: 10, y: 10, width: 16384, height: 900 }, { x: 0, y: 10, width: 1920 }],
 ])('a window %s', (name, state, expected) => {
@@ -17,9 +30,21 @@ test.each<[string, WinState, object]>([
 });
 
 test('layouts of all versions are read, and one bad window costs only itself', () => {
-  const good = { width: 800, height: 600, view: { panel: { kind: 'nonsense', pos: 'left', size: 1 }, sidebar: { side: 'left', mode: 'full', autohide: false, width: 100 } } };
+  const good = {
+    width: 800,
+    height: 600,
+    view: {
+      panel: { kind: 'nonsense', pos: 'left', size: 1 },
+      sidebar: { side: 'left', mode: 'full', autohide: false, width: 100 },
+    },
+  };
   expect(decodeWindowStates({ version: 4, windows: [{ width: 300, height: 600 }, null, good] })).toEqual([
-    { width: 800, height: 600, maximized: false, view: { sidebar: { side: 'left', mode: 'full', autohide: false, width: 220 } } },
+    {
+      width: 800,
+      height: 600,
+      maximized: false,
+      view: { sidebar: { side: 'left', mode: 'full', autohide: false, width: 220 } },
+    },
   ]);
   expect(decodeWindowStates({ x: 1, y: 2, width: 800, height: 600 })).toHaveLength(1);
   expect(decodeWindowStates({ version: 5, windows: [good] })).toEqual([]);

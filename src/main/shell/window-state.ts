@@ -30,7 +30,12 @@ export function sanitizeWindowViewState(value: unknown): WindowViewState {
   if (typeof raw.activeTabId === 'string' && raw.activeTabId.length <= 200) view.activeTabId = raw.activeTabId;
   if (typeof raw.fullscreen === 'boolean') view.fullscreen = raw.fullscreen;
   const { side, mode, autohide, width } = record(raw.sidebar);
-  if (oneOf(side, ['left', 'right']) && oneOf(mode, ['full', 'min', 'top']) && typeof autohide === 'boolean' && isNumber(width)) {
+  if (
+    oneOf(side, ['left', 'right']) &&
+    oneOf(mode, ['full', 'min', 'top']) &&
+    typeof autohide === 'boolean' &&
+    isNumber(width)
+  ) {
     view.sidebar = { side, mode, autohide, width: clamp(width, 220, 560) };
   }
   if (raw.panel === null) view.panel = null;
@@ -43,11 +48,17 @@ export function sanitizeWindowViewState(value: unknown): WindowViewState {
 
 /** The tabs a window shows: two for a split. */
 export function sanitizeTabIds(value: unknown): string[] {
-  const ids = Array.isArray(value) ? value.filter((id): id is string => typeof id === 'string' && id.length >= 1 && id.length <= 200) : [];
+  const ids = Array.isArray(value)
+    ? value.filter((id): id is string => typeof id === 'string' && id.length >= 1 && id.length <= 200)
+    : [];
   return [...new Set(ids)].slice(0, 2);
 }
 
-export function resolveWindowViewState(value: unknown, tabIds: string[], fallbackTabId?: string | null): WindowViewState {
+export function resolveWindowViewState(
+  value: unknown,
+  tabIds: string[],
+  fallbackTabId?: string | null,
+): WindowViewState {
   const { activeTabId, ...view }: WindowViewState = sanitizeWindowViewState(value);
   const active = [activeTabId, fallbackTabId].find((id) => id && tabIds.includes(id)) ?? tabIds[0];
   return active ? { ...view, activeTabId: active } : view;
@@ -57,7 +68,9 @@ export function validWinState(value: unknown): WinState | null {
   const raw = record(value);
   if (!isNumber(raw.width) || !isNumber(raw.height) || raw.width < MIN_WIDTH || raw.height < MIN_HEIGHT) return null;
   const state: WinState = {
-    width: Math.min(raw.width, MAX_SIZE), height: Math.min(raw.height, MAX_SIZE), maximized: raw.maximized === true,
+    width: Math.min(raw.width, MAX_SIZE),
+    height: Math.min(raw.height, MAX_SIZE),
+    maximized: raw.maximized === true,
   };
   if (isNumber(raw.x)) state.x = raw.x;
   if (isNumber(raw.y)) state.y = raw.y;
@@ -71,16 +84,20 @@ export function validWinState(value: unknown): WinState | null {
 export function decodeWindowStates(value: unknown): WinState[] {
   const raw = record(value);
   const list = [4, 3, 2].includes(raw.version as number) && Array.isArray(raw.windows) ? raw.windows : [value];
-  return list.map(validWinState).filter((state) => state !== null).slice(0, MAX_RESTORED_WINDOWS);
+  return list
+    .map(validWinState)
+    .filter((state) => state !== null)
+    .slice(0, MAX_RESTORED_WINDOWS);
 }
 
 export function loadWinStatesFrom(file: string): WinState[] {
   let stored = 0;
-  const states = readJson(file, (value) => {
-    const { windows } = record(value);
-    stored = Array.isArray(windows) ? Math.min(windows.length, MAX_RESTORED_WINDOWS) : 1;
-    return decodeWindowStates(value);
-  }) ?? [];
+  const states =
+    readJson(file, (value) => {
+      const { windows } = record(value);
+      stored = Array.isArray(windows) ? Math.min(windows.length, MAX_RESTORED_WINDOWS) : 1;
+      return decodeWindowStates(value);
+    }) ?? [];
   if (states.length < stored) markDamaged(file);
   return states;
 }
@@ -91,7 +108,8 @@ export function clampIntoWorkArea(rect: Rect, area: Rect): Rect {
   return {
     x: Math.round(Math.max(area.x, Math.min(rect.x, area.x + area.width - width))),
     y: Math.round(Math.max(area.y, Math.min(rect.y, area.y + area.height - height))),
-    width, height,
+    width,
+    height,
   };
 }
 
@@ -100,21 +118,31 @@ export function targetDisplay<D extends PlacementDisplay>(state: WinState, displ
   const same = anchor && displays.find((display) => display.id === anchor.id);
   if (same) return same;
   if (x !== undefined && y !== undefined) {
-    const shown = best(displays, (display) => overlap({ x, y, width: state.width, height: state.height }, display.workArea));
+    const shown = best(displays, (display) =>
+      overlap({ x, y, width: state.width, height: state.height }, display.workArea),
+    );
     if (shown.score > 0) return shown.item;
   }
   if (anchor) {
     const { workArea: old, scaleFactor } = anchor;
-    return best(displays, ({ workArea: area, scaleFactor: scale }) => -(
-      Math.abs(area.width / old.width - 1) + Math.abs(area.height / old.height - 1) + Math.abs(scale / scaleFactor - 1)
-    )).item;
+    return best(
+      displays,
+      ({ workArea: area, scaleFactor: scale }) =>
+        -(
+          Math.abs(area.width / old.width - 1) +
+          Math.abs(area.height / old.height - 1) +
+          Math.abs(scale / scaleFactor - 1)
+        ),
+    ).item;
   }
   return displays.find((display) => display.primary) ?? displays[0]!;
 }
 
 /** Fits a saved window onto the displays there are, so that it always opens where it can be seen. */
 export function restoreWindowPlacement(state: WinState, displays: PlacementDisplay[]): WinState {
-  const usable = displays.filter(({ workArea, scaleFactor }) => isArea(workArea) && isNumber(scaleFactor) && scaleFactor > 0);
+  const usable = displays.filter(
+    ({ workArea, scaleFactor }) => isArea(workArea) && isNumber(scaleFactor) && scaleFactor > 0,
+  );
   if (usable.length === 0) return state;
   const { workArea: area } = targetDisplay(state, usable);
   const { x, y, width, height, display: anchor } = state;
@@ -135,7 +163,9 @@ export function restoreWindowPlacement(state: WinState, displays: PlacementDispl
 }
 
 export function currentDisplays(displays: Displays): PlacementDisplay[] {
-  return displays.all().map(({ id, workArea, scale, primary }: Display) => ({ id: String(id), workArea, scaleFactor: scale, primary }));
+  return displays
+    .all()
+    .map(({ id, workArea, scale, primary }: Display) => ({ id: String(id), workArea, scaleFactor: scale, primary }));
 }
 
 export function restorableBounds(state: WinState | null, displays: Displays): WinState | null {
@@ -147,7 +177,11 @@ export function restorableBounds(state: WinState | null, displays: Displays): Wi
   }
 }
 
-export function captureWinState(window: Window, view: WindowViewState | undefined, displays: PlacementDisplay[] = []): WinState | null {
+export function captureWinState(
+  window: Window,
+  view: WindowViewState | undefined,
+  displays: PlacementDisplay[] = [],
+): WinState | null {
   if (window.destroyed) return null;
   const { maximized, fullscreen } = window;
   const { x, y, width, height } = maximized || fullscreen ? window.normalBounds : window.bounds;
@@ -182,21 +216,31 @@ export function saveWinStatesTo(
   let screens: PlacementDisplay[] = [];
   try {
     screens = currentDisplays(displays);
-  } catch { /* saved without the display they were on */ }
+  } catch {
+    /* saved without the display they were on */
+  }
   try {
-    const states = windows.map((window) => {
-      const { view, opening } = known(window);
-      return opening ?? captureWinState(window, view, screens);
-    }).filter((state) => state !== null);
+    const states = windows
+      .map((window) => {
+        const { view, opening } = known(window);
+        return opening ?? captureWinState(window, view, screens);
+      })
+      .filter((state) => state !== null);
     writeJsonAtomic(file, { version: 4, open, windows: states.slice(0, MAX_RESTORED_WINDOWS) });
-  } catch { /* as above */ }
+  } catch {
+    /* as above */
+  }
 }
 
 function validAnchor(value: unknown): DisplayAnchor | null {
   const { id, workArea, scaleFactor } = record(value);
   if ((typeof id !== 'string' && !isNumber(id)) || !isArea(workArea)) return null;
   const { x, y, width, height } = workArea;
-  return { id: String(id), workArea: { x, y, width, height }, scaleFactor: isNumber(scaleFactor) && scaleFactor > 0 ? Math.min(scaleFactor, 8) : 1 };
+  return {
+    id: String(id),
+    workArea: { x, y, width, height },
+    scaleFactor: isNumber(scaleFactor) && scaleFactor > 0 ? Math.min(scaleFactor, 8) : 1,
+  };
 }
 
 function overlap(a: Rect, b: Rect): number {
@@ -207,10 +251,13 @@ function overlap(a: Rect, b: Rect): number {
 
 /** The first of the highest score. */
 function best<T>(items: T[], scoreOf: (item: T) => number): { item: T; score: number } {
-  return items.map((item) => ({ item, score: scoreOf(item) })).reduce((top, next) => (next.score > top.score ? next : top));
+  return items
+    .map((item) => ({ item, score: scoreOf(item) }))
+    .reduce((top, next) => (next.score > top.score ? next : top));
 }
 
-const record = (value: unknown) => (typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {});
+const record = (value: unknown) =>
+  typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
 const isNumber = (value: unknown): value is number => Number.isFinite(value);
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 const oneOf = <T extends string>(value: unknown, values: T[]): value is T => values.includes(value as T);

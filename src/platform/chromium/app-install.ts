@@ -23,16 +23,34 @@ export async function appOrigin(connection: Connection, profile: string, version
 
 async function install(connection: Connection, version: string): Promise<string> {
   // The developer page needs a loaded profile, which a window brings; it stays off the screen for this second.
-  const opener = await connection.send('Target.createTarget', { url: 'about:blank', newWindow: true, left: -4000, top: 0, width: 200, height: 100 });
+  const opener = await connection.send('Target.createTarget', {
+    url: 'about:blank',
+    newWindow: true,
+    left: -4000,
+    top: 0,
+    width: 200,
+    height: 100,
+  });
   // Where the desktop keeps windows on the screen, it is put away instead.
-  void connection.send('Browser.getWindowForTarget', { targetId: opener.targetId })
-    .then(({ windowId }) => connection.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } })).catch(() => {});
+  void connection
+    .send('Browser.getWindowForTarget', { targetId: opener.targetId })
+    .then(({ windowId }) =>
+      connection.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } }),
+    )
+    .catch(() => {});
   const tool = await connection.send('Target.createTarget', { url: 'chrome://iwa-dev/', hidden: true });
   try {
     const { sessionId } = await connection.send('Target.attachToTarget', { targetId: tool.targetId, flatten: true });
     const run = async (expression: string) => {
-      const { result, exceptionDetails } = await connection.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true }, sessionId);
-      if (exceptionDetails) throw new Error(exceptionDetails.exception?.value ?? exceptionDetails.exception?.description ?? exceptionDetails.text);
+      const { result, exceptionDetails } = await connection.send(
+        'Runtime.evaluate',
+        { expression, awaitPromise: true, returnByValue: true },
+        sessionId,
+      );
+      if (exceptionDetails)
+        throw new Error(
+          exceptionDetails.exception?.value ?? exceptionDetails.exception?.description ?? exceptionDetails.text,
+        );
       return result.value;
     };
     const deadline = Date.now() + OPEN_MS;
@@ -55,7 +73,9 @@ async function install(connection: Connection, version: string): Promise<string>
     })()`);
     return `isolated-app://${bundle}`;
   } catch (error) {
-    throw new EngineError(`Chromium ${version} could not take in the browser's window page: ${(error as Error).message.replace(/\.$/, '')}.`);
+    throw new EngineError(
+      `Chromium ${version} could not take in the browser's window page: ${(error as Error).message.replace(/\.$/, '')}.`,
+    );
   } finally {
     void connection.send('Target.closeTarget', { targetId: tool.targetId });
     void connection.send('Target.closeTarget', { targetId: opener.targetId });

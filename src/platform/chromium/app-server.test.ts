@@ -8,9 +8,16 @@ import { startAppServer } from './app-server.ts';
 /** Every page can reach the port, so what is asked may be anything. Sent by hand: clients tidy up addresses. */
 function ask(port: number, path: string): Promise<string> {
   return new Promise((resolve, reject) => {
-    const socket = connect(port, '127.0.0.1', () => socket.write(`GET ${path} HTTP/1.1\r\nhost: x\r\nconnection: close\r\n\r\n`));
+    const socket = connect(port, '127.0.0.1', () =>
+      socket.write(`GET ${path} HTTP/1.1\r\nhost: x\r\nconnection: close\r\n\r\n`),
+    );
     let answer = '';
-    socket.on('data', (data) => { answer += data; }).on('end', () => resolve(answer)).on('error', reject);
+    socket
+      .on('data', (data) => {
+        answer += data;
+      })
+      .on('end', () => resolve(answer))
+      .on('error', reject);
   });
 }
 

@@ -10,18 +10,26 @@ export const APP_HOST = 'vantle.localhost:8910';
 export const BLANK_PAGE = 'blank.html';
 
 const TYPES: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8', '.js': 'text/javascript', '.css': 'text/css', '.json': 'application/json',
-  '.svg': 'image/svg+xml', '.png': 'image/png', '.woff2': 'font/woff2', '.webmanifest': 'application/manifest+json',
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript',
+  '.css': 'text/css',
+  '.json': 'application/json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.woff2': 'font/woff2',
+  '.webmanifest': 'application/manifest+json',
 };
 
 export type AppServer = { port: number; warmUp(path: string): void; close(): void };
 
 export async function startAppServer(folder: string): Promise<AppServer> {
   const answer: RequestListener = (request, response) => {
-    const send = (type: string, body: string | Uint8Array) => response.writeHead(200, { 'content-type': type, 'cache-control': 'no-cache' }).end(body);
+    const send = (type: string, body: string | Uint8Array) =>
+      response.writeHead(200, { 'content-type': type, 'cache-control': 'no-cache' }).end(body);
     try {
       const path = normalize(decodeURIComponent(URL.parse(request.url ?? '/', 'http://x')?.pathname ?? '/'));
-      if (path === `/${BLANK_PAGE}`) return send(TYPES['.html']!, '<!doctype html><meta charset="utf-8"><title></title>');
+      if (path === `/${BLANK_PAGE}`)
+        return send(TYPES['.html']!, '<!doctype html><meta charset="utf-8"><title></title>');
       send(TYPES[extname(path)] ?? 'application/octet-stream', readFileSync(join(folder, path)));
     } catch {
       response.writeHead(404).end();
@@ -39,7 +47,11 @@ export async function startAppServer(folder: string): Promise<AppServer> {
   return {
     port,
     /** The first answer takes Node much longer than any later one, so we ask for it ourselves while the engine comes up. */
-    warmUp: (path) => void process.getBuiltinModule('node:http').get({ port, path: `/${path}`, agent: false }, (response) => response.resume()).on('error', () => {}),
+    warmUp: (path) =>
+      void process
+        .getBuiltinModule('node:http')
+        .get({ port, path: `/${path}`, agent: false }, (response) => response.resume())
+        .on('error', () => {}),
     close: () => {
       server.close();
       web?.closeAllConnections();

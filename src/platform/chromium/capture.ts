@@ -10,11 +10,21 @@ type Send = (method: string, params?: Fields) => Promise<Fields>;
 
 const CAPTURE_MS = 5000;
 
-export async function capture(send: Send, { width, rect, format = 'jpeg', quality = 70 }: CaptureOptions): Promise<Picture> {
+export async function capture(
+  send: Send,
+  { width, rect, format = 'jpeg', quality = 70 }: CaptureOptions,
+): Promise<Picture> {
   const clip = rect && (await clipOf(send, rect));
   const done = new AbortController();
-  const late = delay(CAPTURE_MS, null, { ref: false, signal: done.signal }).then(() => { throw new Error('The page could not be drawn in time.'); });
-  const shot = send('Page.captureScreenshot', { format, ...(format === 'jpeg' && { quality }), optimizeForSpeed: true, ...(clip && { clip }) });
+  const late = delay(CAPTURE_MS, null, { ref: false, signal: done.signal }).then(() => {
+    throw new Error('The page could not be drawn in time.');
+  });
+  const shot = send('Page.captureScreenshot', {
+    format,
+    ...(format === 'jpeg' && { quality }),
+    optimizeForSpeed: true,
+    ...(clip && { clip }),
+  });
   const { data } = await Promise.race([shot, late]).finally(() => done.abort());
   const picture = EncodedPicture.from(Buffer.from(data, 'base64'));
   // The engine could scale it, but would show the user the page in that size for as long.

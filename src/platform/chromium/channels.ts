@@ -24,21 +24,28 @@ export class PageChannels implements Channels {
     return () => void set.delete(entry);
   }
 
-  async receive([kind, , channel, args]: PageMessage, sender: Sender, reply: (ok: boolean, value: unknown) => void): Promise<void> {
+  async receive(
+    [kind, , channel, args]: PageMessage,
+    sender: Sender,
+    reply: (ok: boolean, value: unknown) => void,
+  ): Promise<void> {
     if (kind === 'send') {
       for (const { access, answer } of [...(this.#listeners.get(channel) ?? [])]) {
         if (mayCall(access, sender)) {
           try {
             answer(sender, ...args);
           } catch (error) {
-            queueMicrotask(() => { throw error; });
+            queueMicrotask(() => {
+              throw error;
+            });
           }
         }
       }
       return;
     }
     const handler = this.#handlers.get(channel);
-    if (!handler || !mayCall(handler.access, sender)) return reply(false, `The channel "${channel}" is not open to this page.`);
+    if (!handler || !mayCall(handler.access, sender))
+      return reply(false, `The channel "${channel}" is not open to this page.`);
     try {
       reply(true, (await handler.answer(sender, ...args)) ?? null);
     } catch (error) {
@@ -52,5 +59,7 @@ function mayCall(access: Access, sender: Sender): boolean {
   if (typeof access === 'function') return access(sender);
   const { kind } = sender.contents;
   // A window's page could be led elsewhere, for example by a link that is dropped on it.
-  return access === 'chrome' ? kind === 'chrome' && sender.frame.top && sender.frame.origin.startsWith('isolated-app:') : kind === 'guest' || kind === 'popup' || kind === 'hidden';
+  return access === 'chrome'
+    ? kind === 'chrome' && sender.frame.top && sender.frame.origin.startsWith('isolated-app:')
+    : kind === 'guest' || kind === 'popup' || kind === 'hidden';
 }

@@ -6,10 +6,20 @@ test('a listener that fails takes nothing along of what else the engine says in 
   const incoming = new PassThrough();
   const connection = new Connection(new PassThrough(), incoming);
   const thrown = vi.fn();
-  vi.stubGlobal('queueMicrotask', (run: () => void) => { try { run(); } catch (error) { thrown(error); } });
-  connection.listen('page', () => { throw new Error('broken'); });
+  vi.stubGlobal('queueMicrotask', (run: () => void) => {
+    try {
+      run();
+    } catch (error) {
+      thrown(error);
+    }
+  });
+  connection.listen('page', () => {
+    throw new Error('broken');
+  });
   const answer = connection.send('Browser.getVersion');
-  const said = ['{"method":"Page.event","params":{},"sessionId":"page"}', '{"id":1,"result":{"product":"x"}}'].join('\0');
+  const said = ['{"method":"Page.event","params":{},"sessionId":"page"}', '{"id":1,"result":{"product":"x"}}'].join(
+    '\0',
+  );
   incoming.write(said.slice(0, -5));
   incoming.write(`${said.slice(-5)}\0`);
   expect(await answer).toEqual({ product: 'x' });

@@ -18,7 +18,12 @@ export class ProtocolError extends Error {
   }
 }
 
-type Waiting = { method: string; sessionId: string | undefined; resolve: (result: Fields) => void; reject: (error: Error) => void };
+type Waiting = {
+  method: string;
+  sessionId: string | undefined;
+  resolve: (result: Fields) => void;
+  reject: (error: Error) => void;
+};
 
 export class Connection {
   readonly #out: Writable;
@@ -79,7 +84,7 @@ export class Connection {
   }
 
   #read(data: Buffer): void {
-    for (let start = 0; ;) {
+    for (let start = 0; ; ) {
       const end = data.indexOf(0, start);
       if (end < 0) {
         if (start < data.length) this.#parts.push(data.subarray(start));
@@ -112,7 +117,9 @@ function tell(listener: EventListener | undefined, method: string, params: Field
   try {
     listener?.(method, params);
   } catch (error) {
-    queueMicrotask(() => { throw error; }); // reaches the process's own error handler
+    queueMicrotask(() => {
+      throw error;
+    }); // reaches the process's own error handler
   }
 }
 

@@ -9,8 +9,22 @@ import { CookieMirror, type Pending } from './cookie-mirror.ts';
 test('a keyring that opens late costs no account its sign-in, nor a sign-out that still has to happen', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'mirror-'));
   const file = join(folder, 'cookies');
-  const keyring = { available: true, backend: 'test', encrypt: (text: string) => Buffer.from(text), decrypt: (sealed: Uint8Array) => Buffer.from(sealed).toString() };
-  const cookie = (value: string): Cookie => ({ name: 'auth', value, domain: 'quibnet.test', path: '/', secure: true, httpOnly: true, sameSite: 'lax', expirationDate: Date.now() / 1000 + 100 });
+  const keyring = {
+    available: true,
+    backend: 'test',
+    encrypt: (text: string) => Buffer.from(text),
+    decrypt: (sealed: Uint8Array) => Buffer.from(sealed).toString(),
+  };
+  const cookie = (value: string): Cookie => ({
+    name: 'auth',
+    value,
+    domain: 'quibnet.test',
+    path: '/',
+    secure: true,
+    httpOnly: true,
+    sameSite: 'lax',
+    expirationDate: Date.now() / 1000 + 100,
+  });
   const signOut: Pending = { method: 'Network.deleteCookies', params: { name: 'auth' } };
   const before = new CookieMirror(file, () => keyring);
   before.write('persist:work', { cookies: [cookie('work')], pending: [signOut] });
@@ -23,11 +37,17 @@ test('a keyring that opens late costs no account its sign-in, nor a sign-out tha
   mirror.write('persist:home', { cookies: [cookie('new')], pending: [] });
   await turn();
   locked.available = true;
-  expect(mirror.read('persist:work')).toEqual({ cookies: [expect.objectContaining({ value: 'work' })], pending: [signOut] });
+  expect(mirror.read('persist:work')).toEqual({
+    cookies: [expect.objectContaining({ value: 'work' })],
+    pending: [signOut],
+  });
   mirror.write('persist:other', { cookies: [], pending: [] });
   await turn();
 
   const after = new CookieMirror(file, () => keyring);
-  expect(['persist:work', 'persist:home'].map((partition) => after.read(partition)?.cookies[0]?.value)).toEqual(['work', 'new']);
+  expect(['persist:work', 'persist:home'].map((partition) => after.read(partition)?.cookies[0]?.value)).toEqual([
+    'work',
+    'new',
+  ]);
   rmSync(folder, { recursive: true });
 });

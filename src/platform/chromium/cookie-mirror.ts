@@ -44,13 +44,17 @@ export class CookieMirror {
     this.#isRead = true;
     try {
       const now = Date.now() / 1000;
-      for (const [partition, { cookies, pending }] of Object.entries(JSON.parse(secrets.decrypt(readFileSync(this.#file))) as Record<string, Entry>)) {
+      for (const [partition, { cookies, pending }] of Object.entries(
+        JSON.parse(secrets.decrypt(readFileSync(this.#file))) as Record<string, Entry>,
+      )) {
         const newer = this.#entries.get(partition);
         // The engine forgets cookies without an end when it ends itself.
         const kept = newer?.cookies ?? cookies.filter(({ expirationDate = 0 }) => expirationDate > now);
         this.#entries.set(partition, { cookies: kept, pending: [...pending, ...(newer?.pending ?? [])] });
       }
-    } catch { /* none yet, or sealed with a key that is gone: the next page fills it again */ }
+    } catch {
+      /* none yet, or sealed with a key that is gone: the next page fills it again */
+    }
     return this.#entries;
   }
 

@@ -38,15 +38,22 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
   }
 
   async get(filter: { url?: string; name?: string; domain?: string }): Promise<Cookie[]> {
-    const fits = ({ name, domain }: Cookie) => (!filter.name || name === filter.name) && (!filter.domain || belongsTo(domain, filter.domain));
+    const fits = ({ name, domain }: Cookie) =>
+      (!filter.name || name === filter.name) && (!filter.domain || belongsTo(domain, filter.domain));
     const read = async (command: CookieCommand) => {
-      const { cookies } = filter.url ? await command('Network.getCookies', { urls: [filter.url] }) : await command('Network.getAllCookies');
-      return cookies.filter((cookie: Cookie) => !isMark(cookie)).map(fromEngine).filter(fits);
+      const { cookies } = filter.url
+        ? await command('Network.getCookies', { urls: [filter.url] })
+        : await command('Network.getAllCookies');
+      return cookies
+        .filter((cookie: Cookie) => !isMark(cookie))
+        .map(fromEngine)
+        .filter(fits);
     };
     const live = this.#source.live();
     if (live) return read(live);
     const { url, names } = this.#source.watched;
-    const mirrored = filter.name && names.includes(filter.name) && filter.url && new URL(filter.url).host === new URL(url).host;
+    const mirrored =
+      filter.name && names.includes(filter.name) && filter.url && new URL(filter.url).host === new URL(url).host;
     const entry = mirrored ? this.#source.mirror.read(this.#source.partition) : null;
     if (entry) return entry.cookies.filter(fits);
     return this.#source.hasStorage() ? this.#source.borrow(read) : []; // without need no page is opened, let alone a window for it
@@ -54,7 +61,10 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
 
   async set(cookie: CookieToSet): Promise<void> {
     const params = toEngine(cookie);
-    await this.#change({ method: 'Network.setCookie', params }, { ...fromEngine({ ...params, domain: cookie.domain ?? new URL(cookie.url).hostname, path: params.path ?? '/' }) });
+    await this.#change(
+      { method: 'Network.setCookie', params },
+      { ...fromEngine({ ...params, domain: cookie.domain ?? new URL(cookie.url).hostname, path: params.path ?? '/' }) },
+    );
   }
 
   async remove(url: string, name: string): Promise<void> {
@@ -99,7 +109,9 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
         const live = this.#source.live();
         if (live) await this.#read(live).catch(() => {}); // the page went away; the next one is looked at again
       }
-    })().finally(() => { this.#looking = null; });
+    })().finally(() => {
+      this.#looking = null;
+    });
     return this.#looking;
   }
 
@@ -119,20 +131,33 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     const changes: Change[] = [];
     for (const [key, cookie] of before) {
       const next = now.get(key);
-      if (!next) changes.push({ cookie, removed: true, cause: (cookie.expirationDate ?? Infinity) <= Date.now() / 1000 ? 'expired' : 'explicit' });
-      else if (next.value !== cookie.value) changes.push({ cookie, removed: true, cause: 'overwrite' }, { cookie: next, removed: false, cause: 'explicit' });
+      if (!next)
+        changes.push({
+          cookie,
+          removed: true,
+          cause: (cookie.expirationDate ?? Infinity) <= Date.now() / 1000 ? 'expired' : 'explicit',
+        });
+      else if (next.value !== cookie.value)
+        changes.push(
+          { cookie, removed: true, cause: 'overwrite' },
+          { cookie: next, removed: false, cause: 'explicit' },
+        );
     }
     for (const [key, cookie] of now) if (!before.has(key)) changes.push({ cookie, removed: false, cause: 'explicit' });
     const { mirror, partition, watched } = this.#source;
     const entry = mirror.read(partition);
     if (!entry || changes.some(({ cookie }) => watched.names.includes(cookie.name))) {
-      mirror.write(partition, { cookies: cookies.filter(({ name }) => watched.names.includes(name)), pending: entry?.pending ?? [] });
+      mirror.write(partition, {
+        cookies: cookies.filter(({ name }) => watched.names.includes(name)),
+        pending: entry?.pending ?? [],
+      });
     }
     for (const change of changes) this.emit('changed', change);
   }
 }
 
-const byKey = (cookies: Cookie[]) => new Map(cookies.map((cookie) => [`${cookie.name}\n${cookie.domain}\n${cookie.path}`, cookie]));
+const byKey = (cookies: Cookie[]) =>
+  new Map(cookies.map((cookie) => [`${cookie.name}\n${cookie.domain}\n${cookie.path}`, cookie]));
 
 function belongsTo(cookieDomain: string, domain: string): boolean {
   const own = cookieDomain.replace(/^\./, '');
@@ -143,7 +168,13 @@ const SAME_SITE = { None: 'no_restriction', Lax: 'lax', Strict: 'strict' } as co
 
 function fromEngine({ name, value, domain, path, secure, httpOnly, sameSite, expires }: Fields): Cookie {
   return {
-    name, value, domain, path, secure: secure ?? false, httpOnly: httpOnly ?? false, sameSite: SAME_SITE[sameSite as keyof typeof SAME_SITE] ?? 'unspecified',
+    name,
+    value,
+    domain,
+    path,
+    secure: secure ?? false,
+    httpOnly: httpOnly ?? false,
+    sameSite: SAME_SITE[sameSite as keyof typeof SAME_SITE] ?? 'unspecified',
     ...(expires > 0 && { expirationDate: expires }),
   };
 }

@@ -4,10 +4,10 @@ import type { Page } from './page.ts';
 import { EncodedPicture } from './pictures.ts';
 
 export async function copyImage(page: Page, run: RunOnPage, x: number, y: number): Promise<void> {
-  const address = await page.run(`(() => {
+  const address = (await page.run(`(() => {
     const found = document.elementsFromPoint(${Number(x)}, ${Number(y)}).find((element) => element instanceof HTMLImageElement || element instanceof HTMLCanvasElement);
     return found instanceof HTMLCanvasElement ? found.toDataURL() : found?.currentSrc ?? '';
-  })()`) as string;
+  })()`)) as string;
   const bytes = await bytesOf(page, address);
   const png = Buffer.from(await EncodedPicture.from(bytes).toPng()).toString('base64');
   await run(`(async () => {
@@ -20,6 +20,10 @@ async function bytesOf(page: Page, address: string): Promise<Uint8Array> {
   const { target } = page;
   if (!address || !target) throw new Error('There is no picture at this place.');
   if (address.startsWith('data:')) return Buffer.from(await (await fetch(address)).arrayBuffer());
-  const { content, base64Encoded } = await target.connection.send('Page.getResourceContent', { frameId: target.targetId, url: address }, target.sessionId);
+  const { content, base64Encoded } = await target.connection.send(
+    'Page.getResourceContent',
+    { frameId: target.targetId, url: address },
+    target.sessionId,
+  );
   return Buffer.from(content, base64Encoded ? 'base64' : 'utf8');
 }

@@ -12,10 +12,19 @@ afterEach(() => {
 
 function setUp(source: DownloadSource | null | Promise<DownloadSource | null>) {
   const sent: string[] = [];
-  const downloads = new Downloads({ folder: join(folder, 'unfinished'), send: async (method) => ({ sent: sent.push(method) }), source: () => source });
+  const downloads = new Downloads({
+    folder: join(folder, 'unfinished'),
+    send: async (method) => ({ sent: sent.push(method) }),
+    source: () => source,
+  });
   downloads.start();
   writeFileSync(join(folder, 'unfinished/one'), 'content');
-  downloads.heard('Browser.downloadWillBegin', { guid: 'one', frameId: 'frame', url: 'https://a.test/file', suggestedFilename: 'file.txt' });
+  downloads.heard('Browser.downloadWillBegin', {
+    guid: 'one',
+    frameId: 'frame',
+    url: 'https://a.test/file',
+    suggestedFilename: 'file.txt',
+  });
   downloads.heard('Browser.downloadProgress', { guid: 'one', totalBytes: 7, receivedBytes: 7, state: 'completed' });
   return sent;
 }

@@ -12,7 +12,10 @@ import type { DownloadItem } from '../session.ts';
 import type { Fields } from './connection.ts';
 
 type Listener = (item: DownloadItem) => void;
-type Events = { updated: [{ state: 'progressing' | 'interrupted' }]; done: [{ state: 'completed' | 'cancelled' | 'interrupted' }] };
+type Events = {
+  updated: [{ state: 'progressing' | 'interrupted' }];
+  done: [{ state: 'completed' | 'cancelled' | 'interrupted' }];
+};
 
 /** Those who judge and follow the downloads of one session, in their order. */
 export class SessionDownloads {
@@ -20,7 +23,9 @@ export class SessionDownloads {
 
   listen(listener: Listener, { first = false } = {}): Unlisten {
     this.#listeners = first ? [listener, ...this.#listeners] : [...this.#listeners, listener];
-    return () => { this.#listeners = this.#listeners.filter((one) => one !== listener); };
+    return () => {
+      this.#listeners = this.#listeners.filter((one) => one !== listener);
+    };
   }
 
   begin(item: DownloadItem): void {
@@ -29,7 +34,9 @@ export class SessionDownloads {
         listener(item);
       } catch (error) {
         item.cancel(); // a guard that failed has let nothing pass
-        queueMicrotask(() => { throw error; });
+        queueMicrotask(() => {
+          throw error;
+        });
       }
     }
   }
@@ -47,7 +54,10 @@ export class Download extends Emitter<Events> implements DownloadItem {
   cancelled = false;
   readonly #stop: () => void;
 
-  constructor({ url, suggestedName, contents }: Pick<DownloadItem, 'url' | 'suggestedName' | 'contents'>, stop: () => void) {
+  constructor(
+    { url, suggestedName, contents }: Pick<DownloadItem, 'url' | 'suggestedName' | 'contents'>,
+    stop: () => void,
+  ) {
     super();
     this.url = url;
     this.suggestedName = suggestedName;
@@ -65,9 +75,24 @@ export class Download extends Emitter<Events> implements DownloadItem {
 }
 
 const TYPES: Record<string, string> = {
-  '.pdf': 'application/pdf', '.txt': 'text/plain', '.html': 'text/html', '.csv': 'text/csv', '.json': 'application/json', '.xml': 'text/xml',
-  '.png': 'image/png', '.jpg': 'image/jpeg', '.jpeg': 'image/jpeg', '.gif': 'image/gif', '.webp': 'image/webp', '.svg': 'image/svg+xml',
-  '.mp3': 'audio/mpeg', '.mp4': 'video/mp4', '.webm': 'video/webm', '.zip': 'application/zip', '.gz': 'application/gzip', '.tar': 'application/x-tar',
+  '.pdf': 'application/pdf',
+  '.txt': 'text/plain',
+  '.html': 'text/html',
+  '.csv': 'text/csv',
+  '.json': 'application/json',
+  '.xml': 'text/xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.svg': 'image/svg+xml',
+  '.mp3': 'audio/mpeg',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+  '.zip': 'application/zip',
+  '.gz': 'application/gzip',
+  '.tar': 'application/x-tar',
 };
 
 export type DownloadHost = {
@@ -132,7 +157,13 @@ export class Downloads {
     this.#running.set(guid, item);
     session.begin(item);
     // A page that was opened for the file alone would stay empty.
-    if (!item.cancelled && contents?.url === '' && !contents.destroyed && (contents.kind === 'guest' || contents.kind === 'popup')) contents.close();
+    if (
+      !item.cancelled &&
+      contents?.url === '' &&
+      !contents.destroyed &&
+      (contents.kind === 'guest' || contents.kind === 'popup')
+    )
+      contents.close();
   }
 
   async #progress({ guid, totalBytes, receivedBytes, state }: Fields): Promise<void> {
@@ -151,7 +182,10 @@ export class Downloads {
     const file = join(this.#host.folder, guid);
     if (state === 'completed' && !item.cancelled) {
       try {
-        item.savePath = await moveToFreeName(file, item.savePath || join(homedir(), 'Downloads', safeName(item.suggestedName)));
+        item.savePath = await moveToFreeName(
+          file,
+          item.savePath || join(homedir(), 'Downloads', safeName(item.suggestedName)),
+        );
         return item.emit('done', { state: 'completed' });
       } catch (error) {
         console.warn('[downloads] a finished file could not be saved:', error);

@@ -4,7 +4,14 @@ import { PageGone } from '../contents.ts';
 import type { GuestElement, Page } from './page.ts';
 
 export function linkElement(page: Page, owner: Page, token: string): void {
-  const state = (): GuestState => ({ url: page.url, canGoBack: page.canGoBack, canGoForward: page.canGoForward, loading: page.loading, touched: page.touched, posted: page.posted });
+  const state = (): GuestState => ({
+    url: page.url,
+    canGoBack: page.canGoBack,
+    canGoForward: page.canGoForward,
+    loading: page.loading,
+    touched: page.touched,
+    posted: page.posted,
+  });
   const tell = (event: string, payload: unknown = null) => owner.send(GUEST_PORT, event, token, payload, state());
   page.on('start-loading', () => tell('start-loading'));
   page.on('committed', ({ url, sameDocument, mainFrame }) => {
@@ -26,10 +33,18 @@ export function linkElement(page: Page, owner: Page, token: string): void {
   page.on('printing', (on) => tell('printing', on));
   page.on('focus', () => tell('focus'));
   page.on('destroyed', () => tell('closed'));
-  page.element = questions(page, (id, name, args) => owner.send(GUEST_PORT, 'command', token, [id, name, ...args]), () => tell('attached', page.id));
+  page.element = questions(
+    page,
+    (id, name, args) => owner.send(GUEST_PORT, 'command', token, [id, name, ...args]),
+    () => tell('attached', page.id),
+  );
 }
 
-function questions(page: Page, order: (id: number, name: string, args: unknown[]) => void, attached: () => void): GuestElement {
+function questions(
+  page: Page,
+  order: (id: number, name: string, args: unknown[]) => void,
+  attached: () => void,
+): GuestElement {
   const asked = new Map<number, PromiseWithResolvers<unknown>>();
   let last = 0;
   page.disposables.defer(() => {

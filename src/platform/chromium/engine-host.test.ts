@@ -47,11 +47,19 @@ test('a sign-in window alone survives the end of the engine too, and shows its p
   try {
     const told: string[] = [];
     platform.windows.on('all-closed', () => told.push('all-closed'));
-    const window = await platform.windows.openPage({ title: 'Sign in', url: `${site.origin}/sign-in`, width: 460, height: 680, session: platform.sessions.default });
+    const window = await platform.windows.openPage({
+      title: 'Sign in',
+      url: `${site.origin}/sign-in`,
+      width: 460,
+      height: 680,
+      session: platform.sessions.default,
+    });
     await expect.poll(() => window.contents.title, { timeout: 10_000 }).toBe('Sign in');
     const { id } = window.contents;
     process.kill((await platform.processes()).find(({ type }) => type === 'browser')!.pid, 'SIGKILL');
-    await expect.poll(() => [window.contents.id > id, window.contents.title], { timeout: 20_000 }).toEqual([true, 'Sign in']);
+    await expect
+      .poll(() => [window.contents.id > id, window.contents.title], { timeout: 20_000 })
+      .toEqual([true, 'Sign in']);
     expect([told, window.destroyed]).toEqual([[], false]);
     window.close();
     await expect.poll(() => told, { timeout: 10_000 }).toEqual(['all-closed']);
@@ -72,7 +80,9 @@ test('a window is loaded again when the engine has forgotten what it was told, e
       return originalSend.call(this, method, params, sessionId);
     });
     const window = platform.openWindow();
-    await expect.poll(() => window.contents.run('typeof vantleBoot').catch(() => null), { timeout: 15_000 }).toBe('object');
+    await expect
+      .poll(() => window.contents.run('typeof vantleBoot').catch(() => null), { timeout: 15_000 })
+      .toBe('object');
     expect(forgotten).toBeGreaterThan(3);
   } finally {
     send.mockRestore();
@@ -82,9 +92,13 @@ test('a window is loaded again when the engine has forgotten what it was told, e
 
 test('no engine is left when the main process is killed', async () => {
   const profile = folder();
-  const child = spawn(process.execPath, ['--input-type=module', '-e', `
+  const child = spawn(process.execPath, [
+    '--input-type=module',
+    '-e',
+    `
     import { startEngine } from ${JSON.stringify(new URL('./engine.ts', import.meta.url).href)};
-    console.log((await startEngine({ profile: ${JSON.stringify(profile)}, headless: true, hostRules: [], switches: [] })).pid);`]);
+    console.log((await startEngine({ profile: ${JSON.stringify(profile)}, headless: true, hostRules: [], switches: [] })).pid);`,
+  ]);
   const pid = Number(await new Promise((resolve) => child.stdout.once('data', resolve)));
   expect(isRunning(pid)).toBe(true);
   child.kill('SIGKILL');
@@ -92,17 +106,32 @@ test('no engine is left when the main process is killed', async () => {
 }, 60_000);
 
 test.each([
-  ['a profile in use', (profile: string) => symlinkSync(`${hostname()}-${process.ppid}`, join(profile, 'SingletonLock')), {}, /in use by another running browser/],
+  [
+    'a profile in use',
+    (profile: string) => symlinkSync(`${hostname()}-${process.ppid}`, join(profile, 'SingletonLock')),
+    {},
+    /in use by another running browser/,
+  ],
   ['an old version', () => {}, { version: '120.0.1.2' }, /Chromium 120\.0\.1\.2 is too old/],
   ['a program that ends at once', () => {}, { version: '' }, /ended right after its start/],
-])('%s is refused in one sentence', async (_name, prepare, { version }: { version?: string }, message) => {
-  const profile = folder();
-  prepare(profile);
-  const before = readdirSync(profile);
-  const program = join(folder(), 'chromium');
-  const answer = JSON.stringify({ id: 1, result: { product: `Chrome/${version}` } });
-  writeFileSync(program, `#!/bin/sh\n${version ? `printf '%s\\0' '${answer}' >&4; cat <&3 >/dev/null` : 'exit 3'}\n`, { mode: 0o755 });
-  await expect(startEngine({ profile, headless: true, hostRules: [], switches: [], program })).rejects.toThrow(message);
-  if (version === undefined) expect(readdirSync(profile)).toEqual(before);
-  expect(existsSync(profile)).toBe(true);
-}, 20_000);
+])(
+  '%s is refused in one sentence',
+  async (_name, prepare, { version }: { version?: string }, message) => {
+    const profile = folder();
+    prepare(profile);
+    const before = readdirSync(profile);
+    const program = join(folder(), 'chromium');
+    const answer = JSON.stringify({ id: 1, result: { product: `Chrome/${version}` } });
+    writeFileSync(
+      program,
+      `#!/bin/sh\n${version ? `printf '%s\\0' '${answer}' >&4; cat <&3 >/dev/null` : 'exit 3'}\n`,
+      { mode: 0o755 },
+    );
+    await expect(startEngine({ profile, headless: true, hostRules: [], switches: [], program })).rejects.toThrow(
+      message,
+    );
+    if (version === undefined) expect(readdirSync(profile)).toEqual(before);
+    expect(existsSync(profile)).toBe(true);
+  },
+  20_000,
+);

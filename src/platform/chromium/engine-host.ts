@@ -66,7 +66,9 @@ export class EngineHost extends Emitter<EngineEvents> {
     if (ahead?.window) {
       const { promise, reject } = this.#claimNext();
       this.#firstPage = promise.catch(() => null);
-      void ahead.window.then((opened) => { if (!opened) reject(new Error('The engine could not open the window.')); });
+      void ahead.window.then((opened) => {
+        if (!opened) reject(new Error('The engine could not open the window.'));
+      });
     } else prepareForPages(connection, this.origin);
     connection.listen('', (method, params) => this.#heard(connection, method, params));
     void engine.ended.then((reason) => this.#ended(engine, reason));
@@ -80,14 +82,15 @@ export class EngineHost extends Emitter<EngineEvents> {
   /** A page without a window. Its arrival looks like that of an embedded page until the engine has answered. */
   createHidden = async (): Promise<string> => {
     const { connection } = this;
-    const waiting: Fields[] = this.#unclear = [];
+    const waiting: Fields[] = (this.#unclear = []);
     let own = '';
     try {
-      return own = (await connection.send('Target.createTarget', { url: 'about:blank', hidden: true })).targetId;
+      return (own = (await connection.send('Target.createTarget', { url: 'about:blank', hidden: true })).targetId);
     } finally {
       if (this.#unclear === waiting) this.#unclear = null;
       for (const params of waiting) {
-        if (params.targetInfo.targetId === own) void connection.send('Runtime.runIfWaitingForDebugger', {}, params.sessionId);
+        if (params.targetInfo.targetId === own)
+          void connection.send('Runtime.runIfWaitingForDebugger', {}, params.sessionId);
         else this.emit('attached', connection, params);
       }
     }
@@ -118,8 +121,12 @@ export class EngineHost extends Emitter<EngineEvents> {
   }
 
   #claimNext(): PromiseWithResolvers<Fields> {
-    const claim = this.#claim = Promise.withResolvers<Fields>();
-    claim.promise.catch(() => {}).finally(() => { if (this.#claim === claim) this.#claim = null; });
+    const claim = (this.#claim = Promise.withResolvers<Fields>());
+    claim.promise
+      .catch(() => {})
+      .finally(() => {
+        if (this.#claim === claim) this.#claim = null;
+      });
     return claim;
   }
 
@@ -144,7 +151,8 @@ export class EngineHost extends Emitter<EngineEvents> {
     const now = Date.now();
     this.#deaths = [...this.#deaths.filter((time) => now - time < CALM_MS), now];
     try {
-      if (this.#deaths.length >= MOST_DEATHS) throw new EngineError(`Chromium ended ${MOST_DEATHS} times within a minute (${reason}).`);
+      if (this.#deaths.length >= MOST_DEATHS)
+        throw new EngineError(`Chromium ended ${MOST_DEATHS} times within a minute (${reason}).`);
       await this.start();
     } catch (error) {
       return this.emit('lost', { reason: (error as Error).message });

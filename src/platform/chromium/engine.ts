@@ -1,6 +1,19 @@
 /** One run of the system's Chromium: finds it, starts it over a pipe, and ends it with all its processes. */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, readlinkSync, renameSync, rmdirSync, rmSync, statfsSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmdirSync,
+  rmSync,
+  statfsSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { homedir, hostname } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
@@ -38,7 +51,10 @@ export class EngineError extends Error {
 }
 
 /** `started` may already talk to it: what is said before it is up waits in the pipe. */
-export async function startEngine(options: EngineOptions, started: (connection: Connection) => void = () => {}): Promise<Engine> {
+export async function startEngine(
+  options: EngineOptions,
+  started: (connection: Connection) => void = () => {},
+): Promise<Engine> {
   const program = options.program ?? findProgram();
   if (!options.headless && process.platform === 'linux' && !process.env.DISPLAY && !process.env.WAYLAND_DISPLAY) {
     throw new EngineError('There is no display to open a window on.');
@@ -48,7 +64,13 @@ export async function startEngine(options: EngineOptions, started: (connection: 
   keepNoIcons(options.profile);
 
   const child = spawn(program, switchesFor(options), {
-    stdio: ['ignore', process.env.QUIB_DEBUG?.includes('engine') ? 'inherit' : 'ignore', process.env.QUIB_DEBUG?.includes('engine') ? 'inherit' : 'ignore', 'pipe', 'pipe'],
+    stdio: [
+      'ignore',
+      process.env.QUIB_DEBUG?.includes('engine') ? 'inherit' : 'ignore',
+      process.env.QUIB_DEBUG?.includes('engine') ? 'inherit' : 'ignore',
+      'pipe',
+      'pipe',
+    ],
     env: environmentFor(options.profile),
   });
   const connection = new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable);
@@ -79,13 +101,16 @@ export async function startEngine(options: EngineOptions, started: (connection: 
 
 function switchesFor({ profile, headless, hostRules, switches }: EngineOptions): string[] {
   const features = [
-    'IsolatedWebApps', 'IsolatedWebAppDevMode', // the chrome page is an installed app
+    'IsolatedWebApps',
+    'IsolatedWebAppDevMode', // the chrome page is an installed app
     'ControlledFrame', // tabs are embedded pages in it
     'UnframedIwa', // its windows have no title bar of the engine's
-    'GlobalPrivacyControl', 'GlobalPrivacyControlForce', // every request says "Sec-GPC: 1"
+    'GlobalPrivacyControl',
+    'GlobalPrivacyControlForce', // every request says "Sec-GPC: 1"
   ];
   const off = [
-    'HardwareMediaKeyHandling', 'GlobalMediaControls', // media keys and controls are ours
+    'HardwareMediaKeyHandling',
+    'GlobalMediaControls', // media keys and controls are ours
     'MediaRouter', // looks for devices in the network
     'SpareRendererForSitePerProcess', // a process kept ready, which no page in a partition of its own can take
   ];
@@ -96,8 +121,13 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     `--enable-features=${features.join(',')}`,
     `--disable-features=${off.join(',')}`,
     `--host-resolver-rules=${hostRules.join(',')}`,
-    '--no-first-run', '--no-default-browser-check', '--hide-crash-restore-bubble', '--noerrdialogs', // no questions of its own
-    '--disable-sync', '--disable-domain-reliability', '--disable-pings', // no traffic for accounts and statistics
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--hide-crash-restore-bubble',
+    '--noerrdialogs', // no questions of its own
+    '--disable-sync',
+    '--disable-domain-reliability',
+    '--disable-pings', // no traffic for accounts and statistics
     '--disable-blink-features=AutomationControlled', // the pipe would make pages take the user for a robot, and refuse to sign them in
     '--enable-gpu-rasterization',
     '--allow-pre-commit-input', // else a new document swallows keys until it is painted, for half a second, the browser's shortcuts too
@@ -116,18 +146,24 @@ function writePreferences(profile: string): void {
   let known: Record<string, unknown> = {};
   try {
     known = JSON.parse(readFileSync(file, 'utf8'));
-  } catch { /* a new profile, or one the engine would not read either */ }
-  writeFileSync(`${file}.new`, JSON.stringify({
-    ...known,
-    enable_do_not_track: true, // every request says "DNT: 1"
-    credentials_enable_service: false, // passwords are ours
-    // Stricter settings hide the machine from itself, and a shared screen comes from the window next door. Pages that may not
-    // use the camera get made-up names in place of local addresses all the same.
-    webrtc: { ip_handling_policy: 'default' },
-    // Some systems' engines refuse cookies to frames of other sites, and embedded pages cannot ask for them: signing in through
-    // such a frame would fail without a word.
-    profile: { ...(known.profile as object), cookie_controls_mode: 0 },
-  }), { mode: 0o600 });
+  } catch {
+    /* a new profile, or one the engine would not read either */
+  }
+  writeFileSync(
+    `${file}.new`,
+    JSON.stringify({
+      ...known,
+      enable_do_not_track: true, // every request says "DNT: 1"
+      credentials_enable_service: false, // passwords are ours
+      // Stricter settings hide the machine from itself, and a shared screen comes from the window next door. Pages that may not
+      // use the camera get made-up names in place of local addresses all the same.
+      webrtc: { ip_handling_policy: 'default' },
+      // Some systems' engines refuse cookies to frames of other sites, and embedded pages cannot ask for them: signing in through
+      // such a frame would fail without a word.
+      profile: { ...(known.profile as object), cookie_controls_mode: 0 },
+    }),
+    { mode: 0o600 },
+  );
   renameSync(`${file}.new`, file); // all that the engine remembers is in it: never half written
 }
 
@@ -157,7 +193,11 @@ function environmentFor(profile: string): NodeJS.ProcessEnv {
     linkEntries(join(users, toolkit), join(own, toolkit), ['settings.ini']);
     writeFileSync(join(own, toolkit, 'settings.ini'), '[Settings]\ngtk-decoration-layout=:\n');
   }
-  return { ...process.env, XDG_CONFIG_HOME: own, PATH: `${withoutDesktopTools(profile)}${delimiter}${process.env.PATH ?? ''}` };
+  return {
+    ...process.env,
+    XDG_CONFIG_HOME: own,
+    PATH: `${withoutDesktopTools(profile)}${delimiter}${process.env.PATH ?? ''}`,
+  };
 }
 
 /** With these the engine would enter the chrome page in the desktop's menu as an app of its own, which also takes seconds. */
@@ -180,11 +220,17 @@ function linkEntries(from: string, to: string, except: string[]): void {
 
 /** The system's wrapper script costs 30 ms and adds switches of its own, so the program behind it is preferred. */
 function findProgram(): string {
-  const places = ['/usr/lib/chromium/chromium', '/usr/lib64/chromium-browser/chromium-browser', '/usr/lib/chromium-browser/chromium-browser'];
-  for (const folder of (process.env.PATH ?? '').split(delimiter)) for (const name of ['chromium', 'chromium-browser']) places.push(join(folder, name));
+  const places = [
+    '/usr/lib/chromium/chromium',
+    '/usr/lib64/chromium-browser/chromium-browser',
+    '/usr/lib/chromium-browser/chromium-browser',
+  ];
+  for (const folder of (process.env.PATH ?? '').split(delimiter))
+    for (const name of ['chromium', 'chromium-browser']) places.push(join(folder, name));
   if (process.platform === 'darwin') places.push('/Applications/Chromium.app/Contents/MacOS/Chromium');
   const found = places.find((path) => existsSync(path));
-  if (!found) throw new EngineError('Chromium is not installed; on Debian and Ubuntu "apt-get install chromium" installs it.');
+  if (!found)
+    throw new EngineError('Chromium is not installed; on Debian and Ubuntu "apt-get install chromium" installs it.');
   return found;
 }
 
@@ -195,7 +241,8 @@ function findProgram(): string {
 async function waitForProfile(profile: string): Promise<void> {
   const until = Date.now() + LEAVING_MS;
   for (let holder = holderOf(profile); holder !== null; holder = holderOf(profile)) {
-    if (Date.now() > until) throw new EngineError(`The profile in ${profile} is in use by another running browser (process ${holder}).`);
+    if (Date.now() > until)
+      throw new EngineError(`The profile in ${profile} is in use by another running browser (process ${holder}).`);
     await delay(20);
   }
   clearRemains(profile);
@@ -208,7 +255,9 @@ function clearRemains(profile: string): void {
     const folder = dirname(readlinkSync(join(profile, 'SingletonSocket')));
     for (const name of ['SingletonCookie', 'SingletonSocket']) rmSync(join(folder, name), { force: true });
     rmdirSync(folder);
-  } catch { /* it ended in order, or the folder went with a restart of the system */ }
+  } catch {
+    /* it ended in order, or the folder went with a restart of the system */
+  }
 }
 
 /** The process that uses the profile, or null. A lock that a crash left is taken over by the engine itself. */

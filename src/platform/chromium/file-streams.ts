@@ -38,13 +38,19 @@ function answer({ url = '', headers: { range } }: IncomingMessage, response: Ser
   const offer = offers.get(word);
   offers.delete(word);
   if (!offer) return void response.writeHead(404).end();
-  const { headers, file: { path, size } } = offer;
+  const {
+    headers,
+    file: { path, size },
+  } = offer;
   const part = /^bytes=(\d+)-(\d*)$/.exec(range ?? '');
   const start = Number(part?.[1] ?? 0);
   const end = Math.min(Number(part?.[2] || size - 1), size - 1);
   if (start > end) return void response.writeHead(416, { 'content-range': `bytes */${size}` }).end();
   response.writeHead(part ? 206 : 200, {
-    ...headers, 'accept-ranges': 'bytes', 'content-length': end - start + 1, ...(part && { 'content-range': `bytes ${start}-${end}/${size}` }),
+    ...headers,
+    'accept-ranges': 'bytes',
+    'content-length': end - start + 1,
+    ...(part && { 'content-range': `bytes ${start}-${end}/${size}` }),
   });
   pipeline(createReadStream(path, { start, end }), response, () => {}); // whoever does not want the rest ends it
 }

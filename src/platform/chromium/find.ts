@@ -3,7 +3,13 @@ import type { PageChannels } from './channels.ts';
 import type { Page } from './page.ts';
 
 type Found = { frame: string; top: boolean; count: number };
-type Search = { id: number; text: string; found: Found[]; at: { frame: string; index: number } | null; stepped: boolean };
+type Search = {
+  id: number;
+  text: string;
+  found: Found[];
+  at: { frame: string; index: number } | null;
+  stepped: boolean;
+};
 
 const searches = new WeakMap<Page, Search>();
 let lastId = 0;
@@ -12,7 +18,10 @@ const none = (): Search => ({ id: 0, text: '', found: [], at: null, stepped: fal
 export function findIn(page: Page, text: string, { forward, findNext }: { forward: boolean; findNext: boolean }): void {
   const search = searches.get(page);
   if (findNext && search?.text === text) return step(page, search, forward ? 1 : -1);
-  if (!search) page.on('committed', ({ sameDocument }) => { if (!sameDocument) searches.set(page, none()); }); // what was found is gone
+  if (!search)
+    page.on('committed', ({ sameDocument }) => {
+      if (!sameDocument) searches.set(page, none());
+    }); // what was found is gone
   const id = ++lastId;
   searches.set(page, { ...none(), id, text });
   page.send('quib:find', id, text);

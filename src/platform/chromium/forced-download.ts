@@ -11,7 +11,10 @@ export async function startDownload(page: Page, url: string): Promise<void> {
   const { target } = page;
   if (!target) return;
   if (/^(data|blob):/i.test(url)) {
-    await page.run(`{ const link = document.createElement('a'); link.href = ${JSON.stringify(url)}; link.download = ''; link.click(); }`, { gesture: true });
+    await page.run(
+      `{ const link = document.createElement('a'); link.href = ${JSON.stringify(url)}; link.download = ''; link.click(); }`,
+      { gesture: true },
+    );
     return;
   }
   const send: Send = (method, params) => target.connection.send(method, params, target.sessionId);
@@ -31,7 +34,11 @@ export function turnIntoDownload(send: Send, { requestId, responseStatusCode, re
   const given = responseHeaders.find(({ name }: Fields) => name.toLowerCase() === 'content-disposition')?.value ?? '';
   const disposition = given.replace(/^[^;]*/, 'attachment'); // without a name in it the engine takes the address's
   void send('Fetch.continueResponse', {
-    requestId, responseCode: responseStatusCode,
-    responseHeaders: [...responseHeaders.filter(({ name }: Fields) => name.toLowerCase() !== 'content-disposition'), { name: 'content-disposition', value: disposition }],
+    requestId,
+    responseCode: responseStatusCode,
+    responseHeaders: [
+      ...responseHeaders.filter(({ name }: Fields) => name.toLowerCase() !== 'content-disposition'),
+      { name: 'content-disposition', value: disposition },
+    ],
   });
 }

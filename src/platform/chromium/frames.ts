@@ -35,16 +35,27 @@ export class Frames {
   async committed(sessionId: string, frame: Fields, top: boolean, script = ''): Promise<void> {
     if (top) this.#below.clear();
     for (const [key, world] of this.#worlds) if (top || world.frameId === frame.id) this.#worlds.delete(key);
-    const record = { id: frame.id, url: fromEngineAddress(frame.url + (frame.urlFragment ?? '')), origin: originOf(frame.securityOrigin), top };
+    const record = {
+      id: frame.id,
+      url: fromEngineAddress(frame.url + (frame.urlFragment ?? '')),
+      origin: originOf(frame.securityOrigin),
+      top,
+    };
     const send = (method: string, params: Fields) => this.#connection.send(method, params, sessionId);
     const place = `${sessionId} ${frame.id}`;
     this.#newest.set(place, record);
     let contextId: number | null = null;
     // The engine may refuse while one process takes the page over from another. Given up then, the document would never hear from us.
-    for (let tries = 1; contextId === null && (top || tries <= MOST_TRIES) && this.#newest.get(place) === record; tries++) {
+    for (
+      let tries = 1;
+      contextId === null && (top || tries <= MOST_TRIES) && this.#newest.get(place) === record;
+      tries++
+    ) {
       if (tries > 1) await delay(25 * Math.min(tries, MOST_TRIES));
-      contextId = await send('Page.createIsolatedWorld', { frameId: frame.id, worldName: HOST_WORLD })
-        .then(({ executionContextId }) => executionContextId, () => null); // or the frame left meanwhile
+      contextId = await send('Page.createIsolatedWorld', { frameId: frame.id, worldName: HOST_WORLD }).then(
+        ({ executionContextId }) => executionContextId,
+        () => null,
+      ); // or the frame left meanwhile
     }
     if (this.#newest.get(place) !== record) return; // a busy page got its next document meanwhile; the world may be that one's
     this.#newest.delete(place);
@@ -76,7 +87,8 @@ export class Frames {
 
   /** The address changed within the same document. */
   moved(frameId: string, url: string): void {
-    for (const world of this.#worlds.values()) if (world.frameId === frameId) world.frame = { ...world.frame, url: fromEngineAddress(url) };
+    for (const world of this.#worlds.values())
+      if (world.frameId === frameId) world.frame = { ...world.frame, url: fromEngineAddress(url) };
   }
 
   urlOf(frameId: string): string {
@@ -84,7 +96,8 @@ export class Frames {
   }
 
   removed(match: { frameId?: string; sessionId?: string }): void {
-    for (const [key, world] of this.#worlds) if (world.frameId === match.frameId || world.sessionId === match.sessionId) this.#worlds.delete(key);
+    for (const [key, world] of this.#worlds)
+      if (world.frameId === match.frameId || world.sessionId === match.sessionId) this.#worlds.delete(key);
   }
 
   /** A script of ours spoke. Anything unknown is from a document that is gone. */
@@ -103,9 +116,16 @@ export class Frames {
   }
 
   #deliver({ sessionId, contextId }: World, message: HostMessage): void {
-    void this.#connection.send('Runtime.callFunctionOn', {
-      executionContextId: contextId, functionDeclaration: '(text) => quibReceive(text)', arguments: [{ value: JSON.stringify(message) }], silent: true,
-    }, sessionId);
+    void this.#connection.send(
+      'Runtime.callFunctionOn',
+      {
+        executionContextId: contextId,
+        functionDeclaration: '(text) => quibReceive(text)',
+        arguments: [{ value: JSON.stringify(message) }],
+        silent: true,
+      },
+      sessionId,
+    );
   }
 }
 

@@ -20,30 +20,59 @@ function setUp(answers: Record<string, Answer> = {}) {
   const connection = {
     send(method: string, params: Fields = {}, sessionId = '') {
       sent.push(`${sessionId} ${method} ${params.url ?? ''}`.trim());
-      const answer = Promise.try(() => (sessionId === 'guest' && answers[method]?.(params)) || { result: { value: TOKEN }, executionContextId: 1, cookies: [] });
+      const answer = Promise.try(
+        () =>
+          (sessionId === 'guest' && answers[method]?.(params)) || {
+            result: { value: TOKEN },
+            executionContextId: 1,
+            cookies: [],
+          },
+      );
       answer.catch(() => {});
       return answer;
     },
     listen: (sessionId: string, listener: EventListener) => void listeners.set(sessionId, listener),
     forget: (sessionId: string) => void listeners.delete(sessionId),
   } as unknown as Connection;
-  const session = { add() {}, preparations: () => [], framePreparations: () => [], enginePartition: 'persist:default' } as unknown as PartitionSession;
+  const session = {
+    add() {},
+    preparations: () => [],
+    framePreparations: () => [],
+    enginePartition: 'persist:default',
+  } as unknown as PartitionSession;
   const channels = new PageChannels();
   const pages = new Pages(channels);
   const guests = new Guests(pages, channels, async () => {});
   const owner = pages.create({ kind: 'chrome', session, window: null });
   owner.attach({ connection, sessionId: 'owner', targetId: 'owner' });
-  owner.handle('owner', 'Page.frameNavigated', { frame: { id: 'owner', url: 'isolated-app://x/', securityOrigin: 'isolated-app://x' } });
+  owner.handle('owner', 'Page.frameNavigated', {
+    frame: { id: 'owner', url: 'isolated-app://x/', securityOrigin: 'isolated-app://x' },
+  });
   const told: string[] = [];
   owner.send = (_channel, event) => void told.push(String(event));
   const ask = (...message: GuestRequest) =>
-    void channels.receive(['send', 0, GUEST_PORT, message], { contents: owner, frame: { url: '', origin: 'isolated-app://x', top: true } }, () => {});
+    void channels.receive(
+      ['send', 0, GUEST_PORT, message],
+      { contents: owner, frame: { url: '', origin: 'isolated-app://x', top: true } },
+      () => {},
+    );
   return {
-    sent, told, owner, pages, guests, listeners, ask,
+    sent,
+    told,
+    owner,
+    pages,
+    guests,
+    listeners,
+    ask,
     open: () => ask('open', TOKEN, null),
     show: () => guests.arrived(connection, { sessionId: 'guest', targetInfo: { targetId: TARGET } }),
     load: () => ask('load', TOKEN, 'https://a.test/'),
-    starts: () => listeners.get('guest')?.('Page.frameStartedNavigating', { frameId: TARGET, url: 'https://a.test/', navigationType: 'differentDocument' }),
+    starts: () =>
+      listeners.get('guest')?.('Page.frameStartedNavigating', {
+        frameId: TARGET,
+        url: 'https://a.test/',
+        navigationType: 'differentDocument',
+      }),
     abort: () => ask('abort', TOKEN, { code: -3, description: '', url: 'https://a.test/', mainFrame: true }),
     page: () => pages.byTarget(TARGET),
   };
@@ -66,10 +95,12 @@ test.each<[string, Step[]]>([
 
 test('a page is found by its name though the answer was lost with its first document', async () => {
   let asked = 0;
-  const one = setUp({ 'Runtime.evaluate': ({ contextId }) => {
-    if (++asked < 3) throw new Error('Inspected target navigated or closed');
-    return { result: { value: contextId ? TOKEN : '' } }; // the page itself does not see it any more
-  } });
+  const one = setUp({
+    'Runtime.evaluate': ({ contextId }) => {
+      if (++asked < 3) throw new Error('Inspected target navigated or closed');
+      return { result: { value: contextId ? TOKEN : '' } }; // the page itself does not see it any more
+    },
+  });
   one.open();
   void one.show();
   await expect.poll(one.page).not.toBeNull();
@@ -77,12 +108,21 @@ test('a page is found by its name though the answer was lost with its first docu
 
 test.each<[string, (one: ReturnType<typeof setUp>) => void]>([
   ['its element', (one) => one.ask('closed', TOKEN)],
-  ['the document with its element', (one) => one.owner.handle('owner', 'Page.frameNavigated', { frame: { id: 'owner', url: 'isolated-app://x/', securityOrigin: '' } })],
+  [
+    'the document with its element',
+    (one) =>
+      one.owner.handle('owner', 'Page.frameNavigated', {
+        frame: { id: 'owner', url: 'isolated-app://x/', securityOrigin: '' },
+      }),
+  ],
   ['the window', (one) => one.owner.destroy()],
-  ['the page in the engine', (one) => {
-    one.pages.left(TARGET);
-    one.guests.left(TARGET);
-  }],
+  [
+    'the page in the engine',
+    (one) => {
+      one.pages.left(TARGET);
+      one.guests.left(TARGET);
+    },
+  ],
 ])('a page goes with %s, and nobody waits for it any more', async (_name, end) => {
   const one = setUp();
   one.open();

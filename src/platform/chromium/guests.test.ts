@@ -8,7 +8,8 @@ import { click, openGuest, press, serveSite, startTestPlatform, type TestPlatfor
 let platform: TestPlatform;
 let window: Window;
 let site: Awaited<ReturnType<typeof serveSite>>;
-const names = (told: unknown[][]) => told.map(([event]) => event).filter((event) => event !== 'title' && event !== 'attached');
+const names = (told: unknown[][]) =>
+  told.map(([event]) => event).filter((event) => event !== 'title' && event !== 'attached');
 
 beforeAll(async () => {
   site = await serveSite({
@@ -16,8 +17,14 @@ beforeAll(async () => {
     '/b': '<title>B</title>b',
     '/moved': (_request, response) => void response.writeHead(302, { location: '/b' }).end(),
     '/nothing': (_request, response) => void response.writeHead(204).end(),
-    '/strict': (_request, response) => void response.writeHead(200, { 'content-type': 'text/html', 'content-security-policy': "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; frame-src *" })
-      .end(`<title>strict</title><input id="field"><iframe src="http://other.quib.test:${site.port}/framed" style="position:absolute;left:0;top:100px"></iframe>
+    '/strict': (_request, response) =>
+      void response
+        .writeHead(200, {
+          'content-type': 'text/html',
+          'content-security-policy':
+            "default-src 'none'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; frame-src *",
+        })
+        .end(`<title>strict</title><input id="field"><iframe src="http://other.quib.test:${site.port}/framed" style="position:absolute;left:0;top:100px"></iframe>
         <script>keys = []; seen = typeof quibHost + typeof quibSend + name; addEventListener('keydown', (event) => keys.push(event.key), true);</script>`),
     '/framed': '<script>seen = typeof quibHost</script>framed',
   });
@@ -34,18 +41,30 @@ test('a load tells its events in order, with address, history and loading right 
   await guest.settled();
   const first = (await guest.told()).filter(([event]) => event !== 'title');
   expect(first.map(([event, , url, back, loading]) => [event, url, back, loading])).toEqual([
-    ['attached', '', false, false], ['start-loading', '', false, true], ['navigate', `${site.origin}/a`, false, true],
-    ['dom-ready', `${site.origin}/a`, false, true], ['stop-loading', `${site.origin}/a`, false, false],
+    ['attached', '', false, false],
+    ['start-loading', '', false, true],
+    ['navigate', `${site.origin}/a`, false, true],
+    ['dom-ready', `${site.origin}/a`, false, true],
+    ['stop-loading', `${site.origin}/a`, false, false],
   ]);
   expect(await guest.view('id')).toBe(guest.page.id);
 
   const moved = await guest.during(() => guest.view(`load('${site.origin}/moved')`));
   expect(names(moved)).toEqual(['start-loading', 'navigate', 'dom-ready', 'stop-loading']);
-  expect(moved.find(([event]) => event === 'navigate')?.slice(1, 4)).toEqual([{ url: `${site.origin}/b`, inPage: false, mainFrame: true }, `${site.origin}/b`, true]);
+  expect(moved.find(([event]) => event === 'navigate')?.slice(1, 4)).toEqual([
+    { url: `${site.origin}/b`, inPage: false, mainFrame: true },
+    `${site.origin}/b`,
+    true,
+  ]);
 
   await guest.page.run(`history.pushState(0, '', '/pushed')`);
-  await expect.poll(async () => (await guest.told()).at(-1)?.[1]).toEqual({ url: `${site.origin}/pushed`, inPage: true, mainFrame: true });
-  const back = await guest.during(async () => { await guest.view('back()'); await guest.view('back()'); });
+  await expect
+    .poll(async () => (await guest.told()).at(-1)?.[1])
+    .toEqual({ url: `${site.origin}/pushed`, inPage: true, mainFrame: true });
+  const back = await guest.during(async () => {
+    await guest.view('back()');
+    await guest.view('back()');
+  });
   expect(back.findLast(([event]) => event === 'navigate')?.slice(2, 4)).toEqual([`${site.origin}/a`, false]);
 }, 60_000);
 
@@ -53,16 +72,24 @@ test.each([
   ['a refused connection', () => 'http://127.0.0.1:1/', { code: -312 }],
   ['an unknown host', () => 'http://nowhere.invalid/', { code: -105 }],
   ['an answer without content', () => `${site.origin}/nothing`, { code: -3 }],
-])('%s is a failure and then the end, and the page keeps its address', async (_name, url, failure) => {
-  const guest = await openGuest(platform, window, `${site.origin}/a`);
-  await guest.settled();
-  const told = await guest.during(() => guest.view(`load('${url()}')`));
-  expect(names(told)).toEqual(['start-loading', 'load-failed', 'stop-loading']);
-  expect(told.at(-2)?.slice(1, 4)).toEqual([{ ...failure, url: url(), mainFrame: true }, `${site.origin}/a`, failure.code !== -3]);
-  // The engine tries again by itself after a second, which is no event.
-  await new Promise((resolve) => setTimeout(resolve, 1500));
-  expect(names((await guest.told()).slice(-1))).toEqual(['stop-loading']);
-}, 60_000);
+])(
+  '%s is a failure and then the end, and the page keeps its address',
+  async (_name, url, failure) => {
+    const guest = await openGuest(platform, window, `${site.origin}/a`);
+    await guest.settled();
+    const told = await guest.during(() => guest.view(`load('${url()}')`));
+    expect(names(told)).toEqual(['start-loading', 'load-failed', 'stop-loading']);
+    expect(told.at(-2)?.slice(1, 4)).toEqual([
+      { ...failure, url: url(), mainFrame: true },
+      `${site.origin}/a`,
+      failure.code !== -3,
+    ]);
+    // The engine tries again by itself after a second, which is no event.
+    await new Promise((resolve) => setTimeout(resolve, 1500));
+    expect(names((await guest.told()).slice(-1))).toEqual(['stop-loading']);
+  },
+  60_000,
+);
 
 test('a hidden guest loads, and each quick load makes its entry in the history', async () => {
   const guest = await openGuest(platform, window, `${site.origin}/a`, 'display: none');
@@ -77,20 +104,29 @@ test('a hidden guest loads, and each quick load makes its entry in the history',
 test('only our script reaches the channels, in every frame and under a strict policy, and the engine names the sender', async () => {
   const heard: Sender['frame'][] = [];
   const off = platform.channels.listen('quib:focus', 'guest', ({ frame }) => heard.push(frame));
-  const answer = platform.channels.handle('test:who', 'guest', ({ contents, frame }, text) => [contents.id, frame.origin, frame.top, text]);
+  const answer = platform.channels.handle('test:who', 'guest', ({ contents, frame }, text) => [
+    contents.id,
+    frame.origin,
+    frame.top,
+    text,
+  ]);
   const guest = await openGuest(platform, window, `${site.origin}/strict`);
   await guest.settled();
   expect(await guest.page.run('seen')).toBe('undefinedundefined');
   const ask = (text: string) => guest.page.run(`quibHost.invoke('test:who', '${text}')`, { world: -1 });
   expect(await ask('one')).toEqual([guest.page.id, site.origin, true, 'one']);
-  await expect(guest.page.run(`quibHost.invoke('test:nobody')`, { world: -1 })).rejects.toThrow('not open to this page');
+  await expect(guest.page.run(`quibHost.invoke('test:nobody')`, { world: -1 })).rejects.toThrow(
+    'not open to this page',
+  );
 
   await click(guest.page, 20, 120);
-  await expect.poll(() => heard.map(({ origin, top }) => `${origin} ${top}`)).toContain(`http://other.quib.test:${site.port} false`);
+  await expect
+    .poll(() => heard.map(({ origin, top }) => `${origin} ${top}`))
+    .toContain(`http://other.quib.test:${site.port} false`);
   // A message sent just before the page leaves belongs to the page that sent it.
   await guest.page.run(`quibHost.send('test:last', 1); location.href = '/b'`, { world: -1 }).catch(() => {});
   await expect.poll(() => guest.page.url).toBe(`${site.origin}/b`);
-  expect((await ask('two') as unknown[])[1]).toBe(site.origin);
+  expect(((await ask('two')) as unknown[])[1]).toBe(site.origin);
   off();
   answer();
 }, 60_000);
@@ -111,8 +147,18 @@ test("the browser's shortcuts never reach the page; everything else does, and is
   await expect.poll(() => menus.length).toBe(1);
   expect(await guest.page.run('keys')).toEqual(['x']);
   expect(commands).toEqual(['new-tab']);
-  expect(inputs.map(({ type, on }) => [type, on])).toEqual([['mouseDown', 'control'], ['keyDown', undefined], ['mouseDown', 'control']]);
-  expect(menus[0]).toMatchObject({ x: 30, y: 20, editable: true, formControlType: 'input-text', menuSourceType: 'mouse' });
+  expect(inputs.map(({ type, on }) => [type, on])).toEqual([
+    ['mouseDown', 'control'],
+    ['keyDown', undefined],
+    ['mouseDown', 'control'],
+  ]);
+  expect(menus[0]).toMatchObject({
+    x: 30,
+    y: 20,
+    editable: true,
+    formControlType: 'input-text',
+    menuSourceType: 'mouse',
+  });
   // Text and frames of our own leave no trace for the page.
   await guest.page.run(`dispatchEvent(new KeyboardEvent('keydown', { key: 't', ctrlKey: true }))`);
   expect(commands).toHaveLength(1);
@@ -146,9 +192,15 @@ test('a crash is told once, and whoever waits for the page is told that it is go
 test.each([
   ['a link that leads the window away', (url: string) => `location.href = '${url}'; 0`],
   ['a window that its page opens', (url: string) => `open('${url}'); 0`],
-])('%s comes back as an address to open', async (_name, script) => {
-  const url = new Promise((resolve) => { window.once('open-url', resolve); });
-  await window.contents.run(script(`${site.origin}/a`), { gesture: true }).catch(() => {});
-  expect(await url).toBe(`${site.origin}/a`);
-  expect(await window.contents.run('typeof vantleBoot')).toBe('object');
-}, 30_000);
+])(
+  '%s comes back as an address to open',
+  async (_name, script) => {
+    const url = new Promise((resolve) => {
+      window.once('open-url', resolve);
+    });
+    await window.contents.run(script(`${site.origin}/a`), { gesture: true }).catch(() => {});
+    expect(await url).toBe(`${site.origin}/a`);
+    expect(await window.contents.run('typeof vantleBoot')).toBe('object');
+  },
+  30_000,
+);

@@ -34,7 +34,12 @@ export class Guests {
   readonly #arrivals = new Map<string, Arrival>();
   readonly #host: GuestHost = {
     create: (token, { owner, opener }) => {
-      const page = this.#pages.create({ kind: opener ? 'popup' : 'guest', session: owner.session, window: owner.window, opener });
+      const page = this.#pages.create({
+        kind: opener ? 'popup' : 'guest',
+        session: owner.session,
+        window: owner.window,
+        opener,
+      });
       linkElement(page, owner, token);
       return page;
     },
@@ -46,7 +51,9 @@ export class Guests {
   constructor(pages: Pages, channels: PageChannels, copyImage: (page: Page, x: number, y: number) => Promise<void>) {
     this.#copyImage = copyImage;
     this.#pages = pages;
-    channels.listen(GUEST_PORT, 'chrome', ({ contents }, ...message) => this.#request(contents as Page, message as GuestRequest));
+    channels.listen(GUEST_PORT, 'chrome', ({ contents }, ...message) =>
+      this.#request(contents as Page, message as GuestRequest),
+    );
   }
 
   /** An element comes, or is there already. */
@@ -69,7 +76,9 @@ export class Guests {
 
   /** The oldest page that this one has opened and nobody has judged yet. */
   nextOpenedBy({ target }: Page): Arrival | null {
-    const arrival = [...this.#arrivals.values()].find(({ openerId, isJudged }) => !isJudged && openerId !== undefined && openerId === target?.targetId);
+    const arrival = [...this.#arrivals.values()].find(
+      ({ openerId, isJudged }) => !isJudged && openerId !== undefined && openerId === target?.targetId,
+    );
     if (arrival) arrival.isJudged = true;
     return arrival ?? null;
   }
@@ -77,7 +86,17 @@ export class Guests {
   /** The engine has a new embedded page, still paused before its first script. */
   async arrived(connection: Connection, { sessionId, targetInfo }: Fields): Promise<void> {
     const { targetId, openerId } = targetInfo;
-    const arrival: Arrival = { connection, sessionId, targetId, openerId, early: [], isJudged: false, preparedFor: null, settled: Promise.withResolvers(), left: () => {} };
+    const arrival: Arrival = {
+      connection,
+      sessionId,
+      targetId,
+      openerId,
+      early: [],
+      isJudged: false,
+      preparedFor: null,
+      settled: Promise.withResolvers(),
+      left: () => {},
+    };
     this.#arrivals.set(targetId, arrival);
     const send = (method: string, params: Fields = {}) => connection.send(method, params, sessionId);
     const begun = Promise.withResolvers<void>();
@@ -87,7 +106,11 @@ export class Guests {
     });
     void send('Page.enable');
     // Only popups may have their first document already; for others the blank one before it is not worth the time.
-    void send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, runImmediately: openerId !== undefined, source: this.#pages.guestScript });
+    void send('Page.addScriptToEvaluateOnNewDocument', {
+      worldName: HOST_WORLD,
+      runImmediately: openerId !== undefined,
+      source: this.#pages.guestScript,
+    });
     void send('Target.setAutoAttach', WITH_FRAMES);
 
     const opener = openerId ? this.#pages.byTarget(openerId) : null;
@@ -97,9 +120,12 @@ export class Guests {
     const [sure, likely] = opener ? [opener.session, null] : this.#sessionOfNext();
     arrival.preparedFor = sure;
     // A blank document would need all that scripts need, while the page's own is on its way: where nothing else depends on it we wait.
-    const named = openerSession ? null : this.#nameOf(arrival, sure ? Promise.race([begun.promise, delay(NAME_MS)]) : null);
+    const named = openerSession
+      ? null
+      : this.#nameOf(arrival, sure ? Promise.race([begun.promise, delay(NAME_MS)]) : null);
     const blank = openerId === undefined;
-    for (const { method, params } of sure?.preparations({ blank }) ?? likely?.framePreparations({ blank }) ?? []) void send(method, params);
+    for (const { method, params } of sure?.preparations({ blank }) ?? likely?.framePreparations({ blank }) ?? [])
+      void send(method, params);
     void send('Runtime.runIfWaitingForDebugger');
     // Both share a process, which stands still in "window.open" until the opener, or the frame in it, is told to go on (seen in 156).
     if (opener) opener.sendToFrames('Runtime.runIfWaitingForDebugger', {});
@@ -126,25 +152,35 @@ export class Guests {
 
   /** A page of the engine on its way to be one of ours; null when it is none, or is one already. */
   arrivalOf(targetId: string): Arrival | null {
-    return this.#pages.byTarget(targetId) ? null : this.#arrivals.get(targetId) ?? null;
+    return this.#pages.byTarget(targetId) ? null : (this.#arrivals.get(targetId) ?? null);
   }
 
   #guest(token: string): Guest {
     let guest = this.#guests.get(token);
-    if (!guest) this.#guests.set(token, guest = new Guest(token, this.#host));
+    if (!guest) this.#guests.set(token, (guest = new Guest(token, this.#host)));
     return guest;
   }
 
   #sessionOfNext(): [sure: PartitionSession | null, likely: PartitionSession | null] {
-    const waiting = [...this.#guests.values()].filter(({ state }) => state === 'announced').map(({ session }) => session!);
-    const all = new Set([...this.#pages.all().filter(({ kind }) => kind === 'chrome').map(({ session }) => session), ...waiting]);
+    const waiting = [...this.#guests.values()]
+      .filter(({ state }) => state === 'announced')
+      .map(({ session }) => session!);
+    const all = new Set([
+      ...this.#pages
+        .all()
+        .filter(({ kind }) => kind === 'chrome')
+        .map(({ session }) => session),
+      ...waiting,
+    ]);
     return [all.size === 1 ? [...all][0]! : null, waiting[0] ?? null];
   }
 
   /** Null when the page went before it could say. */
   async #nameOf({ connection, sessionId, targetId }: Arrival, later: Promise<unknown> | null): Promise<string | null> {
     const read = (expression: string, contextId?: number) =>
-      connection.send('Runtime.evaluate', { expression, contextId, returnByValue: true }, sessionId).then(({ result }) => String(result.value));
+      connection
+        .send('Runtime.evaluate', { expression, contextId, returnByValue: true }, sessionId)
+        .then(({ result }) => String(result.value));
     if (later) await later;
     else {
       const name = await read('name').catch(() => ''); // Chromium 156 does not tell it with "Page.getFrameTree"
@@ -152,8 +188,10 @@ export class Guests {
     }
     // Perhaps the next document has come. One whose first address fails has none for a moment.
     while (this.#arrivals.has(targetId)) {
-      const hidden = await connection.send('Page.createIsolatedWorld', { frameId: targetId, worldName: HOST_WORLD }, sessionId)
-        .then(({ executionContextId }) => read('globalThis.quibName ?? name', executionContextId)).catch(() => null);
+      const hidden = await connection
+        .send('Page.createIsolatedWorld', { frameId: targetId, worldName: HOST_WORLD }, sessionId)
+        .then(({ executionContextId }) => read('globalThis.quibName ?? name', executionContextId))
+        .catch(() => null);
       if (hidden !== null) return hidden;
       await delay(RETRY_MS);
     }
@@ -161,7 +199,8 @@ export class Guests {
   }
 
   #connect(page: Page, { connection, sessionId, targetId, openerId, preparedFor, early }: Arrival): void {
-    if (preparedFor !== page.session) for (const { method, params } of page.session.preparations()) void connection.send(method, params, sessionId);
+    if (preparedFor !== page.session)
+      for (const { method, params } of page.session.preparations()) void connection.send(method, params, sessionId);
     this.#pages.attach(page, { connection, sessionId, targetId });
     page.element?.attached();
     for (const [method, params] of early.splice(0)) this.#pages.event(page, connection, sessionId, method, params);
@@ -175,7 +214,7 @@ export class Guests {
   #request(owner: Page, message: GuestRequest): void {
     const [verb, token] = message;
     if (verb === 'open') {
-      const opener = message[2] ? this.#guests.get(message[2])?.page ?? null : null;
+      const opener = message[2] ? (this.#guests.get(message[2])?.page ?? null) : null;
       return void this.announce(token, { owner, opener, page: null });
     }
     const guest = this.#guests.get(token); // none: its page is gone, and the element has yet to hear of it
@@ -186,34 +225,59 @@ export class Guests {
   #obey(page: Page, owner: Page, message: GuestRequest): void {
     const [verb, token] = message;
     switch (verb) {
-      case 'load': return void page.load(message[2]).catch(() => {});
-      case 'back': return page.back();
-      case 'forward': return page.forward();
-      case 'reload': return page.reload();
-      case 'interrupt': return page.interrupt();
-      case 'halt': return void page.halt();
-      case 'redirect': return page.redirected(message[2]);
-      case 'abort': return page.aborted(message[2]);
-      case 'answer': return page.element?.answered(message[2], message[3]);
-      case 'new-window': return openPopup({ pages: this.#pages, guests: this }, owner, page, message[2], message[3]);
+      case 'load':
+        return void page.load(message[2]).catch(() => {});
+      case 'back':
+        return page.back();
+      case 'forward':
+        return page.forward();
+      case 'reload':
+        return page.reload();
+      case 'interrupt':
+        return page.interrupt();
+      case 'halt':
+        return void page.halt();
+      case 'redirect':
+        return page.redirected(message[2]);
+      case 'abort':
+        return page.aborted(message[2]);
+      case 'answer':
+        return page.element?.answered(message[2], message[3]);
+      case 'new-window':
+        return openPopup({ pages: this.#pages, guests: this }, owner, page, message[2], message[3]);
       case 'permission': {
         const [, , id, wish] = message;
-        return void page.session.permissions.asked(page, wish).then((allow) => page.element?.tell('permission', { id, allow }));
+        return void page.session.permissions
+          .asked(page, wish)
+          .then((allow) => page.element?.tell('permission', { id, allow }));
       }
-      case 'audible': return page.told('audible', message[2]);
-      case 'find': return findIn(page, message[2], message[3]);
-      case 'stop-find': return stopFind(page);
-      case 'leave-fullscreen': return void page.run('document.exitFullscreen()').catch(() => {});
-      case 'key': return page.press(message[2]);
-      case 'keep-keys': return page.send('quib:keep-keys', message[2]);
-      case 'edit': return void page.edit(message[2]).catch(() => {});
-      case 'download': return page.download(message[2]);
-      case 'copy-image': return void this.#copyImage(page, message[2], message[3]).catch(() => {}); // nothing there, or gone meanwhile
-      case 'replace-misspelling': return void page.insertText(message[2]).catch(() => {});
+      case 'audible':
+        return page.told('audible', message[2]);
+      case 'find':
+        return findIn(page, message[2], message[3]);
+      case 'stop-find':
+        return stopFind(page);
+      case 'leave-fullscreen':
+        return void page.run('document.exitFullscreen()').catch(() => {});
+      case 'key':
+        return page.press(message[2]);
+      case 'keep-keys':
+        return page.send('quib:keep-keys', message[2]);
+      case 'edit':
+        return void page.edit(message[2]).catch(() => {});
+      case 'download':
+        return page.download(message[2]);
+      case 'copy-image':
+        return void this.#copyImage(page, message[2], message[3]).catch(() => {}); // nothing there, or gone meanwhile
+      case 'replace-misspelling':
+        return void page.insertText(message[2]).catch(() => {});
       case 'run': {
         const [, , id, script, inPage] = message;
         const answer = (ok: boolean, value: unknown) => owner.send(GUEST_PORT, 'answer', token, [id, ok, value]);
-        return void page.run(script, { world: inPage ? 0 : OWN_WORLD }).then((value) => answer(true, value), (error: Error) => answer(false, error.message));
+        return void page.run(script, { world: inPage ? 0 : OWN_WORLD }).then(
+          (value) => answer(true, value),
+          (error: Error) => answer(false, error.message),
+        );
       }
     }
   }

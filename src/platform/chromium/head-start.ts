@@ -40,13 +40,28 @@ const SHARE_SWITCH = '--auto-accept-this-tab-capture';
 const APPS_MS = 10_000;
 
 export async function startAhead(given: HeadStartOptions): Promise<HeadStart> {
-  const { userData, dist, headless = false, hostRules = [], trustedKeys = [], switches = [], program, opensWindow = false } = given;
+  const {
+    userData,
+    dist,
+    headless = false,
+    hostRules = [],
+    trustedKeys = [],
+    switches = [],
+    program,
+    opensWindow = false,
+  } = given;
   const profile = join(userData, 'engine');
   const server = await startAppServer(join(dist, 'chrome'));
   const options: EngineOptions = {
-    profile, headless, program,
+    profile,
+    headless,
+    program,
     hostRules: [`MAP ${APP_HOST} 127.0.0.1:${server.port}`, ...hostRules],
-    switches: [SHARE_SWITCH, ...(trustedKeys.length ? [`--ignore-certificate-errors-spki-list=${trustedKeys.join(',')}`] : []), ...switches],
+    switches: [
+      SHARE_SWITCH,
+      ...(trustedKeys.length ? [`--ignore-certificate-errors-spki-list=${trustedKeys.join(',')}`] : []),
+      ...switches,
+    ],
   };
   const origin = opensWindow ? knownOrigin(profile) : null;
   let window: HeadStart['window'] = null;
@@ -54,10 +69,20 @@ export async function startAhead(given: HeadStartOptions): Promise<HeadStart> {
     server.warmUp(SHELL_PAGE);
     if (!origin) return;
     prepareForPages(connection, origin);
-    window = launchApp(connection, origin, SHELL_PAGE).then(() => true, () => false);
+    window = launchApp(connection, origin, SHELL_PAGE).then(
+      () => true,
+      () => false,
+    );
   });
   engine.catch(() => {}); // whoever takes over waits for it
-  return { server, options, engine, get window() { return window; } };
+  return {
+    server,
+    options,
+    engine,
+    get window() {
+      return window;
+    },
+  };
 }
 
 /** The origin of the installed chrome page, for example "isolated-app://abc…"; null before the first start has installed it. */
@@ -74,8 +99,14 @@ export const originNote = (profile: string): string => join(profile, 'vantle-app
 /** New pages wait before their first script until they were told what they need. */
 export function prepareForPages(connection: Connection, origin: string): void {
   // Workers are left out, or each would wait for us. A window of ours is a "page" when it is new, on a busy machine an "app" already.
-  void connection.send('Target.setAutoAttach', { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'page' }, { type: 'app' }, { type: 'other' }, { type: 'webview' }] });
-  for (const name of APP_PERMISSIONS) void connection.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
+  void connection.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: 'page' }, { type: 'app' }, { type: 'other' }, { type: 'webview' }],
+  });
+  for (const name of APP_PERMISSIONS)
+    void connection.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
 }
 
 /** Right after its start the engine has not read its apps yet: it then says that the address belongs to none. */

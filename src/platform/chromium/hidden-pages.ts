@@ -23,15 +23,21 @@ export class HiddenPages {
     const { pages, guests, windows } = this.#parts;
     const page = pages.create({ kind: 'hidden', session, window: null });
     try {
-      const shells = (windows.all() as EngineWindow[]).filter(({ kind, frame }) => kind === 'shell' && frame.target && frame.url && !frame.loading);
+      const shells = (windows.all() as EngineWindow[]).filter(
+        ({ kind, frame }) => kind === 'shell' && frame.target && frame.url && !frame.loading,
+      );
       const shell = shells.find(({ frame }) => frame.session === session) ?? shells[0];
       const host = shell?.frame ?? (await this.#keep(page)).frame;
       if (page.destroyed) throw new PageGone('The page was closed while it opened.');
       const token = GUEST_NAME + crypto.randomUUID();
       page.close = () => page.destroy(); // an embedded page goes only with its element
       const arrived = guests.expect(token, host, page);
-      page.disposables.defer(() => void host.run(`document.querySelector('[data-hidden="${token}"]')?.remove()`).catch(() => {}));
-      await host.run(`(${embed})(${JSON.stringify({ token, partition: session.enginePartition, url: toEngineAddress(url) })})`);
+      page.disposables.defer(
+        () => void host.run(`document.querySelector('[data-hidden="${token}"]')?.remove()`).catch(() => {}),
+      );
+      await host.run(
+        `(${embed})(${JSON.stringify({ token, partition: session.enginePartition, url: toEngineAddress(url) })})`,
+      );
       return await arrived;
     } catch (error) {
       page.destroy(); // or it would count as a live page of its session for ever
@@ -40,12 +46,15 @@ export class HiddenPages {
   }
 
   #keep(page: Page): Promise<EngineWindow> {
-    const keeper = this.#keeper ??= { window: this.#parts.windows.openKeeper(), pages: 0 };
+    const keeper = (this.#keeper ??= { window: this.#parts.windows.openKeeper(), pages: 0 });
     keeper.pages++;
     page.disposables.defer(() => {
       if (--keeper.pages > 0) return;
       if (this.#keeper === keeper) this.#keeper = null;
-      void keeper.window.then((window) => window.close(), () => {});
+      void keeper.window.then(
+        (window) => window.close(),
+        () => {},
+      );
     });
     return keeper.window;
   }
@@ -59,7 +68,8 @@ function embed({ token, partition, url }: { token: string; partition: string; ur
   element.setAttribute('name', token);
   element.dataset.hidden = token;
   element.inert = true;
-  element.style.cssText = 'position: fixed; left: 0; top: 0; width: 800px; height: 600px; visibility: hidden; z-index: -1';
+  element.style.cssText =
+    'position: fixed; left: 0; top: 0; width: 800px; height: 600px; visibility: hidden; z-index: -1';
   document.documentElement.append(element);
   element.src = url;
 }

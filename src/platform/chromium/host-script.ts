@@ -25,10 +25,11 @@ function installHost(): void {
   let lastId = 0;
 
   const host = {
-    invoke: (channel: string, ...args: unknown[]) => new Promise((resolve, reject) => {
-      waiting.set(++lastId, { resolve, reject });
-      post(JSON.stringify(['invoke', lastId, channel, args]));
-    }),
+    invoke: (channel: string, ...args: unknown[]) =>
+      new Promise((resolve, reject) => {
+        waiting.set(++lastId, { resolve, reject });
+        post(JSON.stringify(['invoke', lastId, channel, args]));
+      }),
     send: (channel: string, ...args: unknown[]) => post(JSON.stringify(['send', 0, channel, args])),
     on(channel: string, listener: (...args: unknown[]) => void) {
       const entry = (...args: unknown[]) => listener(...args);

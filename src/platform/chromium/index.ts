@@ -79,11 +79,13 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const pages = new Pages(channels);
   const theme = () => options.theme?.() ?? 'light';
   const sessions = new PartitionSessions({
-    profile, theme,
+    profile,
+    theme,
     mirror: new CookieMirror(join(profile, 'vantle-cookies'), options.secrets ?? (() => null)),
     reach: reachBy(hostRules),
     watched: { url: settings.serviceOrigin, names: [settings.authCookie, settings.ssoCookie] },
-    canBorrow: () => pages.all().some(({ kind, target, url, loading }) => kind === 'chrome' && target && url && !loading),
+    canBorrow: () =>
+      pages.all().some(({ kind, target, url, loading }) => kind === 'chrome' && target && url && !loading),
     async borrow(session, work) {
       const page = await pages.createHidden({ session });
       try {
@@ -105,7 +107,8 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     const { type, url, openerId } = params.targetInfo;
     if (type === 'other' && url === '') return void guests.arrived(connection, params);
     const opener = pages.byTarget(openerId);
-    if (type === 'page' && (opener || /^https?:/.test(url))) return turnBack(connection, params, opener, (address) => windows.strayed(address, opener));
+    if (type === 'page' && (opener || /^https?:/.test(url)))
+      return turnBack(connection, params, opener, (address) => windows.strayed(address, opener));
     void connection.send('Runtime.runIfWaitingForDebugger', {}, params.sessionId);
   });
   const downloads = new Downloads({
@@ -118,7 +121,9 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       };
       const arrival = guests.arrivalOf(frameId);
       // A refused window's download is its opener's.
-      return arrival ? arrival.settled.promise.then((page) => of(page ?? pages.ofFrame(arrival.openerId ?? ''))) : of(pages.ofFrame(frameId));
+      return arrival
+        ? arrival.settled.promise.then((page) => of(page ?? pages.ofFrame(arrival.openerId ?? '')))
+        : of(pages.ofFrame(frameId));
     },
   });
   host.on('download', (method, params) => downloads.heard(method, params));
@@ -139,14 +144,30 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     path: SHELL_PAGE,
     prepare(send) {
       // A page that starts so early is told what its session wants before anybody names its window.
-      const isSure = new Set(pages.all().filter(({ kind }) => kind === 'chrome').map((page) => page.session)).size === 1;
+      const isSure =
+        new Set(
+          pages
+            .all()
+            .filter(({ kind }) => kind === 'chrome')
+            .map((page) => page.session),
+        ).size === 1;
       const boot: ChromeBoot = {
-        identity, settings, maxLive, os: process.platform, theme: theme(), first: isSure ? first?.() : undefined,
+        identity,
+        settings,
+        maxLive,
+        os: process.platform,
+        theme: theme(),
+        first: isSure ? first?.() : undefined,
         partition: sessions.of(session.partition).enginePartition,
       };
       send('Page.enable');
       send('Emulation.setDefaultBackgroundColorOverride', { color: toColor(background) }); // instead of a white flash
-      const start = boot.first && { url: boot.first.url, src: toEngineAddress(boot.first.url), token: GUEST_NAME + crypto.randomUUID(), partition: boot.partition };
+      const start = boot.first && {
+        url: boot.first.url,
+        src: toEngineAddress(boot.first.url),
+        token: GUEST_NAME + crypto.randomUUID(),
+        partition: boot.partition,
+      };
       send('Page.addScriptToEvaluateOnNewDocument', {
         source: `if (top === globalThis) {
           Object.defineProperty(globalThis, 'vantleBoot', { value: ${JSON.stringify(boot)} });
@@ -154,12 +175,20 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
         }`,
       });
       // The engine puts a blank frame into each element that shows a page. Nothing of ours has to run there.
-      const source = ['if (top === globalThis) {', pages.guestScript, shellScript(), script('bridge-script.js'), '}'].join('\n');
+      const source = [
+        'if (top === globalThis) {',
+        pages.guestScript,
+        shellScript(),
+        script('bridge-script.js'),
+        '}',
+      ].join('\n');
       send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source });
     },
   });
   const windows = new EngineWindows(pages, channels, host.launch, {
-    smallSession: sessions.default, prepareShell, prepareSmall: (small) => prepareSmall(small, theme()),
+    smallSession: sessions.default,
+    prepareShell,
+    prepareSmall: (small) => prepareSmall(small, theme()),
     preparePage(page, frame) {
       const { launch, token } = preparePage(page, frame.session.enginePartition, theme());
       return { launch, page: guests.expect(token, frame), wished: (...wish) => guests.wished(...wish) };
@@ -185,7 +214,13 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       const { processInfo } = await host.connection.send('SystemInfo.getProcessInfo');
       return processInfo.map(({ id, type, cpuTime }: Fields) => ({ pid: id, type, cpuTime }));
     },
-    windows, contents: pages, sessions, channels, pictures: enginePictures, engine: host, appOrigin: host.origin,
+    windows,
+    contents: pages,
+    sessions,
+    channels,
+    pictures: enginePictures,
+    engine: host,
+    appOrigin: host.origin,
     async dispose() {
       await host.stop();
       ahead.server.close();

@@ -20,9 +20,17 @@ afterAll(async () => {
 
 /** What is alive after a collection of garbage. A listener is a function, and what lists a page is a map or a set. */
 const alive = () => {
-  const count = (kind: Parameters<typeof queryObjects>[0]) => queryObjects(kind, { format: 'count' }) as unknown as number;
+  const count = (kind: Parameters<typeof queryObjects>[0]) =>
+    queryObjects(kind, { format: 'count' }) as unknown as number;
   const timers = process.getActiveResourcesInfo().filter((name) => name === 'Timeout').length;
-  return { pages: count(Page), functions: count(Function), maps: count(Map), sets: count(Set), promises: count(Promise), timers };
+  return {
+    pages: count(Page),
+    functions: count(Function),
+    maps: count(Map),
+    sets: count(Set),
+    promises: count(Promise),
+    timers,
+  };
 };
 
 test('200 pages that were opened and closed leave nothing behind', async () => {
@@ -50,5 +58,6 @@ test('200 pages that were opened and closed leave nothing behind', async () => {
   await openAndClose(200);
   const after = alive();
   expect(after.pages).toBe(before.pages);
-  for (const [kind, count] of Object.entries(after)) expect(count - before[kind as keyof typeof before], kind).toBeLessThan(100);
+  for (const [kind, count] of Object.entries(after))
+    expect(count - before[kind as keyof typeof before], kind).toBeLessThan(100);
 }, 180_000);

@@ -121,10 +121,14 @@ export class Loads {
     if (this.#failure) return this.#fail(this.#failure);
     if (this.#target === null) return this.#end();
     const url = this.#target;
-    this.#ending = setTimeout(() => {
-      if (this.#onErrorPage) this.#fail({ code: FAILED, description: 'ERR_FAILED', url: fromEngineAddress(url), mainFrame: true });
-      else this.#end();
-    }, this.#onErrorPage ? REFUSAL_PATIENCE_MS : PATIENCE_MS);
+    this.#ending = setTimeout(
+      () => {
+        if (this.#onErrorPage)
+          this.#fail({ code: FAILED, description: 'ERR_FAILED', url: fromEngineAddress(url), mainFrame: true });
+        else this.#end();
+      },
+      this.#onErrorPage ? REFUSAL_PATIENCE_MS : PATIENCE_MS,
+    );
   }
 
   /** The element says why a load ended early. After a refusal the engine commits its error page, which completes the history. */

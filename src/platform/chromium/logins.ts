@@ -97,20 +97,33 @@ export class PageLogins {
     const place = JSON.stringify([origin, realm, source]);
     const again = place === this.#lastPlace;
     this.#lastPlace = place;
-    const login = await this.#page.session.logins.ask(place, { contents: this.#page, origin, realm, proxy: source === 'Proxy', again }).catch(() => null);
+    const login = await this.#page.session.logins
+      .ask(place, { contents: this.#page, origin, realm, proxy: source === 'Proxy', again })
+      .catch(() => null);
     void send('Fetch.continueWithAuth', {
-      requestId, authChallengeResponse: login ? { response: 'ProvideCredentials', username: login.name, password: login.secret } : { response: 'CancelAuth' },
+      requestId,
+      authChallengeResponse: login
+        ? { response: 'ProvideCredentials', username: login.name, password: login.secret }
+        : { response: 'CancelAuth' },
     });
   }
 }
 
 /** The engine puts a blank page in place of what a server says to those without a password, unless that comes from us. */
-export async function showRefusal(send: Send, { requestId, responseStatusCode: status, responseHeaders }: Fields): Promise<void> {
-  const refused = status === 401 || status === 407 ? await send('Fetch.getResponseBody', { requestId }).catch(() => null) : null;
+export async function showRefusal(
+  send: Send,
+  { requestId, responseStatusCode: status, responseHeaders }: Fields,
+): Promise<void> {
+  const refused =
+    status === 401 || status === 407 ? await send('Fetch.getResponseBody', { requestId }).catch(() => null) : null;
   if (!refused) return void send('Fetch.continueResponse', { requestId });
   const { body, base64Encoded } = refused;
   void send('Fetch.fulfillRequest', {
-    requestId, responseCode: status, body: base64Encoded ? body : Buffer.from(body).toString('base64'),
-    responseHeaders: responseHeaders.filter(({ name }: Fields) => !/^(content-(encoding|length)|transfer-encoding)$/i.test(name)), // the body comes unpacked
+    requestId,
+    responseCode: status,
+    body: base64Encoded ? body : Buffer.from(body).toString('base64'),
+    responseHeaders: responseHeaders.filter(
+      ({ name }: Fields) => !/^(content-(encoding|length)|transfer-encoding)$/i.test(name),
+    ), // the body comes unpacked
   });
 }

@@ -3,7 +3,11 @@ import { type Connection, ProtocolError } from './connection.ts';
 import { BLANK_PAGE } from './app-server.ts';
 
 /** Opens the page at the first script, and a new one after the page or the engine was lost. */
-export function ownPage(engine: { connection: Connection; origin: string; createHidden(): Promise<string> }): (script: string) => Promise<unknown> {
+export function ownPage(engine: {
+  connection: Connection;
+  origin: string;
+  createHidden(): Promise<string>;
+}): (script: string) => Promise<unknown> {
   let opened: { connection: Connection; sessionId: Promise<string> } | null = null;
   return async (script) => {
     for (let isAgain = false; ; isAgain = true) {
@@ -28,12 +32,14 @@ async function open(connection: Connection, origin: string, createHidden: () => 
   for (const name of ['window-management', 'clipboard-read', 'clipboard-write']) {
     await connection.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
   }
-  const loaded = new Promise<void>((resolve) => connection.listen(sessionId, (method) => {
-    if (method === 'Page.domContentEventFired') resolve();
-    if (method !== 'Inspector.targetCrashed') return;
-    connection.forget(sessionId); // it would answer nothing any more
-    void connection.send('Target.closeTarget', { targetId });
-  }));
+  const loaded = new Promise<void>((resolve) =>
+    connection.listen(sessionId, (method) => {
+      if (method === 'Page.domContentEventFired') resolve();
+      if (method !== 'Inspector.targetCrashed') return;
+      connection.forget(sessionId); // it would answer nothing any more
+      void connection.send('Target.closeTarget', { targetId });
+    }),
+  );
   await connection.send('Page.enable', {}, sessionId);
   await connection.send('Page.navigate', { url: `${origin}/${BLANK_PAGE}` }, sessionId);
   await loaded;
@@ -45,7 +51,14 @@ async function open(connection: Connection, origin: string, createHidden: () => 
 async function hiddenPage(connection: Connection, create: () => Promise<string>): Promise<string> {
   const early = await create().catch(() => null);
   if (early) return early;
-  const opener = await connection.send('Target.createTarget', { url: 'about:blank', newWindow: true, left: -4000, top: 0, width: 200, height: 100 });
+  const opener = await connection.send('Target.createTarget', {
+    url: 'about:blank',
+    newWindow: true,
+    left: -4000,
+    top: 0,
+    width: 200,
+    height: 100,
+  });
   try {
     return await create();
   } finally {
@@ -54,7 +67,12 @@ async function hiddenPage(connection: Connection, create: () => Promise<string>)
 }
 
 async function evaluate(connection: Connection, sessionId: string, expression: string): Promise<unknown> {
-  const { result, exceptionDetails } = await connection.send('Runtime.evaluate', { expression, awaitPromise: true, returnByValue: true, userGesture: true }, sessionId);
-  if (exceptionDetails) throw new Error(exceptionDetails.exception?.description?.split('\n')[0] ?? exceptionDetails.text);
+  const { result, exceptionDetails } = await connection.send(
+    'Runtime.evaluate',
+    { expression, awaitPromise: true, returnByValue: true, userGesture: true },
+    sessionId,
+  );
+  if (exceptionDetails)
+    throw new Error(exceptionDetails.exception?.description?.split('\n')[0] ?? exceptionDetails.text);
   return result.value;
 }

@@ -51,9 +51,15 @@ export class PageLink {
 
   readonly send = (method: string, params: Fields = {}): Promise<Fields> => {
     const { target } = this;
-    const answer = target ? target.connection.send(method, params, target.sessionId) : Promise.reject(new PageGone('The page is gone.'));
+    const answer = target
+      ? target.connection.send(method, params, target.sessionId)
+      : Promise.reject(new PageGone('The page is gone.'));
     const result = answer.catch((error: Error) => {
-      throw /is gone|went away|engine ended|navigated or closed|context was destroyed|Cannot find (default execution )?context|not attached|session/i.test(error.message) ? new PageGone(error.message) : error;
+      throw /is gone|went away|engine ended|navigated or closed|context was destroyed|Cannot find (default execution )?context|not attached|session/i.test(
+        error.message,
+      )
+        ? new PageGone(error.message)
+        : error;
     });
     result.catch(() => {}); // most commands are sent without a look at the answer
     return result;

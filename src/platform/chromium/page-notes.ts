@@ -18,8 +18,12 @@ function offerNotes(ask: Ask, channel: string): void {
   const shown = new Map<string, any>();
 
   class Notification extends EventTarget {
-    static get permission() { return permission; }
-    static get maxActions() { return 0; }
+    static get permission() {
+      return permission;
+    }
+    static get maxActions() {
+      return 0;
+    }
     static async requestPermission(callback?: (answer: string) => void) {
       permission = (await ask({ ask: true })) ?? permission;
       callback?.(permission);
@@ -29,15 +33,35 @@ function offerNotes(ask: Ask, channel: string): void {
     readonly #id = page.crypto.randomUUID();
 
     constructor(title: string, options: any = {}) {
-      if (arguments.length === 0) throw new TypeError("Failed to construct 'Notification': 1 argument required, but only 0 present.");
+      if (arguments.length === 0)
+        throw new TypeError("Failed to construct 'Notification': 1 argument required, but only 0 present.");
       super();
       const { body = '', tag = '', silent = null } = options ?? {};
       Object.assign(this, {
-        dir: 'auto', lang: '', icon: '', image: '', badge: '', data: null, requireInteraction: false, timestamp: Date.now(), actions: [],
-        onclick: null, onclose: null, onerror: null, onshow: null, ...options, title: String(title), body: String(body), tag: String(tag), silent,
+        dir: 'auto',
+        lang: '',
+        icon: '',
+        image: '',
+        badge: '',
+        data: null,
+        requireInteraction: false,
+        timestamp: Date.now(),
+        actions: [],
+        onclick: null,
+        onclose: null,
+        onerror: null,
+        onshow: null,
+        ...options,
+        title: String(title),
+        body: String(body),
+        tag: String(tag),
+        silent,
       });
       shown.set(this.#id, this);
-      void ask({ id: this.#id, note: { title: String(title), body: String(body), tag: String(tag), silent: silent === true } });
+      void ask({
+        id: this.#id,
+        note: { title: String(title), body: String(body), tag: String(tag), silent: silent === true },
+      });
     }
 
     close() {
@@ -59,9 +83,13 @@ function offerNotes(ask: Ask, channel: string): void {
 
   if (!ServiceWorkerRegistration) return;
   ServiceWorkerRegistration.prototype.showNotification = async (title: string, options: any) => {
-    if (permission !== 'granted') throw new TypeError("Failed to execute 'showNotification' on 'ServiceWorkerRegistration': No notification permission has been granted for this origin.");
+    if (permission !== 'granted')
+      throw new TypeError(
+        "Failed to execute 'showNotification' on 'ServiceWorkerRegistration': No notification permission has been granted for this origin.",
+      );
     new Notification(title, options);
   };
-  ServiceWorkerRegistration.prototype.getNotifications = async ({ tag = '' } = {}) => [...shown.values()].filter((note) => !tag || note.tag === tag);
+  ServiceWorkerRegistration.prototype.getNotifications = async ({ tag = '' } = {}) =>
+    [...shown.values()].filter((note) => !tag || note.tag === tag);
 }
 // biome-ignore-end lint/suspicious/noExplicitAny: see above

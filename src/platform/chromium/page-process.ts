@@ -21,9 +21,11 @@ export class PageProcess {
 
   async find(page: Ask, engine: Ask): Promise<number> {
     if (this.#pid) return this.#pid;
-    const looking = this.#looking ??= oneByOne(() => search(page, engine));
-    const pid = await looking.finally(() => { if (this.#looking === looking) this.#looking = null; });
-    return this.#pid = pid;
+    const looking = (this.#looking ??= oneByOne(() => search(page, engine)));
+    const pid = await looking.finally(() => {
+      if (this.#looking === looking) this.#looking = null;
+    });
+    return (this.#pid = pid);
   }
 }
 
@@ -39,7 +41,10 @@ async function search(page: Ask, engine: Ask): Promise<number> {
   await page('Performance.enable', { timeDomain: 'timeTicks' });
   let candidates: number[] | null = null;
   for (let tries = 0; tries < 5; tries++) {
-    const [{ metrics }, { processInfo }] = await Promise.all([page('Performance.getMetrics'), engine('SystemInfo.getProcessInfo')]) as [Fields, Fields];
+    const [{ metrics }, { processInfo }] = (await Promise.all([
+      page('Performance.getMetrics'),
+      engine('SystemInfo.getProcessInfo'),
+    ])) as [Fields, Fields];
     const time = metrics.find(({ name }: Fields) => name === 'ProcessTime')?.value ?? 0;
     const fitting: number[] = processInfo
       .filter(({ type, cpuTime }: Fields) => type === 'renderer' && Math.abs(cpuTime - time) < TOLERANCE)
@@ -48,7 +53,9 @@ async function search(page: Ask, engine: Ask): Promise<number> {
     if (narrowed.length) candidates = narrowed;
     if (candidates?.length === 1) break;
     // Idle processes look alike; a moment of work tells this one apart.
-    await page('Runtime.evaluate', { expression: 'for (const end = performance.now() + 40; performance.now() < end;);' });
+    await page('Runtime.evaluate', {
+      expression: 'for (const end = performance.now() + 40; performance.now() < end;);',
+    });
   }
   void page('Performance.disable');
   return candidates?.[0] ?? 0;

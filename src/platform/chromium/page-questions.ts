@@ -15,11 +15,12 @@ export type Ask = (question: unknown) => Promise<any>;
 function makeAsk(channel: string): Ask {
   const { document, CustomEvent } = globalThis as any;
   let last = 0;
-  return (question) => new Promise((resolve) => {
-    const id = ++last;
-    document.addEventListener(`${channel} ${id}`, ({ detail }: any) => resolve(JSON.parse(detail)), { once: true });
-    document.dispatchEvent(new CustomEvent(channel, { detail: JSON.stringify([id, question]) }));
-  });
+  return (question) =>
+    new Promise((resolve) => {
+      const id = ++last;
+      document.addEventListener(`${channel} ${id}`, ({ detail }: any) => resolve(JSON.parse(detail)), { once: true });
+      document.dispatchEvent(new CustomEvent(channel, { detail: JSON.stringify([id, question]) }));
+    });
 }
 
 function relay(channel: string): void {

@@ -6,9 +6,16 @@ import type { Launch } from './windows.ts';
 export type PageWindowOptions = { title: string; url: string; width: number; height: number };
 
 /** The page arrives like any guest; `token` is the name by which it is known then. */
-export function preparePage({ title, url, width, height }: PageWindowOptions, partition: string, theme: 'light' | 'dark'): { launch: Launch; token: string } {
+export function preparePage(
+  { title, url, width, height }: PageWindowOptions,
+  partition: string,
+  theme: 'light' | 'dark',
+): { launch: Launch; token: string } {
   const token = GUEST_NAME + crypto.randomUUID();
-  const small = prepareSmall({ title, width, height, body: '', style: STYLE, script: `(${relay})(send, ${JSON.stringify(GUEST_PORT)});` }, theme);
+  const small = prepareSmall(
+    { title, width, height, body: '', style: STYLE, script: `(${relay})(send, ${JSON.stringify(GUEST_PORT)});` },
+    theme,
+  );
   return {
     token,
     launch: {
@@ -16,7 +23,9 @@ export function preparePage({ title, url, width, height }: PageWindowOptions, pa
       prepare(send) {
         small.prepare(send);
         // In the page's own world, the only one that sees what the element's events carry.
-        send('Page.addScriptToEvaluateOnNewDocument', { source: `(${showPage})(${JSON.stringify({ token, url, partition })});` });
+        send('Page.addScriptToEvaluateOnNewDocument', {
+          source: `(${showPage})(${JSON.stringify({ token, url, partition })});`,
+        });
       },
     },
   };
@@ -40,7 +49,12 @@ function showPage({ token, url, partition }: { token: string; url: string; parti
     element.addEventListener('newwindow', (event: any) => {
       event.preventDefault();
       wishes.set(++lastWish, event.window);
-      const wish = { url: event.targetUrl, disposition: event.windowOpenDisposition, width: event.initialWidth, height: event.initialHeight };
+      const wish = {
+        url: event.targetUrl,
+        disposition: event.windowOpenDisposition,
+        width: event.initialWidth,
+        height: event.initialHeight,
+      };
       document.dispatchEvent(new CustomEvent('wish', { detail: JSON.stringify([name, lastWish, wish]) }));
     });
     element.addEventListener('close', () => element.remove());

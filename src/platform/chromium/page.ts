@@ -22,8 +22,19 @@ import { Scripts } from './scripts.ts';
 import type { PartitionSession } from './session.ts';
 import type { EngineWindow } from './windows.ts';
 
-export type PageOptions = { id: number; kind: ContentsKind; session: PartitionSession; window: Window | null; opener?: Contents | null };
-export type GuestElement = { attached(): void; tell(command: string, ...args: unknown[]): void; ask(command: string, ...args: unknown[]): Promise<unknown>; answered(id: number, value: unknown): void };
+export type PageOptions = {
+  id: number;
+  kind: ContentsKind;
+  session: PartitionSession;
+  window: Window | null;
+  opener?: Contents | null;
+};
+export type GuestElement = {
+  attached(): void;
+  tell(command: string, ...args: unknown[]): void;
+  ask(command: string, ...args: unknown[]): Promise<unknown>;
+  answered(id: number, value: unknown): void;
+};
 
 export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly id: number;
@@ -40,7 +51,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   /** The element in the chrome page that shows a guest; some things only it can do. */
   element: GuestElement | null = null;
-  openPolicy: { judge: (request: OpenRequest) => OpenVerdict; opened: ((popup: Contents) => void) | undefined } | null = null;
+  openPolicy: { judge: (request: OpenRequest) => OpenVerdict; opened: ((popup: Contents) => void) | undefined } | null =
+    null;
 
   /**
    * Whatever must end with the page: what it is listed in, timers, questions that wait. Closed to new entries once the page is
@@ -59,13 +71,19 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   /** Of the document at hand, also while it has not been told. */
   #address = '';
   readonly #loads = new Loads({
-    send: this.#link.send, emit: (...event) => this.emit(...event), retries: (failure) => this.logins.retries(failure),
+    send: this.#link.send,
+    emit: (...event) => this.emit(...event),
+    retries: (failure) => this.logins.retries(failure),
   });
   readonly logins = new PageLogins(this, this.#link.send);
   readonly #process = new PageProcess();
   readonly #keys = new PassedKeys({
     send: this.#link.send,
-    hasKeyboard: () => this.run('document.hasFocus()', { world: OWN_WORLD }).then((has) => has === true, () => false),
+    hasKeyboard: () =>
+      this.run('document.hasFocus()', { world: OWN_WORLD }).then(
+        (has) => has === true,
+        () => false,
+      ),
     wantKeyboard: () => this.element?.tell('keyboard'),
   });
   #consoleOn = false;
@@ -88,7 +106,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   /** The engine has the page; also again after the engine was started anew. */
   attach(target: Target): void {
     this.#link.attach(target);
-    this.#frames = new Frames(target.connection, (message, frame, reply) => void this.#channels.receive(message, { contents: this, frame }, reply));
+    this.#frames = new Frames(
+      target.connection,
+      (message, frame, reply) => void this.#channels.receive(message, { contents: this, frame }, reply),
+    );
     if (this.#consoleOn) void this.#link.send('Runtime.enable');
   }
 
@@ -107,7 +128,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     try {
       this.disposables.dispose();
     } catch (error) {
-      queueMicrotask(() => { throw error; }); // the rest has ended all the same
+      queueMicrotask(() => {
+        throw error;
+      }); // the rest has ended all the same
     }
     this.emit('destroyed');
     this.#leaving.emit('left');
@@ -131,17 +154,30 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#loads.reset();
   }
 
-  get url(): string { return this.#loads.url; }
-  get loading(): boolean { return this.#loads.loading; }
-  get posted(): boolean { return this.#loads.posted; }
-  get canGoBack(): boolean { return this.#loads.canGoBack; }
-  get canGoForward(): boolean { return this.#loads.canGoForward; }
+  get url(): string {
+    return this.#loads.url;
+  }
+  get loading(): boolean {
+    return this.#loads.loading;
+  }
+  get posted(): boolean {
+    return this.#loads.posted;
+  }
+  get canGoBack(): boolean {
+    return this.#loads.canGoBack;
+  }
+  get canGoForward(): boolean {
+    return this.#loads.canGoForward;
+  }
 
   get target(): Target | null {
     return this.#link.target;
   }
 
-  override on<Name extends keyof ContentsEvents>(name: Name, listener: (...args: ContentsEvents[Name]) => void): Unlisten {
+  override on<Name extends keyof ContentsEvents>(
+    name: Name,
+    listener: (...args: ContentsEvents[Name]) => void,
+  ): Unlisten {
     // Listening to the console makes every page slower and is visible to it, so it starts with the first listener.
     if (name === 'console' && !this.#consoleOn) {
       this.#consoleOn = true;
@@ -159,7 +195,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
         if (params.frameId === main && !params.navigationType.includes('ameDocument')) this.#loads.started(params);
         return;
       case 'Page.frameRequestedNavigation':
-        if (params.frameId === main && params.disposition === 'currentTab') this.#loads.asked(params.url, params.reason);
+        if (params.frameId === main && params.disposition === 'currentTab')
+          this.#loads.asked(params.url, params.reason);
         return;
       case 'Page.frameNavigated':
         return this.#committed(sessionId, params.frame);
@@ -167,7 +204,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
         this.#frames?.moved(params.frameId, params.url);
         if (params.frameId === main) return this.#loads.moved(params.url);
         this.#loads.frameMoved();
-        return this.#loads.tell(() => this.emit('committed', { url: fromEngineAddress(params.url), sameDocument: true, mainFrame: false }));
+        return this.#loads.tell(() =>
+          this.emit('committed', { url: fromEngineAddress(params.url), sameDocument: true, mainFrame: false }),
+        );
       case 'Page.frameAttached':
         return this.#frames?.added(params.frameId);
       case 'Page.frameDetached':
@@ -178,7 +217,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       case 'Page.domContentEventFired':
       case 'Page.loadEventFired': {
         const event = method === 'Page.loadEventFired' ? 'finished-load' : 'dom-ready';
-        if (sessionId === mainSession && this.#hasDocument && !this.#loads.onErrorPage) this.#loads.tell(() => this.emit(event));
+        if (sessionId === mainSession && this.#hasDocument && !this.#loads.onErrorPage)
+          this.#loads.tell(() => this.emit(event));
         return;
       }
       case 'Page.frameStoppedLoading':
@@ -215,14 +255,18 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     const { frameTree } = await this.#link.send('Page.getFrameTree');
     if (this.url || !/^(https?|data|blob):/.test(frameTree.frame.url)) return;
     this.handle(target.sessionId, 'Page.frameNavigated', { frame: frameTree.frame });
-    if (await this.run('document.readyState') !== 'complete') return;
+    if ((await this.run('document.readyState')) !== 'complete') return;
     this.handle(target.sessionId, 'Page.domContentEventFired', {});
     this.handle(target.sessionId, 'Page.loadEventFired', {});
     this.#loads.stopped();
   }
 
-  aborted(failure: LoadFailure): void { this.#loads.aborted(failure); }
-  redirected(address: string): void { this.#loads.redirected(address); }
+  aborted(failure: LoadFailure): void {
+    this.#loads.aborted(failure);
+  }
+  redirected(address: string): void {
+    this.#loads.redirected(address);
+  }
 
   crashed(): void {
     this.#leaveDocument();
@@ -232,7 +276,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   /** The page's own script tells what only it can see. */
-  told<Name extends 'title' | 'favicons' | 'fullscreen' | 'printing' | 'audible' | 'input' | 'outside' | 'context-menu'>(name: Name, ...details: ContentsEvents[Name]): void {
+  told<
+    Name extends 'title' | 'favicons' | 'fullscreen' | 'printing' | 'audible' | 'input' | 'outside' | 'context-menu',
+  >(name: Name, ...details: ContentsEvents[Name]): void {
     if (this.#loads.onErrorPage && (name === 'title' || name === 'favicons')) return;
     if (name === 'title') this.title = details[0] as string;
     if (name === 'audible') this.audible = details[0] as boolean;
@@ -264,7 +310,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   frameOf(frameId: string): { url: string; main: boolean } {
     const main = frameId === this.target?.targetId;
-    return { url: main ? this.#address : this.#frames?.urlOf(frameId) ?? '', main };
+    return { url: main ? this.#address : (this.#frames?.urlOf(frameId) ?? ''), main };
   }
 
   sendToFrames(method: string, params: Fields): void {
@@ -292,8 +338,18 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   /** The page has the status of its own response from its start. A busy one answers late, so nothing waits for it. */
   async #readResponse({ url, mimeType }: Fields): Promise<void> {
-    const status = Number(await this.run(`performance.getEntriesByType('navigation')[0]?.responseStatus`).catch(() => 0));
-    if (status) this.#loads.tell(() => this.emit('response', { url: fromEngineAddress(url), status, statusText: STATUS_CODES[status] ?? '', mimeType }));
+    const status = Number(
+      await this.run(`performance.getEntriesByType('navigation')[0]?.responseStatus`).catch(() => 0),
+    );
+    if (status)
+      this.#loads.tell(() =>
+        this.emit('response', {
+          url: fromEngineAddress(url),
+          status,
+          statusText: STATUS_CODES[status] ?? '',
+          mimeType,
+        }),
+      );
   }
 
   // What can be done with it
@@ -334,13 +390,17 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   #step(by: number): void {
-    void this.#loads.step(by).then((entry) => {
-      if (entry) void this.#link.send('Page.navigateToHistoryEntry', { entryId: entry.id });
-    }, () => {}); // the page is gone
+    void this.#loads.step(by).then(
+      (entry) => {
+        if (entry) void this.#link.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+      },
+      () => {},
+    ); // the page is gone
   }
 
   close(): void {
-    if (this.element) this.element.tell('close'); // an embedded page goes only with its element
+    if (this.element)
+      this.element.tell('close'); // an embedded page goes only with its element
     else if (this.target) void this.target.connection.send('Target.closeTarget', { targetId: this.target.targetId });
   }
 
@@ -357,7 +417,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   #firstDocument(): Promise<void> {
     return new Promise((resolve, reject) => {
-      const ends = [this.once('committed', () => settle(resolve)), this.once('destroyed', () => settle(() => reject(new PageGone('The page is gone.'))))];
+      const ends = [
+        this.once('committed', () => settle(resolve)),
+        this.once('destroyed', () => settle(() => reject(new PageGone('The page is gone.')))),
+      ];
       const settle = (then: () => void) => {
         for (const end of ends) end();
         then();
@@ -377,7 +440,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   send(channel: string, ...args: unknown[]): void {
     if (this.#frames) this.#frames.send(channel, args);
-    else if (!this.destroyed) void this.#link.attached.then(() => this.#frames?.send(channel, args), () => {});
+    else if (!this.destroyed)
+      void this.#link.attached.then(
+        () => this.#frames?.send(channel, args),
+        () => {},
+      );
   }
 
   setZoom(factor: number): void {
@@ -405,7 +472,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   async capture(options: CaptureOptions = {}): Promise<Picture> {
     // The engine draws nothing of a page out of sight, and would never answer.
-    if (await this.run('document.visibilityState') === 'hidden') throw new Error('The page is out of sight.');
+    if ((await this.run('document.visibilityState')) === 'hidden') throw new Error('The page is out of sight.');
     return capture(this.#link.send, options);
   }
 
@@ -426,14 +493,31 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     const { target } = this;
     if (!target) return 0;
     const { connection, sessionId } = target;
-    return this.#process.find((method, params) => connection.send(method, params, sessionId), (method, params) => connection.send(method, params)).catch(() => 0);
+    return this.#process
+      .find(
+        (method, params) => connection.send(method, params, sessionId),
+        (method, params) => connection.send(method, params),
+      )
+      .catch(() => 0);
   }
 
-  async setNetwork({ cacheDisabled, ...conditions }: { cacheDisabled?: boolean; offline?: boolean; latency?: number; download?: number; upload?: number }): Promise<void> {
+  async setNetwork({
+    cacheDisabled,
+    ...conditions
+  }: {
+    cacheDisabled?: boolean;
+    offline?: boolean;
+    latency?: number;
+    download?: number;
+    upload?: number;
+  }): Promise<void> {
     await this.#link.send('Network.enable', { maxTotalBufferSize: 0 });
     if (cacheDisabled !== undefined) await this.#link.send('Network.setCacheDisabled', { cacheDisabled });
     await this.#link.send('Network.emulateNetworkConditions', {
-      offline: conditions.offline ?? false, latency: conditions.latency ?? 0, downloadThroughput: conditions.download ?? -1, uploadThroughput: conditions.upload ?? -1,
+      offline: conditions.offline ?? false,
+      latency: conditions.latency ?? 0,
+      downloadThroughput: conditions.download ?? -1,
+      uploadThroughput: conditions.upload ?? -1,
     });
   }
 

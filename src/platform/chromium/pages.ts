@@ -15,7 +15,12 @@ import type { PartitionSession } from './session.ts';
  * Frames of other sites are told to us before their first script. Workers must be asked for as well: the engine holds them
  * back all the same, and those that nobody hears of never start (seen in 156).
  */
-export const WITH_FRAMES = { autoAttach: true, waitForDebuggerOnStart: true, flatten: true, filter: [{ type: 'iframe' }, { type: 'worker' }] };
+export const WITH_FRAMES = {
+  autoAttach: true,
+  waitForDebuggerOnStart: true,
+  flatten: true,
+  filter: [{ type: 'iframe' }, { type: 'worker' }],
+};
 
 export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }> implements ContentsRegistry {
   readonly #channels: PageChannels;
@@ -23,7 +28,8 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
   /** As long as the engine has them, which is a moment longer than they live for us. */
   readonly #byTarget = new Map<string, Page>();
   /** Set once windows can be opened. */
-  openHidden: (options: { session: Session; url?: string }) => Promise<Contents> = () => Promise.reject(new Error('The engine is not running.'));
+  openHidden: (options: { session: Session; url?: string }) => Promise<Contents> = () =>
+    Promise.reject(new Error('The engine is not running.'));
   /** Goes into every document and frame of a guest. */
   guestScript = '';
   #lastId = 0;
@@ -96,7 +102,10 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
 
   /** An event of a page or of one of its cross-site frames, which come as sessions of their own. */
   event(page: Page, connection: Connection, sessionId: string, method: string, params: Fields): void {
-    if (method === 'Target.attachedToTarget') return params.targetInfo.type === 'worker' ? letWorkerGo(connection, sessionId, params) : this.#frameArrived(page, connection, params);
+    if (method === 'Target.attachedToTarget')
+      return params.targetInfo.type === 'worker'
+        ? letWorkerGo(connection, sessionId, params)
+        : this.#frameArrived(page, connection, params);
     if (method === 'Target.detachedFromTarget') {
       connection.forget(params.sessionId);
       return page.frameLeft(params.sessionId);
@@ -107,11 +116,21 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
         return void take((command, fields) => connection.send(command, fields, sessionId), params);
       }
       const frame = page.frameOf(params.frameId);
-      return void page.session.requests.paused(page, frame, (command, fields) => connection.send(command, fields, sessionId), params);
+      return void page.session.requests.paused(
+        page,
+        frame,
+        (command, fields) => connection.send(command, fields, sessionId),
+        params,
+      );
     }
-    if (method === 'Fetch.authRequired') return void page.logins.wanted((command, fields) => connection.send(command, fields, sessionId), params);
+    if (method === 'Fetch.authRequired')
+      return void page.logins.wanted((command, fields) => connection.send(command, fields, sessionId), params);
     if (method === 'Security.certificateError') {
-      return void page.session.certificates.failed(page, (command, fields) => connection.send(command, fields, sessionId), params);
+      return void page.session.certificates.failed(
+        page,
+        (command, fields) => connection.send(command, fields, sessionId),
+        params,
+      );
     }
     page.handle(sessionId, method, params);
   }
@@ -119,7 +138,11 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
   #frameArrived(page: Page, connection: Connection, { sessionId }: Fields): void {
     connection.listen(sessionId, (method, params) => this.event(page, connection, sessionId, method, params));
     void connection.send('Page.enable', {}, sessionId);
-    void connection.send('Page.addScriptToEvaluateOnNewDocument', { worldName: 'quib', runImmediately: true, source: this.guestScript }, sessionId);
+    void connection.send(
+      'Page.addScriptToEvaluateOnNewDocument',
+      { worldName: 'quib', runImmediately: true, source: this.guestScript },
+      sessionId,
+    );
     void connection.send('Target.setAutoAttach', WITH_FRAMES, sessionId);
     for (const { method, params } of page.session.framePreparations()) void connection.send(method, params, sessionId);
     page.frameArrived(sessionId);

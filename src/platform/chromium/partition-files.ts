@@ -5,7 +5,8 @@ import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 
 /** Whether a page has ever been in it. */
-export const hasPartitionFiles = (profile: string, partition: string): boolean => foldersOf(profile, partition).some((folder) => existsSync(folder));
+export const hasPartitionFiles = (profile: string, partition: string): boolean =>
+  foldersOf(profile, partition).some((folder) => existsSync(folder));
 
 /** Clearing alone leaves what was stored in the engine's journals until they are written anew. */
 export async function removePartitionFiles(profile: string, partition: string): Promise<void> {
@@ -14,6 +15,10 @@ export async function removePartitionFiles(profile: string, partition: string): 
 
 function foldersOf(profile: string, partition: string): string[] {
   const apps = join(profile, 'Default/Storage/ext');
-  const name = createHash('sha256').update(partition.replace(/^persist:/, '')).digest('hex').slice(0, 12).toUpperCase();
+  const name = createHash('sha256')
+    .update(partition.replace(/^persist:/, ''))
+    .digest('hex')
+    .slice(0, 12)
+    .toUpperCase();
   return existsSync(apps) ? readdirSync(apps).map((app) => join(apps, app, name)) : [];
 }

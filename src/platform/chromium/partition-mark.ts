@@ -15,7 +15,12 @@ export async function isOfPartition(command: Command, partition: string): Promis
   const { cookies } = await command('Network.getCookies', { urls: [ADDRESS] });
   if (cookies.length) return cookies[0].value === encodeURIComponent(partition);
   await command('Network.setCookie', {
-    name: 'partition', value: encodeURIComponent(partition), url: ADDRESS, secure: true, httpOnly: true, expires: Date.now() / 1000 + YEARS,
+    name: 'partition',
+    value: encodeURIComponent(partition),
+    url: ADDRESS,
+    secure: true,
+    httpOnly: true,
+    expires: Date.now() / 1000 + YEARS,
   });
   return true;
 }

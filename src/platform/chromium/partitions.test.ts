@@ -12,20 +12,32 @@ let platform: TestPlatform;
 let window: Window;
 let site: Awaited<ReturnType<typeof serveSite>>;
 // Sealing is tested with the keyring; here it only has to be seen that nothing is written unsealed.
-const secrets: Secrets = { available: true, backend: 'test', encrypt: (text) => Buffer.from(text).map((byte) => byte ^ 85), decrypt: (sealed) => Buffer.from(sealed).map((byte) => byte ^ 85).toString() };
+const secrets: Secrets = {
+  available: true,
+  backend: 'test',
+  encrypt: (text) => Buffer.from(text).map((byte) => byte ^ 85),
+  decrypt: (sealed) =>
+    Buffer.from(sealed)
+      .map((byte) => byte ^ 85)
+      .toString(),
+};
 
 beforeAll(async () => {
   const cookie = (text: string) => ({ 'set-cookie': text, 'content-type': 'text/html' });
   site = await serveSite({
     '/a': '<title>A</title><script>localStorage.kept = 1; document.cookie = "seen=1; max-age=99"</script><img src="/blocked"><img src="/marked">',
-    '/sign-in': (_request, response) => void response.writeHead(200, cookie('auth_token=secret-7; HttpOnly; Max-Age=9999')).end('in'),
+    '/sign-in': (_request, response) =>
+      void response.writeHead(200, cookie('auth_token=secret-7; HttpOnly; Max-Age=9999')).end('in'),
     '/sign-out': (_request, response) => void response.writeHead(200, cookie('auth_token=; Max-Age=0')).end('out'),
     '/app': `<script>onclick = () => fetch('/sign-out')</script>`,
     '/opener': `<script>onclick = () => { child = open('/child', 'named', 'width=300,height=200'); }</script>`,
     '/child': `<title>Child</title><script>who = String(!!opener) + name + typeof quibHost</script>`,
     '/link': '<a href="/child" target="_blank" style="position: fixed; inset: 0">child</a>',
   });
-  platform = await startTestPlatform({ settings: { ...settingsFor('https://quibnet.test'), serviceOrigin: site.origin }, secrets: () => secrets });
+  platform = await startTestPlatform({
+    settings: { ...settingsFor('https://quibnet.test'), serviceOrigin: site.origin },
+    secrets: () => secrets,
+  });
   window = platform.openWindow();
 }, 90_000);
 afterAll(async () => {
@@ -36,13 +48,17 @@ afterAll(async () => {
 test('the sign-in cookie can be written and read before any page lives, and its changes are told', async () => {
   const { cookies } = platform.sessions.default;
   const changes: string[] = [];
-  const off = cookies.on('changed', ({ cookie, removed, cause }) => changes.push(`${removed ? '-' : '+'}${cookie.value} ${cause}`));
+  const off = cookies.on('changed', ({ cookie, removed, cause }) =>
+    changes.push(`${removed ? '-' : '+'}${cookie.value} ${cause}`),
+  );
   const token = { url: site.origin, name: 'auth_token' };
   await cookies.set({ ...token, value: 'early', expirationDate: Date.now() / 1000 + 1000 });
   expect(await cookies.get(token)).toMatchObject([{ value: 'early', domain: '127.0.0.1' }]);
 
   const guest = await openGuest(platform, window, `${site.origin}/sign-in`);
-  await expect.poll(() => changes, { timeout: 20_000 }).toEqual(['+early explicit', '-early overwrite', '+secret-7 explicit']);
+  await expect
+    .poll(() => changes, { timeout: 20_000 })
+    .toEqual(['+early explicit', '-early overwrite', '+secret-7 explicit']);
   // Known to the next start without a page, and never readable on disk.
   const file = join(platform.userData, 'engine/vantle-cookies');
   await expect.poll(() => secrets.decrypt(readFileSync(file))).toContain('secret-7');
@@ -51,7 +67,9 @@ test('the sign-in cookie can be written and read before any page lives, and its 
 
   // A page may sign out without going anywhere.
   await guest.view(`load('${site.origin}/app')`);
-  await expect.poll(() => guest.page.run('typeof onclick', { world: 0 }).catch(() => ''), { timeout: 20_000 }).toBe('function');
+  await expect
+    .poll(() => guest.page.run('typeof onclick', { world: 0 }).catch(() => ''), { timeout: 20_000 })
+    .toBe('function');
   await guest.page.run('onclick()', { world: 0 });
   await expect.poll(() => changes.at(-1), { timeout: 20_000 }).toBe('-secret-7 explicit');
   off();
@@ -64,7 +82,10 @@ test('cookies are read without a page alive; one is opened only where there can 
   expect([await cookies('persist:new'), await cookies('private')]).toEqual([[], []]);
   expect(opened).toEqual([]);
 
-  const page = await platform.contents.createHidden({ session: platform.sessions.of('persist:new'), url: `${site.origin}/a` });
+  const page = await platform.contents.createHidden({
+    session: platform.sessions.of('persist:new'),
+    url: `${site.origin}/a`,
+  });
   await expect.poll(() => page.title, { timeout: 20_000 }).toBe('A');
   page.close();
   expect(await cookies('persist:new')).toMatchObject([{ name: 'seen', value: '1' }]);
@@ -80,7 +101,11 @@ test('requests are held only where a rule says so, and then refused, changed or 
       seen.push(`${new URL(url).pathname} ${type} ${new URL(frameUrl).pathname}`);
       return url.endsWith('/blocked') ? { cancel: true } : { redirect: 'quib-ext://kit/pixel' };
     }),
-    session.serve('quib-ext://kit/', ({ url }) => ({ status: 200, headers: { 'content-type': 'text/html' }, body: `<title>${url}</title>` })),
+    session.serve('quib-ext://kit/', ({ url }) => ({
+      status: 200,
+      headers: { 'content-type': 'text/html' },
+      body: `<title>${url}</title>`,
+    })),
   ];
   const guest = await openGuest(platform, window, `${site.origin}/a`);
   await guest.settled();
@@ -98,7 +123,12 @@ test('a window that a page opens is judged, floats over it and keeps its opener;
   const popup = async (path: string) => {
     const opener = await openGuest(platform, window, `${site.origin}${path}`);
     await opener.settled();
-    const opened = new Promise<Page>((resolve) => opener.page.setOpenPolicy(() => 'popup', (page) => resolve(page as Page)));
+    const opened = new Promise<Page>((resolve) =>
+      opener.page.setOpenPolicy(
+        () => 'popup',
+        (page) => resolve(page as Page),
+      ),
+    );
     await click(opener.page, 50, 50);
     const page = await opened;
     await expect.poll(() => page.url, { timeout: 20_000 }).toBe(`${site.origin}/child`);
@@ -107,7 +137,12 @@ test('a window that a page opens is judged, floats over it and keeps its opener;
   const frames = () => window.contents.run(`document.querySelectorAll('.popup-frame').length`);
 
   const { opener, page } = await popup('/opener');
-  expect([page.kind, page.opener, page.window, await page.run('who')]).toEqual(['popup', opener.page, window, 'truenamedundefined']);
+  expect([page.kind, page.opener, page.window, await page.run('who')]).toEqual([
+    'popup',
+    opener.page,
+    window,
+    'truenamedundefined',
+  ]);
   expect(await opener.page.run('child.document.title')).toBe('Child');
   expect(await frames()).toBe(1);
   void page.run('close()').catch(() => {});
@@ -131,7 +166,9 @@ test('a guest in the storage of another identity is closed', async () => {
   const other = platform.openWindow('persist:other');
   const rightful = await openGuest(platform, other, `${site.origin}/app`);
   await rightful.settled();
-  await window.contents.run(`{ const { setAttribute } = Element.prototype; Element.prototype.setAttribute = function (name, value) { setAttribute.call(this, name, name === 'partition' ? 'persist:other' : value); }; 0 }`);
+  await window.contents.run(
+    `{ const { setAttribute } = Element.prototype; Element.prototype.setAttribute = function (name, value) { setAttribute.call(this, name, name === 'partition' ? 'persist:other' : value); }; 0 }`,
+  );
   const stray = await openGuest(platform, window, `${site.origin}/app`);
   await expect.poll(() => stray.page.destroyed, { timeout: 20_000 }).toBe(true);
   expect(rightful.page.destroyed).toBe(false);

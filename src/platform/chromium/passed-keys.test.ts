@@ -1,7 +1,14 @@
 import { expect, test, vi } from 'vitest';
 import { PassedKeys } from './passed-keys.ts';
 
-const key = (code: string) => ({ key: code, code, location: 0, modifiers: 0, autoRepeat: false, windowsVirtualKeyCode: 0 });
+const key = (code: string) => ({
+  key: code,
+  code,
+  location: 0,
+  modifiers: 0,
+  autoRepeat: false,
+  windowsVirtualKeyCode: 0,
+});
 
 test('keys that the engine gives back to the frame do not go round; each arrives once the page has the keyboard, or ends', async () => {
   vi.useFakeTimers();
@@ -33,7 +40,10 @@ test('keys that the engine gives back to the frame do not go round; each arrives
     await vi.advanceTimersByTimeAsync(10_000);
     hasKeyboard = true;
     await vi.advanceTimersByTimeAsync(10_000);
-    expect([frame, page]).toEqual([['a', 'b', 'c', 'd'], ['a', 'b', 'c']]);
+    expect([frame, page]).toEqual([
+      ['a', 'b', 'c', 'd'],
+      ['a', 'b', 'c'],
+    ]);
   } finally {
     vi.useRealTimers();
   }

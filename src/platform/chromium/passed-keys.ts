@@ -35,7 +35,11 @@ export class PassedKeys {
       if (isBack && !(await this.#isPagesTurn(now + MOVE_MS))) return;
       const { send } = this.#options;
       this.#sent.set(key.code, performance.now());
-      void send('Input.dispatchKeyEvent', { type: key.text ? 'keyDown' : 'rawKeyDown', unmodifiedText: key.text, ...key });
+      void send('Input.dispatchKeyEvent', {
+        type: key.text ? 'keyDown' : 'rawKeyDown',
+        unmodifiedText: key.text,
+        ...key,
+      });
       void send('Input.dispatchKeyEvent', { type: 'keyUp', ...key, text: undefined });
     });
   }

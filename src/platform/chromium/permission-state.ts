@@ -13,7 +13,9 @@ export const STATE_PAGE_SCRIPT = `(${tellGranted})(${questionScript(CHANNEL)});`
 export const STATE_HOST_SCRIPT = relayScript(CHANNEL);
 
 export function servePermissionStates(channels: PageChannels): void {
-  channels.handle(CHANNEL, 'guest', ({ contents, frame }, name) => (contents as Page).session.permissions.isGranted(String(name), frame.origin));
+  channels.handle(CHANNEL, 'guest', ({ contents, frame }, name) =>
+    (contents as Page).session.permissions.isGranted(String(name), frame.origin),
+  );
 }
 
 // biome-ignore-start lint/suspicious/noExplicitAny: page globals are unknown here
@@ -22,14 +24,16 @@ function tellGranted(ask: Ask): void {
   const { Permissions } = page;
   if (!Permissions) return;
   const engine = Permissions.prototype.query;
-  const isGranted = (name: string) => Promise.race([ask(name), new Promise((resolve) => page.setTimeout(resolve, 1000, false))]);
+  const isGranted = (name: string) =>
+    Promise.race([ask(name), new Promise((resolve) => page.setTimeout(resolve, 1000, false))]);
   Permissions.prototype.query = async function query(descriptor: any) {
     const status = await engine.call(this, descriptor);
     if (descriptor.name === 'notifications') {
       const { permission } = page.Notification ?? { permission: 'denied' };
       return Object.defineProperty(status, 'state', { value: permission === 'default' ? 'prompt' : permission });
     }
-    if (status.state === 'prompt' && (await isGranted(descriptor.name))) Object.defineProperty(status, 'state', { value: 'granted' });
+    if (status.state === 'prompt' && (await isGranted(descriptor.name)))
+      Object.defineProperty(status, 'state', { value: 'granted' });
     return status;
   };
 }

@@ -9,17 +9,31 @@ type Answer = (request: PermissionRequest) => Promise<boolean> | boolean;
  * whatever the answer is (156): nobody should be asked for nothing.
  */
 const NAMES: Record<string, PermissionName> = {
-  media: 'media', geolocation: 'geolocation', fullscreen: 'fullscreen',
-  clipboardReadWrite: 'clipboard-read', clipboardSanitizedWrite: 'clipboard-sanitized-write',
+  media: 'media',
+  geolocation: 'geolocation',
+  fullscreen: 'fullscreen',
+  clipboardReadWrite: 'clipboard-read',
+  clipboardSanitizedWrite: 'clipboard-sanitized-write',
 };
 
 /** The names by which pages look whether they may. */
 const STATES: Record<string, PermissionName> = {
-  geolocation: 'geolocation', camera: 'media', microphone: 'media', 'clipboard-read': 'clipboard-read', 'clipboard-write': 'clipboard-sanitized-write',
+  geolocation: 'geolocation',
+  camera: 'media',
+  microphone: 'media',
+  'clipboard-read': 'clipboard-read',
+  'clipboard-write': 'clipboard-sanitized-write',
 };
 
 /** What the app itself must hold before a page in it can be given it. */
-export const APP_PERMISSIONS = ['geolocation', 'camera', 'microphone', 'clipboard-read', 'clipboard-write', 'window-management'];
+export const APP_PERMISSIONS = [
+  'geolocation',
+  'camera',
+  'microphone',
+  'clipboard-read',
+  'clipboard-write',
+  'window-management',
+];
 
 export class SessionPermissions {
   answer: Answer | null = null;
@@ -39,7 +53,10 @@ export class SessionPermissions {
     const origin = URL.parse(url)?.origin ?? '';
     try {
       return await this.answer({
-        contents: page, permission, requestingUrl: url, mainFrame: origin === URL.parse(page.url)?.origin,
+        contents: page,
+        permission,
+        requestingUrl: url,
+        mainFrame: origin === URL.parse(page.url)?.origin,
         // The engine does not say which of the two the page wants, and gives both.
         mediaTypes: permission === 'media' ? ['audio', 'video'] : [],
       });

@@ -2,7 +2,10 @@
 import { readFile } from 'node:fs/promises';
 import type { Picture, Pictures } from '../pictures.ts';
 
-export type Redraw = (bytes: Uint8Array, options: { width?: number; type: 'image/png' | 'image/jpeg'; quality?: number }) => Promise<Uint8Array>;
+export type Redraw = (
+  bytes: Uint8Array,
+  options: { width?: number; type: 'image/png' | 'image/jpeg'; quality?: number },
+) => Promise<Uint8Array>;
 
 export class EncodedPicture implements Picture {
   static redraw: Redraw = () => Promise.reject(new Error('The engine is not running.'));
@@ -18,7 +21,7 @@ export class EncodedPicture implements Picture {
     const { width, height } = sizeOf(Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength));
     this.#scaled = scaledTo === undefined || scaledTo === width ? {} : { width: scaledTo };
     this.width = scaledTo ?? width;
-    this.height = scaledTo === undefined ? height : Math.max(1, Math.round(height * scaledTo / width));
+    this.height = scaledTo === undefined ? height : Math.max(1, Math.round((height * scaledTo) / width));
   }
 
   static from(bytes: Uint8Array): EncodedPicture {
@@ -34,7 +37,9 @@ export class EncodedPicture implements Picture {
   }
 
   async toPng(): Promise<Uint8Array> {
-    return isPng(this.#bytes) && !this.#scaled.width ? this.#bytes : EncodedPicture.redraw(this.#bytes, { ...this.#scaled, type: 'image/png' });
+    return isPng(this.#bytes) && !this.#scaled.width
+      ? this.#bytes
+      : EncodedPicture.redraw(this.#bytes, { ...this.#scaled, type: 'image/png' });
   }
 
   async toJpeg(quality: number): Promise<Uint8Array> {
@@ -52,10 +57,15 @@ const isPng = (bytes: Uint8Array) => bytes[0] === 0x89 && bytes[1] === 0x50;
 /** Of a PNG or JPEG; anything else counts as empty. */
 function sizeOf(bytes: Buffer): { width: number; height: number } {
   if (isPng(bytes) && bytes.length > 24) return { width: bytes.readUInt32BE(16), height: bytes.readUInt32BE(20) };
-  for (let at = 2; bytes[0] === 0xff && at + 9 < bytes.length && bytes[at] === 0xff; at += 2 + bytes.readUInt16BE(at + 2)) {
+  for (
+    let at = 2;
+    bytes[0] === 0xff && at + 9 < bytes.length && bytes[at] === 0xff;
+    at += 2 + bytes.readUInt16BE(at + 2)
+  ) {
     const marker = bytes[at + 1]!;
     // Frame headers, among which three markers mean something else.
-    if (marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)) return { width: bytes.readUInt16BE(at + 7), height: bytes.readUInt16BE(at + 5) };
+    if (marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker))
+      return { width: bytes.readUInt16BE(at + 7), height: bytes.readUInt16BE(at + 5) };
   }
   return { width: 0, height: 0 };
 }

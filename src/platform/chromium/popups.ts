@@ -12,11 +12,20 @@ import type { Pages } from './pages.ts';
 export type Wish = { url: string; disposition: string; width: number; height: number };
 
 const DISPOSITIONS: Record<string, OpenRequest['disposition']> = {
-  new_foreground_tab: 'foreground-tab', new_background_tab: 'background-tab', new_window: 'new-window', new_popup: 'popup',
+  new_foreground_tab: 'foreground-tab',
+  new_background_tab: 'background-tab',
+  new_window: 'new-window',
+  new_popup: 'popup',
 };
 
 /** An element's page wants a window. `wish` is the element's number for the request. */
-export function openPopup({ pages, guests }: { pages: Pages; guests: Guests }, owner: Page, opener: Page, wish: number, { url, disposition, width, height }: Wish): void {
+export function openPopup(
+  { pages, guests }: { pages: Pages; guests: Guests },
+  owner: Page,
+  opener: Page,
+  wish: number,
+  { url, disposition, width, height }: Wish,
+): void {
   const arrival = guests.nextOpenedBy(opener);
   const request = { url, disposition: DISPOSITIONS[disposition] ?? 'popup', width, height };
   if (opener.openPolicy?.judge(request) === 'deny') {

@@ -10,7 +10,11 @@ import type { Fields } from './connection.ts';
 import { offerFile } from './file-streams.ts';
 
 type Judge = (request: RequestInfo) => RequestVerdict;
-type Answer = (request: { url: string; headers: Record<string, string>; contents: Contents | null }) => OwnAnswer | Promise<OwnAnswer>;
+type Answer = (request: {
+  url: string;
+  headers: Record<string, string>;
+  contents: Contents | null;
+}) => OwnAnswer | Promise<OwnAnswer>;
 type Send = (method: string, params?: Fields) => Promise<Fields>;
 
 export class SessionRequests {
@@ -33,14 +37,26 @@ export class SessionRequests {
 
   /** The engine's command for a page; null when it need not hold anything. */
   command(): { method: string; params: Fields } | null {
-    const patterns = [...[...this.#judges].flatMap((rule) => rule.patterns), ...[...this.#served].map(({ prefix }) => `${escape(prefix)}*`)];
-    return patterns.length ? { method: 'Fetch.enable', params: { patterns: patterns.map((urlPattern) => ({ urlPattern })) } } : null;
+    const patterns = [
+      ...[...this.#judges].flatMap((rule) => rule.patterns),
+      ...[...this.#served].map(({ prefix }) => `${escape(prefix)}*`),
+    ];
+    return patterns.length
+      ? { method: 'Fetch.enable', params: { patterns: patterns.map((urlPattern) => ({ urlPattern })) } }
+      : null;
   }
 
   /** For a page whose next document may need a name and a password, which the engine asks for only while it is held. */
   holdForLogin(): { method: string; params: Fields } {
-    const document = ['Request', 'Response'].map((requestStage) => ({ urlPattern: '*', resourceType: 'Document', requestStage }));
-    return { method: 'Fetch.enable', params: { handleAuthRequests: true, patterns: [...this.command()?.params.patterns ?? [], ...document] } };
+    const document = ['Request', 'Response'].map((requestStage) => ({
+      urlPattern: '*',
+      resourceType: 'Document',
+      requestStage,
+    }));
+    return {
+      method: 'Fetch.enable',
+      params: { handleAuthRequests: true, patterns: [...(this.command()?.params.patterns ?? []), ...document] },
+    };
   }
 
   release(): { method: string; params: Fields } {
@@ -48,15 +64,24 @@ export class SessionRequests {
   }
 
   /** The request may be gone before it is answered, with its page or its rule; that concerns nobody. */
-  async paused(contents: Contents, frame: { url: string; main: boolean }, send: Send, { requestId, request, resourceType }: Fields): Promise<void> {
+  async paused(
+    contents: Contents,
+    frame: { url: string; main: boolean },
+    send: Send,
+    { requestId, request, resourceType }: Fields,
+  ): Promise<void> {
     try {
       const served = [...this.#served].find(({ prefix }) => request.url.startsWith(prefix));
       if (served) {
         const answer = await served.answer({ url: fromEngineAddress(request.url), headers: request.headers, contents });
         const { status, headers, body } = answer;
-        if (typeof body === 'object' && 'path' in body) return void send('Fetch.continueRequest', { requestId, url: await offerFile(headers, body) });
+        if (typeof body === 'object' && 'path' in body)
+          return void send('Fetch.continueRequest', { requestId, url: await offerFile(headers, body) });
         return void send('Fetch.fulfillRequest', {
-          requestId, responseCode: status, responseHeaders: headerList(headers), body: Buffer.from(body).toString('base64'),
+          requestId,
+          responseCode: status,
+          responseHeaders: headerList(headers),
+          body: Buffer.from(body).toString('base64'),
         });
       }
       let headers: Record<string, string> = request.headers;
@@ -64,14 +89,23 @@ export class SessionRequests {
       for (const { patterns, judge } of this.#judges) {
         if (!patterns.some((pattern) => matches(pattern, request.url))) continue;
         const verdict = judge({
-          url: fromEngineAddress(request.url), method: request.method, type: resourceType, headers, contents, frameUrl: frame.url,
+          url: fromEngineAddress(request.url),
+          method: request.method,
+          type: resourceType,
+          headers,
+          contents,
+          frameUrl: frame.url,
           mainFrame: frame.main && resourceType === 'Document',
         });
         if (!verdict) continue;
         if ('cancel' in verdict) return void send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
         if ('redirect' in verdict) {
           // Answered as a redirect, since the engine follows a silent change of the address without telling anybody.
-          return void send('Fetch.fulfillRequest', { requestId, responseCode: 307, responseHeaders: headerList({ location: toEngineAddress(verdict.redirect) }) });
+          return void send('Fetch.fulfillRequest', {
+            requestId,
+            responseCode: 307,
+            responseHeaders: headerList({ location: toEngineAddress(verdict.redirect) }),
+          });
         }
         headers = { ...headers, ...verdict.headers };
         changed = true;
@@ -79,7 +113,9 @@ export class SessionRequests {
       void send('Fetch.continueRequest', { requestId, ...(changed && { headers: headerList(headers) }) });
     } catch (error) {
       void send('Fetch.failRequest', { requestId, errorReason: 'Failed' });
-      queueMicrotask(() => { throw error; });
+      queueMicrotask(() => {
+        throw error;
+      });
     }
   }
 
@@ -92,7 +128,8 @@ export class SessionRequests {
   }
 }
 
-const headerList = (headers: Record<string, string>) => Object.entries(headers).map(([name, value]) => ({ name, value }));
+const headerList = (headers: Record<string, string>) =>
+  Object.entries(headers).map(([name, value]) => ({ name, value }));
 
 /** The engine's patterns know "*", "?" and a backslash before either. */
 const escape = (text: string): string => text.replace(/[*?\\]/g, '\\$&');
@@ -101,8 +138,10 @@ const compiled = new Map<string, RegExp>();
 function matches(pattern: string, url: string): boolean {
   let test = compiled.get(pattern);
   if (!test) {
-    const source = pattern.replace(/\\([*?\\])|[*?]|[.+^${}()|[\]\\]/g, (part, literal) => (literal ? `\\${literal}` : part === '*' ? '.*' : part === '?' ? '.' : `\\${part}`));
-    compiled.set(pattern, test = new RegExp(`^${source}$`, 's'));
+    const source = pattern.replace(/\\([*?\\])|[*?]|[.+^${}()|[\]\\]/g, (part, literal) =>
+      literal ? `\\${literal}` : part === '*' ? '.*' : part === '?' ? '.' : `\\${part}`,
+    );
+    compiled.set(pattern, (test = new RegExp(`^${source}$`, 's')));
   }
   return test.test(url);
 }

@@ -8,11 +8,20 @@ test('a shared screen answers to the page that asked for it, and to no other', a
   const channels = new PageChannels();
   serveScreenShares(channels);
   const done: string[] = [];
-  const host = { run: async (script: string) => (script.startsWith('quibShares') ? void done.push(script) : { id: 1 }) };
+  const host = {
+    run: async (script: string) => (script.startsWith('quibShares') ? void done.push(script) : { id: 1 }),
+  };
   const openPage = (id: string) => {
-    const page = Object.assign(new Emitter<Record<string, unknown[]>>(), { kind: 'guest', window: { contents: host }, session: { shareJudge: async () => ({ id: 'screen', name: '' }) } });
+    const page = Object.assign(new Emitter<Record<string, unknown[]>>(), {
+      kind: 'guest',
+      window: { contents: host },
+      session: { shareJudge: async () => ({ id: 'screen', name: '' }) },
+    });
     const sender = { contents: page, frame: { id, url: '', origin: 'https://a.test', top: true } } as unknown as Sender;
-    return { page, ask: (wish: object) => channels.receive(['invoke', 1, 'quib:share-screen', [wish]], sender, () => {}) };
+    return {
+      page,
+      ask: (wish: object) => channels.receive(['invoke', 1, 'quib:share-screen', [wish]], sender, () => {}),
+    };
   };
   const [owner, other] = [openPage('one'), openPage('two')];
   await owner.ask({ start: { video: true, audio: false } });

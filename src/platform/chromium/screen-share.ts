@@ -30,11 +30,21 @@ export function serveScreenShares(channels: PageChannels): void {
     if (!host) return null;
     const keyOf = (id: number) => `${(frame as FrameRecord).id} ${Number(id)}`;
     if ('end' in wish) return shares.get(keyOf(wish.id))?.();
-    if ('answer' in wish) return shares.has(keyOf(wish.id)) ? host.run(`quibShares.get(${Number(wish.id)})?.connect(${JSON.stringify(wish.answer)})`) : null;
-    const choice = await page.session.shareJudge?.({ contents, origin: frame.origin, video: wish.start.video, audio: wish.start.audio });
+    if ('answer' in wish)
+      return shares.has(keyOf(wish.id))
+        ? host.run(`quibShares.get(${Number(wish.id)})?.connect(${JSON.stringify(wish.answer)})`)
+        : null;
+    const choice = await page.session.shareJudge?.({
+      contents,
+      origin: frame.origin,
+      video: wish.start.video,
+      audio: wish.start.audio,
+    });
     if (!choice || page.destroyed) return null;
     const place = choice === 'this-tab' ? await page.element?.ask('origin') : null;
-    const share = await host.run(`(${capture})(${JSON.stringify({ place, audio: wish.start.audio })})`, { gesture: true }) as { id: number };
+    const share = (await host.run(`(${capture})(${JSON.stringify({ place, audio: wish.start.audio })})`, {
+      gesture: true,
+    })) as { id: number };
     const watched = new DisposableStack();
     const end = () => {
       if (!shares.delete(keyOf(share.id))) return;
@@ -43,18 +53,32 @@ export function serveScreenShares(channels: PageChannels): void {
     };
     shares.set(keyOf(share.id), end);
     watched.defer(page.once('destroyed', end));
-    watched.defer(page.on('committed', ({ mainFrame, sameDocument }) => { if (mainFrame && !sameDocument) end(); }));
+    watched.defer(
+      page.on('committed', ({ mainFrame, sameDocument }) => {
+        if (mainFrame && !sameDocument) end();
+      }),
+    );
     return share;
   });
 }
 
 // biome-ignore-start lint/suspicious/noExplicitAny: page globals are unknown here
 /** In the window's page: captures, and offers the result. */
-async function capture({ place, audio }: { place: { x: number; y: number } | null; audio: boolean }): Promise<{ id: number; offer: unknown }> {
+async function capture({
+  place,
+  audio,
+}: {
+  place: { x: number; y: number } | null;
+  audio: boolean;
+}): Promise<{ id: number; offer: unknown }> {
   const page = globalThis as any;
   const { document, navigator } = page;
   const shares = (page.quibShares ??= new Map());
-  const stream = await navigator.mediaDevices.getDisplayMedia({ video: true, audio, ...(place && { preferCurrentTab: true, selfBrowserSurface: 'include' }) });
+  const stream = await navigator.mediaDevices.getDisplayMedia({
+    video: true,
+    audio,
+    ...(place && { preferCurrentTab: true, selfBrowserSurface: 'include' }),
+  });
   let shown: any = null;
   if (place) {
     // Of this window only the page that asked is shown.
@@ -75,11 +99,15 @@ async function capture({ place, audio }: { place: { x: number; y: number } | nul
     for (const track of stream.getTracks()) track.stop();
   };
   shares.set(id, { end, connect: (answer: unknown) => peer.setRemoteDescription(answer).then(() => true) });
-  peer.onconnectionstatechange = () => { if (peer.connectionState === 'failed') end(); };
+  peer.onconnectionstatechange = () => {
+    if (peer.connectionState === 'failed') end();
+  };
   // Chromium 156 captures a page only when something in it changes. The one picture of a page at rest is taken before the other
   // side can receive it, which then waits for ever; so it is drawn again, unseen, until a picture has been sent.
   const redraw = async () => {
-    const isSent = !shares.has(id) || [...(await peer.getStats()).values()].some((one: any) => one.type === 'outbound-rtp' && one.framesSent > 0);
+    const isSent =
+      !shares.has(id) ||
+      [...(await peer.getStats()).values()].some((one: any) => one.type === 'outbound-rtp' && one.framesSent > 0);
     shown.style.opacity = isSent || shown.style.opacity ? '' : '0.999';
     if (!isSent) page.setTimeout(redraw, 100);
   };
@@ -88,7 +116,9 @@ async function capture({ place, audio }: { place: { x: number; y: number } | nul
   await peer.setLocalDescription();
   await new Promise<void>((resolve) => {
     if (peer.iceGatheringState === 'complete') resolve();
-    peer.onicegatheringstatechange = () => { if (peer.iceGatheringState === 'complete') resolve(); };
+    peer.onicegatheringstatechange = () => {
+      if (peer.iceGatheringState === 'complete') resolve();
+    };
   });
   return { id, offer: peer.localDescription.toJSON() };
 }
@@ -99,20 +129,29 @@ function offerSharing(ask: Ask): void {
   const { navigator, DOMException, RTCPeerConnection } = page;
   if (!page.MediaDevices) return;
   page.MediaDevices.prototype.getDisplayMedia = async function getDisplayMedia(options: any = {}) {
-    if (!navigator.userActivation.isActive) throw new DOMException('A share must follow a click or a key press', 'InvalidStateError');
+    if (!navigator.userActivation.isActive)
+      throw new DOMException('A share must follow a click or a key press', 'InvalidStateError');
     const share = await ask({ start: { video: options.video !== false, audio: Boolean(options.audio) } });
     if (!share) throw new DOMException('Permission denied', 'NotAllowedError');
     const peer = new RTCPeerConnection();
-    const arrived = new Promise<any>((resolve) => { peer.ontrack = ({ streams }: any) => resolve(streams[0]); });
+    const arrived = new Promise<any>((resolve) => {
+      peer.ontrack = ({ streams }: any) => resolve(streams[0]);
+    });
     await peer.setRemoteDescription(share.offer);
     await peer.setLocalDescription();
-    if (peer.iceGatheringState !== 'complete') await new Promise<void>((resolve) => { peer.onicegatheringstatechange = () => { if (peer.iceGatheringState === 'complete') resolve(); }; });
+    if (peer.iceGatheringState !== 'complete')
+      await new Promise<void>((resolve) => {
+        peer.onicegatheringstatechange = () => {
+          if (peer.iceGatheringState === 'complete') resolve();
+        };
+      });
     await ask({ id: share.id, answer: peer.localDescription.toJSON() });
     const stream = await arrived;
     await new Promise<void>((resolve, reject) => {
       const look = () => {
         if (peer.connectionState === 'connected') resolve();
-        if (peer.connectionState === 'failed') reject(new DOMException('The share could not be started', 'NotReadableError'));
+        if (peer.connectionState === 'failed')
+          reject(new DOMException('The share could not be started', 'NotReadableError'));
       };
       peer.onconnectionstatechange = look;
       look();

@@ -18,26 +18,41 @@ let theme: 'light' | 'dark' = 'dark';
 type Identity = { key: string; certificate: string };
 // The test service can make certificates; nothing here may depend on it otherwise.
 const service = new URL('../../../service/certificate.ts', import.meta.url).href;
-const { makeAuthority, makeCertificate } = await import(service) as { makeAuthority(name: string): Identity; makeCertificate(names: string[], authority: Identity & { name: string }): Identity };
+const { makeAuthority, makeCertificate } = (await import(service)) as {
+  makeAuthority(name: string): Identity;
+  makeCertificate(names: string[], authority: Identity & { name: string }): Identity;
+};
 const { key, certificate } = makeCertificate(['secure.quib.test'], { ...makeAuthority('Nobody'), name: 'Nobody' });
 const secure = createServer({ key, cert: certificate }, (request, response) => {
-  response.writeHead(200, { 'content-type': 'text/html' }).end(`<title>${request.url}</title><body style="background: #f00">secure`);
+  response
+    .writeHead(200, { 'content-type': 'text/html' })
+    .end(`<title>${request.url}</title><body style="background: #f00">secure`);
 });
 
 beforeAll(async () => {
   files = mkdtempSync(join(tmpdir(), 'downloads-'));
   site = await serveSite({
     '/page': '<title>Page</title><a id="link" href="/file">file</a>',
-    '/file': (_request, response) => void response.writeHead(200, { 'content-disposition': 'attachment; filename="report.pdf"' }).end('content'),
-    ...Object.fromEntries(['/plain.png', '/caf%C3%A9.png', '/100%.png', '/a%22b.png'].map((path) => [path, '<title>Page</title>'])),
+    '/file': (_request, response) =>
+      void response.writeHead(200, { 'content-disposition': 'attachment; filename="report.pdf"' }).end('content'),
+    ...Object.fromEntries(
+      ['/plain.png', '/caf%C3%A9.png', '/100%.png', '/a%22b.png'].map((path) => [path, '<title>Page</title>']),
+    ),
     '/slow': (_request, response) => {
-      response.writeHead(200, { 'content-disposition': 'attachment; filename="slow.bin"', 'content-length': '1000000' });
+      response.writeHead(200, {
+        'content-disposition': 'attachment; filename="slow.bin"',
+        'content-length': '1000000',
+      });
       response.write(Buffer.alloc(100_000));
     },
   });
   await new Promise<void>((resolve) => secure.listen(0, '127.0.0.1', resolve));
   const { port } = secure.address() as AddressInfo;
-  platform = await startTestPlatform({ theme: () => theme, hostRules: [`MAP secure.quib.test 127.0.0.1:${port}`], switches: ['--use-fake-device-for-media-stream'] });
+  platform = await startTestPlatform({
+    theme: () => theme,
+    hostRules: [`MAP secure.quib.test 127.0.0.1:${port}`],
+    switches: ['--use-fake-device-for-media-stream'],
+  });
   window = platform.openWindow();
 }, 90_000);
 afterAll(async () => {
@@ -61,7 +76,11 @@ test('a certificate that nobody vouches for: refused without a judge, else one q
     return trust;
   });
   expect((await load()).map(([event]) => event)).toContain('load-failed');
-  expect(asked[0]).toMatchObject({ contents: guest.page, url: 'https://secure.quib.test/a', certificate: { fingerprint: expect.stringMatching(/^sha256\/.{44}$/) } });
+  expect(asked[0]).toMatchObject({
+    contents: guest.page,
+    url: 'https://secure.quib.test/a',
+    certificate: { fingerprint: expect.stringMatching(/^sha256\/.{44}$/) },
+  });
   expect(asked[0]!.certificate.validExpiry).toBeGreaterThan(Date.now() / 1000);
   trust = true;
   const before = asked.length;
@@ -77,7 +96,11 @@ test('permissions: refused without an answerer, else as it says, also later', as
   session.onCertificateError(() => true);
   const guest = await openGuest(platform, window, 'https://secure.quib.test/media');
   await guest.settled();
-  const listen = () => guest.page.run(`navigator.mediaDevices.getUserMedia({ audio: true }).then((stream) => stream.getTracks().length, (error) => error.name)`, { gesture: true });
+  const listen = () =>
+    guest.page.run(
+      `navigator.mediaDevices.getUserMedia({ audio: true }).then((stream) => stream.getTracks().length, (error) => error.name)`,
+      { gesture: true },
+    );
   expect(await listen()).toBe('NotAllowedError');
 
   const asked: PermissionRequest[] = [];
@@ -92,7 +115,10 @@ test('permissions: refused without an answerer, else as it says, also later', as
   expect(await listen()).toBe('NotAllowedError');
 
   // A page that only looks is told what was decided before.
-  const looks = () => guest.page.run(`Promise.all(['microphone', 'geolocation'].map(async (name) => (await navigator.permissions.query({ name })).state))`);
+  const looks = () =>
+    guest.page.run(
+      `Promise.all(['microphone', 'geolocation'].map(async (name) => (await navigator.permissions.query({ name })).state))`,
+    );
   expect(await looks()).toEqual(['prompt', 'prompt']);
   session.onPermissionCheck((permission, origin) => permission === 'media' && origin === 'https://secure.quib.test');
   expect(await looks()).toEqual(['granted', 'prompt']);
@@ -103,9 +129,16 @@ test('a page shares what the user chose: here itself, without the window around 
   const { default: session } = platform.sessions;
   session.onCertificateError(() => true);
   session.onDisplayMedia(null);
-  const guest = await openGuest(platform, window, 'https://secure.quib.test/share', 'position: fixed; inset: 100px 50px 50px 300px');
+  const guest = await openGuest(
+    platform,
+    window,
+    'https://secure.quib.test/share',
+    'position: fixed; inset: 100px 50px 50px 300px',
+  );
   await guest.settled();
-  const share = () => guest.page.run(`(async () => {
+  const share = () =>
+    guest.page.run(
+      `(async () => {
     const stream = await navigator.mediaDevices.getDisplayMedia({ video: true });
     const film = Object.assign(document.createElement('video'), { srcObject: stream, muted: true });
     await film.play();
@@ -119,7 +152,9 @@ test('a page shares what the user chose: here itself, without the window around 
     while (!corners().every(Boolean)) await new Promise((resolve) => setTimeout(resolve, 100));
     for (const track of stream.getTracks()) track.stop();
     return 'red to its corners';
-  })().catch((error) => error.name)`, { gesture: true });
+  })().catch((error) => error.name)`,
+      { gesture: true },
+    );
   expect(await share()).toBe('NotAllowedError');
   session.onDisplayMedia(async ({ origin }) => (origin === 'https://secure.quib.test' ? 'this-tab' : null));
   expect(await share()).toBe('red to its corners');
@@ -164,8 +199,18 @@ test('downloads: to the place that a listener names, never over another file; re
   writeFileSync(join(files, 'report.pdf'), 'older');
   await click();
   await expect.poll(() => ends, soon).toEqual(['completed']);
-  expect(items[0]).toMatchObject({ contents: guest.page, url: `${site.origin}/file`, suggestedName: 'report.pdf', mimeType: 'application/pdf', received: 7, savePath: join(files, 'report (1).pdf') });
-  expect([readFileSync(join(files, 'report.pdf'), 'utf8'), readFileSync(items[0]!.savePath, 'utf8')]).toEqual(['older', 'content']);
+  expect(items[0]).toMatchObject({
+    contents: guest.page,
+    url: `${site.origin}/file`,
+    suggestedName: 'report.pdf',
+    mimeType: 'application/pdf',
+    received: 7,
+    savePath: join(files, 'report (1).pdf'),
+  });
+  expect([readFileSync(join(files, 'report.pdf'), 'utf8'), readFileSync(items[0]!.savePath, 'utf8')]).toEqual([
+    'older',
+    'content',
+  ]);
 
   const guard = session.onDownload((item) => item.cancel(), { first: true });
   await click();
@@ -182,7 +227,9 @@ test('downloads: to the place that a listener names, never over another file; re
   expect(readdirSync(join(platform.userData, 'engine/vantle-downloads'))).toEqual([]);
 
   // Many sites start one in a frame that never shows a document.
-  await guest.page.run(`document.body.append(Object.assign(document.createElement('iframe'), { src: '/file', hidden: true })); 0`);
+  await guest.page.run(
+    `document.body.append(Object.assign(document.createElement('iframe'), { src: '/file', hidden: true })); 0`,
+  );
   await expect.poll(() => items[3]?.contents, soon).toBe(guest.page);
   end();
 }, 90_000);

@@ -57,10 +57,15 @@ export class PartitionSession implements api.Session {
     this.partition = partition;
     this.#service = new URL(watched.url).hostname;
     this.cookies = new PartitionCookies({
-      partition, mirror, watched,
+      partition,
+      mirror,
+      watched,
       live: () => this.#command(),
-      get canBorrow() { return canBorrow(); },
-      hasStorage: () => this.persistent && (this.#hadPages || !profile || hasPartitionFiles(profile, this.enginePartition)),
+      get canBorrow() {
+        return canBorrow();
+      },
+      hasStorage: () =>
+        this.persistent && (this.#hadPages || !profile || hasPartitionFiles(profile, this.enginePartition)),
       borrow: (work) => borrow(this, work),
     });
     this.#borrow = (work) => borrow(this, work);
@@ -75,12 +80,20 @@ export class PartitionSession implements api.Session {
   framePreparations({ blank = false } = {}): { method: string; params: Fields }[] {
     const source = `${SHARE_PAGE_SCRIPT}\n${NOTES_PAGE_SCRIPT}\n${STATE_PAGE_SCRIPT}`;
     const script = { method: 'Page.addScriptToEvaluateOnNewDocument', params: { source, runImmediately: !blank } };
-    return [this.#appearance(), script, ...(this.certificates.judge ? HOLD_CERTIFICATES : []), ...[this.requests.command()].filter((command) => command !== null)];
+    return [
+      this.#appearance(),
+      script,
+      ...(this.certificates.judge ? HOLD_CERTIFICATES : []),
+      ...[this.requests.command()].filter((command) => command !== null),
+    ];
   }
 
   /** Pages see the theme that the user chose for the browser, not the desktop's. */
   #appearance(): { method: string; params: Fields } {
-    return { method: 'Emulation.setEmulatedMedia', params: { features: [{ name: 'prefers-color-scheme', value: this.#theme() }] } };
+    return {
+      method: 'Emulation.setEmulatedMedia',
+      params: { features: [{ name: 'prefers-color-scheme', value: this.#theme() }] },
+    };
   }
 
   themeChanged(): void {
@@ -95,14 +108,19 @@ export class PartitionSession implements api.Session {
     if (!isVisited(page)) return;
     this.#hadPages = true;
     const look = () => void this.cookies.look();
-    page.on('committed', ({ url, mainFrame }) => { if (mainFrame && isWithin(url, this.#service)) look(); });
-    page.on('finished-load', () => { if (isWithin(page.url, this.#service)) look(); });
+    page.on('committed', ({ url, mainFrame }) => {
+      if (mainFrame && isWithin(url, this.#service)) look();
+    });
+    page.on('finished-load', () => {
+      if (isWithin(page.url, this.#service)) look();
+    });
   }
 
   #command(): CookieCommand | null {
     for (const page of this.pages) {
       const { target } = page;
-      if (target && isVisited(page)) return (method, params) => target.connection.send(method, params, target.sessionId);
+      if (target && isVisited(page))
+        return (method, params) => target.connection.send(method, params, target.sessionId);
     }
     return null;
   }
@@ -119,22 +137,39 @@ export class PartitionSession implements api.Session {
     return [...this.pages];
   }
 
-  onPermissionRequest(answer: Parameters<api.Session['onPermissionRequest']>[0]): void { this.permissions.answer = answer; }
-  onPermissionCheck(check: Parameters<api.Session['onPermissionCheck']>[0]): void { this.permissions.check = check; }
+  onPermissionRequest(answer: Parameters<api.Session['onPermissionRequest']>[0]): void {
+    this.permissions.answer = answer;
+  }
+  onPermissionCheck(check: Parameters<api.Session['onPermissionCheck']>[0]): void {
+    this.permissions.check = check;
+  }
 
   onCertificateError(judge: Parameters<api.Session['onCertificateError']>[0]): void {
     const held = this.certificates.judge !== null;
     this.certificates.judge = judge;
     if (!judge || held) return;
-    for (const page of this.pages) if (isVisited(page)) for (const { method, params } of HOLD_CERTIFICATES) page.sendToFrames(method, params);
+    for (const page of this.pages)
+      if (isVisited(page)) for (const { method, params } of HOLD_CERTIFICATES) page.sendToFrames(method, params);
   }
 
-  onLogin(judge: Parameters<api.Session['onLogin']>[0]): void { this.logins.judge = judge; }
-  onDisplayMedia(judge: Parameters<api.Session['onDisplayMedia']>[0]): void { this.shareJudge = judge; }
-  async captureSources(): Promise<api.CaptureSource[]> { return SHARE_SOURCES; }
-  onDownload(...rule: Parameters<api.Session['onDownload']>): Unlisten { return this.downloads.listen(...rule); }
-  onRequest(...rule: Parameters<api.Session['onRequest']>): Unlisten { return this.requests.judge(...rule); }
-  serve(...rule: Parameters<api.Session['serve']>): Unlisten { return this.requests.serve(...rule); }
+  onLogin(judge: Parameters<api.Session['onLogin']>[0]): void {
+    this.logins.judge = judge;
+  }
+  onDisplayMedia(judge: Parameters<api.Session['onDisplayMedia']>[0]): void {
+    this.shareJudge = judge;
+  }
+  async captureSources(): Promise<api.CaptureSource[]> {
+    return SHARE_SOURCES;
+  }
+  onDownload(...rule: Parameters<api.Session['onDownload']>): Unlisten {
+    return this.downloads.listen(...rule);
+  }
+  onRequest(...rule: Parameters<api.Session['onRequest']>): Unlisten {
+    return this.requests.judge(...rule);
+  }
+  serve(...rule: Parameters<api.Session['serve']>): Unlisten {
+    return this.requests.serve(...rule);
+  }
 
   async clearStorage(options: Parameters<api.Session['clearStorage']>[0] = {}): Promise<void> {
     const live = this.#command();
@@ -146,7 +181,9 @@ export class PartitionSession implements api.Session {
     await this.clearStorage();
     if (this.#profile && this.partition && this.persistent) await removePartitionFiles(this.#profile, this.partition);
   }
-  addWordToDictionary(): boolean { return false; }
+  addWordToDictionary(): boolean {
+    return false;
+  }
 }
 
 export class PartitionSessions implements api.Sessions {
@@ -159,7 +196,7 @@ export class PartitionSessions implements api.Sessions {
 
   of(partition: string): PartitionSession {
     let session = this.#sessions.get(partition);
-    if (!session) this.#sessions.set(partition, session = new PartitionSession(partition, this.#parts));
+    if (!session) this.#sessions.set(partition, (session = new PartitionSession(partition, this.#parts)));
     return session;
   }
 

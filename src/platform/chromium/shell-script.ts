@@ -6,20 +6,25 @@ import { GUEST_PORT } from '../../shared/guest-wire.ts';
 
 export const WINDOW_CHANNEL = 'quib:window';
 
-export const shellScript = (): string => `(${serveShell})(${JSON.stringify(GUEST_PORT)}, ${JSON.stringify(WINDOW_CHANNEL)});`;
+export const shellScript = (): string =>
+  `(${serveShell})(${JSON.stringify(GUEST_PORT)}, ${JSON.stringify(WINDOW_CHANNEL)});`;
 
 // biome-ignore-start lint/suspicious/noExplicitAny: page globals are unknown here
 function serveShell(guests: string, windows: string): void {
   const page = globalThis as any;
   const host = page.quibHost;
-  page.addEventListener('message', function take(event: any) {
-    const port = event.ports[0];
-    if (event.source !== page || event.data !== guests || !port) return;
-    event.stopImmediatePropagation();
-    page.removeEventListener('message', take, true);
-    port.onmessage = (message: any) => host.send(guests, ...message.data);
-    host.on(guests, (...message: unknown[]) => port.postMessage(message));
-  }, true);
+  page.addEventListener(
+    'message',
+    function take(event: any) {
+      const port = event.ports[0];
+      if (event.source !== page || event.data !== guests || !port) return;
+      event.stopImmediatePropagation();
+      page.removeEventListener('message', take, true);
+      port.onmessage = (message: any) => host.send(guests, ...message.data);
+      host.on(guests, (...message: unknown[]) => port.postMessage(message));
+    },
+    true,
+  );
 
   const tell = () => host.send(windows);
   page.addEventListener('resize', tell);
@@ -44,17 +49,28 @@ function serveShell(guests: string, windows: string): void {
   };
   watch();
   for (const event of ['focus', 'blur', 'mouseover', 'mouseout']) {
-    page.addEventListener(event, ({ relatedTarget }: any) => { if (!relatedTarget) watch(); }, { passive: true });
+    page.addEventListener(
+      event,
+      ({ relatedTarget }: any) => {
+        if (!relatedTarget) watch();
+      },
+      { passive: true },
+    );
   }
 
   // The engine draws the window's edge in the colour that the document names.
   const edge = page.document.createElement('meta');
   edge.name = 'theme-color';
-  const paint = () => { edge.content = page.getComputedStyle(page.document.documentElement).getPropertyValue('--bg'); };
+  const paint = () => {
+    edge.content = page.getComputedStyle(page.document.documentElement).getPropertyValue('--bg');
+  };
   page.addEventListener('load', () => {
     page.document.head.append(edge);
     paint();
-    new page.MutationObserver(paint).observe(page.document.documentElement, { attributes: true, attributeFilter: ['data-theme'] });
+    new page.MutationObserver(paint).observe(page.document.documentElement, {
+      attributes: true,
+      attributeFilter: ['data-theme'],
+    });
   });
 }
 // biome-ignore-end lint/suspicious/noExplicitAny: see above

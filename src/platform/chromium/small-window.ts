@@ -10,7 +10,10 @@ import type { EngineWindow, Launch } from './windows.ts';
 const CHANNEL = 'quib:small-window';
 
 /** The page comes with its content each time that it loads, since a reload cannot be prevented for certain. */
-export function prepareSmall({ title, body, style = '', script = '' }: SmallWindowOptions, theme: 'light' | 'dark'): Launch {
+export function prepareSmall(
+  { title, body, style = '', script = '' }: SmallWindowOptions,
+  theme: 'light' | 'dark',
+): Launch {
   const content = { title, body, style: `${fonts()}\n${baseStyle()}\n${style}`, theme, channel: CHANNEL };
   // The script stands inside as a function of its own, so that the two names are all it sees of us.
   const source = `${hostScript()}\n(${fillPage})(${JSON.stringify(content)}, (send, on) => {\n${script}\n});`;
@@ -18,21 +21,31 @@ export function prepareSmall({ title, body, style = '', script = '' }: SmallWind
     path: BLANK_PAGE,
     prepare(send) {
       send('Page.enable');
-      send('Emulation.setDefaultBackgroundColorOverride', { color: theme === 'dark' ? { r: 21, g: 19, b: 24 } : { r: 255, g: 255, b: 255 } });
+      send('Emulation.setDefaultBackgroundColorOverride', {
+        color: theme === 'dark' ? { r: 21, g: 19, b: 24 } : { r: 255, g: 255, b: 255 },
+      });
       send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source });
     },
   };
 }
 
-export function connectSmall(window: EngineWindow, parent: Window | null | undefined, channels: PageChannels): SmallWindow {
+export function connectSmall(
+  window: EngineWindow,
+  parent: Window | null | undefined,
+  channels: PageChannels,
+): SmallWindow {
   const listeners = new Set<(channel: string, ...args: unknown[]) => void>();
   let early: [string, ...unknown[]][] | null = []; // said before the opener had a chance to listen
   // The sender is known from the engine: no other page, of the same origin or not, can speak for this window.
-  const off = channels.listen(CHANNEL, ({ contents, frame }) => contents === window.frame && frame.top, (_sender, channel, ...args) => {
-    if (channel === 'close-window') return window.close();
-    early?.push([String(channel), ...args]);
-    for (const listener of [...listeners]) listener(String(channel), ...args);
-  });
+  const off = channels.listen(
+    CHANNEL,
+    ({ contents, frame }) => contents === window.frame && frame.top,
+    (_sender, channel, ...args) => {
+      if (channel === 'close-window') return window.close();
+      early?.push([String(channel), ...args]);
+      for (const listener of [...listeners]) listener(String(channel), ...args);
+    },
+  );
   const release = parent ? holdParent(parent, window) : () => {};
   window.once('closed', () => {
     off();
@@ -51,7 +64,12 @@ export function connectSmall(window: EngineWindow, parent: Window | null | undef
 
 /** A little above the middle, where people look. */
 export function placeOver(area: Rect, { width, height }: { width: number; height: number }): Rect {
-  return { x: Math.round(area.x + (area.width - width) / 2), y: Math.round(area.y + Math.max(0, (area.height - height) * 0.4)), width, height };
+  return {
+    x: Math.round(area.x + (area.width - width) / 2),
+    y: Math.round(area.y + Math.max(0, (area.height - height) * 0.4)),
+    width,
+    height,
+  };
 }
 
 const holders = new WeakMap<Window, number>();
@@ -79,10 +97,19 @@ const baseStyle = () => readFileSync(new URL('./small-window.css', import.meta.u
 let fontStyle = '';
 function fonts(): string {
   const { resolve } = createRequire(import.meta.url);
-  fontStyle ||= [400, 500].flatMap((weight) => [['latin', 'U+0000-024F, U+2000-22FF'], ['latin-ext', 'U+0100-02BA, U+1E00-1E9F, U+1EF2-1EFF, U+20A0-20C0']].map(([subset, range]) => {
-    const file = readFileSync(resolve(`@fontsource/ibm-plex-mono/files/ibm-plex-mono-${subset}-${weight}-normal.woff2`));
-    return `@font-face { font-family: "IBM Plex Mono"; font-weight: ${weight}; unicode-range: ${range}; src: url(data:font/woff2;base64,${file.toString('base64')}); }`;
-  })).join('\n');
+  fontStyle ||= [400, 500]
+    .flatMap((weight) =>
+      [
+        ['latin', 'U+0000-024F, U+2000-22FF'],
+        ['latin-ext', 'U+0100-02BA, U+1E00-1E9F, U+1EF2-1EFF, U+20A0-20C0'],
+      ].map(([subset, range]) => {
+        const file = readFileSync(
+          resolve(`@fontsource/ibm-plex-mono/files/ibm-plex-mono-${subset}-${weight}-normal.woff2`),
+        );
+        return `@font-face { font-family: "IBM Plex Mono"; font-weight: ${weight}; unicode-range: ${range}; src: url(data:font/woff2;base64,${file.toString('base64')}); }`;
+      }),
+    )
+    .join('\n');
   return fontStyle;
 }
 
@@ -94,15 +121,26 @@ function fillPage({ title, body, style, theme, channel }: Content, script: (send
   const { document, quibHost } = page;
   const send = (name: string, ...args: unknown[]) => quibHost.send(channel, name, ...args);
   const on = (name: string, listener: (...args: unknown[]) => void) =>
-    quibHost.on(channel, (called: string, ...args: unknown[]) => { if (called === name) listener(...args); });
+    quibHost.on(channel, (called: string, ...args: unknown[]) => {
+      if (called === name) listener(...args);
+    });
   document.addEventListener('DOMContentLoaded', () => {
     const policy = page.trustedTypes.createPolicy('small-window', { createHTML: (text: string) => text });
     const make = (tag: string, fields: object) => Object.assign(document.createElement(tag), fields);
     document.title = title;
     document.documentElement.lang = 'en';
     document.documentElement.dataset.theme = theme;
-    document.head.append(make('style', { textContent: style }), make('meta', { name: 'theme-color', content: theme === 'dark' ? '#151318' : '#ffffff' }));
-    const close = make('button', { id: 'close', type: 'button', tabIndex: -1, ariaLabel: 'Close', onclick: () => send('close-window') });
+    document.head.append(
+      make('style', { textContent: style }),
+      make('meta', { name: 'theme-color', content: theme === 'dark' ? '#151318' : '#ffffff' }),
+    );
+    const close = make('button', {
+      id: 'close',
+      type: 'button',
+      tabIndex: -1,
+      ariaLabel: 'Close',
+      onclick: () => send('close-window'),
+    });
     const row = make('header', {});
     row.append(make('h1', { textContent: title }), close);
     document.body.replaceChildren(row, make('main', { innerHTML: policy.createHTML(body) }));
@@ -110,10 +148,17 @@ function fillPage({ title, body, style, theme, channel }: Content, script: (send
   });
   // The engine's own shortcuts have no place here; those of text fields do.
   page.addEventListener('keydown', (event: any) => {
-    const editing = (event.ctrlKey || event.metaKey) && !event.altKey && ['a', 'c', 'v', 'x', 'y', 'z', 'ArrowLeft', 'ArrowRight', 'Backspace', 'Delete', 'Home', 'End'].includes(event.key);
+    const editing =
+      (event.ctrlKey || event.metaKey) &&
+      !event.altKey &&
+      ['a', 'c', 'v', 'x', 'y', 'z', 'ArrowLeft', 'ArrowRight', 'Backspace', 'Delete', 'Home', 'End'].includes(
+        event.key,
+      );
     if (event.ctrlKey && event.key === 'w') send('close-window');
     if (/^F\d+$/.test(event.key) || ((event.ctrlKey || event.metaKey) && !editing)) event.preventDefault();
   });
-  page.addEventListener('contextmenu', (event: any) => { if (!event.target.matches?.('input, textarea')) event.preventDefault(); });
+  page.addEventListener('contextmenu', (event: any) => {
+    if (!event.target.matches?.('input, textarea')) event.preventDefault();
+  });
 }
 // biome-ignore-end lint/suspicious/noExplicitAny: see above

@@ -5,7 +5,12 @@ import type { Fields } from './connection.ts';
 type Command = (method: string, params?: Fields) => Promise<Fields>;
 type Options = NonNullable<Parameters<Session['clearStorage']>[0]>;
 
-const TYPES: Record<StorageKind, string> = { cache: 'cache_storage', localStorage: 'local_storage', indexedDB: 'indexeddb', serviceWorkers: 'service_workers' };
+const TYPES: Record<StorageKind, string> = {
+  cache: 'cache_storage',
+  localStorage: 'local_storage',
+  indexedDB: 'indexeddb',
+  serviceWorkers: 'service_workers',
+};
 
 export async function clearPartition(command: Command, { origins, cookies, cache, kinds }: Options): Promise<void> {
   if (origins) {
@@ -16,5 +21,9 @@ export async function clearPartition(command: Command, { origins, cookies, cache
   const everything = !cookies && !cache && !kinds;
   if (everything || cookies) await command('Network.clearBrowserCookies');
   if (everything || cache) await command('Network.clearBrowserCache');
-  if (everything || kinds) await command('Storage.clearDataForOrigin', { origin: '*', storageTypes: kinds ? kinds.map((kind) => TYPES[kind]).join(',') : 'all' });
+  if (everything || kinds)
+    await command('Storage.clearDataForOrigin', {
+      origin: '*',
+      storageTypes: kinds ? kinds.map((kind) => TYPES[kind]).join(',') : 'all',
+    });
 }

@@ -3,7 +3,12 @@ import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
 
 /** Closes the page and hands its address on, as soon as it is known. */
-export function turnBack(connection: Connection, { sessionId, targetInfo }: Fields, opener: Page | null, open: (address: string) => void): void {
+export function turnBack(
+  connection: Connection,
+  { sessionId, targetInfo }: Fields,
+  opener: Page | null,
+  open: (address: string) => void,
+): void {
   const close = (address: string) => {
     void connection.send('Target.closeTarget', { targetId: targetInfo.targetId });
     open(address);

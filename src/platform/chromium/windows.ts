@@ -2,7 +2,16 @@
 import { PageGone } from '../contents.ts';
 import { Emitter } from '../events.ts';
 import type { Session } from '../session.ts';
-import type { Point, Rect, ShellWindowOptions, SmallWindow, SmallWindowOptions, Window, WindowEvents, Windows } from '../window.ts';
+import type {
+  Point,
+  Rect,
+  ShellWindowOptions,
+  SmallWindow,
+  SmallWindowOptions,
+  Window,
+  WindowEvents,
+  Windows,
+} from '../window.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import type { Guests } from './guests.ts';
@@ -23,7 +32,10 @@ export type Launch = {
   /** Sent to the page while it is paused before its first script. */
   prepare(send: (method: string, params?: Fields) => void): void;
 };
-export type PreparePage = (options: PageWindowOptions & { session: Session }, frame: Page) => {
+export type PreparePage = (
+  options: PageWindowOptions & { session: Session },
+  frame: Page,
+) => {
   launch: Launch;
   page: Promise<Page>;
   wished: Guests['wished'];
@@ -80,11 +92,21 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   async refresh(): Promise<void> {
     if (!this.#place) return;
     const { bounds } = await this.#place.connection.send('Browser.getWindowBounds', { windowId: this.#place.windowId });
-    const before = { ...this.bounds, minimized: this.minimized, maximized: this.maximized, fullscreen: this.fullscreen };
+    const before = {
+      ...this.bounds,
+      minimized: this.minimized,
+      maximized: this.maximized,
+      fullscreen: this.fullscreen,
+    };
     this.minimized = bounds.windowState === 'minimized';
     this.maximized = bounds.windowState === 'maximized';
     this.fullscreen = bounds.windowState === 'fullscreen';
-    this.bounds = { x: bounds.left ?? this.bounds.x, y: bounds.top ?? this.bounds.y, width: bounds.width ?? this.bounds.width, height: bounds.height ?? this.bounds.height };
+    this.bounds = {
+      x: bounds.left ?? this.bounds.x,
+      y: bounds.top ?? this.bounds.y,
+      width: bounds.width ?? this.bounds.width,
+      height: bounds.height ?? this.bounds.height,
+    };
     this.contentBounds = this.bounds;
     if (bounds.windowState === 'normal') this.normalBounds = this.bounds;
     if (this.bounds.x !== before.x || this.bounds.y !== before.y) this.emit('move');
@@ -97,12 +119,17 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   async #set(bounds: Fields): Promise<void> {
     if (!this.#place) return;
     const { connection, windowId } = this.#place;
-    await connection.send('Browser.setWindowBounds', { windowId, bounds: Object.fromEntries(Object.entries(bounds).filter(([, value]) => value !== undefined)) });
+    await connection.send('Browser.setWindowBounds', {
+      windowId,
+      bounds: Object.fromEntries(Object.entries(bounds).filter(([, value]) => value !== undefined)),
+    });
   }
 
   #change(bounds: Fields): void {
     if (!this.#place) return void this.#wanted.push(bounds);
-    void this.#set(bounds).then(() => this.refresh()).catch(() => {}); // the window was closed meanwhile
+    void this.#set(bounds)
+      .then(() => this.refresh())
+      .catch(() => {}); // the window was closed meanwhile
   }
 
   show({ activate = true } = {}): void {
@@ -123,12 +150,24 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     if (target) void target.connection.send('Target.activateTarget', { targetId: target.targetId });
   }
 
-  minimize(): void { this.#change({ windowState: 'minimized' }); }
-  restore(): void { this.#change({ windowState: 'normal' }); }
-  maximize(): void { this.#change({ windowState: 'maximized' }); }
-  unmaximize(): void { this.#change({ windowState: 'normal' }); }
-  setFullscreen(on: boolean): void { this.#change({ windowState: on ? 'fullscreen' : 'normal' }); }
-  setBounds(bounds: Partial<Rect>): void { this.#change({ left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height }); }
+  minimize(): void {
+    this.#change({ windowState: 'minimized' });
+  }
+  restore(): void {
+    this.#change({ windowState: 'normal' });
+  }
+  maximize(): void {
+    this.#change({ windowState: 'maximized' });
+  }
+  unmaximize(): void {
+    this.#change({ windowState: 'normal' });
+  }
+  setFullscreen(on: boolean): void {
+    this.#change({ windowState: on ? 'fullscreen' : 'normal' });
+  }
+  setBounds(bounds: Partial<Rect>): void {
+    this.#change({ left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height });
+  }
   /** Also while the engine is still opening it. */
   close(): void {
     if (this.frame.target) this.frame.close();
@@ -145,7 +184,10 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   }
 }
 
-export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': [Window | null]; 'all-closed': [] }> implements Windows {
+export class EngineWindows
+  extends Emitter<{ opened: [Window]; 'focus-changed': [Window | null]; 'all-closed': [] }>
+  implements Windows
+{
   readonly #pages: Pages;
   readonly #launch: Launcher;
   readonly #channels: PageChannels;
@@ -158,12 +200,22 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
   readonly #openers = new WeakMap<EngineWindow, (bounds: Partial<Rect>) => Promise<void>>();
   #lastId = 0;
 
-  constructor(pages: Pages, channels: PageChannels, launch: Launcher, { smallSession, prepareShell, prepareSmall, preparePage }: {
-    smallSession: Page['session'];
-    prepareShell: (options: ShellWindowOptions) => Launch;
-    prepareSmall: (options: SmallWindowOptions) => Launch;
-    preparePage: PreparePage;
-  }) {
+  constructor(
+    pages: Pages,
+    channels: PageChannels,
+    launch: Launcher,
+    {
+      smallSession,
+      prepareShell,
+      prepareSmall,
+      preparePage,
+    }: {
+      smallSession: Page['session'];
+      prepareShell: (options: ShellWindowOptions) => Launch;
+      prepareSmall: (options: SmallWindowOptions) => Launch;
+      preparePage: PreparePage;
+    },
+  ) {
     super();
     this.#channels = channels;
     this.#smallSession = smallSession;
@@ -172,13 +224,18 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
     this.#pages = pages;
     this.#launch = launch;
     this.#prepareShell = prepareShell;
-    channels.listen(WINDOW_CHANNEL, 'chrome', ({ contents }) => void (contents.window as EngineWindow).refresh().catch(() => {}));
+    channels.listen(
+      WINDOW_CHANNEL,
+      'chrome',
+      ({ contents }) => void (contents.window as EngineWindow).refresh().catch(() => {}),
+    );
   }
 
   openShell(options: ShellWindowOptions): Window {
     const { width, height, x = 0, y = 0 } = options.bounds;
     const window = new EngineWindow(++this.#lastId, 'shell', { x, y, width, height }, (own) =>
-      this.#pages.create({ kind: 'chrome', session: options.session as Page['session'], window: own }));
+      this.#pages.create({ kind: 'chrome', session: options.session as Page['session'], window: own }),
+    );
     this.#add(window);
     const launch = this.#prepareShell(options);
     const open = (bounds: Partial<Rect>) => this.#open(window, launch, bounds);
@@ -226,7 +283,9 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
     if (!target) return;
     if (window.destroyed) return void target.connection.send('Target.closeTarget', { targetId: target.targetId });
     this.#pages.attach(window.frame, target);
-    target.connection.listen(target.sessionId, (method, params) => this.#pages.event(window.frame, target.connection, target.sessionId, method, params));
+    target.connection.listen(target.sessionId, (method, params) =>
+      this.#pages.event(window.frame, target.connection, target.sessionId, method, params),
+    );
     this.#watchStart(window, target, () => {
       launch.prepare((method, params = {}) => void target.connection.send(method, params, target.sessionId));
       window.frame.reload();
@@ -247,8 +306,17 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
       looking = true;
       // Asked directly: the page itself waits for a document that it may never hear of. Before its own it has a blank one.
       const [host, state] = await send('Page.createIsolatedWorld', { frameId: targetId, worldName: HOST_WORLD })
-        .then(({ executionContextId }) => send('Runtime.evaluate', { contextId: executionContextId, expression: "[typeof quibHost, location.href === 'about:blank' ? 'loading' : document.readyState]", returnByValue: true }))
-        .then(({ result }) => result.value, () => []);
+        .then(({ executionContextId }) =>
+          send('Runtime.evaluate', {
+            contextId: executionContextId,
+            expression: "[typeof quibHost, location.href === 'about:blank' ? 'loading' : document.readyState]",
+            returnByValue: true,
+          }),
+        )
+        .then(
+          ({ result }) => result.value,
+          () => [],
+        );
       looking = false;
       const isGone = frame.destroyed || frame.target?.sessionId !== sessionId;
       if (!isGone && (!state || state === 'loading')) return;
@@ -298,12 +366,27 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
   /** Resolves when the page shows its content. */
   async openSmall(options: SmallWindowOptions): Promise<SmallWindow> {
     const { parent } = options;
-    const window = new EngineWindow(++this.#lastId, 'small', placeOver(parent?.bounds ?? { x: 0, y: 0, width: 0, height: 0 }, options), (own) =>
-      this.#pages.create({ kind: 'small', session: this.#smallSession, window: own }));
+    const window = new EngineWindow(
+      ++this.#lastId,
+      'small',
+      placeOver(parent?.bounds ?? { x: 0, y: 0, width: 0, height: 0 }, options),
+      (own) => this.#pages.create({ kind: 'small', session: this.#smallSession, window: own }),
+    );
     const small = connectSmall(window, parent, this.#channels);
     this.#add(window);
-    const shown = Promise.race([new Promise((resolve) => { window.contents.once('dom-ready', () => resolve(true)); }), new Promise((resolve) => { window.once('closed', () => resolve(false)); })]);
-    await this.#open(window, this.#prepareSmall(options), parent ? window.bounds : { width: options.width, height: options.height });
+    const shown = Promise.race([
+      new Promise((resolve) => {
+        window.contents.once('dom-ready', () => resolve(true));
+      }),
+      new Promise((resolve) => {
+        window.once('closed', () => resolve(false));
+      }),
+    ]);
+    await this.#open(
+      window,
+      this.#prepareSmall(options),
+      parent ? window.bounds : { width: options.width, height: options.height },
+    );
     if (!(await shown)) throw new PageGone('The window was closed while it opened.');
     if (!parent) await this.#center(window, options);
     return small;
@@ -312,12 +395,18 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
   /** Resolves when the engine has the page, which still loads. */
   async openPage(options: PageWindowOptions & { session: Session }): Promise<Window> {
     const session = options.session as Page['session'];
-    const window = new EngineWindow(++this.#lastId, 'small', { x: 0, y: 0, width: options.width, height: options.height }, (own) =>
-      this.#pages.create({ kind: 'small', session, window: own }));
+    const window = new EngineWindow(
+      ++this.#lastId,
+      'small',
+      { x: 0, y: 0, width: options.width, height: options.height },
+      (own) => this.#pages.create({ kind: 'small', session, window: own }),
+    );
     const small = connectSmall(window, null, this.#channels);
     this.#add(window);
     let wished: Guests['wished'] | null = null;
-    small.onMessage((channel, ...wish) => { if (channel === 'new-window') wished?.(...wish as Parameters<Guests['wished']>); });
+    small.onMessage((channel, ...wish) => {
+      if (channel === 'new-window') wished?.(...(wish as Parameters<Guests['wished']>));
+    });
     const open = async (bounds: Partial<Rect>) => {
       const { launch, page, ...rest } = this.#preparePage(options, window.frame);
       wished = rest.wished;
@@ -334,22 +423,36 @@ export class EngineWindows extends Emitter<{ opened: [Window]; 'focus-changed': 
   async openKeeper(): Promise<EngineWindow> {
     const options = { title: '', body: '', width: 200, height: 100 };
     const window = new EngineWindow(++this.#lastId, 'small', { x: 0, y: 0, ...options }, (own) =>
-      this.#pages.create({ kind: 'small', session: this.#smallSession, window: own }));
+      this.#pages.create({ kind: 'small', session: this.#smallSession, window: own }),
+    );
     window.frame.once('destroyed', () => window.gone());
     window.hide();
-    const ready = new Promise((resolve) => { window.frame.once('dom-ready', () => resolve(null)); window.once('closed', () => resolve(null)); });
+    const ready = new Promise((resolve) => {
+      window.frame.once('dom-ready', () => resolve(null));
+      window.once('closed', () => resolve(null));
+    });
     await this.#open(window, this.#prepareSmall(options), options);
     await ready;
     return window;
   }
 
   async #center(window: EngineWindow, size: { width: number; height: number }): Promise<void> {
-    const [x, y, width, height] = await window.frame.run('[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]') as [number, number, number, number];
+    const [x, y, width, height] = (await window.frame.run(
+      '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]',
+    )) as [number, number, number, number];
     window.setBounds(placeOver({ x, y, width, height }, size));
   }
 
-  all(): Window[] { return [...this.#windows]; }
-  focused(): Window | null { return [...this.#windows].find((window) => window.focused) ?? null; }
-  ofContents(id: number): Window | null { return this.#pages.byId(id)?.window ?? null; }
-  async cursor(): Promise<Point | null> { return null; }
+  all(): Window[] {
+    return [...this.#windows];
+  }
+  focused(): Window | null {
+    return [...this.#windows].find((window) => window.focused) ?? null;
+  }
+  ofContents(id: number): Window | null {
+    return this.#pages.byId(id)?.window ?? null;
+  }
+  async cursor(): Promise<Point | null> {
+    return null;
+  }
 }

@@ -10,13 +10,31 @@ export class Variant {
   }
 }
 
-const ALIGN: Record<string, number> = { y: 1, g: 1, v: 1, n: 2, q: 2, b: 4, i: 4, u: 4, h: 4, s: 4, o: 4, a: 4, x: 8, t: 8, d: 8, '(': 8, '{': 8 };
+const ALIGN: Record<string, number> = {
+  y: 1,
+  g: 1,
+  v: 1,
+  n: 2,
+  q: 2,
+  b: 4,
+  i: 4,
+  u: 4,
+  h: 4,
+  s: 4,
+  o: 4,
+  a: 4,
+  x: 8,
+  t: 8,
+  d: 8,
+  '(': 8,
+  '{': 8,
+};
 const MAX_ARRAY = 1 << 26;
 
 /** Splits a signature into its complete types: "sa{sv}i" is "s", "a{sv}", "i". */
 export function splitSignature(signature: string): string[] {
   const types: string[] = [];
-  for (let at = 0; at < signature.length;) {
+  for (let at = 0; at < signature.length; ) {
     const end = endOfType(signature, at);
     types.push(signature.slice(at, end));
     at = end;
@@ -53,7 +71,8 @@ export class Writer {
 
   #room(count: number): void {
     const needed = this.#size + count;
-    if (needed > this.#bytes.length) this.#bytes = Buffer.concat([this.#bytes], Math.max(this.#bytes.length * 2, needed));
+    if (needed > this.#bytes.length)
+      this.#bytes = Buffer.concat([this.#bytes], Math.max(this.#bytes.length * 2, needed));
   }
 
   #take(count: number): number {
@@ -67,23 +86,37 @@ export class Writer {
     this.align(ALIGN[code]!);
     this.#room(8); // growing later would leave the number in the old buffer
     switch (code) {
-      case 'y': return void this.#bytes.writeUInt8(value as number, this.#take(1));
-      case 'n': return void this.#bytes.writeInt16LE(value as number, this.#take(2));
-      case 'q': return void this.#bytes.writeUInt16LE(value as number, this.#take(2));
-      case 'b': return void this.#bytes.writeUInt32LE(value ? 1 : 0, this.#take(4));
-      case 'i': return void this.#bytes.writeInt32LE(value as number, this.#take(4));
-      case 'u': case 'h': return void this.#bytes.writeUInt32LE(value as number, this.#take(4));
-      case 'x': return void this.#bytes.writeBigInt64LE(BigInt(value as number), this.#take(8));
-      case 't': return void this.#bytes.writeBigUInt64LE(BigInt(value as number), this.#take(8));
-      case 'd': return void this.#bytes.writeDoubleLE(value as number, this.#take(8));
-      case 's': case 'o': return this.#text(value as string, 4);
-      case 'g': return this.#text(value as string, 1);
+      case 'y':
+        return void this.#bytes.writeUInt8(value as number, this.#take(1));
+      case 'n':
+        return void this.#bytes.writeInt16LE(value as number, this.#take(2));
+      case 'q':
+        return void this.#bytes.writeUInt16LE(value as number, this.#take(2));
+      case 'b':
+        return void this.#bytes.writeUInt32LE(value ? 1 : 0, this.#take(4));
+      case 'i':
+        return void this.#bytes.writeInt32LE(value as number, this.#take(4));
+      case 'u':
+      case 'h':
+        return void this.#bytes.writeUInt32LE(value as number, this.#take(4));
+      case 'x':
+        return void this.#bytes.writeBigInt64LE(BigInt(value as number), this.#take(8));
+      case 't':
+        return void this.#bytes.writeBigUInt64LE(BigInt(value as number), this.#take(8));
+      case 'd':
+        return void this.#bytes.writeDoubleLE(value as number, this.#take(8));
+      case 's':
+      case 'o':
+        return this.#text(value as string, 4);
+      case 'g':
+        return this.#text(value as string, 1);
       case 'v': {
         const variant = value as Variant;
         this.#text(variant.signature, 1);
         return this.write(variant.signature, variant.value);
       }
-      case 'a': return this.#array(type.slice(1), value);
+      case 'a':
+        return this.#array(type.slice(1), value);
       default: {
         const fields = splitSignature(type.slice(1, -1));
         for (const [index, field] of fields.entries()) this.write(field, (value as unknown[])[index]);
@@ -108,7 +141,10 @@ export class Writer {
       const at = this.#take(bytes.length);
       this.#bytes.set(bytes, at);
     } else {
-      const items = type[0] === '{' && !(Symbol.iterator in (value as object)) ? Object.entries(value as object) : value as Iterable<unknown>;
+      const items =
+        type[0] === '{' && !(Symbol.iterator in (value as object))
+          ? Object.entries(value as object)
+          : (value as Iterable<unknown>);
       for (const item of items) this.write(type, item);
     }
     this.#bytes.writeUInt32LE(this.#size - start, lengthAt);
@@ -135,23 +171,38 @@ export class Reader {
     const little = this.#little;
     const bytes = this.#bytes;
     switch (code) {
-      case 'y': return bytes.readUInt8(this.#skip(1));
-      case 'n': return little ? bytes.readInt16LE(this.#skip(2)) : bytes.readInt16BE(this.#skip(2));
-      case 'q': return little ? bytes.readUInt16LE(this.#skip(2)) : bytes.readUInt16BE(this.#skip(2));
-      case 'b': return this.#length() !== 0;
-      case 'i': return little ? bytes.readInt32LE(this.#skip(4)) : bytes.readInt32BE(this.#skip(4));
-      case 'u': case 'h': return this.#length();
-      case 'x': return little ? bytes.readBigInt64LE(this.#skip(8)) : bytes.readBigInt64BE(this.#skip(8));
-      case 't': return little ? bytes.readBigUInt64LE(this.#skip(8)) : bytes.readBigUInt64BE(this.#skip(8));
-      case 'd': return little ? bytes.readDoubleLE(this.#skip(8)) : bytes.readDoubleBE(this.#skip(8));
-      case 's': case 'o': return this.#text(this.#length());
-      case 'g': return this.#text(bytes.readUInt8(this.#skip(1)));
+      case 'y':
+        return bytes.readUInt8(this.#skip(1));
+      case 'n':
+        return little ? bytes.readInt16LE(this.#skip(2)) : bytes.readInt16BE(this.#skip(2));
+      case 'q':
+        return little ? bytes.readUInt16LE(this.#skip(2)) : bytes.readUInt16BE(this.#skip(2));
+      case 'b':
+        return this.#length() !== 0;
+      case 'i':
+        return little ? bytes.readInt32LE(this.#skip(4)) : bytes.readInt32BE(this.#skip(4));
+      case 'u':
+      case 'h':
+        return this.#length();
+      case 'x':
+        return little ? bytes.readBigInt64LE(this.#skip(8)) : bytes.readBigInt64BE(this.#skip(8));
+      case 't':
+        return little ? bytes.readBigUInt64LE(this.#skip(8)) : bytes.readBigUInt64BE(this.#skip(8));
+      case 'd':
+        return little ? bytes.readDoubleLE(this.#skip(8)) : bytes.readDoubleBE(this.#skip(8));
+      case 's':
+      case 'o':
+        return this.#text(this.#length());
+      case 'g':
+        return this.#text(bytes.readUInt8(this.#skip(1)));
       case 'v': {
         const signature = this.#text(bytes.readUInt8(this.#skip(1)));
         return new Variant(signature, this.read(signature));
       }
-      case 'a': return this.#array(type.slice(1));
-      default: return splitSignature(type.slice(1, -1)).map((field) => this.read(field));
+      case 'a':
+        return this.#array(type.slice(1));
+      default:
+        return splitSignature(type.slice(1, -1)).map((field) => this.read(field));
     }
   }
 

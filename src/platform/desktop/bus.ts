@@ -37,7 +37,10 @@ export interface Bus {
   /** Resolves with the answer's values; variants in it are unwrapped. */
   call(call: Call): Promise<unknown[]>;
   /** Hears a signal of one service, also of one that starts only later. */
-  listen(match: { from?: string; path?: string; iface: string; member: string }, listener: (signal: Signal) => void): Promise<Unlisten>;
+  listen(
+    match: { from?: string; path?: string; iface: string; member: string },
+    listener: (signal: Signal) => void,
+  ): Promise<Unlisten>;
   /** Puts an object on the bus; a `null` interface list takes it off. */
   expose(path: string, interfaces: Record<string, Interface> | null): void;
   emit(path: string, iface: string, member: string, signature?: string, args?: unknown[]): void;
@@ -53,7 +56,10 @@ export interface Bus {
 
 const DAEMON = { to: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', iface: 'org.freedesktop.DBus' };
 const PROPERTIES = 'org.freedesktop.DBus.Properties';
-const CALL = 1, RETURN = 2, ERROR = 3, SIGNAL = 4;
+const CALL = 1,
+  RETURN = 2,
+  ERROR = 3,
+  SIGNAL = 4;
 const NO_REPLY = 1;
 const FIELDS = { path: 1, iface: 2, member: 3, error: 4, replyTo: 5, to: 6, sender: 7, signature: 8 } as const;
 const FIELD_TYPES = ['', 'o', 's', 's', 's', 'u', 's', 's', 'g', 'u'];
@@ -86,7 +92,9 @@ function socketPath(addresses: string): string {
   for (const address of addresses.split(';')) {
     const [transport, rest = ''] = address.split(/:(.*)/s);
     if (transport !== 'unix') continue;
-    const fields = Object.fromEntries(rest.split(',').map((field) => field.split(/=(.*)/s).slice(0, 2).map(decodeURIComponent)));
+    const fields = Object.fromEntries(
+      rest.split(',').map((field) => field.split(/=(.*)/s).slice(0, 2).map(decodeURIComponent)),
+    );
     if (fields.path) return fields.path;
     if (fields.abstract) return `\0${fields.abstract}`;
   }
@@ -125,10 +133,12 @@ class Connection implements Bus {
     return new Promise((resolve, reject) => {
       if (this.#ended) return reject(this.#ended);
       const serial = this.#send(CALL, 0, { to, path, iface, member, signature }, args);
-      const timer = timeout && setTimeout(() => {
-        this.#waiting.delete(serial);
-        reject(new BusError('org.freedesktop.DBus.Error.NoReply', `${to} does not answer ${member}`));
-      }, timeout);
+      const timer =
+        timeout &&
+        setTimeout(() => {
+          this.#waiting.delete(serial);
+          reject(new BusError('org.freedesktop.DBus.Error.NoReply', `${to} does not answer ${member}`));
+        }, timeout);
       this.#waiting.set(serial, {
         resolve: (body) => (clearTimeout(timer || undefined), resolve(body)),
         reject: (error) => (clearTimeout(timer || undefined), reject(error)),
@@ -136,12 +146,24 @@ class Connection implements Bus {
     });
   }
 
-  async listen(match: { from?: string; path?: string; iface: string; member: string }, listener: (signal: Signal) => void): Promise<Unlisten> {
-    const rule = Object.entries({ type: 'signal', sender: match.from, path: match.path, interface: match.iface, member: match.member })
-      .filter(([, value]) => value).map(([key, value]) => `${key}='${value}'`).join(',');
+  async listen(
+    match: { from?: string; path?: string; iface: string; member: string },
+    listener: (signal: Signal) => void,
+  ): Promise<Unlisten> {
+    const rule = Object.entries({
+      type: 'signal',
+      sender: match.from,
+      path: match.path,
+      interface: match.iface,
+      member: match.member,
+    })
+      .filter(([, value]) => value)
+      .map(([key, value]) => `${key}='${value}'`)
+      .join(',');
     // The bus checks the sender's well-known name; what arrives carries only the unique one.
     const entry = (signal: Signal) => {
-      if (signal.iface === match.iface && signal.member === match.member && (!match.path || signal.path === match.path)) listener(signal);
+      if (signal.iface === match.iface && signal.member === match.member && (!match.path || signal.path === match.path))
+        listener(signal);
     };
     this.#listeners.add(entry);
     await this.call({ ...DAEMON, member: 'AddMatch', signature: 's', args: [rule] });
@@ -179,9 +201,12 @@ class Connection implements Bus {
   }
 
   async watch(name: string, listener: (running: boolean) => void): Promise<Unlisten> {
-    const off = await this.listen({ from: DAEMON.to, iface: DAEMON.iface, member: 'NameOwnerChanged' }, ({ args: [changed, , owner] }) => {
-      if (changed === name) listener(owner !== '');
-    });
+    const off = await this.listen(
+      { from: DAEMON.to, iface: DAEMON.iface, member: 'NameOwnerChanged' },
+      ({ args: [changed, , owner] }) => {
+        if (changed === name) listener(owner !== '');
+      },
+    );
     const [running] = await this.call({ ...DAEMON, member: 'NameHasOwner', signature: 's', args: [name] });
     listener(running === true);
     return off;
@@ -207,9 +232,12 @@ class Connection implements Bus {
     for (const byte of [LITTLE, type, flags, 1]) message.write('y', byte);
     message.write('u', bytes.length);
     message.write('u', serial);
-    message.write('a(yv)', (Object.entries(head) as [keyof Head, unknown][])
-      .filter(([, value]) => value !== undefined && value !== '')
-      .map(([name, value]) => [FIELDS[name], { signature: FIELD_TYPES[FIELDS[name]], value }]));
+    message.write(
+      'a(yv)',
+      (Object.entries(head) as [keyof Head, unknown][])
+        .filter(([, value]) => value !== undefined && value !== '')
+        .map(([name, value]) => [FIELDS[name], { signature: FIELD_TYPES[FIELDS[name]], value }]),
+    );
     message.align(8);
     this.#socket.write(Buffer.concat([message.finish(), bytes]));
     return serial;
@@ -220,7 +248,7 @@ class Connection implements Bus {
     try {
       while (this.#rest.length >= 16) {
         const little = this.#rest[0] === LITTLE;
-        const read = (at: number) => little ? this.#rest.readUInt32LE(at) : this.#rest.readUInt32BE(at);
+        const read = (at: number) => (little ? this.#rest.readUInt32LE(at) : this.#rest.readUInt32BE(at));
         const bodyStart = Math.ceil((16 + read(12)) / 8) * 8;
         const end = bodyStart + read(4);
         if (this.#rest.length < end) return;
@@ -239,7 +267,9 @@ class Connection implements Bus {
       const { sender = '', path = '', iface = '', member = '' } = message;
       const signal = { sender, path, iface, member, args: plain(message.body) as unknown[] };
       // Whoever waits for the answer to an earlier message, and gets to know there what the signal is about, goes first.
-      setImmediate(() => { for (const listener of [...this.#listeners]) listener(signal); });
+      setImmediate(() => {
+        for (const listener of [...this.#listeners]) listener(signal);
+      });
       return;
     }
     const waiting = this.#waiting.get(message.replyTo ?? 0);
@@ -255,7 +285,8 @@ class Connection implements Bus {
       if (!(message.flags & NO_REPLY)) this.#send(RETURN, NO_REPLY, { ...reply, signature }, args);
     } catch (error) {
       const code = error instanceof BusError ? error.code : 'org.freedesktop.DBus.Error.Failed';
-      if (!this.#ended) this.#send(ERROR, NO_REPLY, { ...reply, error: code, signature: 's' }, [(error as Error).message]);
+      if (!this.#ended)
+        this.#send(ERROR, NO_REPLY, { ...reply, error: code, signature: 's' }, [(error as Error).message]);
     }
   }
 
@@ -267,16 +298,25 @@ class Connection implements Bus {
     if (iface === PROPERTIES) {
       const properties = interfaces[String(args[0])]?.properties ?? {};
       const variant = ({ type, get }: { type: string; get: () => unknown }) => ({ signature: type, value: get() });
-      if (member === 'GetAll') return { signature: 'a{sv}', args: [Object.fromEntries(Object.entries(properties).map(([name, property]) => [name, variant(property)]))] };
+      if (member === 'GetAll')
+        return {
+          signature: 'a{sv}',
+          args: [Object.fromEntries(Object.entries(properties).map(([name, property]) => [name, variant(property)]))],
+        };
       const property = properties[String(args[1])];
-      if (member !== 'Get' || !property) throw new BusError('org.freedesktop.DBus.Error.UnknownProperty', `${args[0]} has no property "${args[1]}" to ${member}`);
+      if (member !== 'Get' || !property)
+        throw new BusError(
+          'org.freedesktop.DBus.Error.UnknownProperty',
+          `${args[0]} has no property "${args[1]}" to ${member}`,
+        );
       return { signature: 'v', args: [variant(property)] };
     }
     const method = interfaces[iface]?.methods?.[member];
-    if (!method) throw new BusError('org.freedesktop.DBus.Error.UnknownMethod', `${path} has no method ${iface}.${member}`);
+    if (!method)
+      throw new BusError('org.freedesktop.DBus.Error.UnknownMethod', `${path} has no method ${iface}.${member}`);
     const result = await method.run(...args);
     const signature = method.out ?? '';
-    return { signature, args: splitSignature(signature).length > 1 ? result as unknown[] : [result] };
+    return { signature, args: splitSignature(signature).length > 1 ? (result as unknown[]) : [result] };
   }
 }
 
@@ -287,8 +327,16 @@ function parse(bytes: Buffer, little: boolean, bodyStart: number): Message {
   for (let index = 0; index < 4; index++) reader.read('y');
   reader.read('u');
   const serial = reader.read('u') as number;
-  const fields = new Map((reader.read('a(yv)') as [number, { value: unknown }][]).map(([code, variant]) => [code, variant.value]));
+  const fields = new Map(
+    (reader.read('a(yv)') as [number, { value: unknown }][]).map(([code, variant]) => [code, variant.value]),
+  );
   const head = Object.fromEntries(Object.entries(FIELDS).map(([name, code]) => [name, fields.get(code)])) as Head;
   const body = new Reader(bytes.subarray(bodyStart), little);
-  return { ...head, type: bytes[1]!, flags: bytes[2]!, serial, body: splitSignature(head.signature ?? '').map((type) => body.read(type)) };
+  return {
+    ...head,
+    type: bytes[1]!,
+    flags: bytes[2]!,
+    serial,
+    body: splitSignature(head.signature ?? '').map((type) => body.read(type)),
+  };
 }

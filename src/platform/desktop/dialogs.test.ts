@@ -43,17 +43,27 @@ async function press(window: Window, ...keys: string[]): Promise<void> {
   for (const key of keys) {
     const text = key === 'Enter' ? '\r' : key.length === 1 ? key : undefined;
     const event = { key, windowsVirtualKeyCode: CODES[key] ?? key.toUpperCase().charCodeAt(0) };
-    const send = (type: string, more = {}) => connection.send('Input.dispatchKeyEvent', { type, ...event, ...more }, sessionId).catch(() => {}); // a key may close the window
+    const send = (type: string, more = {}) =>
+      connection.send('Input.dispatchKeyEvent', { type, ...event, ...more }, sessionId).catch(() => {}); // a key may close the window
     await send('keyDown', { text });
     await send('keyUp');
   }
 }
 const click = (window: Window, label: string) =>
-  window.contents.run(`[...document.querySelectorAll('button')].find((button) => button.textContent === ${JSON.stringify(label)}).click()`);
+  window.contents.run(
+    `[...document.querySelectorAll('button')].find((button) => button.textContent === ${JSON.stringify(label)}).click()`,
+  );
 
 test('a message box: Enter presses the default, Tab goes on, closing and Escape cancel, a hasty click agrees to nothing', async () => {
   const dialogs = createDialogs(openSmall, () => {});
-  const ask = (signal?: AbortSignal) => dialogs.messageBox({ message: 'Delete <b>all</b>?', buttons: ['Delete', 'Cancel'], defaultId: 1, cancelId: 1, ...(signal && { signal }) });
+  const ask = (signal?: AbortSignal) =>
+    dialogs.messageBox({
+      message: 'Delete <b>all</b>?',
+      buttons: ['Delete', 'Cancel'],
+      defaultId: 1,
+      cancelId: 1,
+      ...(signal && { signal }),
+    });
 
   let answer = ask();
   let box = await open();
@@ -82,9 +92,17 @@ test('a message box: Enter presses the default, Tab goes on, closing and Escape 
   await expect.poll(() => shown.length, soon).toBe(1);
   box = shown.shift()!;
   const { connection, sessionId, targetId } = (box.contents as Page).target!;
-  const { executionContextId: contextId } = await connection.send('Page.createIsolatedWorld', { frameId: targetId, worldName: 'quib' }, sessionId);
+  const { executionContextId: contextId } = await connection.send(
+    'Page.createIsolatedWorld',
+    { frameId: targetId, worldName: 'quib' },
+    sessionId,
+  );
   const early = `Object.defineProperty(new MouseEvent('click', { bubbles: true }), 'timeStamp', { value: 100 })`;
-  await connection.send('Runtime.evaluate', { contextId, expression: `document.querySelector('[data-answer="0"]').dispatchEvent(${early})` }, sessionId);
+  await connection.send(
+    'Runtime.evaluate',
+    { contextId, expression: `document.querySelector('[data-answer="0"]').dispatchEvent(${early})` },
+    sessionId,
+  );
   await press(box, 'Escape');
   expect(await answer).toBe(1);
 }, 90_000);
@@ -92,7 +110,9 @@ test('a message box: Enter presses the default, Tab goes on, closing and Escape 
 test('while a question is open its window takes no input and closes it along with itself', async () => {
   const dialogs = createDialogs(openSmall, () => {});
   const parent = platform.openWindow();
-  await new Promise((resolve) => { parent.contents.once('finished-load', () => resolve(null)); });
+  await new Promise((resolve) => {
+    parent.contents.once('finished-load', () => resolve(null));
+  });
   await parent.contents.run(`globalThis.keys = 0; addEventListener('keydown', () => keys++)`);
   const keys = () => parent.contents.run('keys');
   const answer = dialogs.messageBox({ message: 'Well?', buttons: ['Yes', 'No'], parent });
@@ -122,8 +142,12 @@ test('a prompt gives the text, or null', async () => {
 
 test('choosing a file: by keys among those that fit, by a typed path, a folder, and none', async () => {
   const chooser = createFileChooser(openSmall, home);
-  const filters = [{ name: 'Tables', extensions: ['csv'] }, { name: 'All files', extensions: ['*'] }];
-  const names = (window: Window) => window.contents.run(`[...document.querySelectorAll('[role=option] .name')].map((name) => name.textContent)`);
+  const filters = [
+    { name: 'Tables', extensions: ['csv'] },
+    { name: 'All files', extensions: ['*'] },
+  ];
+  const names = (window: Window) =>
+    window.contents.run(`[...document.querySelectorAll('[role=option] .name')].map((name) => name.textContent)`);
 
   let answer = chooser.openFile({ title: 'Import', filters });
   let window = await open();
@@ -136,9 +160,14 @@ test('choosing a file: by keys among those that fit, by a typed path, a folder, 
 
   answer = chooser.openFile({ title: 'Import', filters });
   window = await open();
-  const type = (path: string) => window.contents.run(`document.getElementById('name').value = ${JSON.stringify(path)}; document.getElementById('take').click()`);
+  const type = (path: string) =>
+    window.contents.run(
+      `document.getElementById('name').value = ${JSON.stringify(path)}; document.getElementById('take').click()`,
+    );
   await type('gone.csv');
-  await expect.poll(() => window.contents.run(`document.getElementById('problem').textContent`), soon).toContain('no file');
+  await expect
+    .poll(() => window.contents.run(`document.getElementById('problem').textContent`), soon)
+    .toContain('no file');
   await type('~/Downloads/a.txt');
   expect(await answer).toBe(join(home, 'Downloads/a.txt'));
 
@@ -156,8 +185,10 @@ test('choosing a file: by keys among those that fit, by a typed path, a folder, 
 
 test('saving asks before it replaces a file, and gives a new one the ending of its kind', async () => {
   const chooser = createFileChooser(openSmall, home);
-  const save = () => chooser.saveFile({ title: 'Export', name: 'logins.csv', filters: [{ name: 'Tables', extensions: ['csv'] }] });
-  const asked = (window: Window) => expect.poll(() => window.contents.run(`document.getElementById('ask').hidden`), soon).toBe(false);
+  const save = () =>
+    chooser.saveFile({ title: 'Export', name: 'logins.csv', filters: [{ name: 'Tables', extensions: ['csv'] }] });
+  const asked = (window: Window) =>
+    expect.poll(() => window.contents.run(`document.getElementById('ask').hidden`), soon).toBe(false);
 
   let answer = save();
   let window = await open();

@@ -7,8 +7,13 @@ import { questionPage } from './pages/question.ts';
 export type OpenSmall = (options: SmallWindowOptions) => Promise<SmallWindow>;
 type Answer = { index: number; texts: string[] } | null;
 type Question = {
-  title: string; parent: Window | null | undefined; signal?: AbortSignal | undefined;
-  text: string; buttons: string; width: number; height: number;
+  title: string;
+  parent: Window | null | undefined;
+  signal?: AbortSignal | undefined;
+  text: string;
+  buttons: string;
+  width: number;
+  height: number;
 };
 
 const NAME = 'Quib Vantle';
@@ -18,7 +23,11 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
   const ask = async ({ title, parent, signal, text, buttons, width, height }: Question): Promise<Answer> => {
     signal?.throwIfAborted();
     const window = await openSmall({
-      title, width, height, parent: parent && !parent.destroyed ? parent : null, style: STYLE,
+      title,
+      width,
+      height,
+      parent: parent && !parent.destroyed ? parent : null,
+      style: STYLE,
       body: `<div class="text">${text}</div><div class="answers">${buttons}</div>`,
       script: `(${questionPage})(send);`,
     });
@@ -40,36 +49,65 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
   };
 
   const dialogs: Dialogs = {
-    async messageBox({ type = 'none', title = NAME, message, detail = '', buttons = ['OK'], defaultId = 0, cancelId, parent, signal }) {
+    async messageBox({
+      type = 'none',
+      title = NAME,
+      message,
+      detail = '',
+      buttons = ['OK'],
+      defaultId = 0,
+      cancelId,
+      parent,
+      signal,
+    }) {
       const cancel = cancelId ?? harmless(buttons);
       const many = buttons.length > 3 || buttons.join('').length > 36;
-      const draw = (index: number) => button(buttons[index]!, index, {
-        initial: index === defaultId, harmless: index === cancel,
-        primary: !many && index === defaultId && (index !== cancel || buttons.length === 1),
-      });
-      const others = [...buttons.keys()].filter((index) => index !== cancel).map(draw).join('');
+      const draw = (index: number) =>
+        button(buttons[index]!, index, {
+          initial: index === defaultId,
+          harmless: index === cancel,
+          primary: !many && index === defaultId && (index !== cancel || buttons.length === 1),
+        });
+      const others = [...buttons.keys()]
+        .filter((index) => index !== cancel)
+        .map(draw)
+        .join('');
       const answer = await ask({
-        title, parent, signal, width: WIDTH, height: estimate(message, detail, many ? buttons.length : 1),
+        title,
+        parent,
+        signal,
+        width: WIDTH,
+        height: estimate(message, detail, many ? buttons.length : 1),
         text: `${ICONS[type]}<div><h2>${escape(message)}</h2>${detail && `<p>${escape(detail)}</p>`}</div>`,
         // The way out stands first in the row, and alone below a list.
-        buttons: many ? `<div class="column">${others}</div><div class="row">${draw(cancel)}</div>` : `<div class="row">${draw(cancel)}${others}</div>`,
+        buttons: many
+          ? `<div class="column">${others}</div><div class="row">${draw(cancel)}</div>`
+          : `<div class="row">${draw(cancel)}${others}</div>`,
       });
       return answer && answer.index in buttons ? answer.index : cancel;
     },
 
     async prompt({ title, message, secret = false, parent }) {
       const answer = await ask({
-        title, parent, width: WIDTH, height: estimate(message, '', 1) + 44,
+        title,
+        parent,
+        width: WIDTH,
+        height: estimate(message, '', 1) + 44,
         text: `<label><span>${escape(message)}</span><input data-initial autocomplete="off" spellcheck="false" type="${secret ? 'password' : 'text'}"></label>`,
         buttons: `<div class="row">${button('Cancel', 0, { harmless: true })}${button('OK', 1, { primary: true, enter: true })}</div>`,
       });
-      return answer?.index === 1 ? answer.texts[0] ?? '' : null;
+      return answer?.index === 1 ? (answer.texts[0] ?? '') : null;
     },
 
     async login({ message, detail, again, parent, signal }) {
-      const field = (label: string, more: string) => `<label>${label}<input ${more} autocomplete="off" spellcheck="false"></label>`;
+      const field = (label: string, more: string) =>
+        `<label>${label}<input ${more} autocomplete="off" spellcheck="false"></label>`;
       const answer = await ask({
-        title: 'Sign in', parent, signal, width: WIDTH, height: estimate(message, detail, 1) + (again ? 24 : 0) + 122,
+        title: 'Sign in',
+        parent,
+        signal,
+        width: WIDTH,
+        height: estimate(message, detail, 1) + (again ? 24 : 0) + 122,
         text: `<div><h2>${escape(message)}</h2>${detail && `<p>${escape(detail)}</p>`}${again ? '<p class="wrong" role="alert">That name or password was not right.</p>' : ''}
           ${field('Name', 'data-initial')}${field('Password', 'type="password"')}</div>`,
         buttons: `<div class="row">${button('Cancel', 0, { harmless: true })}${button('Sign in', 1, { primary: true, enter: true })}</div>`,
@@ -95,8 +133,15 @@ const harmless = (buttons: string[]) => {
   return cancel >= 0 ? cancel : buttons.length === 1 ? 0 : buttons.length - 1;
 };
 
-function button(label: string, index: number, marks: { initial?: boolean; primary?: boolean; harmless?: boolean; enter?: boolean }): string {
-  const data = (['initial', 'harmless', 'enter'] as const).filter((mark) => marks[mark]).map((mark) => ` data-${mark}`).join('');
+function button(
+  label: string,
+  index: number,
+  marks: { initial?: boolean; primary?: boolean; harmless?: boolean; enter?: boolean },
+): string {
+  const data = (['initial', 'harmless', 'enter'] as const)
+    .filter((mark) => marks[mark])
+    .map((mark) => ` data-${mark}`)
+    .join('');
   return `<button type="button" class="button${marks.primary ? ' primary' : ''}" data-answer="${index}"${data}>${escape(label)}</button>`;
 }
 
@@ -104,15 +149,22 @@ export const escape = (text: string): string => text.replace(/[&<>"']/g, (sign) 
 
 /** Near enough that the window hardly changes when the page says its real height. */
 function estimate(message: string, detail: string, rows: number): number {
-  const lines = (text: string, perLine: number) => text ? text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / perLine)), 0) : 0;
-  return Math.min(640, 38 + 8 + lines(message, 48) * 20 + (detail ? 6 + lines(detail, 52) * 18 : 0) + 22 + rows * 38 + 20 + EDGE);
+  const lines = (text: string, perLine: number) =>
+    text ? text.split('\n').reduce((sum, line) => sum + Math.max(1, Math.ceil(line.length / perLine)), 0) : 0;
+  return Math.min(
+    640,
+    38 + 8 + lines(message, 48) * 20 + (detail ? 6 + lines(detail, 52) * 18 : 0) + 22 + rows * 38 + 20 + EDGE,
+  );
 }
 
-const icon = (paths: string, color = 'var(--dim)') => `<svg viewBox="0 0 24 24" style="color:${color}" aria-hidden="true">${paths}</svg>`;
+const icon = (paths: string, color = 'var(--dim)') =>
+  `<svg viewBox="0 0 24 24" style="color:${color}" aria-hidden="true">${paths}</svg>`;
 const ICONS = {
   none: '',
   info: icon('<circle cx="12" cy="12" r="9"/><path d="M12 11v5.5M12 7.5v.1"/>'),
-  question: icon('<circle cx="12" cy="12" r="9"/><path d="M9.5 9.5a2.5 2.5 0 1 1 3.4 2.4c-.6.3-.9.8-.9 1.6M12 16.9v.1"/>'),
+  question: icon(
+    '<circle cx="12" cy="12" r="9"/><path d="M9.5 9.5a2.5 2.5 0 1 1 3.4 2.4c-.6.3-.9.8-.9 1.6M12 16.9v.1"/>',
+  ),
   warning: icon('<path d="M12 3.5 2.5 20h19zM12 10v4.5M12 17.3v.1"/>', 'var(--orange-ink)'),
   error: icon('<circle cx="12" cy="12" r="9"/><path d="m9 9 6 6m0-6-6 6"/>', 'var(--red)'),
 };

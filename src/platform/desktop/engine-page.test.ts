@@ -5,7 +5,9 @@ import { createClipboard, EngineDisplays, pixelsOf } from './engine-page.ts';
 import { createMetrics } from './metrics.ts';
 
 let platform: Awaited<ReturnType<typeof startTestPlatform>>;
-beforeAll(async () => { platform = await startTestPlatform(); }, 60_000);
+beforeAll(async () => {
+  platform = await startTestPlatform();
+}, 60_000);
 afterAll(() => platform.end(), 20_000);
 
 test('pictures change their size and format; what is no picture fails', async () => {
@@ -17,7 +19,9 @@ test('pictures change their size and format; what is no picture fails', async ()
   const { width, rgba } = await pixelsOf(platform.runOnOwnPage, await small.toPng());
   expect([width, rgba.length, rgba[3]]).toEqual([18, 18 * 18 * 4, 255]);
   await expect((await platform.pictures.fromBytes(Buffer.from('<svg onload=alert(1)>'))).toJpeg(70)).rejects.toThrow();
-  const drawing = Buffer.from('<svg xmlns="http://www.w3.org/2000/svg" width="3" height="2"><path fill="#f00" d="M0 0h3v2H0z"/></svg>');
+  const drawing = Buffer.from(
+    '<svg xmlns="http://www.w3.org/2000/svg" width="3" height="2"><path fill="#f00" d="M0 0h3v2H0z"/></svg>',
+  );
   const drawn = await pixelsOf(platform.runOnOwnPage, await (await platform.pictures.fromBytes(drawing)).toPng());
   expect([drawn.width, drawn.height, ...drawn.rgba.subarray(0, 4)]).toEqual([3, 2, 255, 0, 0, 255]);
 });

@@ -9,8 +9,8 @@ export type RunOnPage = (script: string) => Promise<unknown>;
 
 export function createClipboard(run: RunOnPage): Clipboard {
   return {
-    writeText: async (text) => void await run(`navigator.clipboard.writeText(${JSON.stringify(text)})`),
-    readText: async () => await run('navigator.clipboard.readText()') as string,
+    writeText: async (text) => void (await run(`navigator.clipboard.writeText(${JSON.stringify(text)})`)),
+    readText: async () => (await run('navigator.clipboard.readText()')) as string,
   };
 }
 
@@ -37,13 +37,23 @@ const draw = (bytes: Uint8Array, width: number | undefined, result: string) => `
 })()`;
 
 /** A picture in another size or format; its height follows the width. */
-export async function redraw(run: RunOnPage, bytes: Uint8Array, { width, type, quality = 90 }: DrawOptions): Promise<Uint8Array> {
-  const url = await run(draw(bytes, width, `canvas.toDataURL('${type}', ${quality / 100})`)) as string;
+export async function redraw(
+  run: RunOnPage,
+  bytes: Uint8Array,
+  { width, type, quality = 90 }: DrawOptions,
+): Promise<Uint8Array> {
+  const url = (await run(draw(bytes, width, `canvas.toDataURL('${type}', ${quality / 100})`))) as string;
   return Buffer.from(url.slice(url.indexOf(',') + 1), 'base64');
 }
 
 export async function pixelsOf(run: RunOnPage, bytes: Uint8Array): Promise<Pixels> {
-  const [width, height, rgba] = await run(draw(bytes, undefined, '[width, height, new Uint8Array(context.getImageData(0, 0, width, height).data.buffer).toBase64()]')) as [number, number, string];
+  const [width, height, rgba] = (await run(
+    draw(
+      bytes,
+      undefined,
+      '[width, height, new Uint8Array(context.getImageData(0, 0, width, height).data.buffer).toBase64()]',
+    ),
+  )) as [number, number, string];
   return { width, height, rgba: Buffer.from(rgba, 'base64') };
 }
 
@@ -84,7 +94,9 @@ export class EngineDisplays extends Emitter<{ changed: [] }> implements Displays
 
   matching(rect: Rect): Display {
     const shared = ({ bounds }: Display) => overlap(bounds, rect);
-    const best = this.#displays.toSorted((a, b) => shared(b) - shared(a) || distance(a.bounds, rect) - distance(b.bounds, rect))[0];
+    const best = this.#displays.toSorted(
+      (a, b) => shared(b) - shared(a) || distance(a.bounds, rect) - distance(b.bounds, rect),
+    )[0];
     if (!best) throw new Error('There is no display');
     return best;
   }
@@ -97,7 +109,7 @@ export class EngineDisplays extends Emitter<{ changed: [] }> implements Displays
 
   async #read(): Promise<void> {
     const seen = new Map<string, number>();
-    this.#displays = (await this.#run(READ) as Screen[]).map(({ label, ...display }) => {
+    this.#displays = ((await this.#run(READ)) as Screen[]).map(({ label, ...display }) => {
       // The same display keeps its number over restarts and wherever it is placed; twins are told apart by their order.
       const name = `${label} ${display.bounds.width}x${display.bounds.height}`;
       const twin = seen.get(name) ?? 0;

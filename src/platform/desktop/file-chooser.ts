@@ -9,7 +9,13 @@ import { chooserPage } from './pages/chooser.ts';
 import type { ChooserSetup, Entry, Filter, Folder } from './pages/messages.ts';
 import { CHOOSER_BODY, CHOOSER_STYLE } from './pages/chooser-look.ts';
 
-type Request = { title: string; mode: ChooserSetup['mode']; name?: string; filters?: Filter[] | undefined; parent?: Window | null | undefined };
+type Request = {
+  title: string;
+  mode: ChooserSetup['mode'];
+  name?: string;
+  filters?: Filter[] | undefined;
+  parent?: Window | null | undefined;
+};
 
 export function createFileChooser(openSmall: OpenSmall, home = homedir()): Pick<Dialogs, 'openFile' | 'saveFile'> {
   let last = ''; // people choose from the same folder again
@@ -17,11 +23,19 @@ export function createFileChooser(openSmall: OpenSmall, home = homedir()): Pick<
   const choose = async ({ title, mode, name = '', filters = [], parent }: Request): Promise<string | null> => {
     const places = await usualPlaces(home);
     const start = last || places.find((place) => place.name === 'Downloads')?.path || home;
-    let folder = await readFolder(start).catch(() => readFolder(home)).catch(() => readFolder('/'));
+    let folder = await readFolder(start)
+      .catch(() => readFolder(home))
+      .catch(() => readFolder('/'));
     const setup: ChooserSetup = { mode, name: basename(name), filters, places, folder };
     const window = await openSmall({
-      title, width: 760, height: 520, resizable: true, parent: parent && !parent.destroyed ? parent : null,
-      body: CHOOSER_BODY, style: CHOOSER_STYLE, script: `(${chooserPage})(send, on, ${JSON.stringify(setup)});`,
+      title,
+      width: 760,
+      height: 520,
+      resizable: true,
+      parent: parent && !parent.destroyed ? parent : null,
+      body: CHOOSER_BODY,
+      style: CHOOSER_STYLE,
+      script: `(${chooserPage})(send, on, ${JSON.stringify(setup)});`,
     });
     return new Promise((done) => {
       const finish = (path: string) => {
@@ -37,8 +51,10 @@ export function createFileChooser(openSmall: OpenSmall, home = homedir()): Pick<
         let path = resolve(folder.path, typed.replace(/^~(?=\/|$)/, home));
         let there = await stat(path).catch(() => null);
         if (there?.isDirectory()) return mode === 'folder' ? finish(path) : show(path);
-        if (mode !== 'save') return there && mode === 'file' ? finish(path) : window.send('problem', `There is no ${mode} “${typed}”.`);
-        if (/[\\/]$/.test(typed) || !(await isFolder(dirname(path)))) return window.send('problem', `There is no folder “${/[\\/]$/.test(typed) ? typed : dirname(path)}”.`);
+        if (mode !== 'save')
+          return there && mode === 'file' ? finish(path) : window.send('problem', `There is no ${mode} “${typed}”.`);
+        if (/[\\/]$/.test(typed) || !(await isFolder(dirname(path))))
+          return window.send('problem', `There is no folder “${/[\\/]$/.test(typed) ? typed : dirname(path)}”.`);
         if (!there && extension && !extname(path)) {
           path += `.${extension}`;
           there = await stat(path).catch(() => null);
@@ -47,9 +63,14 @@ export function createFileChooser(openSmall: OpenSmall, home = homedir()): Pick<
       };
       // Reading may take long on a slow disk; of two clicks the later one counts.
       let order = Promise.resolve();
-      const inOrder = (work: () => unknown) => { order = order.then(async () => void await work()).catch((error: Error) => window.send('problem', reason(error))); };
+      const inOrder = (work: () => unknown) => {
+        order = order
+          .then(async () => void (await work()))
+          .catch((error: Error) => window.send('problem', reason(error)));
+      };
       window.onMessage((channel, path, extension, replace) => {
-        if (channel === 'show') inOrder(() => show(resolve(folder.path, String(path)), path === '..' ? basename(folder.path) : undefined));
+        if (channel === 'show')
+          inOrder(() => show(resolve(folder.path, String(path)), path === '..' ? basename(folder.path) : undefined));
         if (channel === 'take') inOrder(() => take(String(path), String(extension ?? ''), replace === true));
       });
       window.on('closed', () => done(null));
@@ -57,12 +78,17 @@ export function createFileChooser(openSmall: OpenSmall, home = homedir()): Pick<
   };
 
   return {
-    openFile: ({ title, folder, filters, parent }) => choose({ title, mode: folder ? 'folder' : 'file', filters, parent }),
+    openFile: ({ title, folder, filters, parent }) =>
+      choose({ title, mode: folder ? 'folder' : 'file', filters, parent }),
     saveFile: ({ title, name, filters, parent }) => choose({ title, mode: 'save', name, filters, parent }),
   };
 }
 
-const isFolder = (path: string) => stat(path).then((found) => found.isDirectory(), () => false);
+const isFolder = (path: string) =>
+  stat(path).then(
+    (found) => found.isDirectory(),
+    () => false,
+  );
 
 function reason(error: NodeJS.ErrnoException): string {
   if (error.code === 'EACCES' || error.code === 'EPERM') return 'You may not look into this folder.';
@@ -72,28 +98,53 @@ function reason(error: NodeJS.ErrnoException): string {
 
 async function readFolder(path: string): Promise<Folder> {
   const names = await readdir(path);
-  const entries = await Promise.all(names.map(async (name): Promise<Entry | null> => {
-    const found = await stat(join(path, name)).catch(() => null); // a link that leads nowhere
-    return found && { name, folder: found.isDirectory(), size: found.size, modified: found.mtimeMs };
-  }));
+  const entries = await Promise.all(
+    names.map(async (name): Promise<Entry | null> => {
+      const found = await stat(join(path, name)).catch(() => null); // a link that leads nowhere
+      return found && { name, folder: found.isDirectory(), size: found.size, modified: found.mtimeMs };
+    }),
+  );
   const order = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' });
   return {
-    path, parent: dirname(path) === path ? null : dirname(path),
-    entries: entries.filter((entry) => entry !== null).sort((a, b) => Number(b.folder) - Number(a.folder) || order.compare(a.name, b.name)),
+    path,
+    parent: dirname(path) === path ? null : dirname(path),
+    entries: entries
+      .filter((entry) => entry !== null)
+      .sort((a, b) => Number(b.folder) - Number(a.folder) || order.compare(a.name, b.name)),
   };
 }
 
 /** The user's folders under the names that the desktop gave them, and what is plugged in. */
 async function usualPlaces(home: string): Promise<{ name: string; path: string }[]> {
-  const config = await readFile(join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs'), 'utf8').catch(() => '');
-  const named = new Map([...config.matchAll(/^XDG_(\w+)_DIR="(.*)"$/gm)].map(([, kind, path]) => [kind, path!.replace('$HOME', home)]));
+  const config = await readFile(
+    join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs'),
+    'utf8',
+  ).catch(() => '');
+  const named = new Map(
+    [...config.matchAll(/^XDG_(\w+)_DIR="(.*)"$/gm)].map(([, kind, path]) => [kind, path!.replace('$HOME', home)]),
+  );
   const own = ['Desktop', 'Documents', 'Downloads', 'Music', 'Pictures', 'Videos'].map((name) => ({
-    name, path: named.get(name === 'Downloads' ? 'DOWNLOAD' : name.toUpperCase()) ?? join(home, name),
+    name,
+    path: named.get(name === 'Downloads' ? 'DOWNLOAD' : name.toUpperCase()) ?? join(home, name),
   }));
-  const mounts = process.platform === 'darwin' ? ['/Volumes'] : ['/media', `/media/${basename(home)}`, `/run/media/${basename(home)}`];
-  const plugged = (await Promise.all(mounts.map(async (folder) => (await readdir(folder).catch(() => [])).map((name) => ({ name, path: join(folder, name) })))))
-    .flat().filter(({ path }) => !mounts.includes(path));
+  const mounts =
+    process.platform === 'darwin'
+      ? ['/Volumes']
+      : ['/media', `/media/${basename(home)}`, `/run/media/${basename(home)}`];
+  const plugged = (
+    await Promise.all(
+      mounts.map(async (folder) =>
+        (await readdir(folder).catch(() => [])).map((name) => ({ name, path: join(folder, name) })),
+      ),
+    )
+  )
+    .flat()
+    .filter(({ path }) => !mounts.includes(path));
   const places = [...own, ...plugged].filter(({ path }) => resolve(path) !== resolve(home));
   const there = await Promise.all(places.map(({ path }) => isFolder(path)));
-  return [{ name: 'Home', path: home }, ...places.filter((_, index) => there[index]), { name: 'Computer', path: resolve('/') }];
+  return [
+    { name: 'Home', path: home },
+    ...places.filter((_, index) => there[index]),
+    { name: 'Computer', path: resolve('/') },
+  ];
 }

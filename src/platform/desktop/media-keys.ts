@@ -14,19 +14,38 @@ export function createShortcuts(bus: Bus | null, { name }: { name: string }): Sh
   const player = {
     'org.mpris.MediaPlayer2': {
       properties: {
-        Identity: fixed('s', name), DesktopEntry: fixed('s', 'quib-vantle'),
-        CanQuit: fixed('b', false), CanRaise: fixed('b', false), HasTrackList: fixed('b', false),
-        SupportedUriSchemes: fixed('as', []), SupportedMimeTypes: fixed('as', []),
+        Identity: fixed('s', name),
+        DesktopEntry: fixed('s', 'quib-vantle'),
+        CanQuit: fixed('b', false),
+        CanRaise: fixed('b', false),
+        HasTrackList: fixed('b', false),
+        SupportedUriSchemes: fixed('as', []),
+        SupportedMimeTypes: fixed('as', []),
       },
     },
     'org.mpris.MediaPlayer2.Player': {
       // Keyboards have one key for both, and which of the two a headset sends depends on the state below.
-      methods: { PlayPause: press('MediaPlayPause'), Play: press('MediaPlayPause'), Pause: press('MediaPlayPause'), Next: press('MediaNextTrack'), Previous: press('MediaPreviousTrack') },
+      methods: {
+        PlayPause: press('MediaPlayPause'),
+        Play: press('MediaPlayPause'),
+        Pause: press('MediaPlayPause'),
+        Next: press('MediaNextTrack'),
+        Previous: press('MediaPreviousTrack'),
+      },
       properties: {
         PlaybackStatus: fixed('s', 'Playing'), // desktops send the keys to a playing one first
-        Metadata: fixed('a{sv}', {}), Rate: fixed('d', 1), MinimumRate: fixed('d', 1), MaximumRate: fixed('d', 1), Volume: fixed('d', 1), Position: fixed('x', 0),
-        CanControl: fixed('b', true), CanSeek: fixed('b', false),
-        CanPlay: has('MediaPlayPause'), CanPause: has('MediaPlayPause'), CanGoNext: has('MediaNextTrack'), CanGoPrevious: has('MediaPreviousTrack'),
+        Metadata: fixed('a{sv}', {}),
+        Rate: fixed('d', 1),
+        MinimumRate: fixed('d', 1),
+        MaximumRate: fixed('d', 1),
+        Volume: fixed('d', 1),
+        Position: fixed('x', 0),
+        CanControl: fixed('b', true),
+        CanSeek: fixed('b', false),
+        CanPlay: has('MediaPlayPause'),
+        CanPause: has('MediaPlayPause'),
+        CanGoNext: has('MediaNextTrack'),
+        CanGoPrevious: has('MediaPreviousTrack'),
       },
     },
   };

@@ -6,18 +6,22 @@ import type { ProcessMetric } from '../desktop.ts';
 /** What the engine says about its processes; `cpuTime` is in seconds since the process started. */
 export type EngineProcess = { pid: number; type: string; cpuTime: number };
 
-export function createMetrics(engineProcesses: () => Promise<EngineProcess[]>, { now = () => performance.now() } = {}): () => Promise<ProcessMetric[]> {
+export function createMetrics(
+  engineProcesses: () => Promise<EngineProcess[]>,
+  { now = () => performance.now() } = {},
+): () => Promise<ProcessMetric[]> {
   let last = new Map<number, { cpuTime: number; at: number }>();
   return async () => {
     const main = { pid: process.pid, type: 'Main', cpuTime: cpuSeconds() };
-    const processes = [main, ...await engineProcesses().catch(() => [])]; // while the engine starts again there is only us
+    const processes = [main, ...(await engineProcesses().catch(() => []))]; // while the engine starts again there is only us
     const at = now();
     const memory = await residentKb(processes.map(({ pid }) => pid));
     const next: typeof last = new Map();
     const metrics = processes.map(({ pid, type, cpuTime }) => {
       const before = last.get(pid);
       next.set(pid, { cpuTime, at });
-      const cpu = before && at > before.at ? Math.max(0, (cpuTime - before.cpuTime) / ((at - before.at) / 1000) * 100) : 0;
+      const cpu =
+        before && at > before.at ? Math.max(0, ((cpuTime - before.cpuTime) / ((at - before.at) / 1000)) * 100) : 0;
       return { pid, type: /^gpu/i.test(type) ? 'GPU' : type, cpu, memoryKb: memory.get(pid) ?? 0 };
     });
     last = next;
@@ -39,6 +43,8 @@ async function residentKb(pids: number[]): Promise<Map<number, number>> {
     return new Map(await Promise.all(pids.map(read)));
   }
   if (process.platform === 'win32') return new Map();
-  const lines = await new Promise<string>((done) => { execFile('ps', ['-o', 'pid=,rss=', '-p', pids.join(',')], (_error, output) => done(output)); });
+  const lines = await new Promise<string>((done) => {
+    execFile('ps', ['-o', 'pid=,rss=', '-p', pids.join(',')], (_error, output) => done(output));
+  });
   return new Map([...lines.matchAll(/(\d+)\s+(\d+)/g)].map(([, pid, kb]) => [Number(pid), Number(kb)]));
 }

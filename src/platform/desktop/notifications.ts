@@ -3,10 +3,17 @@ import type { NoteOptions, Notifications } from '../desktop.ts';
 import { Emitter } from '../events.ts';
 import { type Bus, Variant } from './bus.ts';
 
-const SERVICE = { to: 'org.freedesktop.Notifications', path: '/org/freedesktop/Notifications', iface: 'org.freedesktop.Notifications' };
+const SERVICE = {
+  to: 'org.freedesktop.Notifications',
+  path: '/org/freedesktop/Notifications',
+  iface: 'org.freedesktop.Notifications',
+};
 type Note = Emitter<{ clicked: []; action: [string]; closed: [] }>;
 
-export async function createNotifications(bus: Bus | null, { name, icon }: { name: string; icon: string }): Promise<Notifications> {
+export async function createNotifications(
+  bus: Bus | null,
+  { name, icon }: { name: string; icon: string },
+): Promise<Notifications> {
   if (!bus || !(await bus.has(SERVICE.to))) {
     return { supported: false, show: () => Promise.reject(new Error('This desktop shows no notifications')) };
   }
@@ -25,14 +32,23 @@ export async function createNotifications(bus: Bus | null, { name, icon }: { nam
   return {
     supported: true,
     async show({ title, body, silent = false, actions = [] }: NoteOptions) {
-      markup ??= bus.call({ ...SERVICE, member: 'GetCapabilities' }).then(([list]) => (list as string[]).includes('body-markup'), () => false);
-      const text = await markup ? body.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`) : body;
+      markup ??= bus.call({ ...SERVICE, member: 'GetCapabilities' }).then(
+        ([list]) => (list as string[]).includes('body-markup'),
+        () => false,
+      );
+      const text = (await markup) ? body.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`) : body;
       const hints = { 'desktop-entry': new Variant('s', 'quib-vantle'), 'suppress-sound': new Variant('b', silent) };
       const buttons = ['default', 'Open', ...actions.flatMap(({ id, label }) => [id, label])];
-      const [id] = await bus.call({ ...SERVICE, member: 'Notify', signature: 'susssasa{sv}i', args: [name, 0, icon, title, text, buttons, hints, -1] }) as [number];
+      const [id] = (await bus.call({
+        ...SERVICE,
+        member: 'Notify',
+        signature: 'susssasa{sv}i',
+        args: [name, 0, icon, title, text, buttons, hints, -1],
+      })) as [number];
       const note: Note = new Emitter();
       shown.set(id, note);
-      const close = () => void bus.call({ ...SERVICE, member: 'CloseNotification', signature: 'u', args: [id] }).catch(() => {});
+      const close = () =>
+        void bus.call({ ...SERVICE, member: 'CloseNotification', signature: 'u', args: [id] }).catch(() => {});
       return Object.assign(note, { close });
     },
   };

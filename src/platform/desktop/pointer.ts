@@ -14,7 +14,10 @@ const COOKIE = 'MIT-MAGIC-COOKIE-1';
  * In the units of window bounds, of which `scale` says how many pixels one has. Null where there is no X server of this
  * machine, or it does not answer.
  */
-export function createPointer(scale: () => number, env: Record<string, string | undefined> = process.env): () => Promise<Point | null> {
+export function createPointer(
+  scale: () => number,
+  env: Record<string, string | undefined> = process.env,
+): () => Promise<Point | null> {
   const display = /^(?:unix)?:(\d+)/.exec(env.DISPLAY ?? '')?.[1];
   if (!display || env.WAYLAND_DISPLAY) return async () => null;
   let server: Promise<XServer> | null = null;
@@ -69,7 +72,9 @@ class XServer {
         this.#waiting.shift()?.(rest.subarray(0, 32));
       }
     });
-    socket.on('close', () => { for (const fail of this.#failed.splice(0)) fail(new Error('The X server closed the connection')); });
+    socket.on('close', () => {
+      for (const fail of this.#failed.splice(0)) fail(new Error('The X server closed the connection'));
+    });
   }
 
   static open(display: string, secret: Buffer): Promise<XServer> {
@@ -108,9 +113,11 @@ class XServer {
     question.writeUInt32LE(this.#root, 4);
     return new Promise((resolve, reject) => {
       this.#failed.push(reject);
-      this.#waiting.push((answer) => answer[0] === 1
-        ? resolve({ x: answer.readInt16LE(16), y: answer.readInt16LE(18) })
-        : reject(new Error('The X server knows no pointer')));
+      this.#waiting.push((answer) =>
+        answer[0] === 1
+          ? resolve({ x: answer.readInt16LE(16), y: answer.readInt16LE(18) })
+          : reject(new Error('The X server knows no pointer')),
+      );
       this.#socket.write(question);
     });
   }

@@ -3,7 +3,11 @@ import { spawn } from 'node:child_process';
 import type { PowerSaver } from '../desktop.ts';
 import type { Bus } from './bus.ts';
 
-const SERVICE = { to: 'org.freedesktop.ScreenSaver', path: '/org/freedesktop/ScreenSaver', iface: 'org.freedesktop.ScreenSaver' };
+const SERVICE = {
+  to: 'org.freedesktop.ScreenSaver',
+  path: '/org/freedesktop/ScreenSaver',
+  iface: 'org.freedesktop.ScreenSaver',
+};
 
 export function createPowerSaver(platform: NodeJS.Platform, bus: Bus | null, { name }: { name: string }): PowerSaver {
   return {
@@ -13,12 +17,16 @@ export function createPowerSaver(platform: NodeJS.Platform, bus: Bus | null, { n
         return () => void child.kill();
       }
       // Where no service answers there is no screen saver to hold back either.
-      const held = bus?.call({ ...SERVICE, member: 'Inhibit', signature: 'ss', args: [name, reason] }).catch(() => null);
+      const held = bus
+        ?.call({ ...SERVICE, member: 'Inhibit', signature: 'ss', args: [name, reason] })
+        .catch(() => null);
       let released = false;
       return () => {
         if (released) return;
         released = true;
-        void held?.then((cookie) => cookie && bus?.call({ ...SERVICE, member: 'UnInhibit', signature: 'u', args: cookie })).catch(() => {});
+        void held
+          ?.then((cookie) => cookie && bus?.call({ ...SERVICE, member: 'UnInhibit', signature: 'u', args: cookie }))
+          .catch(() => {});
       };
     },
   };

@@ -5,32 +5,40 @@ import { openSecrets, systemKeyring } from './secrets.ts';
 
 const missing = ['dbus-daemon', 'gnome-keyring-daemon'].filter((program) => !installed(program));
 
-describe.skipIf(missing.length)(`secrets with a real keyring${missing.length ? ` (skipped: ${missing} not installed)` : ''}`, () => {
-  let desktop: PrivateBus;
-  beforeAll(async () => { desktop = await startPrivateBus(); });
-  afterAll(() => desktop.stop());
-  const open = async (options = {}) => {
-    const { secrets, ready } = openSecrets(systemKeyring('linux', () => connectBus(desktop.address)), options);
-    await ready;
-    return secrets;
-  };
+describe.skipIf(missing.length)(
+  `secrets with a real keyring${missing.length ? ` (skipped: ${missing} not installed)` : ''}`,
+  () => {
+    let desktop: PrivateBus;
+    beforeAll(async () => {
+      desktop = await startPrivateBus();
+    });
+    afterAll(() => desktop.stop());
+    const open = async (options = {}) => {
+      const { secrets, ready } = openSecrets(
+        systemKeyring('linux', () => connectBus(desktop.address)),
+        options,
+      );
+      await ready;
+      return secrets;
+    };
 
-  test('without a keyring nothing is sealed; with one a later start reads what an earlier one sealed', async () => {
-    const without = await open();
-    expect([without.available, without.backend]).toEqual([false, '']);
-    expect(() => without.encrypt('x')).toThrow('not available');
+    test('without a keyring nothing is sealed; with one a later start reads what an earlier one sealed', async () => {
+      const without = await open();
+      expect([without.available, without.backend]).toEqual([false, '']);
+      expect(() => without.encrypt('x')).toThrow('not available');
 
-    await desktop.startKeyring();
-    const first = await open();
-    expect([first.available, first.backend]).toEqual([true, 'secret-service']);
-    const sealed = first.encrypt('Grüße 🔑');
-    expect(Buffer.from(sealed).includes('Gr')).toBe(false);
-    const later = await open();
-    expect(later.decrypt(sealed)).toBe('Grüße 🔑');
-    sealed[sealed.length - 1]! ^= 1;
-    expect(() => later.decrypt(sealed)).toThrow();
-  });
-});
+      await desktop.startKeyring();
+      const first = await open();
+      expect([first.available, first.backend]).toEqual([true, 'secret-service']);
+      const sealed = first.encrypt('Grüße 🔑');
+      expect(Buffer.from(sealed).includes('Gr')).toBe(false);
+      const later = await open();
+      expect(later.decrypt(sealed)).toBe('Grüße 🔑');
+      sealed[sealed.length - 1]! ^= 1;
+      expect(() => later.decrypt(sealed)).toThrow();
+    });
+  },
+);
 
 describe.skipIf(missing.length)('secrets with a locked keyring', () => {
   test('a prompt that nobody answers holds nothing up', async () => {
@@ -38,7 +46,10 @@ describe.skipIf(missing.length)('secrets with a locked keyring', () => {
     try {
       await desktop.startKeyring({ locked: true });
       const started = Date.now();
-      const { secrets, ready } = openSecrets(systemKeyring('linux', () => connectBus(desktop.address)), { patience: 200 });
+      const { secrets, ready } = openSecrets(
+        systemKeyring('linux', () => connectBus(desktop.address)),
+        { patience: 200 },
+      );
       await ready;
       expect(Date.now() - started).toBeLessThan(1000);
       expect(secrets.available).toBe(false);

@@ -12,19 +12,29 @@ const LABEL = 'Quib Vantle';
  * The keyring may have to ask the user for its password, so the wait has an end: `ready` resolves then, and the secrets
  * become available whenever the answer comes.
  */
-export function openSecrets(source: KeySource, { patience = 1500, report = (_problem: string) => {} } = {}): { secrets: Secrets; ready: Promise<void> } {
+export function openSecrets(
+  source: KeySource,
+  { patience = 1500, report = (_problem: string) => {} } = {},
+): { secrets: Secrets; ready: Promise<void> } {
   let key: Uint8Array | null = null;
-  const fetched = source.fetch().then((found) => {
-    if (found && found.length !== 32) throw new Error('the stored key is damaged');
-    key = found;
-  }).catch((error: Error) => report(`The keyring gave no key: ${error.message}`));
+  const fetched = source
+    .fetch()
+    .then((found) => {
+      if (found && found.length !== 32) throw new Error('the stored key is damaged');
+      key = found;
+    })
+    .catch((error: Error) => report(`The keyring gave no key: ${error.message}`));
   const usable = () => {
     if (!key) throw new Error('The system keyring is not available');
     return key;
   };
   const secrets: Secrets = {
-    get available() { return key !== null; },
-    get backend() { return key ? source.name : ''; },
+    get available() {
+      return key !== null;
+    },
+    get backend() {
+      return key ? source.name : '';
+    },
     encrypt(text) {
       const nonce = randomBytes(12);
       const cipher = createCipheriv('aes-256-gcm', usable(), nonce);
@@ -34,12 +44,16 @@ export function openSecrets(source: KeySource, { patience = 1500, report = (_pro
     decrypt(sealed) {
       const secret = usable();
       if (sealed[0] !== FORMAT || sealed.length < 29) throw new Error('This is no sealed text');
-      const decipher = createDecipheriv('aes-256-gcm', secret, sealed.subarray(1, 13), { authTagLength: 16 }).setAuthTag(sealed.subarray(13, 29));
+      const decipher = createDecipheriv('aes-256-gcm', secret, sealed.subarray(1, 13), {
+        authTagLength: 16,
+      }).setAuthTag(sealed.subarray(13, 29));
       return Buffer.concat([decipher.update(sealed.subarray(29)), decipher.final()]).toString('utf8');
     },
   };
   let timer: NodeJS.Timeout | undefined;
-  const limit = new Promise<void>((resolve) => { timer = setTimeout(resolve, patience); });
+  const limit = new Promise<void>((resolve) => {
+    timer = setTimeout(resolve, patience);
+  });
   return { secrets, ready: Promise.race([fetched, limit]).finally(() => clearTimeout(timer)) };
 }
 
@@ -61,30 +75,48 @@ async function fetchFromSecretService(bus: Bus | null): Promise<Uint8Array | nul
   if (!bus || !(await bus.has(SERVICE))) return null;
   const call = (path: string, iface: string, member: string, signature: string, ...args: unknown[]) =>
     bus.call({ to: SERVICE, path, iface: `${IFACE}.${iface}`, member, signature, args, timeout: 30_000 });
-  const [, session] = await call(ROOT, 'Service', 'OpenSession', 'sv', 'plain', new Variant('s', '')) as [unknown, string];
+  const [, session] = (await call(ROOT, 'Service', 'OpenSession', 'sv', 'plain', new Variant('s', ''))) as [
+    unknown,
+    string,
+  ];
 
   const unlock = async (objects: string[]) => {
-    const [, prompt] = await call(ROOT, 'Service', 'Unlock', 'ao', objects) as [string[], string];
+    const [, prompt] = (await call(ROOT, 'Service', 'Unlock', 'ao', objects)) as [string[], string];
     await answered(bus, prompt);
   };
-  const [open, locked] = await call(ROOT, 'Service', 'SearchItems', 'a{ss}', ATTRIBUTES) as [string[], string[]];
+  const [open, locked] = (await call(ROOT, 'Service', 'SearchItems', 'a{ss}', ATTRIBUTES)) as [string[], string[]];
   const item = open[0] ?? locked[0];
   if (item) {
     if (!open.length) await unlock([item]);
-    const [[, , value]] = await call(item, 'Item', 'GetSecret', 'o', session) as [[string, Uint8Array, Uint8Array]];
+    const [[, , value]] = (await call(item, 'Item', 'GetSecret', 'o', session)) as [[string, Uint8Array, Uint8Array]];
     return Buffer.from(Buffer.from(value).toString(), 'base64');
   }
 
-  let [collection] = await call(ROOT, 'Service', 'ReadAlias', 's', 'default') as [string];
+  let [collection] = (await call(ROOT, 'Service', 'ReadAlias', 's', 'default')) as [string];
   if (collection === '/') {
-    const [made, prompt] = await call(ROOT, 'Service', 'CreateCollection', 'a{sv}s', { [`${IFACE}.Collection.Label`]: new Variant('s', 'Login') }, 'default') as [string, string];
-    collection = made === '/' ? await answered(bus, prompt) as string : made;
+    const [made, prompt] = (await call(
+      ROOT,
+      'Service',
+      'CreateCollection',
+      'a{sv}s',
+      { [`${IFACE}.Collection.Label`]: new Variant('s', 'Login') },
+      'default',
+    )) as [string, string];
+    collection = made === '/' ? ((await answered(bus, prompt)) as string) : made;
   } else await unlock([collection]);
   const key = randomBytes(32);
-  const [, prompt] = await call(collection, 'Collection', 'CreateItem', 'a{sv}(oayays)b', {
-    [`${IFACE}.Item.Label`]: new Variant('s', LABEL),
-    [`${IFACE}.Item.Attributes`]: new Variant('a{ss}', ATTRIBUTES),
-  }, [session, Buffer.alloc(0), Buffer.from(key.toString('base64')), 'text/plain'], true) as [string, string];
+  const [, prompt] = (await call(
+    collection,
+    'Collection',
+    'CreateItem',
+    'a{sv}(oayays)b',
+    {
+      [`${IFACE}.Item.Label`]: new Variant('s', LABEL),
+      [`${IFACE}.Item.Attributes`]: new Variant('a{ss}', ATTRIBUTES),
+    },
+    [session, Buffer.alloc(0), Buffer.from(key.toString('base64')), 'text/plain'],
+    true,
+  )) as [string, string];
   await answered(bus, prompt);
   return key;
 }
@@ -93,10 +125,19 @@ async function fetchFromSecretService(bus: Bus | null): Promise<Uint8Array | nul
 async function answered(bus: Bus, prompt: string): Promise<unknown> {
   if (prompt === '/') return null;
   const { promise, resolve, reject } = Promise.withResolvers<unknown>();
-  const off = await bus.listen({ from: SERVICE, path: prompt, iface: `${IFACE}.Prompt`, member: 'Completed' }, ({ args: [dismissed, result] }) =>
-    dismissed ? reject(new Error('it stayed locked')) : resolve(result));
+  const off = await bus.listen(
+    { from: SERVICE, path: prompt, iface: `${IFACE}.Prompt`, member: 'Completed' },
+    ({ args: [dismissed, result] }) => (dismissed ? reject(new Error('it stayed locked')) : resolve(result)),
+  );
   try {
-    await bus.call({ to: SERVICE, path: prompt, iface: `${IFACE}.Prompt`, member: 'Prompt', signature: 's', args: [''] });
+    await bus.call({
+      to: SERVICE,
+      path: prompt,
+      iface: `${IFACE}.Prompt`,
+      member: 'Prompt',
+      signature: 's',
+      args: [''],
+    });
     return await promise;
   } finally {
     off();

@@ -25,7 +25,16 @@ describe.skipIf(!there)(`services of the desktop${there ? '' : ' (skipped: dbus-
     expect(await desktop.own(name)).toBe(true);
   };
   const property = async (to: string, path: string, iface: string, name: string) =>
-    (await desktop.call({ to, path, iface: 'org.freedesktop.DBus.Properties', member: 'Get', signature: 'ss', args: [iface, name] }))[0];
+    (
+      await desktop.call({
+        to,
+        path,
+        iface: 'org.freedesktop.DBus.Properties',
+        member: 'Get',
+        signature: 'ss',
+        args: [iface, name],
+      })
+    )[0];
 
   test('notifications: text is no markup; clicks, buttons and closing reach the one that was shown', async () => {
     const name = 'org.freedesktop.Notifications';
@@ -33,19 +42,37 @@ describe.skipIf(!there)(`services of the desktop${there ? '' : ' (skipped: dbus-
     expect((await createNotifications(ours, { name: 'Test', icon: '' })).supported).toBe(false);
     const asked: unknown[][] = [];
     const closed: unknown[] = [];
-    await offer(name, path, { methods: {
-      GetCapabilities: { out: 'as', run: () => ['actions', 'body-markup'] },
-      Notify: { out: 'u', run: (...args) => asked.push(args) },
-      CloseNotification: { run: (id) => closed.push(id) },
-    } });
+    await offer(name, path, {
+      methods: {
+        GetCapabilities: { out: 'as', run: () => ['actions', 'body-markup'] },
+        Notify: { out: 'u', run: (...args) => asked.push(args) },
+        CloseNotification: { run: (id) => closed.push(id) },
+      },
+    });
     const notifications = await createNotifications(ours, { name: 'Test', icon: '/icon.png' });
     expect(notifications.supported).toBe(true);
-    const note = await notifications.show({ title: 'A & B', body: '<b>5 > 3</b>', actions: [{ id: 'answer', label: 'Answer' }] });
+    const note = await notifications.show({
+      title: 'A & B',
+      body: '<b>5 > 3</b>',
+      actions: [{ id: 'answer', label: 'Answer' }],
+    });
     const other = await notifications.show({ title: 'Other', body: '' });
-    expect(asked[0]).toMatchObject(['Test', 0, '/icon.png', 'A & B', '&#60;b&#62;5 &#62; 3&#60;/b&#62;', ['default', 'Open', 'answer', 'Answer'], {}, -1]);
+    expect(asked[0]).toMatchObject([
+      'Test',
+      0,
+      '/icon.png',
+      'A & B',
+      '&#60;b&#62;5 &#62; 3&#60;/b&#62;',
+      ['default', 'Open', 'answer', 'Answer'],
+      {},
+      -1,
+    ]);
 
     const heard: string[] = [];
-    for (const [label, source] of [['note', note], ['other', other]] as const) {
+    for (const [label, source] of [
+      ['note', note],
+      ['other', other],
+    ] as const) {
       source.on('clicked', () => heard.push(`${label} clicked`));
       source.on('action', (id) => heard.push(`${label} ${id}`));
       source.on('closed', () => heard.push(`${label} closed`));
@@ -60,15 +87,26 @@ describe.skipIf(!there)(`services of the desktop${there ? '' : ' (skipped: dbus-
 
   test('tray: the icon appears in a panel that starts later and in one that starts again, with its picture and menu', async () => {
     const ran: string[] = [];
-    const tray = await createTray(ours, { name: 'Test', decode: async () => ({ width: 1, height: 1, rgba: Uint8Array.of(1, 2, 3, 4) }) });
+    const tray = await createTray(ours, {
+      name: 'Test',
+      decode: async () => ({ width: 1, height: 1, rgba: Uint8Array.of(1, 2, 3, 4) }),
+    });
     expect(tray.supported).toBe(false);
     const icon = await tray.show({
-      icon: new Uint8Array(), tooltip: 'test', click: () => ran.push('click'),
-      menu: [{ label: 'Open a_b', run: () => ran.push('open') }, { separator: true }, { label: 'Off', enabled: false, run: () => ran.push('off') }],
+      icon: new Uint8Array(),
+      tooltip: 'test',
+      click: () => ran.push('click'),
+      menu: [
+        { label: 'Open a_b', run: () => ran.push('open') },
+        { separator: true },
+        { label: 'Off', enabled: false, run: () => ran.push('off') },
+      ],
     });
     const registered: string[] = [];
     const watcher = 'org.kde.StatusNotifierWatcher';
-    const service = { methods: { RegisterStatusNotifierItem: { run: (item: unknown) => registered.push(item as string) } } };
+    const service = {
+      methods: { RegisterStatusNotifierItem: { run: (item: unknown) => registered.push(item as string) } },
+    };
     await offer(watcher, '/StatusNotifierWatcher', service);
     await vi.waitFor(() => expect(registered).toHaveLength(1));
     expect(tray.supported).toBe(true);
@@ -79,14 +117,27 @@ describe.skipIf(!there)(`services of the desktop${there ? '' : ' (skipped: dbus-
     const to = registered[0]!;
     const item = 'org.kde.StatusNotifierItem';
     expect(await property(to, '/StatusNotifierItem', item, 'IconPixmap')).toEqual([[1, 1, Buffer.of(4, 1, 2, 3)]]);
-    const path = await property(to, '/StatusNotifierItem', item, 'Menu') as string;
-    const menu = (member: string, signature: string, ...args: unknown[]) => desktop.call({ to, path, iface: 'com.canonical.dbusmenu', member, signature, args });
-    const [, [, , items]] = await menu('GetLayout', 'iias', 0, -1, []) as [number, [number, object, [number, object][]]];
+    const path = (await property(to, '/StatusNotifierItem', item, 'Menu')) as string;
+    const menu = (member: string, signature: string, ...args: unknown[]) =>
+      desktop.call({ to, path, iface: 'com.canonical.dbusmenu', member, signature, args });
+    const [, [, , items]] = (await menu('GetLayout', 'iias', 0, -1, [])) as [
+      number,
+      [number, object, [number, object][]],
+    ];
     expect(items.map(([id, properties]) => [id, properties])).toEqual([
-      [1, { label: 'Open a__b', enabled: true }], [2, { type: 'separator' }], [3, { label: 'Off', enabled: false }],
+      [1, { label: 'Open a__b', enabled: true }],
+      [2, { type: 'separator' }],
+      [3, { label: 'Off', enabled: false }],
     ]);
     for (const id of [1, 3]) await menu('Event', 'isvu', id, 'clicked', new Variant('s', ''), 0);
-    await desktop.call({ to, path: '/StatusNotifierItem', iface: item, member: 'Activate', signature: 'ii', args: [0, 0] });
+    await desktop.call({
+      to,
+      path: '/StatusNotifierItem',
+      iface: item,
+      member: 'Activate',
+      signature: 'ii',
+      args: [0, 0],
+    });
     expect(ran).toEqual(['open', 'click']);
     icon.remove();
     await vi.waitFor(async () => expect(await desktop.has(to)).toBe(false));
@@ -98,7 +149,8 @@ describe.skipIf(!there)(`services of the desktop${there ? '' : ' (skipped: dbus-
     expect(await shortcuts.register('MediaPlayPause', () => ran.push('toggle'))).toBe(true);
     expect(await shortcuts.register('MediaNextTrack', () => ran.push('next'))).toBe(true);
     const to = `org.mpris.MediaPlayer2.quib_vantle.instance${process.pid}`;
-    const press = (member: string) => desktop.call({ to, path: '/org/mpris/MediaPlayer2', iface: 'org.mpris.MediaPlayer2.Player', member });
+    const press = (member: string) =>
+      desktop.call({ to, path: '/org/mpris/MediaPlayer2', iface: 'org.mpris.MediaPlayer2.Player', member });
     await press('PlayPause');
     shortcuts.unregister('MediaPlayPause');
     await press('PlayPause');
@@ -111,14 +163,27 @@ describe.skipIf(!there)(`services of the desktop${there ? '' : ' (skipped: dbus-
 
   test('power saver: each hold is ended once, also one ended before the desktop answered', async () => {
     const calls: unknown[][] = [];
-    await offer('org.freedesktop.ScreenSaver', '/org/freedesktop/ScreenSaver', { methods: {
-      Inhibit: { out: 'u', run: (name, reason) => { calls.push(['hold', name, reason]); return 40 + calls.length; } },
-      UnInhibit: { run: (cookie) => calls.push(['end', cookie]) },
-    } });
+    await offer('org.freedesktop.ScreenSaver', '/org/freedesktop/ScreenSaver', {
+      methods: {
+        Inhibit: {
+          out: 'u',
+          run: (name, reason) => {
+            calls.push(['hold', name, reason]);
+            return 40 + calls.length;
+          },
+        },
+        UnInhibit: { run: (cookie) => calls.push(['end', cookie]) },
+      },
+    });
     const end = createPowerSaver('linux', ours, { name: 'Test' }).hold('film');
     end();
     end();
-    await vi.waitFor(() => expect(calls).toEqual([['hold', 'Test', 'film'], ['end', 41]]));
+    await vi.waitFor(() =>
+      expect(calls).toEqual([
+        ['hold', 'Test', 'film'],
+        ['end', 41],
+      ]),
+    );
   });
 
   test('theme: follows the desktop unless the user chose, and tells only real changes', async () => {
@@ -127,12 +192,22 @@ describe.skipIf(!there)(`services of the desktop${there ? '' : ' (skipped: dbus-
 
     const path = '/org/freedesktop/portal/desktop';
     const settings = 'org.freedesktop.portal.Settings';
-    await offer('org.freedesktop.portal.Desktop', path, { methods: { Read: { out: 'v', run: () => new Variant('v', new Variant('u', 1)) } } }, settings);
+    await offer(
+      'org.freedesktop.portal.Desktop',
+      path,
+      { methods: { Read: { out: 'v', run: () => new Variant('v', new Variant('u', 1)) } } },
+      settings,
+    );
     const theme = await createTheme('linux', ours, { env: { HOME: '/nowhere' }, patience: 2000 });
     const seen: boolean[] = [];
     theme.on('changed', () => seen.push(theme.dark));
     expect(theme.dark).toBe(true);
-    const change = (scheme: number) => desktop.emit(path, settings, 'SettingChanged', 'ssv', ['org.freedesktop.appearance', 'color-scheme', new Variant('u', scheme)]);
+    const change = (scheme: number) =>
+      desktop.emit(path, settings, 'SettingChanged', 'ssv', [
+        'org.freedesktop.appearance',
+        'color-scheme',
+        new Variant('u', scheme),
+      ]);
     change(1);
     change(2);
     await vi.waitFor(() => expect(seen).toEqual([false]));

@@ -9,7 +9,9 @@ import { type Launch, ProfileInUse, takeInstance } from './single-instance.ts';
 const module = fileURLToPath(new URL('./single-instance.ts', import.meta.url));
 let userData: string;
 const children: ChildProcess[] = [];
-beforeEach(() => { userData = mkdtempSync(join(tmpdir(), 'instance-test-')); });
+beforeEach(() => {
+  userData = mkdtempSync(join(tmpdir(), 'instance-test-'));
+});
 afterEach(() => {
   for (const child of children.splice(0)) child.kill('SIGKILL');
   rmSync(userData, { recursive: true });
@@ -21,9 +23,14 @@ async function launchOther(...args: string[]): Promise<{ child: ChildProcess; sa
     const lock = await takeInstance(${JSON.stringify(userData)}, { args: ${JSON.stringify(args)}, cwd: '/somewhere' });
     console.log(lock ? 'held' : 'handed over');
     if (lock) setInterval(() => {}, 1000);`;
-  const child = spawn(process.execPath, ['--input-type=module', '-e', script], { stdio: ['ignore', 'pipe', 'inherit'] });
+  const child = spawn(process.execPath, ['--input-type=module', '-e', script], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  });
   children.push(child);
-  return { child, said: await new Promise((resolve) => child.stdout!.once('data', (data) => resolve(String(data).trim()))) };
+  return {
+    child,
+    said: await new Promise((resolve) => child.stdout!.once('data', (data) => resolve(String(data).trim()))),
+  };
 }
 
 test('later launches hand over their arguments, also those before anybody listens', async () => {
@@ -33,7 +40,10 @@ test('later launches hand over their arguments, also those before anybody listen
   const launches: Launch[] = [];
   lock!.onLaunch((launch) => launches.push(launch));
   expect((await launchOther('--x', 'zwei\nZeilen')).said).toBe('handed over');
-  expect(launches).toEqual([{ args: ['https://a.test/?q=ä b'], cwd: '/somewhere' }, { args: ['--x', 'zwei\nZeilen'], cwd: '/somewhere' }]);
+  expect(launches).toEqual([
+    { args: ['https://a.test/?q=ä b'], cwd: '/somewhere' },
+    { args: ['--x', 'zwei\nZeilen'], cwd: '/somewhere' },
+  ]);
   lock!.release();
   expect((await launchOther()).said).toBe('held');
 });

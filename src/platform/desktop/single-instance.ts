@@ -26,7 +26,11 @@ export class ProfileInUse extends Error {
  * Takes the lock, or hands `launch` to the process that has it and resolves with null: then this process must end.
  * A holder that is just quitting is waited for.
  */
-export async function takeInstance(userData: string, launch: Launch, { patience = 5000 } = {}): Promise<InstanceLock | null> {
+export async function takeInstance(
+  userData: string,
+  launch: Launch,
+  { patience = 5000 } = {},
+): Promise<InstanceLock | null> {
   mkdirSync(userData, { recursive: true, mode: 0o700 });
   const addressFile = join(userData, 'instance.json');
   const until = Date.now() + patience;
@@ -35,7 +39,9 @@ export async function takeInstance(userData: string, launch: Launch, { patience 
     if (held) return await serve(held, addressFile);
     if (await handOver(addressFile, launch, until - Date.now())) return null;
     if (Date.now() >= until) {
-      throw new ProfileInUse(`Another process uses the folder ${userData} but does not answer. End that process, then start again.`);
+      throw new ProfileInUse(
+        `Another process uses the folder ${userData} but does not answer. End that process, then start again.`,
+      );
     }
     await sleep(50);
   }
@@ -59,13 +65,16 @@ async function serve(held: DatabaseSync, addressFile: string): Promise<InstanceL
   const waiting: Launch[] = [];
   let listener: ((launch: Launch) => void) | null = null;
   const server = createServer((socket) => {
-    void readLine(socket).then((line) => {
-      const launch = parseLaunch(line);
-      socket.end(launch ? 'ok\n' : 'no\n');
-      if (!launch) return;
-      if (listener) listener(launch);
-      else waiting.push(launch);
-    }, () => socket.destroy());
+    void readLine(socket).then(
+      (line) => {
+        const launch = parseLaunch(line);
+        socket.end(launch ? 'ok\n' : 'no\n');
+        if (!launch) return;
+        if (listener) listener(launch);
+        else waiting.push(launch);
+      },
+      () => socket.destroy(),
+    );
   });
   try {
     forgetAddress(addressFile); // left by a process that crashed
@@ -124,13 +133,16 @@ function forgetAddress(addressFile: string): void {
 function rmdirIfEmpty(folder: string): void {
   try {
     rmdirSync(folder);
-  } catch { /* it holds something else */ }
+  } catch {
+    /* it holds something else */
+  }
 }
 
-const listen = (server: Server, address: string) => new Promise<void>((resolve, reject) => {
-  server.once('error', reject);
-  server.listen(address, resolve);
-});
+const listen = (server: Server, address: string) =>
+  new Promise<void>((resolve, reject) => {
+    server.once('error', reject);
+    server.listen(address, resolve);
+  });
 
 async function handOver(addressFile: string, launch: Launch, patience: number): Promise<boolean> {
   const address = readAddress(addressFile);
@@ -139,7 +151,7 @@ async function handOver(addressFile: string, launch: Launch, patience: number): 
   const timer = setTimeout(() => socket.destroy(new Error('no answer')), patience);
   try {
     socket.write(`${JSON.stringify(launch)}\n`);
-    return await readLine(socket) === 'ok';
+    return (await readLine(socket)) === 'ok';
   } catch {
     return false;
   } finally {
@@ -167,7 +179,9 @@ function readLine(socket: Socket): Promise<string> {
 function parseLaunch(line: string): Launch | null {
   try {
     const { args, cwd } = JSON.parse(line) as Partial<Launch>;
-    return Array.isArray(args) && args.every((arg) => typeof arg === 'string') && typeof cwd === 'string' ? { args, cwd } : null;
+    return Array.isArray(args) && args.every((arg) => typeof arg === 'string') && typeof cwd === 'string'
+      ? { args, cwd }
+      : null;
   } catch {
     return null;
   }

@@ -7,7 +7,8 @@ import { createSystem } from './system.ts';
 
 let home: string;
 let env: Record<string, string>;
-const opened = () => existsSync(join(home, 'opened')) ? readFileSync(join(home, 'opened'), 'utf8').trim().split('\n') : [];
+const opened = () =>
+  existsSync(join(home, 'opened')) ? readFileSync(join(home, 'opened'), 'utf8').trim().split('\n') : [];
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'system-test-'));
   mkdirSync(join(home, 'bin'));
@@ -16,19 +17,31 @@ beforeEach(() => {
     chmodSync(join(home, 'bin', name), 0o755);
   };
   stub('xdg-open', `[ "$1" = ${home}/unknown.zzz ] && exit 4; echo "$#:$1" >> ${home}/opened`);
-  stub('xdg-mime', `if [ "$1" = query ]; then cat "${home}/$(basename "$3")" 2>/dev/null; else echo "$2" > "${home}/$(basename "$3")"; fi`);
+  stub(
+    'xdg-mime',
+    `if [ "$1" = query ]; then cat "${home}/$(basename "$3")" 2>/dev/null; else echo "$2" > "${home}/$(basename "$3")"; fi`,
+  );
   env = { PATH: `${home}/bin:${process.env.PATH}`, HOME: home };
 });
 afterEach(() => rmSync(home, { recursive: true }));
 
 const create = (program = '/opt/quib') =>
-  createSystem({ platform: 'linux', bus: null, launcher: { program, args: [] }, name: 'Test', icon: '/icon.png', metrics: async () => [], env });
+  createSystem({
+    platform: 'linux',
+    bus: null,
+    launcher: { program, args: [] },
+    name: 'Test',
+    icon: '/icon.png',
+    metrics: async () => [],
+    env,
+  });
 
 test('addresses go out as one argument, only web addresses, and come back when this browser is the default one', async () => {
   const system = create();
   await system.openExternal('https://a.test/?q=$(touch x)&b;c');
   expect(opened()).toEqual(['1:https://a.test/?q=$(touch%20x)&b;c']);
-  for (const address of ['file:///etc/passwd', 'javascript:1', '--help', '']) await expect(system.openExternal(address)).rejects.toThrow();
+  for (const address of ['file:///etc/passwd', 'javascript:1', '--help', ''])
+    await expect(system.openExternal(address)).rejects.toThrow();
 
   await system.openContact('mailto:ada@a.test?subject=Hi&attach=/etc/passwd');
   expect(opened().at(-1)).toBe('1:mailto:ada@a.test?subject=Hi');

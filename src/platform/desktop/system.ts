@@ -21,22 +21,47 @@ export type SystemDependencies = {
 };
 
 const ENTRY = 'quib-vantle.desktop';
-const FILES = { to: 'org.freedesktop.FileManager1', path: '/org/freedesktop/FileManager1', iface: 'org.freedesktop.FileManager1' };
+const FILES = {
+  to: 'org.freedesktop.FileManager1',
+  path: '/org/freedesktop/FileManager1',
+  iface: 'org.freedesktop.FileManager1',
+};
 
-export function createSystem({ platform, bus, launcher, name, icon, metrics, env = process.env }: SystemDependencies): System {
+export function createSystem({
+  platform,
+  bus,
+  launcher,
+  name,
+  icon,
+  metrics,
+  env = process.env,
+}: SystemDependencies): System {
   const home = env.HOME || homedir();
-  const entry = (more: string[], args: string[]) => [
-    '[Desktop Entry]', 'Type=Application', `Name=${name}`, `Exec=${execLine([launcher.program, ...launcher.args], args)}`, 'Terminal=false', ...more, '',
-  ].join('\n');
+  const entry = (more: string[], args: string[]) =>
+    [
+      '[Desktop Entry]',
+      'Type=Application',
+      `Name=${name}`,
+      `Exec=${execLine([launcher.program, ...launcher.args], args)}`,
+      'Terminal=false',
+      ...more,
+      '',
+    ].join('\n');
   const opener = (target: string): [string, string[]] =>
-    platform === 'linux' ? ['xdg-open', [target]] : platform === 'darwin' ? ['open', [target]] : ['explorer.exe', [target]];
+    platform === 'linux'
+      ? ['xdg-open', [target]]
+      : platform === 'darwin'
+        ? ['open', [target]]
+        : ['explorer.exe', [target]];
 
   const system: System = {
     openHere: null,
     async openExternal(address) {
       const url = URL.parse(address);
-      if (url?.protocol !== 'http:' && url?.protocol !== 'https:') throw new Error('Only web addresses are opened in the default browser');
-      if (system.openHere && await system.isDefaultBrowser(url.protocol === 'http:' ? 'http' : 'https')) return system.openHere(url.href);
+      if (url?.protocol !== 'http:' && url?.protocol !== 'https:')
+        throw new Error('Only web addresses are opened in the default browser');
+      if (system.openHere && (await system.isDefaultBrowser(url.protocol === 'http:' ? 'http' : 'https')))
+        return system.openHere(url.href);
       const problem = await launch(...opener(url.href), env);
       if (problem) throw new Error(problem);
     },
@@ -48,28 +73,42 @@ export function createSystem({ platform, bus, launcher, name, icon, metrics, env
     },
     async openPath(path) {
       const full = resolve(path);
-      const exists = await stat(full).then(() => true, () => false);
+      const exists = await stat(full).then(
+        () => true,
+        () => false,
+      );
       return exists ? launch(...opener(full), env) : `There is no file ${full}`;
     },
     async revealInFolder(path) {
       const full = resolve(path);
-      if (platform === 'darwin') return void await launch('open', ['-R', full], env);
-      if (platform === 'win32') return void await launch('explorer.exe', [`/select,${full}`], env);
+      if (platform === 'darwin') return void (await launch('open', ['-R', full], env));
+      if (platform === 'win32') return void (await launch('explorer.exe', [`/select,${full}`], env));
       // File managers that can mark a file answer on the bus; the others just open its folder.
-      const marked = await bus?.call({ ...FILES, member: 'ShowItems', signature: 'ass', args: [[pathToFileURL(full).href], ''] }).then(() => true, () => false);
+      const marked = await bus
+        ?.call({ ...FILES, member: 'ShowItems', signature: 'ass', args: [[pathToFileURL(full).href], ''] })
+        .then(
+          () => true,
+          () => false,
+        );
       const problem = marked ? '' : await launch('xdg-open', [dirname(full)], env);
       if (problem) throw new Error(problem);
     },
 
     async isDefaultBrowser(scheme) {
-      return platform === 'linux' && await ask('xdg-mime', ['query', 'default', `x-scheme-handler/${scheme}`], env) === ENTRY;
+      return (
+        platform === 'linux' &&
+        (await ask('xdg-mime', ['query', 'default', `x-scheme-handler/${scheme}`], env)) === ENTRY
+      );
     },
     async makeDefaultBrowser(scheme) {
       if (platform !== 'linux') return false; // there the user chooses in the system's settings, and only installed programs
       const folder = join(env.XDG_DATA_HOME || join(home, '.local/share'), 'applications');
       await mkdir(folder, { recursive: true });
       const types = 'MimeType=x-scheme-handler/http;x-scheme-handler/https;text/html;application/xhtml+xml;';
-      await writeFile(join(folder, ENTRY), entry([`Icon=${icon}`, 'Categories=Network;WebBrowser;', 'StartupNotify=true', types], ['%U']));
+      await writeFile(
+        join(folder, ENTRY),
+        entry([`Icon=${icon}`, 'Categories=Network;WebBrowser;', 'StartupNotify=true', types], ['%U']),
+      );
       await ask('xdg-mime', ['default', ENTRY, `x-scheme-handler/${scheme}`], env);
       return system.isDefaultBrowser(scheme);
     },
@@ -79,14 +118,22 @@ export function createSystem({ platform, bus, launcher, name, icon, metrics, env
       if (platform === 'win32') {
         const key = ['HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run', '/v', name, '/f'];
         const line = command.map((part) => `"${part}"`).join(' ');
-        return void await ask('reg', openAtLogin ? ['add', ...key, '/t', 'REG_SZ', '/d', line] : ['delete', ...key], env);
+        return void (await ask(
+          'reg',
+          openAtLogin ? ['add', ...key, '/t', 'REG_SZ', '/d', line] : ['delete', ...key],
+          env,
+        ));
       }
-      const path = platform === 'darwin'
-        ? join(home, 'Library/LaunchAgents/quib-vantle.plist')
-        : join(env.XDG_CONFIG_HOME || join(home, '.config'), 'autostart', ENTRY);
+      const path =
+        platform === 'darwin'
+          ? join(home, 'Library/LaunchAgents/quib-vantle.plist')
+          : join(env.XDG_CONFIG_HOME || join(home, '.config'), 'autostart', ENTRY);
       if (!openAtLogin) return rm(path, { force: true });
       await mkdir(dirname(path), { recursive: true });
-      await writeFile(path, platform === 'darwin' ? launchAgent(command) : entry(['X-GNOME-Autostart-enabled=true'], args));
+      await writeFile(
+        path,
+        platform === 'darwin' ? launchAgent(command) : entry(['X-GNOME-Autostart-enabled=true'], args),
+      );
     },
     metrics,
   };
@@ -95,8 +142,15 @@ export function createSystem({ platform, bus, launcher, name, icon, metrics, env
 
 /** How the Exec line of a desktop entry wants a command: quoted, and with its own escapes escaped once more. */
 export function execLine(command: string[], more: string[]): string {
-  const quote = (part: string) => `"${part.replace(/["`$\\]/g, '\\$&').replaceAll('\\', '\\\\').replaceAll('%', '%%')}"`;
-  return [...command.map(quote), ...more.map((part) => /^(%[a-zA-Z]|[\w./=:-]+)$/.test(part) ? part : quote(part))].join(' ');
+  const quote = (part: string) =>
+    `"${part
+      .replace(/["`$\\]/g, '\\$&')
+      .replaceAll('\\', '\\\\')
+      .replaceAll('%', '%%')}"`;
+  return [
+    ...command.map(quote),
+    ...more.map((part) => (/^(%[a-zA-Z]|[\w./=:-]+)$/.test(part) ? part : quote(part))),
+  ].join(' ');
 }
 
 function launchAgent(command: string[]): string {
@@ -107,9 +161,10 @@ function launchAgent(command: string[]): string {
 `;
 }
 
-const ask = (program: string, args: string[], env: Record<string, string | undefined>) => new Promise<string>((done) => {
-  execFile(program, args, { env, timeout: 10_000 }, (error, output) => done(error ? '' : output.trim()));
-});
+const ask = (program: string, args: string[], env: Record<string, string | undefined>) =>
+  new Promise<string>((done) => {
+    execFile(program, args, { env, timeout: 10_000 }, (error, output) => done(error ? '' : output.trim()));
+  });
 
 /** Some openers stay as long as the program they started, so one that still runs after a while has succeeded. */
 function launch(program: string, args: string[], env: Record<string, string | undefined>): Promise<string> {

@@ -4,11 +4,18 @@ import { type Bus, type Interface, Variant } from './bus.ts';
 
 export type Pixels = { width: number; height: number; rgba: Uint8Array };
 
-const WATCHER = { to: 'org.kde.StatusNotifierWatcher', path: '/StatusNotifierWatcher', iface: 'org.kde.StatusNotifierWatcher' };
+const WATCHER = {
+  to: 'org.kde.StatusNotifierWatcher',
+  path: '/StatusNotifierWatcher',
+  iface: 'org.kde.StatusNotifierWatcher',
+};
 const ITEM = '/StatusNotifierItem';
 const MENU = '/MenuBar';
 
-export async function createTray(bus: Bus | null, { name, decode }: { name: string; decode: (picture: Uint8Array) => Promise<Pixels> }): Promise<Tray> {
+export async function createTray(
+  bus: Bus | null,
+  { name, decode }: { name: string; decode: (picture: Uint8Array) => Promise<Pixels> },
+): Promise<Tray> {
   let panel = false;
   let register = () => {};
   let count = 0;
@@ -17,7 +24,9 @@ export async function createTray(bus: Bus | null, { name, decode }: { name: stri
     if (running) register(); // the panel started after us, or again
   });
   return {
-    get supported() { return panel; },
+    get supported() {
+      return panel;
+    },
     /** Without a panel the icon waits for one: after signing in, the panel may start later than this program. */
     async show({ icon, tooltip, menu, click }) {
       if (!bus) throw new Error('This desktop has no message bus to show a tray icon over');
@@ -26,7 +35,10 @@ export async function createTray(bus: Bus | null, { name, decode }: { name: stri
       if (!(await bus.own(service))) throw new Error('The tray icon could not be named');
       bus.expose(ITEM, { 'org.kde.StatusNotifierItem': itemInterface(name, tooltip, picture, click) });
       bus.expose(MENU, { 'com.canonical.dbusmenu': menuInterface(menu) });
-      register = () => void bus.call({ ...WATCHER, member: 'RegisterStatusNotifierItem', signature: 's', args: [service] }).catch(() => {});
+      register = () =>
+        void bus
+          .call({ ...WATCHER, member: 'RegisterStatusNotifierItem', signature: 's', args: [service] })
+          .catch(() => {});
       if (panel) register();
       return {
         remove() {
@@ -51,7 +63,12 @@ const fixed = (type: string, value: unknown) => ({ type, get: () => value });
 
 function itemInterface(name: string, tooltip: string, picture: unknown, click: () => void): Interface {
   return {
-    methods: { Activate: { run: click }, SecondaryActivate: { run: () => {} }, ContextMenu: { run: () => {} }, Scroll: { run: () => {} } },
+    methods: {
+      Activate: { run: click },
+      SecondaryActivate: { run: () => {} },
+      ContextMenu: { run: () => {} },
+      Scroll: { run: () => {} },
+    },
     properties: {
       Category: fixed('s', 'ApplicationStatus'),
       Id: fixed('s', 'quib-vantle'),
@@ -75,24 +92,42 @@ function menuInterface(menu: TrayItem[]): Interface {
     const item = menu[id - 1];
     if (!item) return { 'children-display': new Variant('s', 'submenu') };
     if ('separator' in item) return { type: new Variant('s', 'separator') };
-    return { label: new Variant('s', item.label.replaceAll('_', '__')), enabled: new Variant('b', item.enabled ?? true) };
+    return {
+      label: new Variant('s', item.label.replaceAll('_', '__')),
+      enabled: new Variant('b', item.enabled ?? true),
+    };
   };
   const choose = (id: unknown, event: unknown) => {
     const item = menu[(id as number) - 1];
     if (event === 'clicked' && item && 'run' in item && item.enabled !== false) item.run();
   };
-  const layout = (id: unknown, depth: unknown) => [id, propertiesOf(id as number),
-    id === 0 && depth !== 0 ? menu.map((_, index) => new Variant('(ia{sv}av)', [index + 1, propertiesOf(index + 1), []])) : []];
+  const layout = (id: unknown, depth: unknown) => [
+    id,
+    propertiesOf(id as number),
+    id === 0 && depth !== 0
+      ? menu.map((_, index) => new Variant('(ia{sv}av)', [index + 1, propertiesOf(index + 1), []]))
+      : [],
+  ];
   return {
     methods: {
       GetLayout: { out: 'u(ia{sv}av)', run: (parent, depth) => [1, layout(parent, depth)] },
       GetGroupProperties: {
         out: 'a(ia{sv})',
-        run: (ids) => ((ids as number[]).length ? ids as number[] : [0, ...menu.keys().map((index) => index + 1)]).map((id) => [id, propertiesOf(id)]),
+        run: (ids) =>
+          ((ids as number[]).length ? (ids as number[]) : [0, ...menu.keys().map((index) => index + 1)]).map((id) => [
+            id,
+            propertiesOf(id),
+          ]),
       },
       GetProperty: { out: 'v', run: (id, name) => propertiesOf(id as number)[String(name)] ?? new Variant('s', '') },
       Event: { run: (id, event) => choose(id, event) },
-      EventGroup: { out: 'ai', run: (events) => { for (const [id, event] of events as unknown[][]) choose(id, event); return []; } },
+      EventGroup: {
+        out: 'ai',
+        run: (events) => {
+          for (const [id, event] of events as unknown[][]) choose(id, event);
+          return [];
+        },
+      },
       AboutToShow: { out: 'b', run: () => false },
       AboutToShowGroup: { out: 'aiai', run: () => [[], []] },
     },

@@ -23,19 +23,34 @@ export const BRIDGE_ROUTES = {
   'install-update': declared<() => UpdateStatus | null>(),
   'vantle:remote-suggestions:request': declared<(search: { requestId: string; query: string }) => Suggestions>(),
   'vantle:remote-suggestions:cancel': declared<(search: { requestId: string }) => { ok: boolean }>(),
-  'vantle:passwords:list': unanswered, 'vantle:passwords:generation-policy': unanswered,
-  'vantle:passwords:set-generation-policy': unanswered, 'vantle:passwords:save': unanswered,
-  'vantle:passwords:generate': unanswered, 'vantle:passwords:delete': unanswered,
-  'vantle:passwords:reveal': unanswered, 'vantle:passwords:capture': unanswered,
+  'vantle:passwords:list': unanswered,
+  'vantle:passwords:generation-policy': unanswered,
+  'vantle:passwords:set-generation-policy': unanswered,
+  'vantle:passwords:save': unanswered,
+  'vantle:passwords:generate': unanswered,
+  'vantle:passwords:delete': unanswered,
+  'vantle:passwords:reveal': unanswered,
+  'vantle:passwords:capture': unanswered,
   'vantle:passwords:generate-for-page': unanswered,
   'vantle:passwords:generate-from-suggestion': declared<(suggestion: PasswordSuggestion) => null>(),
-  'vantle:passwords:autofill': unanswered, 'vantle:passwords:export': unanswered,
-  'vantle:passwords:import-preview': unanswered, 'vantle:passwords:import-commit': unanswered,
-  'vantle:passwords:import-undo': unanswered, 'vantle:passwords:chromium-import-preview': unanswered,
-  'vantle:passwords:chromium-import-commit': unanswered, 'vantle:passwords:breach-check': unanswered,
+  'vantle:passwords:autofill': unanswered,
+  'vantle:passwords:export': unanswered,
+  'vantle:passwords:import-preview': unanswered,
+  'vantle:passwords:import-commit': unanswered,
+  'vantle:passwords:import-undo': unanswered,
+  'vantle:passwords:chromium-import-preview': unanswered,
+  'vantle:passwords:chromium-import-commit': unanswered,
+  'vantle:passwords:breach-check': unanswered,
   'vantle:passwords:breach-cancel': unanswered,
   /** Tabs that were told before go by their id alone. Who hears "unwatched" sends everything the next time. */
-  'vantle:inspect:set-source': declared<(source: { tabs: (string | { tabId: string })[]; apps: unknown[]; revision: number }) => { unwatched: boolean } | null>(),
+  'vantle:inspect:set-source':
+    declared<
+      (source: {
+        tabs: (string | { tabId: string })[];
+        apps: unknown[];
+        revision: number;
+      }) => { unwatched: boolean } | null
+    >(),
   'vantle:inspect:invoke': declared<(request: { channel: string; payload: unknown }) => unknown>(),
   'vantle:inspect:watch': declared<(target: { event: string }) => null>(),
   'vantle:inspect:unwatch': declared<(target: { event: string }) => null>(),

@@ -3,8 +3,23 @@
  * the bridge script and the main process are built from this one table and refuse whatever is not in it.
  */
 import type {
-  AdblockStats, CatalogSite, ChromeConfig, ClosedWindow, DownloadRecord, ExtensionListState, ListedAccount, MenuInfo, Metrics, Passkey,
-  SessionReply, SessionWrite, SitePerms, SitePermState, Tool, ToolServer, WindowViewState,
+  AdblockStats,
+  CatalogSite,
+  ChromeConfig,
+  ClosedWindow,
+  DownloadRecord,
+  ExtensionListState,
+  ListedAccount,
+  MenuInfo,
+  Metrics,
+  Passkey,
+  SessionReply,
+  SessionWrite,
+  SitePerms,
+  SitePermState,
+  Tool,
+  ToolServer,
+  WindowViewState,
 } from '../records.ts';
 import { type AnswerOf, type ArgumentsOf, declared, type Refused } from './declared.ts';
 
@@ -20,40 +35,81 @@ const unanswered = declared<() => Refused | null>();
 export const VANTLE_COMMANDS = {
   // Tabs, apps and the dock
   'new-tab': declared<(tab: { url: string }) => null>(),
-  'select-tab': unanswered, 'close-tab': unanswered,
+  'select-tab': unanswered,
+  'close-tab': unanswered,
   'open-app': declared<(app: { appId: string }) => null>(),
   navigate: declared<(to: { id: string; url: string }) => null>(),
-  'reorder-apps': unanswered, 'reorder-tabs': unanswered, 'move-tab': unanswered, 'rename-app': unanswered,
+  'reorder-apps': unanswered,
+  'reorder-tabs': unanswered,
+  'move-tab': unanswered,
+  'rename-app': unanswered,
   pin: unanswered,
   'sites-catalog': declared<() => CatalogSite[]>(),
   /** A data URL. */
   'fetch-icon': declared<(icon: { url: string }) => string | Refused | null>(),
 
   // Guest content, page tools, chat and the phone's menu rows
-  'guest-navigate': unanswered, 'guest-reload': unanswered, 'guest-back': unanswered, 'guest-forward': unanswered,
+  'guest-navigate': unanswered,
+  'guest-reload': unanswered,
+  'guest-back': unanswered,
+  'guest-forward': unanswered,
   'guest-snapshot': unanswered,
   /** A data URL. Without a live page it is the picture taken last. */
   'capture-webview': declared<(tab: Guest & { tabId: string }) => string | null>(),
   'capture-chat-share': declared<(page: Guest) => string | null>(),
-  'chat-extraction-authorize': unanswered, 'chat-extraction-preview': unanswered, 'share-chat': unanswered,
+  'chat-extraction-authorize': unanswered,
+  'chat-extraction-preview': unanswered,
+  'share-chat': unanswered,
   'remember-thumb': declared<(tab: Guest & { tabId: string }) => null>(),
-  'add-site': unanswered, 'reader-toggle': unanswered, 'open-billing': unanswered, 'open-account': unanswered,
-  'toggle-theme': unanswered, 'theme-system': unanswered, 'theme-light': unanswered, 'theme-dark': unanswered,
-  'close-drawer': unanswered, 'create-site': unanswered, 'add-catalog-site': unanswered,
-  'open-sessions': unanswered, 'create-group': unanswered, 'open-chat-conversation': unanswered,
-  'chat-action': unanswered, 'set-group-chat-association': unanswered,
+  'add-site': unanswered,
+  'reader-toggle': unanswered,
+  'open-billing': unanswered,
+  'open-account': unanswered,
+  'toggle-theme': unanswered,
+  'theme-system': unanswered,
+  'theme-light': unanswered,
+  'theme-dark': unanswered,
+  'close-drawer': unanswered,
+  'create-site': unanswered,
+  'add-catalog-site': unanswered,
+  'open-sessions': unanswered,
+  'create-group': unanswered,
+  'open-chat-conversation': unanswered,
+  'chat-action': unanswered,
+  'set-group-chat-association': unanswered,
   'print-webview': declared<(page: Guest) => Outcome>(),
   'picture-in-picture': declared<(page: Partial<Guest>) => null>(),
-  'page-translation': declared<(page: Partial<Guest> & { action: 'translate' | 'restore'; targetLanguage?: string }) => null>(),
-  'page-translation-info': unanswered, 'media-control-list': unanswered,
+  'page-translation':
+    declared<(page: Partial<Guest> & { action: 'translate' | 'restore'; targetLanguage?: string }) => null>(),
+  'page-translation-info': unanswered,
+  'media-control-list': unanswered,
   'media-control': declared<(page: (Guest | { tabId: string }) & { action: 'toggle' }) => null>(),
   'spell-add-word': declared<(add: { word: string }) => Outcome>(),
   /** Works on the focused field of the chrome page. */
-  'chrome-edit': declared<(edit: { action: 'cut' | 'copy' | 'paste' | 'select-all' } | { action: 'replace-misspelling'; word: string }) => Outcome>(),
-  'reader-extract': declared<(page: Guest) => { ok: true; content: string; title?: string; byline?: string; siteName?: string; url?: string; excerpt?: string } | Refused>(),
+  'chrome-edit':
+    declared<
+      (
+        edit: { action: 'cut' | 'copy' | 'paste' | 'select-all' } | { action: 'replace-misspelling'; word: string },
+      ) => Outcome
+    >(),
+  'reader-extract':
+    declared<
+      (page: Guest) =>
+        | {
+            ok: true;
+            content: string;
+            title?: string;
+            byline?: string;
+            siteName?: string;
+            url?: string;
+            excerpt?: string;
+          }
+        | Refused
+    >(),
 
   // Shell and content layers of the phone
-  'show-shell': unanswered, 'show-content': unanswered,
+  'show-shell': unanswered,
+  'show-content': unanswered,
 
   // Window, chrome configuration, accounts, imports and the phone's lists
   /** Where the pointer is within the window. */
@@ -66,13 +122,21 @@ export const VANTLE_COMMANDS = {
   'zoom-step': declared<(step: { dir: 1 | -1 }) => { zoomPct: number }>(),
   /** Answers with the whole configuration. */
   'set-chrome-config': declared<(change: Partial<ChromeConfig>) => ChromeConfig>(),
-  'set-window-view-state': declared<(view: Omit<WindowViewState, 'activeTabId'> & { activeTabId: string | null }) => Done>(),
+  'set-window-view-state':
+    declared<(view: Omit<WindowViewState, 'activeTabId'> & { activeTabId: string | null }) => Done>(),
   /** "drag-start" and "drag-drop" come from the two windows of a drag; without a mode the user is asked for the window. */
-  'show-tab-in-window': declared<(tab: { tabId: string | null; mode?: 'drag-start' | 'drag-drop' }) => Done & { destinationContentsId?: number } | Refused>(),
+  'show-tab-in-window':
+    declared<
+      (tab: {
+        tabId: string | null;
+        mode?: 'drag-start' | 'drag-drop';
+      }) => (Done & { destinationContentsId?: number }) | Refused
+    >(),
   'open-new-window': declared<(showing?: { tabId: string }) => Done>(),
   'recently-closed-windows-list': declared<() => ClosedWindow[]>(),
   /** The newest one when none is named. */
-  'reopen-closed-window': declared<(window?: { id?: string }) => Done & { missingTabs: number; restoredTabId: string | null } | Refused>(),
+  'reopen-closed-window':
+    declared<(window?: { id?: string }) => (Done & { missingTabs: number; restoredTabId: string | null }) | Refused>(),
   'remove-closed-window': declared<(window: { id: string }) => Done | Refused>(),
   'clear-closed-windows': declared<() => Done | Refused>(),
   'adblock-stats': declared<() => AdblockStats>(),
@@ -85,17 +149,22 @@ export const VANTLE_COMMANDS = {
   'accounts-switch': declared<(account: { localId: string }) => Done | Failed>(),
   'accounts-add': declared<() => Done & { localId: string }>(),
   /** The window's own account when none is named. */
-  'accounts-sign-out': declared<(account?: { localId: string }) => Done & { switchedTo: string | null } | Failed>(),
-  'accounts-delete-data': declared<(account: { id: string }) => Done | Failed & { partial?: boolean }>(),
-  'browser-data-onboarding-status': unanswered, 'browser-data-onboarding-dismiss': unanswered,
+  'accounts-sign-out': declared<(account?: { localId: string }) => (Done & { switchedTo: string | null }) | Failed>(),
+  'accounts-delete-data': declared<(account: { id: string }) => Done | (Failed & { partial?: boolean })>(),
+  'browser-data-onboarding-status': unanswered,
+  'browser-data-onboarding-dismiss': unanswered,
   'browser-data-sources': unanswered,
   /** What another browser's files hold is looked at by whoever shows it. */
   'import-bookmarks': declared<(from?: { sourceId: string }) => unknown>(),
-  'bookmark-import-notify': unanswered, 'mobile-bookmark-add': unanswered, 'mobile-bookmark-remove': unanswered,
-  'mobile-history-remove': unanswered, 'mobile-history-clear': unanswered,
-  'mobile-recently-closed-reopen': unanswered, 'mobile-recently-closed-remove': unanswered,
+  'bookmark-import-notify': unanswered,
+  'mobile-bookmark-add': unanswered,
+  'mobile-bookmark-remove': unanswered,
+  'mobile-history-remove': unanswered,
+  'mobile-history-clear': unanswered,
+  'mobile-recently-closed-reopen': unanswered,
+  'mobile-recently-closed-remove': unanswered,
   'mobile-recently-closed-clear': unanswered,
-  'refresh-account': declared<() => Done | Refused & { account: null; available: false; localOnly: true }>(),
+  'refresh-account': declared<() => Done | (Refused & { account: null; available: false; localOnly: true })>(),
   /** The window's whole state comes on "vantle:state". */
   ready: declared<() => null>(),
 
@@ -126,18 +195,29 @@ export const VANTLE_COMMANDS = {
   'threat-report-dismiss': declared<() => Outcome>(),
   'site-permissions-list': declared<() => { sites: SitePerms[] }>(),
   'site-permissions-get': declared<(site: { origin: string }) => { site: SitePerms | null }>(),
-  'site-permissions-set': declared<(decision: { origin: string; permission: string; state: SitePermState }) => Done | Refused>(),
+  'site-permissions-set':
+    declared<(decision: { origin: string; permission: string; state: SitePermState }) => Done | Refused>(),
 
   // Extensions and site data
   'ext-action-click': unanswered,
   'ext-list': declared<() => ExtensionListState>(),
-  'ext-set-enabled': unanswered, 'ext-remove': unanswered,
+  'ext-set-enabled': unanswered,
+  'ext-remove': unanswered,
   /** All sites when none is named. */
   'site-permissions-reset': declared<(site?: { origin?: string }) => Done | Refused>(),
-  'clear-site-data': declared<(site: { domain: string; subdomains: boolean; types: string[] }) => Done & { hosts: string[] } | { ok: false; reason?: string }>(),
+  'clear-site-data':
+    declared<
+      (site: {
+        domain: string;
+        subdomains: boolean;
+        types: string[];
+      }) => (Done & { hosts: string[] }) | { ok: false; reason?: string }
+    >(),
 
   // Feedback
-  'feedback-capable': unanswered, 'feedback-precapture': unanswered, 'feedback-shot': unanswered,
+  'feedback-capable': unanswered,
+  'feedback-precapture': unanswered,
+  'feedback-shot': unanswered,
   'feedback-submit': unanswered,
 
   // Toasts
@@ -148,14 +228,20 @@ export const VANTLE_COMMANDS = {
   'download-action': declared<(act: { action: DownloadAction; id?: string }) => Refused | null>(),
 
   // Media pickers
-  'media-list': declared<() => { devices: unknown[]; inUse: Record<string, unknown>; prefs: Record<string, unknown> }>(),
+  'media-list':
+    declared<() => { devices: unknown[]; inUse: Record<string, unknown>; prefs: Record<string, unknown> }>(),
   /** Takes the id of the preferred device of each kind, "" for none, and answers with all preferences. */
   'media-set-pref': declared<(devices: Record<string, string>) => Record<string, unknown>>(),
   'display-media-respond': declared<(answer: { id: number; sourceId?: string }) => { ok: boolean; cancelled?: true }>(),
 
   // Cross-device sessions and the session write
-  'sessions-list': declared<() => { sessions: unknown[]; selfId: string | null; enabled: boolean; localOnly?: true; reason?: string }>(),
-  'sessions-open-here': unanswered, 'sessions-send-tab': unanswered, 'sessions-shutdown': unanswered,
+  'sessions-list':
+    declared<
+      () => { sessions: unknown[]; selfId: string | null; enabled: boolean; localOnly?: true; reason?: string }
+    >(),
+  'sessions-open-here': unanswered,
+  'sessions-send-tab': unanswered,
+  'sessions-shutdown': unanswered,
   'sessions-snapshot': unanswered,
   /** Changes of the browsing history. The window gets them back, as `visits` of its state, when its page starts anew. */
   'keep-visits': declared<(kept: { changes: { at: number }[] }) => null>(),
@@ -163,14 +249,19 @@ export const VANTLE_COMMANDS = {
 
   // Token and passkeys
   'quib-token': declared<() => string | null>(),
-  'passkey-list': declared<() => { passkeys: Passkey[]; available: boolean; sync?: boolean; profileLocal?: true; reason?: string }>(),
+  'passkey-list':
+    declared<() => { passkeys: Passkey[]; available: boolean; sync?: boolean; profileLocal?: true; reason?: string }>(),
   'passkey-delete': declared<(passkey: { credentialId: string }) => { ok: boolean; reason?: string }>(),
 
   // Sync key management
-  'sync-set-passphrase': unanswered, 'sync-recover-passphrase': unanswered, 'sync-destroy-key': unanswered,
+  'sync-set-passphrase': unanswered,
+  'sync-recover-passphrase': unanswered,
+  'sync-destroy-key': unanswered,
 
   // Updates
-  'check-for-updates': unanswered, 'get-update-status': unanswered, 'install-update': unanswered,
+  'check-for-updates': unanswered,
+  'get-update-status': unanswered,
+  'install-update': unanswered,
 
   // Downloadable tools
   'binaries-list': declared<() => { tools: Tool[] }>(),

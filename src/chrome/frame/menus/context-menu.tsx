@@ -22,9 +22,17 @@ export function ContextMenuHost() {
   if (!request) return null;
   return (
     <Menu
-      key={`${request.x},${request.y},${request.targetId}`} open anchor={pointAnchor(request.x, request.y)} side="right" label="Context menu" touchArming={request.touch}
+      key={`${request.x},${request.y},${request.targetId}`}
+      open
+      anchor={pointAnchor(request.x, request.y)}
+      side="right"
+      label="Context menu"
+      touchArming={request.touch}
       byKeyboard={request.page && request.page.menuSourceType === 'keyboard'}
-      items={sayMissing(withIcons(itemsOf(request, tab)))} onPick={(id) => pick(request, id)} onDismiss={close} data-id="context-menu"
+      items={sayMissing(withIcons(itemsOf(request, tab)))}
+      onPick={(id) => pick(request, id)}
+      onDismiss={close}
+      data-id="context-menu"
     />
   );
 }
@@ -32,7 +40,9 @@ export function ContextMenuHost() {
 function itemsOf({ kind, page, items }: ContextMenuRequest, tab: ChromeTab | null): MenuItem[] {
   if (kind === 'page' && page) {
     const dead = { back: !tab?.canGoBack, forward: !tab?.canGoForward } as Record<string, boolean>;
-    return pageMenuItems(page, !IS_MOBILE).map((item) => ('id' in item && dead[item.id] ? { ...item, disabled: true } : item));
+    return pageMenuItems(page, !IS_MOBILE).map((item) =>
+      'id' in item && dead[item.id] ? { ...item, disabled: true } : item,
+    );
   }
   return kind === 'chrome' && page ? chromeMenuItems(page) : items;
 }
@@ -42,10 +52,18 @@ function useCloseOnScroll(request: ContextMenuRequest | null, close: () => void)
   useEffect(() => {
     if (!request) return;
     const openedAt = performance.now();
-    const under = document.elementsFromPoint(request.x, request.y).find((element) => !element.closest('[data-overlay-layer], [data-overlay-backdrop]'));
+    const under = document
+      .elementsFromPoint(request.x, request.y)
+      .find((element) => !element.closest('[data-overlay-layer], [data-overlay-backdrop]'));
     const onScroll = ({ target }: Event) => {
       const scrolled = target === document ? document.scrollingElement : target;
-      if (performance.now() - openedAt > IGNORE_SCROLL_MS && scrolled instanceof Element && under && scrolled.contains(under)) close();
+      if (
+        performance.now() - openedAt > IGNORE_SCROLL_MS &&
+        scrolled instanceof Element &&
+        under &&
+        scrolled.contains(under)
+      )
+        close();
     };
     addEventListener('scroll', onScroll, true);
     return () => removeEventListener('scroll', onScroll, true);

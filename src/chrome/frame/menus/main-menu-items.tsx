@@ -1,6 +1,31 @@
 import {
-  AppWindow, ArrowUp, Bell, BookOpen, Camera, ChartNoAxesColumn, ChevronsLeftRight, Clock, CreditCard, Download, Expand, Globe, Import, KeyRound, Layers2, MessageSquare,
-  Mic, Moon, PanelLeft, Puzzle, RefreshCw, Search, Shield, User, Volume2, Wrench, ZoomOut,
+  AppWindow,
+  ArrowUp,
+  Bell,
+  BookOpen,
+  Camera,
+  ChartNoAxesColumn,
+  ChevronsLeftRight,
+  Clock,
+  CreditCard,
+  Download,
+  Expand,
+  Globe,
+  Import,
+  KeyRound,
+  Layers2,
+  MessageSquare,
+  Mic,
+  Moon,
+  PanelLeft,
+  Puzzle,
+  RefreshCw,
+  Search,
+  Shield,
+  User,
+  Volume2,
+  Wrench,
+  ZoomOut,
 } from 'lucide-react';
 import type { AccountMenu, AdblockStats, MenuInfo, UpdateStatus } from '../../../shared/records.ts';
 import { PAGE_TRANSLATION_TARGETS } from '../../../shared/translation-rules.ts';
@@ -12,7 +37,10 @@ import { searchProviders } from '../palette/search-providers.ts';
 import { AccountsPane, McpPane, PasskeyPane, ToolsPane } from './panes.tsx';
 
 type Theme = ChromeState['themeSource'];
-export type MainMenuState = Pick<ChromeState, 'activeTabId' | 'config' | 'themeSource' | 'update' | 'profile' | 'privateWindow'> & {
+export type MainMenuState = Pick<
+  ChromeState,
+  'activeTabId' | 'config' | 'themeSource' | 'update' | 'profile' | 'privateWindow'
+> & {
   account: AccountMenu | null;
   searchQueryUrl?: string;
   info: MenuInfo | null;
@@ -22,10 +50,18 @@ export type MainMenuState = Pick<ChromeState, 'activeTabId' | 'config' | 'themeS
 };
 
 export const FEEDBACK_SHORTCUT = isMac ? '⌘J' : 'Ctrl+J';
-const THEMES: SegOption<Theme>[] = [{ v: 'light', label: 'Light' }, { v: 'dark', label: 'Dark' }, { v: 'system', label: 'Auto' }];
+const THEMES: SegOption<Theme>[] = [
+  { v: 'light', label: 'Light' },
+  { v: 'dark', label: 'Dark' },
+  { v: 'system', label: 'Auto' },
+];
 const SAMPLE_TOASTS: Record<string, string> = {
-  update: 'Restart to update', 'update-progress': 'Downloading update', download: 'Download in progress', 'download-done': 'Download complete',
-  push: 'Web push', info: 'Info message',
+  update: 'Restart to update',
+  'update-progress': 'Downloading update',
+  download: 'Download in progress',
+  'download-done': 'Download complete',
+  push: 'Web push',
+  info: 'Info message',
 };
 
 export function mainMenuItems(state: MainMenuState): MenuItem[] {
@@ -42,25 +78,81 @@ export function mainMenuItems(state: MainMenuState): MenuItem[] {
   };
   return sections(
     [
-      { heading: true, label: <span className="wordmark">quibnet<b aria-hidden>.</b></span>, value: info ? `v${info.version}` : '' },
-      ...(named ? [{ id: 'account', icon: <span className="avatar round">{initials(account.name)}</span>, label: account.name, description: 'quibnet account' }] : []),
+      {
+        heading: true,
+        label: (
+          <span className="wordmark">
+            quibnet<b aria-hidden>.</b>
+          </span>
+        ),
+        value: info ? `v${info.version}` : '',
+      },
+      ...(named
+        ? [
+            {
+              id: 'account',
+              icon: <span className="avatar round">{initials(account.name)}</span>,
+              label: account.name,
+              description: 'quibnet account',
+            },
+          ]
+        : []),
       updateRow(state.update),
-      ...(signedOut ? [] : [{ id: 'billing', icon: <CreditCard />, label: 'Billing', value: account ? billingText(account) : undefined }]),
-      { id: 'search', icon: <Search />, label: 'Search', submenu: engineRows(info?.searchQueryUrl || state.searchQueryUrl) },
+      ...(signedOut
+        ? []
+        : [
+            {
+              id: 'billing',
+              icon: <CreditCard />,
+              label: 'Billing',
+              value: account ? billingText(account) : undefined,
+            },
+          ]),
+      {
+        id: 'search',
+        icon: <Search />,
+        label: 'Search',
+        submenu: engineRows(info?.searchQueryUrl || state.searchQueryUrl),
+      },
       ...(named ? [] : [{ id: 'account', icon: <User />, label: signedOut ? 'Log in' : 'Account' }]),
     ],
     [
-      { id: 'accounts', icon: <User />, label: profile?.name ? `Account: ${profile.name}` : 'Accounts', submenu: () => <AccountsPane /> },
-      { id: 'theme', icon: <Moon />, label: 'Theme', control: <Seg value={themeSource} options={THEMES} onPick={setTheme} />, step: stepTheme, spoken: themeSource },
-      { id: 'zoom', icon: <ZoomOut />, label: 'Zoom', control: <Stepper value={zoom} onStep={stepZoom} />, step: stepZoom, spoken: zoom },
+      {
+        id: 'accounts',
+        icon: <User />,
+        label: profile?.name ? `Account: ${profile.name}` : 'Accounts',
+        submenu: () => <AccountsPane />,
+      },
+      {
+        id: 'theme',
+        icon: <Moon />,
+        label: 'Theme',
+        control: <Seg value={themeSource} options={THEMES} onPick={setTheme} />,
+        step: stepTheme,
+        spoken: themeSource,
+      },
+      {
+        id: 'zoom',
+        icon: <ZoomOut />,
+        label: 'Zoom',
+        control: <Stepper value={zoom} onStep={stepZoom} />,
+        step: stepZoom,
+        spoken: zoom,
+      },
       { id: 'fullscreen', icon: <Expand />, label: 'Fullscreen' },
       { id: 'new-window', icon: <AppWindow />, label: 'New window' },
       { id: 'sidebar', icon: <PanelLeft />, label: 'Sidebar', submenu: sidebarRows(config) },
     ],
-    [{
-      id: 'adblock', icon: <Shield />, label: 'Block ads', checked: config.adblock, value: blockedText(config.adblock, state.adblock),
-      title: config.adblock ? 'Turn off if a filter list is breaking this site' : 'Block ads and trackers',
-    }],
+    [
+      {
+        id: 'adblock',
+        icon: <Shield />,
+        label: 'Block ads',
+        checked: config.adblock,
+        value: blockedText(config.adblock, state.adblock),
+        title: config.adblock ? 'Turn off if a filter list is breaking this site' : 'Block ads and trackers',
+      },
+    ],
     [
       { id: 'media', icon: <Camera />, label: 'Camera', value: 'Devices' },
       { id: 'media', icon: <Mic />, label: 'Microphone', value: 'Devices' },
@@ -70,12 +162,22 @@ export function mainMenuItems(state: MainMenuState): MenuItem[] {
       { id: 'passkeys', icon: <KeyRound />, label: 'Passkeys', submenu: () => <PasskeyPane /> },
       { id: 'mcp', icon: <Layers2 />, label: 'MCP Servers', submenu: () => <McpPane /> },
       { id: 'extensions', icon: <Puzzle />, label: 'Extensions' },
-      { id: 'import-bookmarks', icon: <Import />, label: 'Import browser data…', disabled: !ordinary, title: ordinary ? undefined : elsewhere },
+      {
+        id: 'import-bookmarks',
+        icon: <Import />,
+        label: 'Import browser data…',
+        disabled: !ordinary,
+        title: ordinary ? undefined : elsewhere,
+      },
       { id: 'binaries', icon: <Wrench />, label: 'Bundled tools', submenu: () => <ToolsPane /> },
       {
-        id: 'sync', icon: <RefreshCw />, label: 'Sync',
+        id: 'sync',
+        icon: <RefreshCw />,
+        label: 'Sync',
         submenu: [
-          { id: 'sync:set', label: 'Set recovery passphrase…' }, { id: 'sync:recover', label: 'Recover with passphrase…' }, SEPARATOR,
+          { id: 'sync:set', label: 'Set recovery passphrase…' },
+          { id: 'sync:recover', label: 'Recover with passphrase…' },
+          SEPARATOR,
           { id: 'sync:destroy', label: 'Destroy sync key…', danger: true },
         ],
       },
@@ -86,8 +188,14 @@ export function mainMenuItems(state: MainMenuState): MenuItem[] {
     [
       { id: 'reader', icon: <BookOpen />, label: 'Reader mode' },
       {
-        id: 'translate', icon: <Globe />, label: 'Translate page',
-        submenu: [...PAGE_TRANSLATION_TARGETS.map(({ code, label }) => ({ id: `translate:${code}`, label })), SEPARATOR, { id: 'translate:restore', label: 'Original language' }],
+        id: 'translate',
+        icon: <Globe />,
+        label: 'Translate page',
+        submenu: [
+          ...PAGE_TRANSLATION_TARGETS.map(({ code, label }) => ({ id: `translate:${code}`, label })),
+          SEPARATOR,
+          { id: 'translate:restore', label: 'Original language' },
+        ],
       },
       { id: 'inspector', icon: <ChevronsLeftRight />, label: 'Toggle Inspector' },
       { id: 'task-manager', icon: <ChartNoAxesColumn />, label: 'Task Manager' },
@@ -95,18 +203,27 @@ export function mainMenuItems(state: MainMenuState): MenuItem[] {
       { id: 'history', icon: <Clock />, label: 'History' },
       { id: 'passwords', icon: <KeyRound />, label: 'Passwords' },
       {
-        id: 'show-tab-window', icon: <Expand />, label: 'Show tab in another window…', disabled: !ordinary || !state.activeTabId,
+        id: 'show-tab-window',
+        icon: <Expand />,
+        label: 'Show tab in another window…',
+        disabled: !ordinary || !state.activeTabId,
         title: ordinary ? undefined : elsewhere,
       },
       { id: 'protection', icon: <Shield />, label: 'Protection' },
       { id: 'feedback', icon: <MessageSquare />, label: 'Send feedback…', accel: FEEDBACK_SHORTCUT },
-      { id: 'toasts', icon: <Bell />, label: 'Test notifications', submenu: Object.entries(SAMPLE_TOASTS).map(([kind, label]) => ({ id: `toast:${kind}`, label })) },
+      {
+        id: 'toasts',
+        icon: <Bell />,
+        label: 'Test notifications',
+        submenu: Object.entries(SAMPLE_TOASTS).map(([kind, label]) => ({ id: `toast:${kind}`, label })),
+      },
     ],
   );
 }
 
 function updateRow({ status, version, percent = 0 }: UpdateStatus): MenuRow {
-  if (status === 'downloaded') return { id: 'update', icon: <ArrowUp />, label: 'Restart to update', value: `v${version}`, accent: true };
+  if (status === 'downloaded')
+    return { id: 'update', icon: <ArrowUp />, label: 'Restart to update', value: `v${version}`, accent: true };
   const busy = { id: 'update-busy', icon: <RefreshCw />, disabled: true };
   if (status === 'downloading') return { ...busy, label: 'Downloading update…', value: `${Math.round(percent)}%` };
   if (status === 'checking') return { ...busy, label: 'Checking for updates…' };
@@ -117,7 +234,11 @@ function updateRow({ status, version, percent = 0 }: UpdateStatus): MenuRow {
 function engineRows(queryUrl: string | undefined): MenuItem[] {
   const providers = searchProviders();
   const current = providers.find((provider) => provider.queryUrl === queryUrl) ?? providers[0];
-  return providers.map((provider) => ({ id: `engine:${provider.id}`, label: provider.name, checked: provider === current }));
+  return providers.map((provider) => ({
+    id: `engine:${provider.id}`,
+    label: provider.name,
+    checked: provider === current,
+  }));
 }
 
 function sidebarRows({ mode, side, autohide, metrics }: ChromeState['config']): MenuItem[] {
@@ -142,4 +263,10 @@ function blockedText(on: boolean, stats: AdblockStats | null): string | undefine
   return stats.blocked > 0 ? `${stats.blocked.toLocaleString()} blocked` : undefined;
 }
 
-const initials = (name = ''): string => name.trim().split(/\s+/).slice(0, 2).map((word) => word.charAt(0).toUpperCase()).join('') || '?';
+const initials = (name = ''): string =>
+  name
+    .trim()
+    .split(/\s+/)
+    .slice(0, 2)
+    .map((word) => word.charAt(0).toUpperCase())
+    .join('') || '?';

@@ -18,9 +18,16 @@ export function QuibMenu() {
 
 function DesktopQuibMenu() {
   const open = useStore((state) => state.ui.quibMenu);
-  const state = useStore(({ activeTabId, config, themeSource, update, profile, privateWindow, ui }) => (
-    { activeTabId, config, themeSource, update, profile, privateWindow, account: ui.account, searchQueryUrl: ui.searchQueryUrl }
-  ));
+  const state = useStore(({ activeTabId, config, themeSource, update, profile, privateWindow, ui }) => ({
+    activeTabId,
+    config,
+    themeSource,
+    update,
+    profile,
+    privateWindow,
+    account: ui.account,
+    searchQueryUrl: ui.searchQueryUrl,
+  }));
   const dispatch = useDispatch();
   const [info, setInfo] = useState<MenuInfo | null>(null);
   const [adblock, setAdblock] = useState<AdblockStats | null>(null);
@@ -30,17 +37,31 @@ function DesktopQuibMenu() {
 
   useEffect(() => {
     if (!open) return;
-    void ask('menu-info').then((answer) => { if (answer) setInfo(answer); });
+    void ask('menu-info').then((answer) => {
+      if (answer) setInfo(answer);
+    });
     void ask('adblock-stats').then(setAdblock);
   }, [open]);
 
-  const stepZoom = (dir: 1 | -1) => void ask('zoom-step', { dir }).then((answer) => {
-    if (answer) setInfo((now) => now && { ...now, zoomPct: answer.zoomPct });
-  });
-  const items = open || warm ? sayMissing(mainMenuItems({ ...state, info, adblock, stepZoom, setTheme: (theme) => tell('set-theme', theme) })) : [];
+  const stepZoom = (dir: 1 | -1) =>
+    void ask('zoom-step', { dir }).then((answer) => {
+      if (answer) setInfo((now) => now && { ...now, zoomPct: answer.zoomPct });
+    });
+  const items =
+    open || warm
+      ? sayMissing(mainMenuItems({ ...state, info, adblock, stepZoom, setTheme: (theme) => tell('set-theme', theme) }))
+      : [];
   return (
     <Menu
-      open={open} warm={warm} anchor={{ kind: 'element', ref: brandmarkRef }} width={272} side="bottom" align="start" label="Main menu" items={items} data-id="quib-menu"
+      open={open}
+      warm={warm}
+      anchor={{ kind: 'element', ref: brandmarkRef }}
+      width={272}
+      side="bottom"
+      align="start"
+      label="Main menu"
+      items={items}
+      data-id="quib-menu"
       onPick={(id) => {
         lastPick.current = id;
         pick(id);
@@ -59,7 +80,9 @@ function useWarm(): boolean {
   const [warm, setWarm] = useState(false);
   useEffect(() => {
     let idle = 0;
-    const timer = setTimeout(() => { idle = requestIdleCallback(() => setWarm(true)); }, 3000);
+    const timer = setTimeout(() => {
+      idle = requestIdleCallback(() => setWarm(true));
+    }, 3000);
     return () => {
       clearTimeout(timer);
       cancelIdleCallback(idle);
@@ -68,11 +91,19 @@ function useWarm(): boolean {
   return warm;
 }
 
-const staysOpen = (id: string) => id === 'adblock' || ['sidebar:', 'engine:', 'toast:'].some((prefix) => id.startsWith(prefix));
+const staysOpen = (id: string) =>
+  id === 'adblock' || ['sidebar:', 'engine:', 'toast:'].some((prefix) => id.startsWith(prefix));
 
 const COMMANDS: Record<string, string> = {
-  'import-bookmarks': 'import-bookmarks', reader: 'reader', protection: 'toggle-protection', inspector: 'toggle-inspector',
-  'task-manager': 'toggle-task-manager', downloads: 'toggle-downloads', history: 'toggle-history', passwords: 'toggle-passwords', feedback: 'open-feedback',
+  'import-bookmarks': 'import-bookmarks',
+  reader: 'reader',
+  protection: 'toggle-protection',
+  inspector: 'toggle-inspector',
+  'task-manager': 'toggle-task-manager',
+  downloads: 'toggle-downloads',
+  history: 'toggle-history',
+  passwords: 'toggle-passwords',
+  feedback: 'open-feedback',
 };
 
 function usePick(info: MenuInfo | null, setInfo: (info: MenuInfo | null) => void): (id: string) => void {
@@ -92,17 +123,30 @@ function usePick(info: MenuInfo | null, setInfo: (info: MenuInfo | null) => void
       },
       sidebar: () => {
         const changes: Record<string, Partial<ChromeConfig>> = {
-          left: { side: 'left', mode: 'full' }, right: { side: 'right', mode: 'full' }, top: { mode: 'top' },
-          autohide: { autohide: !config.autohide }, min: { mode: config.mode === 'min' ? 'full' : 'min' }, metrics: { metrics: !config.metrics },
+          left: { side: 'left', mode: 'full' },
+          right: { side: 'right', mode: 'full' },
+          top: { mode: 'top' },
+          autohide: { autohide: !config.autohide },
+          min: { mode: config.mode === 'min' ? 'full' : 'min' },
+          metrics: { metrics: !config.metrics },
         };
         if (changes[option]) tell('set-chrome-config', changes[option]);
       },
-      sync: () => tell(option === 'set' ? 'sync-set-passphrase' : option === 'recover' ? 'sync-recover-passphrase' : 'sync-destroy-key'),
+      sync: () =>
+        tell(
+          option === 'set'
+            ? 'sync-set-passphrase'
+            : option === 'recover'
+              ? 'sync-recover-passphrase'
+              : 'sync-destroy-key',
+        ),
       toast: () => tell('demo-toast', { kind: option }),
       translate: () => run('translate-page', option),
       'new-window': () => tell('open-new-window'),
       account: () => dispatch({ ui: { dialog: 'settings' } }),
-      update: () => { vantle.installUpdate().catch(() => {}); },
+      update: () => {
+        vantle.installUpdate().catch(() => {});
+      },
       'check-updates': () => tell('check-for-updates'),
       billing: () => dispatch({ ui: { dialog: 'billing' } }),
       fullscreen: () => tell('toggle-fullscreen'),
@@ -112,9 +156,10 @@ function usePick(info: MenuInfo | null, setInfo: (info: MenuInfo | null) => void
       },
       media: () => dispatch({ ui: { dialog: 'media' } }),
       extensions: () => dispatch({ ui: { extensions: true } }),
-      'default-browser': () => void ask('make-default-browser').then((answer) => {
-        if (answer && info) setInfo({ ...info, isDefaultBrowser: answer.isDefault });
-      }),
+      'default-browser': () =>
+        void ask('make-default-browser').then((answer) => {
+          if (answer && info) setInfo({ ...info, isDefaultBrowser: answer.isDefault });
+        }),
       'show-tab-window': () => tell('show-tab-in-window', { tabId: activeTabId }),
     };
     if (Object.hasOwn(picks, kind)) picks[kind]?.();

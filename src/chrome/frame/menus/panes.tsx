@@ -9,7 +9,11 @@ import './panes.css';
 type Progress = { name: string; phase: 'download' | 'extract' | 'done' | 'failed'; pct: number; detail?: string };
 
 /** Read out like a row that cannot be chosen: a menu holds nothing but rows. */
-const Note = ({ children }: { children: ReactNode }) => <div className="menu-note" role="menuitem" aria-disabled="true" tabIndex={-1}>{children}</div>;
+const Note = ({ children }: { children: ReactNode }) => (
+  <div className="menu-note" role="menuitem" aria-disabled="true" tabIndex={-1}>
+    {children}
+  </div>
+);
 
 /** Asks when the pane opens, and again after each change. Undefined while waiting, null when refused. */
 function useList<Answer>(read: () => Promise<Answer | null>): [Answer | null | undefined, () => void] {
@@ -25,13 +29,29 @@ export function AccountsPane() {
   const [answer] = useList(readAccounts);
   return (
     <div data-id="profiles-menu">
-      <Note>Each quibnet account keeps its own cookies, tabs, apps, history, permissions and passwords. Switching account switches all of it.</Note>
-      {answer ? answer.accounts.map(({ localId, name, current }) => (
-        <PaneItem key={localId} data-id={`account-open-${localId}`} disabled={current} onPick={() => tell('accounts-switch', { localId })}>
-          <span className="cut pane-name">{name || 'Signed in'}</span>{current ? <Check className="menu-mark" size={14} /> : null}
-        </PaneItem>
-      )) : <Note>Loading…</Note>}
-      <PaneItem data-id="account-add-menu" onPick={() => tell('accounts-add')}><Plus size={14} />Add account…</PaneItem>
+      <Note>
+        Each quibnet account keeps its own cookies, tabs, apps, history, permissions and passwords. Switching account
+        switches all of it.
+      </Note>
+      {answer ? (
+        answer.accounts.map(({ localId, name, current }) => (
+          <PaneItem
+            key={localId}
+            data-id={`account-open-${localId}`}
+            disabled={current}
+            onPick={() => tell('accounts-switch', { localId })}
+          >
+            <span className="cut pane-name">{name || 'Signed in'}</span>
+            {current ? <Check className="menu-mark" size={14} /> : null}
+          </PaneItem>
+        ))
+      ) : (
+        <Note>Loading…</Note>
+      )}
+      <PaneItem data-id="account-add-menu" onPick={() => tell('accounts-add')}>
+        <Plus size={14} />
+        Add account…
+      </PaneItem>
     </div>
   );
 }
@@ -41,10 +61,20 @@ const readPasskeys = () => ask('passkey-list');
 export function PasskeyPane() {
   const [answer, reload] = useList(readPasskeys);
   if (answer === undefined) return <Note>Loading…</Note>;
-  if (!answer?.available) return <Note>Passkeys are unavailable because secure local storage is not available for this browser identity.</Note>;
-  if (answer.passkeys.length === 0) return <Note>No passkeys yet. Sites you sign into with a passkey appear here.</Note>;
+  if (!answer?.available)
+    return (
+      <Note>Passkeys are unavailable because secure local storage is not available for this browser identity.</Note>
+    );
+  if (answer.passkeys.length === 0)
+    return <Note>No passkeys yet. Sites you sign into with a passkey appear here.</Note>;
   return answer.passkeys.map(({ credentialId, rpId, userName }) => (
-    <Removable key={credentialId} label="Remove passkey" name={rpId} detail={userName} onRemove={() => void ask('passkey-delete', { credentialId }).then(reload)} />
+    <Removable
+      key={credentialId}
+      label="Remove passkey"
+      name={rpId}
+      detail={userName}
+      onRemove={() => void ask('passkey-delete', { credentialId }).then(reload)}
+    />
   ));
 }
 
@@ -55,10 +85,18 @@ export function McpPane() {
   const servers = answer?.servers ?? [];
   return (
     <>
-      {answer === undefined ? <Note>Loading…</Note> : servers.length === 0 ? <Note>No servers connected yet.</Note> : null}
+      {answer === undefined ? (
+        <Note>Loading…</Note>
+      ) : servers.length === 0 ? (
+        <Note>No servers connected yet.</Note>
+      ) : null}
       {servers.map(({ name, status, transport, toolCount }) => (
         <Removable
-          key={name} label="Remove" name={name} detail={toolCount === undefined ? transport : `${transport} · ${toolCount} tools`} lit={status === 'connected'}
+          key={name}
+          label="Remove"
+          name={name}
+          detail={toolCount === undefined ? transport : `${transport} · ${toolCount} tools`}
+          lit={status === 'connected'}
           onRemove={() => void ask('mcp-remove', { name }).then(reload)}
         />
       ))}
@@ -75,22 +113,34 @@ function Removable({ name, detail, label, lit, onRemove }: RemovableProps) {
       {lit === undefined ? null : <i className={`pane-dot ${lit ? 'lit' : ''}`} />}
       <span className="cut pane-name">{name}</span>
       <span className="cut pane-detail">{detail}</span>
-      <PaneItem className="pane-button" aria-label={`${label}: ${name}`} data-tip={label} onPick={onRemove}><X size={13} /></PaneItem>
+      <PaneItem className="pane-button" aria-label={`${label}: ${name}`} data-tip={label} onPick={onRemove}>
+        <X size={13} />
+      </PaneItem>
     </div>
   );
 }
 
-const CATEGORIES: Record<string, string> = { toolchain: 'Toolchain', net: 'Network', data: 'Data', media: 'Media', doc: 'Documents' };
+const CATEGORIES: Record<string, string> = {
+  toolchain: 'Toolchain',
+  net: 'Network',
+  data: 'Data',
+  media: 'Media',
+  doc: 'Documents',
+};
 
 const readTools = () => ask('binaries-list');
 
 export function ToolsPane() {
   const [answer, reload] = useList(readTools);
   const [progress, setProgress] = useState<Record<string, Progress | undefined>>({});
-  useEffect(() => vantle.onBinariesProgress?.((event: Progress) => {
-    setProgress((now) => ({ ...now, [event.name]: event.phase === 'done' ? undefined : event }));
-    if (event.phase === 'done') reload();
-  }), [reload]);
+  useEffect(
+    () =>
+      vantle.onBinariesProgress?.((event: Progress) => {
+        setProgress((now) => ({ ...now, [event.name]: event.phase === 'done' ? undefined : event }));
+        if (event.phase === 'done') reload();
+      }),
+    [reload],
+  );
 
   const install = (name: string) => {
     setProgress((now) => ({ ...now, [name]: { name, phase: 'download', pct: 0 } }));
@@ -107,7 +157,12 @@ export function ToolsPane() {
           {tools.map((tool) => (
             <div key={tool.name} className="pane-row" data-tip={tool.description}>
               <span className="cut pane-name">{tool.name}</span>
-              <ToolState tool={tool} progress={progress[tool.name]} onInstall={() => install(tool.name)} onDelete={() => remove(tool.name)} />
+              <ToolState
+                tool={tool}
+                progress={progress[tool.name]}
+                onInstall={() => install(tool.name)}
+                onDelete={() => remove(tool.name)}
+              />
             </div>
           ))}
         </div>
@@ -117,15 +172,49 @@ export function ToolsPane() {
   );
 }
 
-function ToolState({ tool, progress, onInstall, onDelete }: { tool: Tool; progress?: Progress; onInstall(): void; onDelete(): void }) {
+function ToolState({
+  tool,
+  progress,
+  onInstall,
+  onDelete,
+}: {
+  tool: Tool;
+  progress?: Progress;
+  onInstall(): void;
+  onDelete(): void;
+}) {
   if (progress?.phase === 'download' || progress?.phase === 'extract') {
     const pct = `${Math.round(progress.pct)}%`;
-    return <><span className="pane-bar"><i style={{ width: pct }} /></span><span className="pane-detail">{progress.phase === 'extract' ? 'Unpacking' : pct}</span></>;
+    return (
+      <>
+        <span className="pane-bar">
+          <i style={{ width: pct }} />
+        </span>
+        <span className="pane-detail">{progress.phase === 'extract' ? 'Unpacking' : pct}</span>
+      </>
+    );
   }
   if (tool.installed) {
-    return <><span className="pane-detail">{tool.version || 'Installed'}</span><PaneItem className="pane-button" aria-label={`Delete ${tool.name}`} onPick={onDelete}>Delete</PaneItem></>;
+    return (
+      <>
+        <span className="pane-detail">{tool.version || 'Installed'}</span>
+        <PaneItem className="pane-button" aria-label={`Delete ${tool.name}`} onPick={onDelete}>
+          Delete
+        </PaneItem>
+      </>
+    );
   }
-  if (progress?.phase === 'failed') return <PaneItem className="pane-button" data-tip={progress.detail} aria-label={`Retry ${tool.name}`} onPick={onInstall}>Retry</PaneItem>;
-  if (tool.available) return <PaneItem className="pane-button" aria-label={`Download ${tool.name}`} onPick={onInstall}>Download</PaneItem>;
+  if (progress?.phase === 'failed')
+    return (
+      <PaneItem className="pane-button" data-tip={progress.detail} aria-label={`Retry ${tool.name}`} onPick={onInstall}>
+        Retry
+      </PaneItem>
+    );
+  if (tool.available)
+    return (
+      <PaneItem className="pane-button" aria-label={`Download ${tool.name}`} onPick={onInstall}>
+        Download
+      </PaneItem>
+    );
   return <span className="pane-detail">System</span>;
 }

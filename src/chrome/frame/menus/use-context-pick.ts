@@ -4,8 +4,19 @@ import { splitWith, swapPanes } from '../../../shared/split.ts';
 import { tell } from '../../bridge/vantle.ts';
 import { SPELL_PREFIX } from '../../content/context-menu-params.ts';
 import {
-  appHomeUrl, appTabId, closeApp, closeTab, demoteAppToTab, hibernateGroup, hibernateTab, makeAppFromTab, moveTabToGroup, removeGroup, selectApp,
-  selectTab, ungroupedTabs,
+  appHomeUrl,
+  appTabId,
+  closeApp,
+  closeTab,
+  demoteAppToTab,
+  hibernateGroup,
+  hibernateTab,
+  makeAppFromTab,
+  moveTabToGroup,
+  removeGroup,
+  selectApp,
+  selectTab,
+  ungroupedTabs,
 } from '../../state/app-model.ts';
 import { type RunCommand, useCommand } from '../../state/commands.ts';
 import { verdicts } from '../../state/pwa-verdict-cache.ts';
@@ -29,7 +40,8 @@ export function useContextPick(): (request: ContextMenuRequest, id: string) => v
     const context: Context = { state, dispatch, run, dock: { tabs, apps, groups, activeTabId, activeAppId } };
     if (id === 'site-perms') {
       // The dialog is about the site in front, so the one that was meant comes there.
-      const front = kind === 'tab' ? selectTab(context.dock, targetId) : kind === 'app' ? selectApp(context.dock, targetId) : {};
+      const front =
+        kind === 'tab' ? selectTab(context.dock, targetId) : kind === 'app' ? selectApp(context.dock, targetId) : {};
       return dispatch({ ...front, ui: { sitePerms: true } });
     }
     if (kind === 'chrome' && page) return pickChrome(page, id);
@@ -37,14 +49,23 @@ export function useContextPick(): (request: ContextMenuRequest, id: string) => v
     if (!targetId) return;
     const mode = kind === 'section' ? sectionModeFromMenuId(id) : null;
     if (mode) return setMode(targetId, mode);
-    const picks = kind === 'tab' ? tabPicks(context, targetId) : kind === 'app' ? appPicks(context, targetId) : kind === 'chat' ? {} : sectionPicks(context, targetId);
-    if (kind === 'tab' && id.startsWith('group:') && !Object.hasOwn(picks, id)) dispatch(moveTabToGroup(context.dock, targetId, id.slice('group:'.length)));
+    const picks =
+      kind === 'tab'
+        ? tabPicks(context, targetId)
+        : kind === 'app'
+          ? appPicks(context, targetId)
+          : kind === 'chat'
+            ? {}
+            : sectionPicks(context, targetId);
+    if (kind === 'tab' && id.startsWith('group:') && !Object.hasOwn(picks, id))
+      dispatch(moveTabToGroup(context.dock, targetId, id.slice('group:'.length)));
     else if (Object.hasOwn(picks, id)) picks[id]?.();
   };
 }
 
 function pickChrome({ misspelledWord }: ContextMenuParams, id: string): void {
-  if (id.startsWith(SPELL_PREFIX)) tell('chrome-edit', { action: 'replace-misspelling', word: id.slice(SPELL_PREFIX.length) });
+  if (id.startsWith(SPELL_PREFIX))
+    tell('chrome-edit', { action: 'replace-misspelling', word: id.slice(SPELL_PREFIX.length) });
   else if (id === 'spell-add') tell('spell-add-word', { word: misspelledWord });
   const action = (['cut', 'copy', 'paste', 'select-all'] as const).find((edit) => edit === id);
   if (action) tell('chrome-edit', { action });
@@ -64,7 +85,8 @@ function pickPage({ state, dispatch, run }: Context, page: ContextMenuParams, id
     copy: () => nav?.edit('copy'),
     paste: () => nav?.edit('paste'),
     'generate-password': () => {
-      if (page.passwordGenerationSuggestion) vantle.passwords.generateFromSuggestion(page.passwordGenerationSuggestion).catch(() => {});
+      if (page.passwordGenerationSuggestion)
+        vantle.passwords.generateFromSuggestion(page.passwordGenerationSuggestion).catch(() => {});
     },
     'copy-link': () => tell('clipboard-write', page.linkURL),
     'copy-image-url': () => tell('clipboard-write', page.srcURL),
@@ -84,9 +106,14 @@ function tabPicks({ state, dock, dispatch, run }: Context, tabId: string): Picks
     'make-app': () => {
       const verdict = verdicts().verdictFor(tab.url);
       verdicts().unexcludeOrigin(tab.url);
-      dispatch(makeAppFromTab(dock, tabId, {
-        title: verdict?.name || tab.title, startUrl: verdict?.startUrl || tab.url, scope: verdict?.scope, icon: verdict?.icon || tab.favicon,
-      }));
+      dispatch(
+        makeAppFromTab(dock, tabId, {
+          title: verdict?.name || tab.title,
+          startUrl: verdict?.startUrl || tab.url,
+          scope: verdict?.scope,
+          icon: verdict?.icon || tab.favicon,
+        }),
+      );
     },
     'open-split': () => dispatch(splitWith(state, tabId)),
     'open-new-window': () => tell('open-new-window', { tabId }),
@@ -97,9 +124,15 @@ function tabPicks({ state, dock, dispatch, run }: Context, tabId: string): Picks
     'discuss-chat': () => shareTab(state, dispatch, tabId),
     hibernate: () => dispatch(hibernateTab(state, tabId)),
     'close-tab': () => dispatch(closeTab(dock, tabId)),
-    'clear-data': () => { if (host) dispatch({ ui: { clearData: { host } } }); },
-    'group-tab-chat': () => { if (tab.group) dispatch({ ui: { groupTabChatDialog: { groupId: tab.group } } }); },
-    'group-chat': () => { if (tab.group) dispatch({ ui: { groupChatDialog: { groupId: tab.group } } }); },
+    'clear-data': () => {
+      if (host) dispatch({ ui: { clearData: { host } } });
+    },
+    'group-tab-chat': () => {
+      if (tab.group) dispatch({ ui: { groupTabChatDialog: { groupId: tab.group } } });
+    },
+    'group-chat': () => {
+      if (tab.group) dispatch({ ui: { groupChatDialog: { groupId: tab.group } } });
+    },
     'group:new': () => dispatch({ ui: { groupDialog: { mode: 'new', tabId } } }),
     'group:none': () => dispatch(moveTabToGroup(dock, tabId, null)),
   };
@@ -120,9 +153,15 @@ function appPicks({ state, dock, dispatch }: Context, appId: string): Picks {
       if (home) verdicts().excludeOrigin(home);
       dispatch(demoteAppToTab(dock, appId));
     },
-    'hibernate-app': () => { if (tabId) dispatch(hibernateTab(state, tabId)); },
-    'open-split': () => { if (tabId) dispatch(splitWith(state, tabId)); },
-    'open-new-window': () => { if (tabId) tell('open-new-window', { tabId }); },
+    'hibernate-app': () => {
+      if (tabId) dispatch(hibernateTab(state, tabId));
+    },
+    'open-split': () => {
+      if (tabId) dispatch(splitWith(state, tabId));
+    },
+    'open-new-window': () => {
+      if (tabId) tell('open-new-window', { tabId });
+    },
     'make-primary': () => dispatch({ ...selectApp(dock, appId), split: null }),
     'close-app': () => {
       if (home) {
@@ -141,7 +180,8 @@ function sectionPicks({ state, dock, dispatch }: Context, key: string): Picks {
     'hibernate-all': () => {
       if (key !== UNGROUPED_SECTION) return dispatch(hibernateGroup(dock, key));
       let { tabs } = state;
-      for (const tab of ungroupedTabs(state)) if (!tab.hibernated) ({ tabs } = hibernateTab({ tabs, activeTabId: state.activeTabId }, tab.id));
+      for (const tab of ungroupedTabs(state))
+        if (!tab.hibernated) ({ tabs } = hibernateTab({ tabs, activeTabId: state.activeTabId }, tab.id));
       dispatch({ tabs });
     },
     edit: () => dispatch({ ui: { groupDialog: { mode: 'edit', groupId: key } } }),

@@ -45,10 +45,15 @@ export class PageIndex<Page extends Named> {
     const text = this.#text;
     const address = this.#addresses[index]!;
     if (first === this.#titles[index]) return first + wanted.length === address - END.length ? 1000 : 850;
-    if (text.startsWith(wanted, address) || (text.startsWith(wanted, address + HTTPS.length) && text.startsWith(HTTPS, address))) return 760;
+    if (
+      text.startsWith(wanted, address) ||
+      (text.startsWith(wanted, address + HTTPS.length) && text.startsWith(HTTPS, address))
+    )
+      return 760;
     if (first > address) return 400;
     if (/\s/.test(wanted)) return 520;
-    for (let at = first; at >= 0 && at < address; at = text.indexOf(wanted, at + 1)) if (/\s/.test(text.charAt(at - 1))) return 650;
+    for (let at = first; at >= 0 && at < address; at = text.indexOf(wanted, at + 1))
+      if (/\s/.test(text.charAt(at - 1))) return 650;
     return 520;
   }
 }

@@ -1,5 +1,14 @@
 import { ArrowRight, Globe, Search, X } from 'lucide-react';
-import { type KeyboardEvent, type MouseEvent, type RefObject, useDeferredValue, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type RefObject,
+  useDeferredValue,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { flushSync } from 'react-dom';
 import { failedAddress } from '../../content/page-trouble.ts';
 import { addTab, selectApp, selectTab } from '../../state/app-model.ts';
@@ -13,7 +22,13 @@ import { keepTabInside, useFocusReturn } from '../../ui/overlay/focus.ts';
 import { Surface } from '../../ui/surface.tsx';
 import { useDock } from '../../ui/use-dock.ts';
 import './palette.css';
-import { type ActivationTarget, cmdKActivation, cmdKOpenDisposition, type Disposition, moveCmdKSelection } from './results.ts';
+import {
+  type ActivationTarget,
+  cmdKActivation,
+  cmdKOpenDisposition,
+  type Disposition,
+  moveCmdKSelection,
+} from './results.ts';
 import { LIST_ID, OpenHint, PaletteRows, rowId } from './rows.tsx';
 import { useSearchQueryUrl } from './search-providers.ts';
 import { SearchWith } from './search-with.tsx';
@@ -74,7 +89,9 @@ function Palette() {
     ArrowUp: () => setChosen(moveCmdKSelection(highlighted, rows.length, -1)),
   };
   const newestKeys = useRef(keys);
-  useLayoutEffect(() => { newestKeys.current = keys; });
+  useLayoutEffect(() => {
+    newestKeys.current = keys;
+  });
   const onInputKey = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing || !Object.hasOwn(keys, event.key)) return;
     event.preventDefault();
@@ -110,27 +127,67 @@ function Palette() {
   return (
     <>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: Escape does the same */}
-      <div className="cmdk-scrim" data-overlay-backdrop="" onMouseDown={(event) => { event.preventDefault(); close(true); }} />
-      <Surface variant="dialog" className="cmdk" role="dialog" aria-modal aria-label="Address and commands" onKeyDown={onBoxKey}>
+      <div
+        className="cmdk-scrim"
+        data-overlay-backdrop=""
+        onMouseDown={(event) => {
+          event.preventDefault();
+          close(true);
+        }}
+      />
+      <Surface
+        variant="dialog"
+        className="cmdk"
+        role="dialog"
+        aria-modal
+        aria-label="Address and commands"
+        onKeyDown={onBoxKey}
+      >
         <div className="cmdk-input">
           <Glyph size={16} className={kind} aria-hidden />
           <input
-            ref={input} value={text} onChange={(event) => type(event.target.value)} onKeyDown={onInputKey} placeholder="Search, enter a URL, or run a command"
-            role="combobox" aria-label="Address, search, and commands" aria-expanded={rows.length > 0} aria-controls={LIST_ID} aria-autocomplete="list"
+            ref={input}
+            value={text}
+            onChange={(event) => type(event.target.value)}
+            onKeyDown={onInputKey}
+            placeholder="Search, enter a URL, or run a command"
+            role="combobox"
+            aria-label="Address, search, and commands"
+            aria-expanded={rows.length > 0}
+            aria-controls={LIST_ID}
+            aria-autocomplete="list"
             aria-activedescendant={highlighted >= 0 ? rowId(highlighted) : undefined}
-            autoCapitalize="off" autoCorrect="off" autoComplete="off" spellCheck={false} enterKeyHint="go"
+            autoCapitalize="off"
+            autoCorrect="off"
+            autoComplete="off"
+            spellCheck={false}
+            enterKeyHint="go"
           />
           <button
-            type="button" className="icon-button" aria-label="Clear" data-tip="Clear" onClick={(event) => { if (event.detail === 0) clear(); }}
-            onMouseDown={(event) => { event.preventDefault(); clear(); }}
+            type="button"
+            className="icon-button"
+            aria-label="Clear"
+            data-tip="Clear"
+            onClick={(event) => {
+              if (event.detail === 0) clear();
+            }}
+            onMouseDown={(event) => {
+              event.preventDefault();
+              clear();
+            }}
           >
             <X />
           </button>
         </div>
         {kind === 'search' ? (
           <SearchWith
-            text={text} consent={consent} onConsent={toggleConsent}
-            onSearch={(url, disposition) => { close(disposition === 'background'); open(url, { kind: 'fallback' }, disposition); }}
+            text={text}
+            consent={consent}
+            onConsent={toggleConsent}
+            onSearch={(url, disposition) => {
+              close(disposition === 'background');
+              open(url, { kind: 'fallback' }, disposition);
+            }}
           />
         ) : null}
         <PaletteRows rows={rows} highlighted={highlighted} onPick={pick} />
@@ -153,7 +210,8 @@ function usePaletteActions(context: ReturnType<typeof useCommandCtx>) {
     if (activation === 'navigate-current') navRef.current?.loadURL(url);
     else change((dock) => addTab(dock, url, { activate: activation !== 'open-new-background' }));
   };
-  const openTyped = (text: string, target: ActivationTarget, disposition: Disposition) => open(normalizeOmni(text, searchQueryUrl), target, disposition);
+  const openTyped = (text: string, target: ActivationTarget, disposition: Disposition) =>
+    open(normalizeOmni(text, searchQueryUrl), target, disposition);
   return {
     open,
     openTyped,

@@ -4,9 +4,26 @@ import { commandCatalog, filterCommands } from './command-registry.ts';
 import { cmdKActivation, cmdKOpenDisposition, localOmniResults, moveCmdKSelection, scoreText } from './results.ts';
 
 const tab = (id: string, title: string, url: string, app: string | null = null): ChromeTab => ({
-  id, title, url, app, group: null, loading: false, canGoBack: false, canGoForward: false, hibernated: false, crashed: false,
+  id,
+  title,
+  url,
+  app,
+  group: null,
+  loading: false,
+  canGoBack: false,
+  canGoForward: false,
+  hibernated: false,
+  crashed: false,
 });
-const app = (id: string, title: string, more: Partial<DockApp>): DockApp => ({ id, type: 'pwa', title, order: 0, pinned: false, selectedTabId: null, ...more });
+const app = (id: string, title: string, more: Partial<DockApp>): DockApp => ({
+  id,
+  type: 'pwa',
+  title,
+  order: 0,
+  pinned: false,
+  selectedTabId: null,
+  ...more,
+});
 
 test.each([
   ['mail', 'Mail', 'https://a.test/', 1000],
@@ -24,19 +41,28 @@ test.each([
 
 test('apps come before tabs, tabs before the past, and no address is listed twice', () => {
   const tabs = [tab('t1', 'News', 'https://news.test/'), tab('t2', 'News desk', 'https://desk.test/', 'a1')];
-  const apps = [app('a1', 'News', { selectedTabId: 't2' }), app('a2', 'News later', { startUrl: 'https://later.test/' })];
+  const apps = [
+    app('a1', 'News', { selectedTabId: 't2' }),
+    app('a2', 'News later', { startUrl: 'https://later.test/' }),
+  ];
   const past = (id: string, url: string) => ({ id, url, title: 'News' });
   const found = localOmniResults('news', tabs, apps, {
     recentlyClosed: [past('c1', 'https://old.test/'), past('c2', 'https://news.test/')],
     history: [past('h1', 'https://old.test/'), past('h2', 'https://older.test/')],
   });
   expect(found.map(({ id, action }) => `${id} ${action}`)).toEqual([
-    'app:a1 switch', 'tab:t1 switch', 'closed:c1 reopen', 'history:h2 navigate', 'app:a2 open-app',
+    'app:a1 switch',
+    'tab:t1 switch',
+    'closed:c1 reopen',
+    'history:h2 navigate',
+    'app:a2 open-app',
   ]);
 });
 
 test('of many matches the best stay, equal ones by title', () => {
-  const tabs = ['Page C', 'Page A', 'Other page', 'Page B'].map((title, index) => tab(`t${index}`, title, 'https://x.test/'));
+  const tabs = ['Page C', 'Page A', 'Other page', 'Page B'].map((title, index) =>
+    tab(`t${index}`, title, 'https://x.test/'),
+  );
   expect(localOmniResults('page', tabs, [], {}, 3).map(({ title }) => title)).toEqual(['Page A', 'Page B', 'Page C']);
 });
 
@@ -49,13 +75,27 @@ test('commands are found by title first, then by further words', () => {
 
 test('the keys held decide where a row opens', () => {
   const none = { metaKey: false, ctrlKey: false, altKey: false };
-  expect([none, { ...none, ctrlKey: true }, { ...none, button: 1 }, { ...none, altKey: true }, { ...none, altKey: true, button: 0 }].map(cmdKOpenDisposition))
-    .toEqual(['current', 'background', 'background', 'foreground', 'current']);
+  expect(
+    [
+      none,
+      { ...none, ctrlKey: true },
+      { ...none, button: 1 },
+      { ...none, altKey: true },
+      { ...none, altKey: true, button: 0 },
+    ].map(cmdKOpenDisposition),
+  ).toEqual(['current', 'background', 'background', 'foreground', 'current']);
   expect(cmdKActivation({ kind: 'local', action: 'switch' }, 'background', true)).toBe('switch-existing');
   expect(cmdKActivation({ kind: 'local', action: 'reopen' }, 'current', true)).toBe('open-new-foreground');
   expect(cmdKActivation({ kind: 'fallback' }, 'current', false)).toBe('open-new-foreground');
 });
 
-test.each([[-1, 3, 1, 0], [-1, 3, -1, 2], [2, 3, 1, 0], [0, 3, -1, 2], [7, 3, 1, 0], [0, 0, 1, -1]] as const)(
-  'from row %i of %i by %i to %i', (from, count, by, to) => expect(moveCmdKSelection(from, count, by)).toBe(to),
+test.each([
+  [-1, 3, 1, 0],
+  [-1, 3, -1, 2],
+  [2, 3, 1, 0],
+  [0, 3, -1, 2],
+  [7, 3, 1, 0],
+  [0, 0, 1, -1],
+] as const)('from row %i of %i by %i to %i', (from, count, by, to) =>
+  expect(moveCmdKSelection(from, count, by)).toBe(to),
 );

@@ -5,8 +5,15 @@ import { type Named, PageIndex } from './page-index.ts';
 
 export type OmniAction = 'switch' | 'open-app' | 'reopen' | 'navigate';
 export type OmniResult = {
-  id: string; title: string; url: string; source: string; action: OmniAction; score: number;
-  tabId?: string; appId?: string; icon?: string;
+  id: string;
+  title: string;
+  url: string;
+  source: string;
+  action: OmniAction;
+  score: number;
+  tabId?: string;
+  appId?: string;
+  icon?: string;
 };
 export type PastPage = { id: string; url: string; title: string; favicon?: string };
 export type Sources = { history?: PastPage[]; recentlyClosed?: PastPage[] };
@@ -19,9 +26,19 @@ export function scoreText(query: string, title: string, url: string): number {
 
 /** The first pages that hold the text in their title or address. */
 export const pagesWith = <Page extends PastPage>(pages: Page[], query: string, limit: number): Page[] =>
-  indexOf(pages).matches(query).take(limit).map(({ page }) => page).toArray();
+  indexOf(pages)
+    .matches(query)
+    .take(limit)
+    .map(({ page }) => page)
+    .toArray();
 
-export function localOmniResults(query: string, tabs: ChromeTab[], apps: DockApp[], { history = [], recentlyClosed = [] }: Sources, limit = 6): OmniResult[] {
+export function localOmniResults(
+  query: string,
+  tabs: ChromeTab[],
+  apps: DockApp[],
+  { history = [], recentlyClosed = [] }: Sources,
+  limit = 6,
+): OmniResult[] {
   const best = bestOf(limit);
   const past = new Set([...recentlyClosed, ...history].map(({ url }) => url));
   /** Addresses of the past that are listed already. */
@@ -37,21 +54,35 @@ export function localOmniResults(query: string, tabs: ChromeTab[], apps: DockApp
     if (score < 0) continue;
     listed.add(url);
     best.offer(score + 100, title, `app:${app.id}`, () => ({
-      appId: app.id, tabId: tab?.id, url, icon: app.icon, source: 'Dock app', action: tab ? 'switch' : 'open-app',
+      appId: app.id,
+      tabId: tab?.id,
+      url,
+      icon: app.icon,
+      source: 'Dock app',
+      action: tab ? 'switch' : 'open-app',
     }));
   }
   for (const { page: tab, score } of indexOf(tabs).matches(query)) {
     if (represented.has(tab.id)) continue;
     if (past.has(tab.url)) listed.add(tab.url);
     best.offer(score + 50, tab.title || tab.url, `tab:${tab.id}`, () => ({
-      tabId: tab.id, url: tab.url, icon: tab.favicon, source: 'Open tab', action: 'switch',
+      tabId: tab.id,
+      url: tab.url,
+      icon: tab.favicon,
+      source: 'Open tab',
+      action: 'switch',
     }));
   }
   const addPast = (pages: PastPage[], kind: string, source: string, action: OmniAction, bonus: number) => {
     for (const { page, score } of new PageIndex(pages).matches(query)) {
       if (listed.has(page.url)) continue;
       listed.add(page.url);
-      best.offer(score + bonus, page.title || page.url, `${kind}:${page.id}`, () => ({ url: page.url, icon: page.favicon, source, action }));
+      best.offer(score + bonus, page.title || page.url, `${kind}:${page.id}`, () => ({
+        url: page.url,
+        icon: page.favicon,
+        source,
+        action,
+      }));
     }
   };
   addPast(recentlyClosed, 'closed', 'Recently closed', 'reopen', 20);
@@ -75,7 +106,8 @@ const firstTabs = oncePer((tabs: ChromeTab[]) => new Map(tabs.toReversed().map((
 
 type Ranked = Pick<OmniResult, 'score' | 'title' | 'id'>;
 const titles = new Intl.Collator();
-const byScore = (a: Ranked, b: Ranked) => b.score - a.score || titles.compare(a.title, b.title) || titles.compare(a.id, b.id);
+const byScore = (a: Ranked, b: Ranked) =>
+  b.score - a.score || titles.compare(a.title, b.title) || titles.compare(a.id, b.id);
 
 /** Keeps the few best of many, in their order; only what gets among them is made into a result. */
 function bestOf(limit: number) {
@@ -84,7 +116,11 @@ function bestOf(limit: number) {
     results,
     offer(score: number, title: string, id: string, rest: () => Omit<OmniResult, keyof Ranked>) {
       const last = results.at(-1);
-      if (limit <= 0 || (results.length >= limit && last && (score < last.score || byScore({ score, title, id }, last) >= 0))) return;
+      if (
+        limit <= 0 ||
+        (results.length >= limit && last && (score < last.score || byScore({ score, title, id }, last) >= 0))
+      )
+        return;
       const result = { score, title, id, ...rest() };
       const at = results.findIndex((other) => byScore(result, other) < 0);
       results.splice(at < 0 ? results.length : at, 0, result);
@@ -95,9 +131,20 @@ function bestOf(limit: number) {
 
 export type Disposition = 'current' | 'foreground' | 'background';
 export type ActivationTarget = { kind: 'command' | 'remote' | 'fallback' } | { kind: 'local'; action: OmniAction };
-export type Activation = 'run-command' | 'switch-existing' | 'open-new-background' | 'open-new-foreground' | 'navigate-current';
+export type Activation =
+  'run-command' | 'switch-existing' | 'open-new-background' | 'open-new-foreground' | 'navigate-current';
 
-export function cmdKOpenDisposition({ metaKey, ctrlKey, altKey, button }: { metaKey: boolean; ctrlKey: boolean; altKey: boolean; button?: number }): Disposition {
+export function cmdKOpenDisposition({
+  metaKey,
+  ctrlKey,
+  altKey,
+  button,
+}: {
+  metaKey: boolean;
+  ctrlKey: boolean;
+  altKey: boolean;
+  button?: number;
+}): Disposition {
   if (metaKey || ctrlKey || button === 1) return 'background';
   return altKey && button === undefined ? 'foreground' : 'current';
 }
@@ -108,10 +155,15 @@ export function moveCmdKSelection(current: number, count: number, direction: 1 |
   return (from + direction + count) % count;
 }
 
-export function cmdKActivation(target: ActivationTarget, disposition: Disposition, hasInPlaceNavigation: boolean): Activation {
+export function cmdKActivation(
+  target: ActivationTarget,
+  disposition: Disposition,
+  hasInPlaceNavigation: boolean,
+): Activation {
   if (target.kind === 'command') return 'run-command';
   if (target.kind === 'local' && (target.action === 'switch' || target.action === 'open-app')) return 'switch-existing';
-  if (target.kind === 'local' && target.action === 'reopen') return disposition === 'background' ? 'open-new-background' : 'open-new-foreground';
+  if (target.kind === 'local' && target.action === 'reopen')
+    return disposition === 'background' ? 'open-new-background' : 'open-new-foreground';
   if (disposition === 'background') return 'open-new-background';
   return disposition === 'foreground' || !hasInPlaceNavigation ? 'open-new-foreground' : 'navigate-current';
 }

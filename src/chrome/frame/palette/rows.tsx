@@ -1,4 +1,15 @@
-import { Compass, CornerDownLeft, Eye, Layers, type LucideIcon, PanelLeft, Search, SunMoon, User, Wrench } from 'lucide-react';
+import {
+  Compass,
+  CornerDownLeft,
+  Eye,
+  Layers,
+  type LucideIcon,
+  PanelLeft,
+  Search,
+  SunMoon,
+  User,
+  Wrench,
+} from 'lucide-react';
 import { memo, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { appTile } from '../../ui/app-tile.ts';
 import { elideMiddle, prettyUrl } from '../../ui/omni.ts';
@@ -10,7 +21,13 @@ export const LIST_ID = 'cmdk-results';
 export const rowId = (index: number) => `cmdk-result-${index}`;
 
 const GROUP_GLYPHS: Record<string, LucideIcon> = {
-  Tabs: Layers, Navigation: Compass, Layout: PanelLeft, Appearance: SunMoon, Tools: Wrench, View: Eye, Account: User,
+  Tabs: Layers,
+  Navigation: Compass,
+  Layout: PanelLeft,
+  Appearance: SunMoon,
+  Tools: Wrench,
+  View: Eye,
+  Account: User,
 };
 
 type RowsProps = { rows: PaletteRow[]; highlighted: number; onPick(row: PaletteRow, event: MouseEvent): void };
@@ -23,15 +40,27 @@ export function PaletteRows({ rows, highlighted, onPick }: RowsProps) {
   /** Most lists are only looked at from above, and each key may bring a new one: the rest is drawn for who goes there. */
   const [whole, setWhole] = useState(false);
   if (highlighted >= 0 && !whole) setWhole(true);
-  useEffect(() => { list.current?.children[highlighted]?.scrollIntoView({ block: 'nearest' }); }, [highlighted]);
+  useEffect(() => {
+    list.current?.children[highlighted]?.scrollIntoView({ block: 'nearest' });
+  }, [highlighted]);
   const press = (event: MouseEvent) => {
     const row = rows[[...event.currentTarget.children].findIndex((element) => element.contains(event.target as Node))];
     if (row && event.button !== 2) onPick(row, event);
   };
   return (
     // biome-ignore lint/a11y/useFocusableInteractive: the input keeps the focus and names the chosen row
-    <div ref={list} className="cmdk-list scrolls" role="listbox" id={LIST_ID} aria-label="Omnibox results" onMouseDown={press} onScroll={() => setWhole(true)}>
-      {(whole ? rows : rows.slice(0, FIRST_ROWS)).map((row, index) => <Row key={row.id} row={row} index={index} selected={index === highlighted} />)}
+    <div
+      ref={list}
+      className="cmdk-list scrolls"
+      role="listbox"
+      id={LIST_ID}
+      aria-label="Omnibox results"
+      onMouseDown={press}
+      onScroll={() => setWhole(true)}
+    >
+      {(whole ? rows : rows.slice(0, FIRST_ROWS)).map((row, index) => (
+        <Row key={row.id} row={row} index={index} selected={index === highlighted} />
+      ))}
     </div>
   );
 }
@@ -40,20 +69,28 @@ const Row = memo(function Row({ row, index, selected }: { row: PaletteRow; index
   return (
     // biome-ignore lint/a11y/useFocusableInteractive: the input keeps the focus and names the chosen row
     <div
-      className="cmdk-row" role="option" id={rowId(index)} aria-selected={selected} aria-disabled={isDead(row)}
+      className="cmdk-row"
+      role="option"
+      id={rowId(index)}
+      aria-selected={selected}
+      aria-disabled={isDead(row)}
       aria-label={`${row.title}. ${row.group}. ${cmdKActionLabel(rowTarget(row))}`}
     >
       <RowIcon row={row} />
-      <span className="cut" dir="auto">{row.title}</span>
-      {row.kind === 'local' ? <span className="cut cmdk-address" dir="ltr" data-address={prettyUrl(row.result.url)} /> : null}
-      {' '}
+      <span className="cut" dir="auto">
+        {row.title}
+      </span>
+      {row.kind === 'local' ? (
+        <span className="cut cmdk-address" dir="ltr" data-address={prettyUrl(row.result.url)} />
+      ) : null}{' '}
       <span className="cmdk-group">{row.group}</span>
     </div>
   );
 });
 
 function RowIcon({ row }: { row: PaletteRow }) {
-  if (row.kind === 'local') return <TileIcon icon={row.result.icon} tile={appTile(row.result.url)} letterSize={10} className="tiny" />;
+  if (row.kind === 'local')
+    return <TileIcon icon={row.result.icon} tile={appTile(row.result.url)} letterSize={10} className="tiny" />;
   const Glyph = row.kind === 'remote' ? Search : (GROUP_GLYPHS[row.action.group] ?? Wrench);
   return <Glyph className="cmdk-glyph" size={15} aria-hidden />;
 }

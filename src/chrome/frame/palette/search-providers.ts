@@ -7,7 +7,10 @@ export type SearchProvider = { id: string; name: string; queryUrl: string; url(t
 let providers: SearchProvider[] | undefined;
 
 export function searchProviders(): SearchProvider[] {
-  return (providers ??= importableSearchEngines(settings()).map((engine) => ({ ...engine, url: (text) => engine.queryUrl + encodeURIComponent(text) })));
+  return (providers ??= importableSearchEngines(settings()).map((engine) => ({
+    ...engine,
+    url: (text) => engine.queryUrl + encodeURIComponent(text),
+  })));
 }
 
 export const providerForQueryUrl = (queryUrl: string | null | undefined): SearchProvider | null =>
@@ -16,11 +19,20 @@ export const providerForId = (id: string | null | undefined): SearchProvider | n
   searchProviders().find((provider) => provider.id === id) ?? null;
 
 /** Only the prefix of a known engine counts, wherever it comes from. */
-export function resolveSearchQueryUrl({ pushed, accountEngineId }: { pushed: (string | undefined)[]; accountEngineId?: string }): string {
-  const chosen = pushed.map(providerForQueryUrl).find((provider) => provider !== null) ?? providerForId(accountEngineId);
+export function resolveSearchQueryUrl({
+  pushed,
+  accountEngineId,
+}: {
+  pushed: (string | undefined)[];
+  accountEngineId?: string;
+}): string {
+  const chosen =
+    pushed.map(providerForQueryUrl).find((provider) => provider !== null) ?? providerForId(accountEngineId);
   return (chosen ?? searchProviders()[0])?.queryUrl ?? '';
 }
 
 export function useSearchQueryUrl(): string {
-  return useStore(({ ui }) => resolveSearchQueryUrl({ pushed: [ui.searchQueryUrl], accountEngineId: ui.account?.searchEngineId }));
+  return useStore(({ ui }) =>
+    resolveSearchQueryUrl({ pushed: [ui.searchQueryUrl], accountEngineId: ui.account?.searchEngineId }),
+  );
 }

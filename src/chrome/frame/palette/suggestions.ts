@@ -18,7 +18,11 @@ export function remoteSuggestionConsent(storage: ReadStorage): boolean {
   }
 }
 
-export function setRemoteSuggestionConsent(storage: Pick<PageStorage, 'setItem'>, enabled: boolean, now = Date.now()): void {
+export function setRemoteSuggestionConsent(
+  storage: Pick<PageStorage, 'setItem'>,
+  enabled: boolean,
+  now = Date.now(),
+): void {
   storage.setItem(REMOTE_SUGGESTION_CONSENT_KEY, JSON.stringify({ version: 1, enabled, consentedAt: now }));
 }
 
@@ -37,7 +41,10 @@ export function useRemoteSuggestions(text: string, allowed: boolean): string[] {
         requestId = null;
         setFound(Array.isArray(suggestions) ? suggestions.filter((entry) => typeof entry === 'string') : []);
       };
-      vantle.remoteSuggestions.request({ requestId: id, query: text }).then((answer) => show(answer?.ok ? answer.suggestions : null), () => show(null));
+      vantle.remoteSuggestions.request({ requestId: id, query: text }).then(
+        (answer) => show(answer?.ok ? answer.suggestions : null),
+        () => show(null),
+      );
     }, PAUSE_MS);
     return () => {
       clearTimeout(timer);

@@ -6,19 +6,25 @@ import { passedOn, type TimedKey } from '../../../shared/page-key.ts';
  * Until the field has the keyboard a visited page gets what is typed, and sends it after us; or no element gets it at all. Keys
  * of all ways can cross, so each letter is put where it belongs by the time of its press.
  */
-export function useTypedAhead(input: RefObject<HTMLInputElement | null>, seed: string, setText: Dispatch<SetStateAction<string>>): void {
+export function useTypedAhead(
+  input: RefObject<HTMLInputElement | null>,
+  seed: string,
+  setText: Dispatch<SetStateAction<string>>,
+): void {
   useLayoutEffect(() => {
     const field = input.current;
     /** Of each letter in the field, as long as nothing but letters at its end has come. */
     let times: number[] | null = [];
     const note = (event: Event) => {
       const { data, inputType, timeStamp } = event as InputEvent;
-      const isNext = inputType === 'insertText' && data?.length === 1 && field?.value.length === (times?.length ?? -1) + 1;
+      const isNext =
+        inputType === 'insertText' && data?.length === 1 && field?.value.length === (times?.length ?? -1) + 1;
       if (isNext) times?.push(performance.timeOrigin + timeStamp);
       else times = null;
     };
     // At once, since the next key changes what the field then shows.
-    const change = (next: (typed: string) => string) => flushSync(() => setText((text) => next(text === seed && (times?.length ?? 1) === 0 ? '' : text)));
+    const change = (next: (typed: string) => string) =>
+      flushSync(() => setText((text) => next(text === seed && (times?.length ?? 1) === 0 ? '' : text)));
     const add = (letter: string, time: number) => {
       const later = times?.findIndex((other) => other > time) ?? -1;
       change((typed) => (later < 0 ? typed + letter : typed.slice(0, later) + letter + typed.slice(later)));

@@ -8,23 +8,30 @@ import { commandCatalog, filterCommands, type PaletteCommand } from './command-r
 import { type ActivationTarget, localOmniResults, type OmniResult, pagesWith } from './results.ts';
 
 type Shown = { id: string; title: string; group: string };
-export type PaletteRow = Shown & (
-  | { kind: 'local'; result: OmniResult }
-  | { kind: 'command'; action: PaletteCommand }
-  | { kind: 'remote' }
-);
+export type PaletteRow = Shown &
+  ({ kind: 'local'; result: OmniResult } | { kind: 'command'; action: PaletteCommand } | { kind: 'remote' });
 
 /** A command without a service; choosing it does nothing. */
 export const isDead = (row: PaletteRow | undefined): boolean => row?.kind === 'command' && isMissing(row.action.id);
 
 const PAST_LIMIT = 12;
 
-export const rowTarget = (row: PaletteRow): ActivationTarget => (row.kind === 'local' ? { kind: 'local', action: row.result.action } : { kind: row.kind });
+export const rowTarget = (row: PaletteRow): ActivationTarget =>
+  row.kind === 'local' ? { kind: 'local', action: row.result.action } : { kind: row.kind };
 
 /** The same ones at every key, so that only what changes is drawn again. */
-const commandRows = new Map(commandCatalog.map((action): [PaletteCommand, PaletteRow] => [action, {
-  kind: 'command', id: `command:${action.id}`, title: action.title, group: isMissing(action.id) ? NOT_AVAILABLE : action.group, action,
-}]));
+const commandRows = new Map(
+  commandCatalog.map((action): [PaletteCommand, PaletteRow] => [
+    action,
+    {
+      kind: 'command',
+      id: `command:${action.id}`,
+      title: action.title,
+      group: isMissing(action.id) ? NOT_AVAILABLE : action.group,
+      action,
+    },
+  ]),
+);
 
 /** Reads and indexes what the palette searches, so that its first opening need not. */
 export function prepareRows({ tabs, apps }: ChromeState): void {
@@ -41,20 +48,37 @@ export function useRows(text: string, context: CommandCtx, suggestions: string[]
   // Read once for the life of the palette: the record is long, and every key would read it again.
   const [past] = useState(() => browsingHistory().read());
   const known = useMemo((): PaletteRow[] => {
-    const local = text.trim() ? localOmniResults(text, settledTabs, apps, {
-      history: pagesWith(past.history, text, PAST_LIMIT), recentlyClosed: past.recentlyClosed.slice(0, PAST_LIMIT),
-    }) : [];
+    const local = text.trim()
+      ? localOmniResults(text, settledTabs, apps, {
+          history: pagesWith(past.history, text, PAST_LIMIT),
+          recentlyClosed: past.recentlyClosed.slice(0, PAST_LIMIT),
+        })
+      : [];
     const matching = filterCommands(commandCatalog, text).filter((action) => action.available?.(context) !== false);
     // A command without a service only answers those who look for it alone.
     const working = matching.filter(({ id }) => !isMissing(id));
     const commands = local.length + working.length > 0 ? working : matching;
     return [
-      ...local.map((result) => ({ kind: 'local' as const, id: result.id, title: result.title, group: result.source, result })),
+      ...local.map((result) => ({
+        kind: 'local' as const,
+        id: result.id,
+        title: result.title,
+        group: result.source,
+        result,
+      })),
       ...commands.map((action) => commandRows.get(action)!),
     ];
   }, [text, settledTabs, apps, past, context]);
-  return useMemo(() => [
-    ...known,
-    ...suggestions.map((title, index) => ({ kind: 'remote' as const, id: `remote:${index}:${title}`, title, group: 'Remote suggestion' })),
-  ], [known, suggestions]);
+  return useMemo(
+    () => [
+      ...known,
+      ...suggestions.map((title, index) => ({
+        kind: 'remote' as const,
+        id: `remote:${index}:${title}`,
+        title,
+        group: 'Remote suggestion',
+      })),
+    ],
+    [known, suggestions],
+  );
 }

@@ -19,25 +19,53 @@ type DialogProps = {
 };
 
 /** A card over the dimmed window. It is mounted for as long as its owner wants it shown. */
-export function Dialog({ title, onClose, width = 520, height, hideHeader = false, sheet, children, ...rest }: DialogProps) {
+export function Dialog({
+  title,
+  onClose,
+  width = 520,
+  height,
+  hideHeader = false,
+  sheet,
+  children,
+  ...rest
+}: DialogProps) {
   const style = useSurfaceStyle(sheet ? 'sheet' : 'dialog');
   const returnFocus = useFocusReturn(true);
   const popup = useRef<HTMLDivElement>(null);
   useKeepFocus(popup);
   const close = (
-    <Base.Close className={`icon-button ${hideHeader ? 'dialog-corner' : ''}`} aria-label="Close" data-tip="Close"><X size={15} /></Base.Close>
+    <Base.Close className={`icon-button ${hideHeader ? 'dialog-corner' : ''}`} aria-label="Close" data-tip="Close">
+      <X size={15} />
+    </Base.Close>
   );
   return (
-    <Base.Root open onOpenChange={(next) => { if (!next) onClose(); }}>
+    <Base.Root
+      open
+      onOpenChange={(next) => {
+        if (!next) onClose();
+      }}
+    >
       <Base.Portal>
         <Base.Backdrop className="dlg-scrim" data-overlay-backdrop="" />
         <Base.Popup
           ref={popup}
-          className={`dialog ${sheet ? `sheet sheet-${sheet}` : ''}`} data-overlay-layer="" data-id={rest['data-id'] ?? 'dialog'}
-          style={{ ...style, width: sheet === 'bottom' ? undefined : width, height }} aria-label={title}
-          initialFocus={firstFocus(popup)} finalFocus={returnFocus} onKeyDown={keepTabInside}
+          className={`dialog ${sheet ? `sheet sheet-${sheet}` : ''}`}
+          data-overlay-layer=""
+          data-id={rest['data-id'] ?? 'dialog'}
+          style={{ ...style, width: sheet === 'bottom' ? undefined : width, height }}
+          aria-label={title}
+          initialFocus={firstFocus(popup)}
+          finalFocus={returnFocus}
+          onKeyDown={keepTabInside}
         >
-          {hideHeader ? close : <header className="dialog-head"><Base.Title className="cut">{title}</Base.Title>{close}</header>}
+          {hideHeader ? (
+            close
+          ) : (
+            <header className="dialog-head">
+              <Base.Title className="cut">{title}</Base.Title>
+              {close}
+            </header>
+          )}
           <div className="dialog-body scrolls">{children}</div>
         </Base.Popup>
       </Base.Portal>

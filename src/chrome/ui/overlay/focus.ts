@@ -15,7 +15,9 @@ export function useFocusReturn(open: boolean): () => HTMLElement | false {
     before.current = focused?.closest('[role="menu"]') ? lastBefore : focused;
     lastBefore = before.current;
   }
-  useLayoutEffect(() => { wasOpen.current = open; }, [open]);
+  useLayoutEffect(() => {
+    wasOpen.current = open;
+  }, [open]);
   return () => {
     const element = before.current;
     return element instanceof HTMLElement && element.isConnected && element !== document.body ? element : false;
@@ -23,7 +25,8 @@ export function useFocusReturn(open: boolean): () => HTMLElement | false {
 }
 
 /** A box that opens gives the focus to what is marked `data-first`, else takes it itself; never to its close button. */
-export const firstFocus = (popup: RefObject<HTMLElement | null>) => () => popup.current?.querySelector<HTMLElement>('[data-first]') ?? popup.current;
+export const firstFocus = (popup: RefObject<HTMLElement | null>) => () =>
+  popup.current?.querySelector<HTMLElement>('[data-first]') ?? popup.current;
 
 /** How long others may still give the focus back to where it was before: the menu that led here, a visited page. */
 const CONTESTED_MS = 250;
@@ -61,18 +64,20 @@ export function useKeepFocus(popup: RefObject<HTMLElement | null>): void {
 }
 
 /** What keeps the mouse from the visited pages: a menu, a box, a dialog, the palette. Keys that come to nobody are not for them either. */
-export const isPageCovered = (): boolean => document.querySelector('[data-overlay-backdrop]:not([data-closed])') !== null;
+export const isPageCovered = (): boolean =>
+  document.querySelector('[data-overlay-backdrop]:not([data-closed])') !== null;
 
 /** Nobody can press on a page under a menu. One that takes the keyboard all the same has just loaded, and gives it back. */
 export function useHoldKeyboard(open: boolean, popup: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     if (!open) return;
-    const look = () => requestAnimationFrame(() => {
-      const focused = document.activeElement;
-      if (!(focused instanceof HTMLElement) || focused.localName !== 'controlledframe') return;
-      focused.blur();
-      popup.current?.focus();
-    });
+    const look = () =>
+      requestAnimationFrame(() => {
+        const focused = document.activeElement;
+        if (!(focused instanceof HTMLElement) || focused.localName !== 'controlledframe') return;
+        focused.blur();
+        popup.current?.focus();
+      });
     addEventListener('blur', look);
     return () => removeEventListener('blur', look);
   }, [open, popup]);
@@ -87,11 +92,24 @@ export const openedByKeyboard = () => keyboard;
 export function watchModality(): void {
   if (watching) return;
   watching = true;
-  addEventListener('keydown', () => { keyboard = true; }, true);
-  addEventListener('pointerdown', () => { keyboard = false; }, true);
+  addEventListener(
+    'keydown',
+    () => {
+      keyboard = true;
+    },
+    true,
+  );
+  addEventListener(
+    'pointerdown',
+    () => {
+      keyboard = false;
+    },
+    true,
+  );
 }
 
-const FOCUSABLE = 'input:not(:disabled, [type=radio]:not(:checked)), select, textarea, a[href], button:not(:disabled):not([tabindex="-1"]), [tabindex="0"], controlledframe';
+const FOCUSABLE =
+  'input:not(:disabled, [type=radio]:not(:checked)), select, textarea, a[href], button:not(:disabled):not([tabindex="-1"]), [tabindex="0"], controlledframe';
 
 /** The Tab key goes round inside a box that covers the rest. */
 export function keepTabInside(event: KeyboardEvent<HTMLElement>): void {

@@ -44,7 +44,8 @@ export function sameItem(a: MenuItem, b: MenuItem): boolean {
 function sameValue(key: string, a: unknown, b: unknown): boolean {
   if (Object.is(a, b)) return true;
   if (typeof a === 'function' && typeof b === 'function') return true;
-  if (Array.isArray(a) && Array.isArray(b)) return a.length === b.length && a.every((item, index) => sameItem(item, b[index]));
+  if (Array.isArray(a) && Array.isArray(b))
+    return a.length === b.length && a.every((item, index) => sameItem(item, b[index]));
   return key === 'icon' && isValidElement(a) && isValidElement(b) && a.type === b.type && a.type !== 'span';
 }
 

@@ -32,7 +32,21 @@ type MenuProps = {
 };
 
 export function Menu(props: MenuProps) {
-  const { open, anchor, items, width = 220, side = 'bottom', align = 'start', offset = 4, label = 'Menu', touchArming = false, byKeyboard, warm = false, onPick, onDismiss } = props;
+  const {
+    open,
+    anchor,
+    items,
+    width = 220,
+    side = 'bottom',
+    align = 'start',
+    offset = 4,
+    label = 'Menu',
+    touchArming = false,
+    byKeyboard,
+    warm = false,
+    onPick,
+    onDismiss,
+  } = props;
   const returnFocus = useFocusReturn(open);
   const armed = useArming(open, touchArming);
   const popup = useRef<HTMLDivElement>(null);
@@ -41,7 +55,9 @@ export function Menu(props: MenuProps) {
 
   // Rows keep the functions they were drawn with, so these must lead to the newest ones.
   const latest = useRef({ onPick, onDismiss });
-  useLayoutEffect(() => { latest.current = { onPick, onDismiss }; });
+  useLayoutEffect(() => {
+    latest.current = { onPick, onDismiss };
+  });
   const pick = (id: string) => {
     if (!armed.current) return;
     latest.current.onPick(id);
@@ -57,14 +73,28 @@ export function Menu(props: MenuProps) {
       }}
     >
       <Base.Portal keepMounted={warm}>
-        <Base.Backdrop className="ov-catch" data-overlay-backdrop="" onContextMenu={(event) => event.preventDefault()} />
+        <Base.Backdrop
+          className="ov-catch"
+          data-overlay-backdrop=""
+          onContextMenu={(event) => event.preventDefault()}
+        />
         <Base.Positioner
-          className="ov-layer" data-overlay-layer="" anchor={anchorTarget(anchor)} positionMethod="fixed"
-          side={side} align={align} sideOffset={anchor.kind === 'element' ? offset : 0} collisionPadding={8}
+          className="ov-layer"
+          data-overlay-layer=""
+          anchor={anchorTarget(anchor)}
+          positionMethod="fixed"
+          side={side}
+          align={align}
+          sideOffset={anchor.kind === 'element' ? offset : 0}
+          collisionPadding={8}
         >
           <Base.Popup
-            ref={popup} className="menu scrolls" data-id={props['data-id']} aria-label={label}
-            style={{ ...useSurfaceStyle('menu'), minWidth: width }} finalFocus={returnFocus}
+            ref={popup}
+            className="menu scrolls"
+            data-id={props['data-id']}
+            aria-label={label}
+            style={{ ...useSurfaceStyle('menu'), minWidth: width }}
+            finalFocus={returnFocus}
             onContextMenu={(event) => event.preventDefault()}
             onKeyDown={(event) => {
               if (event.key !== 'Tab' || event.target instanceof HTMLInputElement) return;
@@ -81,7 +111,19 @@ export function Menu(props: MenuProps) {
 }
 
 /** A row inside a pane that acts without closing the menu; the arrow keys reach it like any other row. */
-export function PaneItem({ className = '', onPick, ...rest }: { className?: string; disabled?: boolean; children: ReactNode; onPick(): void; 'data-id'?: string; 'data-tip'?: string; 'aria-label'?: string }) {
+export function PaneItem({
+  className = '',
+  onPick,
+  ...rest
+}: {
+  className?: string;
+  disabled?: boolean;
+  children: ReactNode;
+  onPick(): void;
+  'data-id'?: string;
+  'data-tip'?: string;
+  'aria-label'?: string;
+}) {
   return <Base.Item {...rest} closeOnClick={false} className={`menu-row ${className}`} onClick={onPick} />;
 }
 
@@ -89,48 +131,74 @@ type RowsProps = { items: MenuItem[]; pick(id: string): void; closeAll(): void }
 
 function Rows({ items, pick, closeAll }: RowsProps) {
   // Several rows may share an id on purpose.
-  return items.map((item, index) => <Row key={`${'id' in item ? item.id : ''}-${index}`} item={item} pick={pick} closeAll={closeAll} />);
+  return items.map((item, index) => (
+    <Row key={`${'id' in item ? item.id : ''}-${index}`} item={item} pick={pick} closeAll={closeAll} />
+  ));
 }
 
 /** What a menu shows often arrives in pieces; only the rows that it changes are drawn again. */
-const Row = memo(function Row({ item, pick, closeAll }: { item: MenuItem } & Omit<RowsProps, 'items'>) {
-  if (isSeparator(item)) return <Base.Separator className="menu-rule" />;
-  if (isHeading(item)) {
+const Row = memo(
+  function Row({ item, pick, closeAll }: { item: MenuItem } & Omit<RowsProps, 'items'>) {
+    if (isSeparator(item)) return <Base.Separator className="menu-rule" />;
+    if (isHeading(item)) {
+      return (
+        <div className="menu-heading">
+          <span className="cut">{item.label}</span>
+          {item.value ? <span className="menu-value">{item.value}</span> : null}
+        </div>
+      );
+    }
+    if (item.submenu) return <Submenu row={item} pick={pick} closeAll={closeAll} />;
+    const common = rowProps(item);
+    if (item.checked === undefined) {
+      return (
+        <Base.Item
+          {...common}
+          closeOnClick={false}
+          onClick={() => {
+            if (!item.control) pick(item.id);
+          }}
+        >
+          <RowBody row={item} />
+        </Base.Item>
+      );
+    }
     return (
-      <div className="menu-heading">
-        <span className="cut">{item.label}</span>
-        {item.value ? <span className="menu-value">{item.value}</span> : null}
-      </div>
-    );
-  }
-  if (item.submenu) return <Submenu row={item} pick={pick} closeAll={closeAll} />;
-  const common = rowProps(item);
-  if (item.checked === undefined) {
-    return (
-      <Base.Item {...common} closeOnClick={false} onClick={() => { if (!item.control) pick(item.id); }}>
+      <Base.CheckboxItem {...common} closeOnClick={false} checked={item.checked} onClick={() => pick(item.id)}>
         <RowBody row={item} />
-      </Base.Item>
+      </Base.CheckboxItem>
     );
-  }
-  return (
-    <Base.CheckboxItem {...common} closeOnClick={false} checked={item.checked} onClick={() => pick(item.id)}>
-      <RowBody row={item} />
-    </Base.CheckboxItem>
-  );
-}, (before, after) => sameItem(before.item, after.item));
+  },
+  (before, after) => sameItem(before.item, after.item),
+);
 
 function Submenu({ row, pick, closeAll }: { row: MenuRow } & Omit<RowsProps, 'items'>) {
   const style = useSurfaceStyle('menu');
   const pane = typeof row.submenu === 'function';
   return (
     <Base.SubmenuRoot>
-      <Base.SubmenuTrigger {...rowProps(row)} delay={80}><RowBody row={row} /></Base.SubmenuTrigger>
+      <Base.SubmenuTrigger {...rowProps(row)} delay={80}>
+        <RowBody row={row} />
+      </Base.SubmenuTrigger>
       <Base.Portal>
-        <Base.Positioner className="ov-layer" data-overlay-layer="" positionMethod="fixed" sideOffset={-2} alignOffset={-6} collisionPadding={8}>
-          <Base.Popup className={`menu scrolls ${pane ? 'menu-pane' : ''}`} style={style} aria-label={typeof row.label === 'string' ? row.label : undefined}>
-            {typeof row.submenu === 'function'
-              ? row.submenu({ closeAll })
-              : <Rows items={row.submenu ?? []} pick={pick} closeAll={closeAll} />}
+        <Base.Positioner
+          className="ov-layer"
+          data-overlay-layer=""
+          positionMethod="fixed"
+          sideOffset={-2}
+          alignOffset={-6}
+          collisionPadding={8}
+        >
+          <Base.Popup
+            className={`menu scrolls ${pane ? 'menu-pane' : ''}`}
+            style={style}
+            aria-label={typeof row.label === 'string' ? row.label : undefined}
+          >
+            {typeof row.submenu === 'function' ? (
+              row.submenu({ closeAll })
+            ) : (
+              <Rows items={row.submenu ?? []} pick={pick} closeAll={closeAll} />
+            )}
           </Base.Popup>
         </Base.Positioner>
       </Base.Portal>
@@ -141,9 +209,14 @@ function Submenu({ row, pick, closeAll }: { row: MenuRow } & Omit<RowsProps, 'it
 function RowBody({ row }: { row: MenuRow }) {
   return (
     <>
-      <span className="menu-icon" aria-hidden>{row.icon}</span>
+      <span className="menu-icon" aria-hidden>
+        {row.icon}
+      </span>
       <span className="menu-text">
-        <span className="cut">{row.label}{row.spoken ? <span className="sr-only">, {row.spoken}</span> : null}</span>
+        <span className="cut">
+          {row.label}
+          {row.spoken ? <span className="sr-only">, {row.spoken}</span> : null}
+        </span>
         {row.description ? <span className="menu-description cut">{row.description}</span> : null}
       </span>
       {row.value ? <span className="menu-value cut">{row.value}</span> : null}
@@ -162,13 +235,20 @@ function rowProps(row: MenuRow) {
     disabled: row.disabled,
     'data-id': row.id,
     'data-tip': row.title,
-    onKeyDown: row.step && ((event: KeyboardEvent) => {
-      const direction = event.key === 'ArrowLeft' ? -1 : event.key === 'ArrowRight' || event.key === 'Enter' || event.key === ' ' ? 1 : 0;
-      if (!direction) return;
-      event.preventDefault();
-      event.stopPropagation();
-      row.step?.(direction);
-    }),
+    onKeyDown:
+      row.step &&
+      ((event: KeyboardEvent) => {
+        const direction =
+          event.key === 'ArrowLeft'
+            ? -1
+            : event.key === 'ArrowRight' || event.key === 'Enter' || event.key === ' '
+              ? 1
+              : 0;
+        if (!direction) return;
+        event.preventDefault();
+        event.stopPropagation();
+        row.step?.(direction);
+      }),
   };
 }
 
@@ -183,7 +263,9 @@ function useArming(open: boolean, touchArming: boolean): RefObject<boolean> {
   useEffect(() => {
     armed.current = !touchArming;
     if (!open || !touchArming) return;
-    const arm = () => { armed.current = true; };
+    const arm = () => {
+      armed.current = true;
+    };
     addEventListener('pointerdown', arm, { capture: true, once: true });
     addEventListener('keydown', arm, { capture: true, once: true });
     return () => {
@@ -197,7 +279,9 @@ function useArming(open: boolean, touchArming: boolean): RefObject<boolean> {
 function useFirstRow(open: boolean, popup: RefObject<HTMLElement | null>, byKeyboard?: boolean): void {
   useEffect(watchModality, []);
   // One that stays drawn would open where it was left.
-  useLayoutEffect(() => { if (!open) popup.current?.scrollTo(0, 0); }, [open, popup]);
+  useLayoutEffect(() => {
+    if (!open) popup.current?.scrollTo(0, 0);
+  }, [open, popup]);
   useEffect(() => {
     if (!open || !(byKeyboard ?? openedByKeyboard())) return;
     const frame = requestAnimationFrame(() => {

@@ -21,20 +21,52 @@ type OverlayProps = {
 };
 
 /** A raised box beside its anchor. It follows the anchor and scrolls when the room beside it is short. */
-export function Overlay({ open, anchor, side = 'bottom', align = 'start', offset = 6, label, onDismiss, width, style, children, ...rest }: OverlayProps) {
+export function Overlay({
+  open,
+  anchor,
+  side = 'bottom',
+  align = 'start',
+  offset = 6,
+  label,
+  onDismiss,
+  width,
+  style,
+  children,
+  ...rest
+}: OverlayProps) {
   const surface = useSurfaceStyle('popover');
   const returnFocus = useFocusReturn(open);
   const popup = useRef<HTMLDivElement>(null);
   return (
-    <Popover.Root open={open} onOpenChange={(next) => { if (!next) onDismiss(); }}>
+    <Popover.Root
+      open={open}
+      onOpenChange={(next) => {
+        if (!next) onDismiss();
+      }}
+    >
       <Popover.Portal>
         {/* Visited pages tell us nothing of a press on them, so a clear layer catches it. */}
         <Popover.Backdrop className="ov-catch" data-overlay-backdrop="" />
         <Popover.Positioner
-          className="ov-layer" data-overlay-layer="" anchor={anchorTarget(anchor)} positionMethod="fixed"
-          side={side} align={align} sideOffset={offset} collisionPadding={8}
+          className="ov-layer"
+          data-overlay-layer=""
+          anchor={anchorTarget(anchor)}
+          positionMethod="fixed"
+          side={side}
+          align={align}
+          sideOffset={offset}
+          collisionPadding={8}
         >
-          <Popover.Popup ref={popup} className="popover scrolls" style={{ ...surface, width, ...style }} data-id={rest['data-id']} aria-label={label} initialFocus={firstFocus(popup)} finalFocus={returnFocus} onKeyDown={keepTabInside}>
+          <Popover.Popup
+            ref={popup}
+            className="popover scrolls"
+            style={{ ...surface, width, ...style }}
+            data-id={rest['data-id']}
+            aria-label={label}
+            initialFocus={firstFocus(popup)}
+            finalFocus={returnFocus}
+            onKeyDown={keepTabInside}
+          >
             {children}
           </Popover.Popup>
         </Popover.Positioner>

@@ -12,7 +12,13 @@ const raised: CSSProperties = {
   fontFamily: 'inherit',
 };
 
-export const VANTLE_OVERLAY: OverlayStyle = { menu: raised, tooltip: raised, popover: raised, sheet: raised, dialog: raised };
+export const VANTLE_OVERLAY: OverlayStyle = {
+  menu: raised,
+  tooltip: raised,
+  popover: raised,
+  sheet: raised,
+  dialog: raised,
+};
 
 const StyleContext = createContext(VANTLE_OVERLAY);
 

@@ -38,10 +38,20 @@ export function TooltipHost() {
       const text = element?.dataset.tip;
       if (!element || !text) return;
       current = element;
-      timer = window.setTimeout(() => { if (element.isConnected) setShown({ element, text }); }, performance.now() < warmUntil ? 60 : wait);
+      timer = window.setTimeout(
+        () => {
+          if (element.isConnected) setShown({ element, text });
+        },
+        performance.now() < warmUntil ? 60 : wait,
+      );
     };
-    const over = (event: PointerEvent) => { if (event.pointerType !== 'touch' && !event.buttons) consider(event.target, SHOW_AFTER_MS); };
-    const focus = (event: FocusEvent) => { if (event.target instanceof Element && event.target.matches(':focus-visible')) consider(event.target, SHOW_AFTER_MS); };
+    const over = (event: PointerEvent) => {
+      if (event.pointerType !== 'touch' && !event.buttons) consider(event.target, SHOW_AFTER_MS);
+    };
+    const focus = (event: FocusEvent) => {
+      if (event.target instanceof Element && event.target.matches(':focus-visible'))
+        consider(event.target, SHOW_AFTER_MS);
+    };
     const options = { capture: true, passive: true };
     addEventListener('pointerover', over, options);
     addEventListener('focusin', focus, options);
@@ -61,8 +71,17 @@ export function TooltipHost() {
   return (
     <Tooltip.Root open={shown !== null} disableHoverablePopup>
       <Tooltip.Portal>
-        <Tooltip.Positioner className="ov-tip" anchor={last.current.element} positionMethod="fixed" side="bottom" sideOffset={6} collisionPadding={6}>
-          <Tooltip.Popup className="tip" style={style}>{last.current.text}</Tooltip.Popup>
+        <Tooltip.Positioner
+          className="ov-tip"
+          anchor={last.current.element}
+          positionMethod="fixed"
+          side="bottom"
+          sideOffset={6}
+          collisionPadding={6}
+        >
+          <Tooltip.Popup className="tip" style={style}>
+            {last.current.text}
+          </Tooltip.Popup>
         </Tooltip.Positioner>
       </Tooltip.Portal>
     </Tooltip.Root>

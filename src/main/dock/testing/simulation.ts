@@ -17,7 +17,16 @@ export function seeded(seed: number): Random {
 /** What the users did, by names that no id has: a tab's title, an app's and a group's. */
 export type Expected = { tabs: Set<string>; apps: Set<string>; groups: Set<string> };
 
-type Page = { id: number; client: DockClient; model: DockModel; toMain: (() => void)[]; events: (() => void)[]; replies: (() => void)[]; ready: boolean; last: number };
+type Page = {
+  id: number;
+  client: DockClient;
+  model: DockModel;
+  toMain: (() => void)[];
+  events: (() => void)[];
+  replies: (() => void)[];
+  ready: boolean;
+  last: number;
+};
 
 export class Simulation {
   readonly expected: Expected = { tabs: new Set(), apps: new Set(), groups: new Set() };
@@ -44,7 +53,9 @@ export class Simulation {
     this.pages.length = 0;
     this.#timers = [];
     return (this.scope = new DockScope({
-      dock, store, view: { activeTabId: null, activeAppId: null, split: null },
+      dock,
+      store,
+      view: { activeTabId: null, activeAppId: null, split: null },
       later: (run) => void this.#later(run),
       send: (pageId, patch) => {
         const page = this.pages.find(({ id }) => id === pageId);
@@ -55,8 +66,12 @@ export class Simulation {
 
   openWindow(): Page {
     const page: Page = {
-      id: ++this.#pageIds, model: { tabs: [], apps: [], groups: [], activeTabId: null, activeAppId: null, split: null },
-      toMain: [], events: [], replies: [], ready: false,
+      id: ++this.#pageIds,
+      model: { tabs: [], apps: [], groups: [], activeTabId: null, activeAppId: null, split: null },
+      toMain: [],
+      events: [],
+      replies: [],
+      ready: false,
       last: Math.max(0, ...this.pages.map(({ last }) => last)),
       client: new DockClient({
         after: (_ms, run) => this.#later(run),
@@ -124,7 +139,12 @@ export class Simulation {
     return new Promise((resolve, reject) => {
       page.toMain.push(() => {
         const luck = this.#random(20);
-        const answer: SessionReply | null = luck === 0 ? { ok: false, reason: 'rate-limited', limit: 300, windowMs: 60_000 } : luck === 1 ? null : this.scope.write(page.id, payload);
+        const answer: SessionReply | null =
+          luck === 0
+            ? { ok: false, reason: 'rate-limited', limit: 300, windowMs: 60_000 }
+            : luck === 1
+              ? null
+              : this.scope.write(page.id, payload);
         page.replies.push(() => (answer ? resolve(answer) : reject(new Error('The connection broke.'))));
       });
     });
@@ -147,9 +167,13 @@ export class Simulation {
     const { tabs, apps, groups } = page.model;
     const { expected } = this;
     const tab = tabs[this.#random(tabs.length)];
-    const changed = (change: Partial<ChromeTab>) => ({ tabs: tabs.map((other) => (other === tab ? { ...other, ...change } : other)) });
+    const changed = (change: Partial<ChromeTab>) => ({
+      tabs: tabs.map((other) => (other === tab ? { ...other, ...change } : other)),
+    });
     switch (this.#random(11)) {
-      case 0: case 1: case 2: {
+      case 0:
+      case 1:
+      case 2: {
         const made = this.#tab(page, groups.length > 0 && this.#random(2) ? { group: this.#pick(groups).id } : {});
         return { tabs: tabs.toSpliced(this.#random(tabs.length + 1), 0, made), activeTabId: made.id };
       }
@@ -168,14 +192,22 @@ export class Simulation {
         const gone = groups[this.#random(groups.length)];
         if (!gone) return null;
         expected.groups.delete(gone.title);
-        return { groups: groups.filter((group) => group !== gone), tabs: tabs.map((other) => (other.group === gone.id ? { ...other, group: null } : other)) };
+        return {
+          groups: groups.filter((group) => group !== gone),
+          tabs: tabs.map((other) => (other.group === gone.id ? { ...other, group: null } : other)),
+        };
       }
       case 7: {
         const title = this.#name('app');
         expected.apps.add(title);
         const id = nextId(page, 'a');
         const made = this.#tab(page, { app: id });
-        return { tabs: [...tabs, made], apps: [...apps, { id, type: 'pwa', title, order: apps.length, pinned: false, selectedTabId: made.id }], activeTabId: made.id, activeAppId: id };
+        return {
+          tabs: [...tabs, made],
+          apps: [...apps, { id, type: 'pwa', title, order: apps.length, pinned: false, selectedTabId: made.id }],
+          activeTabId: made.id,
+          activeAppId: id,
+        };
       }
       case 8: {
         const gone = apps[this.#random(apps.length)];
@@ -196,8 +228,17 @@ export class Simulation {
     const title = this.#name('tab');
     this.expected.tabs.add(title);
     return {
-      id: nextId(page, 't'), app: null, group: null, url: `https://site.test/${title}`, title,
-      loading: true, canGoBack: false, canGoForward: false, hibernated: false, crashed: false, ...owner,
+      id: nextId(page, 't'),
+      app: null,
+      group: null,
+      url: `https://site.test/${title}`,
+      title,
+      loading: true,
+      canGoBack: false,
+      canGoForward: false,
+      hibernated: false,
+      crashed: false,
+      ...owner,
     };
   }
 
@@ -220,7 +261,10 @@ export class Simulation {
 /** Counts as the chrome page does, from what the window has seen, so that two windows often draw the same id. */
 function count(page: Page): number {
   const { tabs, apps, groups } = page.model;
-  return (page.last = Math.max(page.last, ...[...tabs, ...apps, ...groups].map(({ id }) => Number(/^.(\d{1,9})(?!\w)/.exec(id)?.[1] ?? 0))));
+  return (page.last = Math.max(
+    page.last,
+    ...[...tabs, ...apps, ...groups].map(({ id }) => Number(/^.(\d{1,9})(?!\w)/.exec(id)?.[1] ?? 0)),
+  ));
 }
 
 const nextId = (page: Page, kind: 't' | 'a' | 'g'): string => `${kind}${(page.last = count(page) + 1)}`;

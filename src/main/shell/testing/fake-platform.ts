@@ -1,10 +1,28 @@
 /** A desktop without an engine: windows open at once, pages record what they are sent, cookies live in memory. */
-import { Emitter, type Contents, type Cookie, type Display, type Platform, type Sender, type Session, type ShellWindowOptions, type Window } from '../../../platform/index.ts';
+import {
+  Emitter,
+  type Contents,
+  type Cookie,
+  type Display,
+  type Platform,
+  type Sender,
+  type Session,
+  type ShellWindowOptions,
+  type Window,
+} from '../../../platform/index.ts';
 
-export type FakeContents = Contents & Emitter<Record<string, unknown[]>> & { sent: [string, ...unknown[]][]; url: string };
-export type FakeWindow = Window & Emitter<Record<string, unknown[]>> & { contents: FakeContents; options: ShellWindowOptions };
+export type FakeContents = Contents &
+  Emitter<Record<string, unknown[]>> & { sent: [string, ...unknown[]][]; url: string };
+export type FakeWindow = Window &
+  Emitter<Record<string, unknown[]>> & { contents: FakeContents; options: ShellWindowOptions };
 
-export const DISPLAY: Display = { id: 1, bounds: { x: 0, y: 0, width: 1920, height: 1080 }, workArea: { x: 0, y: 0, width: 1920, height: 1080 }, scale: 1, primary: true };
+export const DISPLAY: Display = {
+  id: 1,
+  bounds: { x: 0, y: 0, width: 1920, height: 1080 },
+  workArea: { x: 0, y: 0, width: 1920, height: 1080 },
+  scale: 1,
+  primary: true,
+};
 
 export type FakePlatform = Platform & {
   opened: FakeWindow[];
@@ -28,17 +46,40 @@ export function fakePlatform(): FakePlatform {
 
   const page = (kind: Contents['kind'], session: Session, window: Window | null, url = ''): FakeContents => {
     const made = Object.assign(new Emitter<Record<string, unknown[]>>(), {
-      id: ++lastId, kind, session, window, url, destroyed: false, sent: [] as [string, ...unknown[]][],
-      send(channel: string, ...args: unknown[]) { made.sent.push([channel, ...structuredClone(args)]); },
-      run: () => new Promise(() => {}), insertStyle: async () => () => {}, setZoom() {}, setOpenPolicy() {}, setNavigationGuard() {},
+      id: ++lastId,
+      kind,
+      session,
+      window,
+      url,
+      destroyed: false,
+      sent: [] as [string, ...unknown[]][],
+      send(channel: string, ...args: unknown[]) {
+        made.sent.push([channel, ...structuredClone(args)]);
+      },
+      run: () => new Promise(() => {}),
+      insertStyle: async () => () => {},
+      setZoom() {},
+      setOpenPolicy() {},
+      setNavigationGuard() {},
     }) as unknown as FakeContents;
     pages.set(made.id, made);
     return made;
   };
 
   const platform = {
-    opened: [] as FakeWindow[], displayList: [DISPLAY], answer: 0, boxes: [] as unknown[],
-    theme, secrets: { available: true }, system: {}, clipboard: { text: '', async writeText(text: string) { this.text = text; } },
+    opened: [] as FakeWindow[],
+    displayList: [DISPLAY],
+    answer: 0,
+    boxes: [] as unknown[],
+    theme,
+    secrets: { available: true },
+    system: {},
+    clipboard: {
+      text: '',
+      async writeText(text: string) {
+        this.text = text;
+      },
+    },
     displays: Object.assign(new Emitter(), { all: () => platform.displayList }),
     dialogs: {
       async messageBox(box: unknown) {
@@ -52,7 +93,9 @@ export function fakePlatform(): FakePlatform {
         if (!session) sessions.set(partition, (session = fakeSession(partition)));
         return session;
       },
-      get default() { return this.of(''); },
+      get default() {
+        return this.of('');
+      },
     },
     contents: Object.assign(registry, { byId: (id: number) => pages.get(id) ?? null, all: () => [...pages.values()] }),
     channels: {
@@ -67,12 +110,42 @@ export function fakePlatform(): FakePlatform {
       openShell(options: ShellWindowOptions): FakeWindow {
         const bounds = { x: 0, y: 0, ...options.bounds };
         const win = Object.assign(new Emitter<Record<string, unknown[]>>(), {
-          id: platform.opened.length + 1, kind: 'shell', options, bounds, normalBounds: bounds, contentBounds: bounds,
-          destroyed: false, visible: false, focused: false, minimized: false, maximized: false, fullscreen: false,
-          show() { win.visible = true; }, focus() { win.emit('focus'); }, restore() { win.minimized = false; },
-          minimize() { win.minimized = true; }, maximize() { win.maximized = true; }, unmaximize() { win.maximized = false; },
-          setFullscreen(on: boolean) { win.fullscreen = on; },
-          setBounds(next: object) { win.bounds = { ...win.bounds, ...next }; },
+          id: platform.opened.length + 1,
+          kind: 'shell',
+          options,
+          bounds,
+          normalBounds: bounds,
+          contentBounds: bounds,
+          destroyed: false,
+          visible: false,
+          focused: false,
+          minimized: false,
+          maximized: false,
+          fullscreen: false,
+          show() {
+            win.visible = true;
+          },
+          focus() {
+            win.emit('focus');
+          },
+          restore() {
+            win.minimized = false;
+          },
+          minimize() {
+            win.minimized = true;
+          },
+          maximize() {
+            win.maximized = true;
+          },
+          unmaximize() {
+            win.maximized = false;
+          },
+          setFullscreen(on: boolean) {
+            win.fullscreen = on;
+          },
+          setBounds(next: object) {
+            win.bounds = { ...win.bounds, ...next };
+          },
           close() {
             if (win.destroyed) return;
             queueMicrotask(() => {
@@ -112,7 +185,14 @@ function fakeSession(partition: string): Session {
     get: async (filter: { url?: string; name?: string }) => jar.filter((cookie) => matches(cookie, filter)),
     async set({ url, ...cookie }: { url: string; name: string; value: string }) {
       await this.remove(url, cookie.name);
-      jar.push({ domain: new URL(url).hostname, path: '/', secure: true, httpOnly: false, sameSite: 'unspecified', ...cookie });
+      jar.push({
+        domain: new URL(url).hostname,
+        path: '/',
+        secure: true,
+        httpOnly: false,
+        sameSite: 'unspecified',
+        ...cookie,
+      });
       cookies.emit('changed', { cookie: jar.at(-1), removed: false, cause: 'explicit' });
     },
     async remove(url: string, name: string) {
@@ -120,6 +200,20 @@ function fakeSession(partition: string): Session {
       if (index >= 0) cookies.emit('changed', { cookie: jar.splice(index, 1)[0], removed: true, cause: 'explicit' });
     },
   });
-  const unused = { onPermissionRequest() {}, onPermissionCheck() {}, onDisplayMedia() {}, onCertificateError() {}, onLogin() {} };
-  return { ...unused, partition, persistent: !partition || partition.startsWith('persist:'), cookies, contents: () => [], clearStorage: async () => void jar.splice(0), forget: async () => void jar.splice(0) } as unknown as Session;
+  const unused = {
+    onPermissionRequest() {},
+    onPermissionCheck() {},
+    onDisplayMedia() {},
+    onCertificateError() {},
+    onLogin() {},
+  };
+  return {
+    ...unused,
+    partition,
+    persistent: !partition || partition.startsWith('persist:'),
+    cookies,
+    contents: () => [],
+    clearStorage: async () => void jar.splice(0),
+    forget: async () => void jar.splice(0),
+  } as unknown as Session;
 }

@@ -22,11 +22,25 @@ export async function startTestPlatform(options: Partial<ChromiumOptions> = {}) 
   const userData = mkdtempSync(join(tmpdir(), 'quib-platform-'));
   const dist = join(userData, 'dist');
   await buildTestPage(dist);
-  const platform = await createChromium({ userData, dist, settings: settingsFor('https://quibnet.test'), headless: true, ...options });
+  const platform = await createChromium({
+    userData,
+    dist,
+    settings: settingsFor('https://quibnet.test'),
+    headless: true,
+    ...options,
+  });
   return {
-    ...platform, userData, dist,
+    ...platform,
+    userData,
+    dist,
     openWindow(partition = '') {
-      return platform.windows.openShell({ session: platform.sessions.of(partition), identity: {}, bounds: { width: 1000, height: 700 }, background: '#fff', maxLive: '' });
+      return platform.windows.openShell({
+        session: platform.sessions.of(partition),
+        identity: {},
+        bounds: { width: 1000, height: 700 },
+        background: '#fff',
+        maxLive: '',
+      });
     },
     async end() {
       await platform.dispose();
@@ -65,31 +79,48 @@ export async function openGuest(platform: TestPlatform, window: Window, url: str
   const page = await created;
   const told = async () => (await chrome(`${name}.told`)) as Told[];
   return {
-    page, told,
+    page,
+    told,
     /** Runs on the guest's view in the chrome page. */
     view: (script: string) => chrome(`${name}.${script}`),
     /** What is told from now until the last load has ended. */
     async during(action: () => unknown): Promise<Told[]> {
       const before = (await told()).length;
       await action();
-      await expect.poll(async () => (await told()).slice(before).some(([event]) => event === 'stop-loading'), { timeout: 20_000 }).toBe(true);
+      await expect
+        .poll(async () => (await told()).slice(before).some(([event]) => event === 'stop-loading'), { timeout: 20_000 })
+        .toBe(true);
       return (await told()).slice(before);
     },
-    settled: () => expect.poll(async () => (await told()).some(([event]) => event === 'stop-loading'), { timeout: 20_000 }).toBe(true),
+    settled: () =>
+      expect
+        .poll(async () => (await told()).some(([event]) => event === 'stop-loading'), { timeout: 20_000 })
+        .toBe(true),
   };
 }
 let lastGuest = 0;
 
 export async function press(page: Page, key: string, { control = false, text = '' } = {}): Promise<void> {
   const { connection, sessionId } = page.target!;
-  const fields = { key, code: `Key${key.toUpperCase()}`, windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0), modifiers: control ? 2 : 0 };
+  const fields = {
+    key,
+    code: `Key${key.toUpperCase()}`,
+    windowsVirtualKeyCode: key.toUpperCase().charCodeAt(0),
+    modifiers: control ? 2 : 0,
+  };
   await connection.send('Input.dispatchKeyEvent', { type: 'keyDown', ...fields, ...(text && { text }) }, sessionId);
   await connection.send('Input.dispatchKeyEvent', { type: 'keyUp', ...fields }, sessionId);
 }
 
-export async function click(page: Page, x: number, y: number, button: 'left' | 'right' | 'back' = 'left'): Promise<void> {
+export async function click(
+  page: Page,
+  x: number,
+  y: number,
+  button: 'left' | 'right' | 'back' = 'left',
+): Promise<void> {
   const { connection, sessionId } = page.target!;
-  for (const type of ['mousePressed', 'mouseReleased']) await connection.send('Input.dispatchMouseEvent', { type, x, y, button, clickCount: 1 }, sessionId);
+  for (const type of ['mousePressed', 'mouseReleased'])
+    await connection.send('Input.dispatchMouseEvent', { type, x, y, button, clickCount: 1 }, sessionId);
 }
 
 export async function serveSite(site: Site): Promise<{ origin: string; port: number; close(): void }> {
@@ -100,15 +131,32 @@ export async function serveSite(site: Site): Promise<{ origin: string; port: num
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const { port } = server.address() as AddressInfo;
-  return { origin: `http://127.0.0.1:${port}`, port, close: () => { server.close(); server.closeAllConnections(); } };
+  return {
+    origin: `http://127.0.0.1:${port}`,
+    port,
+    close: () => {
+      server.close();
+      server.closeAllConnections();
+    },
+  };
 }
 
 /** The page holds nothing but the real guest element, as the global `own`. */
 async function buildTestPage(dist: string): Promise<void> {
-  const bundle = (entry: string, name: string, outDir: string) => build({
-    configFile: false, logLevel: 'error', root, publicDir: false,
-    build: { target: 'esnext', outDir, emptyOutDir: false, minify: false, lib: { entry: join(root, entry), formats: ['iife'], name: 'own', fileName: () => name } },
-  });
+  const bundle = (entry: string, name: string, outDir: string) =>
+    build({
+      configFile: false,
+      logLevel: 'error',
+      root,
+      publicDir: false,
+      build: {
+        target: 'esnext',
+        outDir,
+        emptyOutDir: false,
+        minify: false,
+        lib: { entry: join(root, entry), formats: ['iife'], name: 'own', fileName: () => name },
+      },
+    });
   const page = join(dist, 'chrome');
   mkdirSync(join(page, '.well-known'), { recursive: true });
   await Promise.all([
@@ -117,12 +165,40 @@ async function buildTestPage(dist: string): Promise<void> {
   ]);
   writeFileSync(join(dist, 'bridge-script.js'), '');
   writeFileSync(join(page, 'icon.png'), plainIcon());
-  writeFileSync(join(page, '.well-known/manifest.webmanifest'), JSON.stringify({
-    name: 'Quib Vantle', id: '/', version: '1.0.0', start_url: '/chrome.html', scope: '/', display: 'standalone', display_override: ['unframed'],
-    icons: [{ src: '/icon.png', sizes: '192x192', type: 'image/png' }],
-    permissions_policy: Object.fromEntries(['cross-origin-isolated', 'controlled-frame', 'geolocation', 'camera', 'microphone', 'fullscreen', 'clipboard-read', 'clipboard-write', 'display-capture', 'window-management'].map((name) => [name, ['*']])),
-  }));
-  writeFileSync(join(page, 'chrome.html'), `<!doctype html><title>Window</title><link rel="manifest" href="/.well-known/manifest.webmanifest">
-    <link rel="stylesheet" href="/page.css"><main></main><script src="/page.js"></script>`);
-  writeFileSync(join(page, 'page.css'), 'html, body, main { height: 100%; margin: 0 } controlledframe { display: block; width: 100%; height: 100% }');
+  writeFileSync(
+    join(page, '.well-known/manifest.webmanifest'),
+    JSON.stringify({
+      name: 'Quib Vantle',
+      id: '/',
+      version: '1.0.0',
+      start_url: '/chrome.html',
+      scope: '/',
+      display: 'standalone',
+      display_override: ['unframed'],
+      icons: [{ src: '/icon.png', sizes: '192x192', type: 'image/png' }],
+      permissions_policy: Object.fromEntries(
+        [
+          'cross-origin-isolated',
+          'controlled-frame',
+          'geolocation',
+          'camera',
+          'microphone',
+          'fullscreen',
+          'clipboard-read',
+          'clipboard-write',
+          'display-capture',
+          'window-management',
+        ].map((name) => [name, ['*']]),
+      ),
+    }),
+  );
+  writeFileSync(
+    join(page, 'chrome.html'),
+    `<!doctype html><title>Window</title><link rel="manifest" href="/.well-known/manifest.webmanifest">
+    <link rel="stylesheet" href="/page.css"><main></main><script src="/page.js"></script>`,
+  );
+  writeFileSync(
+    join(page, 'page.css'),
+    'html, body, main { height: 100%; margin: 0 } controlledframe { display: block; width: 100%; height: 100% }',
+  );
 }

@@ -1,14 +1,25 @@
 import type { ChooserSetup, Entry, Folder, On, Send } from './messages.ts';
 
 /** Runs in the page of the file chooser. Sent there as text, so it uses nothing from outside. */
-export function chooserPage(send: Send, on: On, { mode, name: proposed, filters, places, folder: first }: ChooserSetup): void {
+export function chooserPage(
+  send: Send,
+  on: On,
+  { mode, name: proposed, filters, places, folder: first }: ChooserSetup,
+): void {
   const get = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind;
   const make = <Tag extends keyof HTMLElementTagNameMap>(tag: Tag, fields: object, ...children: (Node | string)[]) => {
     const element = Object.assign(document.createElement(tag), fields);
     element.append(...children);
     return element;
   };
-  const [list, name, filter, hidden, ask, problem] = [get('list'), get<HTMLInputElement>('name'), get<HTMLSelectElement>('filter'), get<HTMLInputElement>('hidden'), get('ask'), get('problem')];
+  const [list, name, filter, hidden, ask, problem] = [
+    get('list'),
+    get<HTMLInputElement>('name'),
+    get<HTMLSelectElement>('filter'),
+    get<HTMLInputElement>('hidden'),
+    get('ask'),
+    get('problem'),
+  ];
   let folder = first;
   let shown: Entry[] = [];
   let rows: HTMLElement[] = [];
@@ -18,7 +29,12 @@ export function chooserPage(send: Send, on: On, { mode, name: proposed, filters,
   const fits = (entry: Entry) => {
     if (!hidden.checked && entry.name.startsWith('.')) return false;
     if (entry.folder) return true;
-    return mode !== 'folder' && extensions().some((extension) => extension === '*' || entry.name.toLowerCase().endsWith(`.${extension.toLowerCase()}`));
+    return (
+      mode !== 'folder' &&
+      extensions().some(
+        (extension) => extension === '*' || entry.name.toLowerCase().endsWith(`.${extension.toLowerCase()}`),
+      )
+    );
   };
   const take = (replace = false) => {
     const extension = extensions().includes('*') ? '' : extensions()[0];
@@ -28,15 +44,24 @@ export function chooserPage(send: Send, on: On, { mode, name: proposed, filters,
   function draw(select?: string): void {
     shown = folder.entries.filter(fits);
     rows = shown.map((entry, index) => {
-      const row = make('div', { id: `row${index}`, role: 'option', title: entry.name }, icon(entry.folder),
+      const row = make(
+        'div',
+        { id: `row${index}`, role: 'option', title: entry.name },
+        icon(entry.folder),
         make('span', { className: 'name' }, entry.name),
         make('span', { className: 'size' }, entry.folder ? '' : size(entry.size)),
-        make('span', { className: 'date' }, date(entry.modified)));
+        make('span', { className: 'date' }, date(entry.modified)),
+      );
       row.onclick = () => choose(index);
       row.ondblclick = () => open(index);
       return row;
     });
-    const nothing = mode === 'folder' ? 'There are no folders in this one.' : folder.entries.length ? 'Nothing here of this kind.' : 'This folder is empty.';
+    const nothing =
+      mode === 'folder'
+        ? 'There are no folders in this one.'
+        : folder.entries.length
+          ? 'Nothing here of this kind.'
+          : 'This folder is empty.';
     list.replaceChildren(...(rows.length ? rows : [make('p', { className: 'empty' }, nothing)]));
     selected = -1;
     list.removeAttribute('aria-activedescendant');
@@ -71,8 +96,17 @@ export function chooserPage(send: Send, on: On, { mode, name: proposed, filters,
     const parts = folder.path.split('/').filter(Boolean);
     if (mode === 'folder') name.placeholder = parts.at(-1) ?? '/'; // chosen when nothing else is
     const crumbs = [make('button', { type: 'button', onclick: () => send('show', '/') }, '/')];
-    for (const [index, part] of parts.entries()) crumbs.push(make('button', { type: 'button', title: part, onclick: () => send('show', `/${parts.slice(0, index + 1).join('/')}`) }, part));
-    get('crumbs').replaceChildren(...crumbs.flatMap((crumb, index) => index > 1 ? [make('span', {}, '/'), crumb] : [crumb]));
+    for (const [index, part] of parts.entries())
+      crumbs.push(
+        make(
+          'button',
+          { type: 'button', title: part, onclick: () => send('show', `/${parts.slice(0, index + 1).join('/')}`) },
+          part,
+        ),
+      );
+    get('crumbs').replaceChildren(
+      ...crumbs.flatMap((crumb, index) => (index > 1 ? [make('span', {}, '/'), crumb] : [crumb])),
+    );
     get('crumbs').lastElementChild?.scrollIntoView();
     get<HTMLButtonElement>('up').disabled = folder.parent === null;
     for (const [index, button] of [...get('places').children].entries()) {
@@ -86,7 +120,14 @@ export function chooserPage(send: Send, on: On, { mode, name: proposed, filters,
   let typedAt = 0;
   list.onkeydown = (event) => {
     const page = Math.max(1, Math.floor(list.clientHeight / 28) - 1);
-    const to = { ArrowDown: selected + 1, ArrowUp: selected - 1, Home: 0, End: rows.length - 1, PageDown: selected + page, PageUp: selected - page }[event.key];
+    const to = {
+      ArrowDown: selected + 1,
+      ArrowUp: selected - 1,
+      Home: 0,
+      End: rows.length - 1,
+      PageDown: selected + page,
+      PageUp: selected - page,
+    }[event.key];
     if (to !== undefined) choose(to);
     else if (event.key === 'Enter') selected >= 0 ? open(selected) : take();
     else if (event.key === 'Backspace') send('show', '..');
@@ -122,7 +163,9 @@ export function chooserPage(send: Send, on: On, { mode, name: proposed, filters,
     if (mode === 'save' && name.value.includes('/')) name.value = proposed; // a path was typed, not a name
     enter(next);
   });
-  on('problem', (text: string) => { problem.textContent = text; });
+  on('problem', (text: string) => {
+    problem.textContent = text;
+  });
 
   get('keep').onclick = () => answer(false);
   get('replace').onclick = () => answer(true);
@@ -136,8 +179,16 @@ export function chooserPage(send: Send, on: On, { mode, name: proposed, filters,
   };
 
   get('take').textContent = { file: 'Open', folder: 'Choose', save: 'Save' }[mode];
-  get('places').append(...places.map(({ name: label, path }) => make('button', { type: 'button', title: path, onclick: () => send('show', path) }, label)));
-  filter.append(...filters.map(({ name: label, extensions: kinds }) => make('option', {}, kinds.includes('*') ? label : `${label} (${kinds.map((kind) => `.${kind}`).join(', ')})`)));
+  get('places').append(
+    ...places.map(({ name: label, path }) =>
+      make('button', { type: 'button', title: path, onclick: () => send('show', path) }, label),
+    ),
+  );
+  filter.append(
+    ...filters.map(({ name: label, extensions: kinds }) =>
+      make('option', {}, kinds.includes('*') ? label : `${label} (${kinds.map((kind) => `.${kind}`).join(', ')})`),
+    ),
+  );
   filter.hidden = filters.length === 0;
   name.value = proposed;
   enter(folder);
@@ -162,6 +213,8 @@ export function chooserPage(send: Send, on: On, { mode, name: proposed, filters,
     const when = new Date(time);
     const two = (value: number) => String(value).padStart(2, '0');
     const day = `${when.getFullYear()}-${two(when.getMonth() + 1)}-${two(when.getDate())}`;
-    return when.toDateString() === new Date().toDateString() ? `today ${two(when.getHours())}:${two(when.getMinutes())}` : day;
+    return when.toDateString() === new Date().toDateString()
+      ? `today ${two(when.getHours())}:${two(when.getMinutes())}`
+      : day;
   }
 }

@@ -21,13 +21,15 @@ export function questionPage(send: Send): void {
     else if (event.key === 'Enter' && document.activeElement instanceof HTMLInputElement) {
       const empty = inputs.slice(inputs.indexOf(document.activeElement) + 1).find(({ value }) => !value);
       (empty ?? document.querySelector<HTMLElement>('[data-enter]'))?.[empty ? 'focus' : 'click']();
-    }
-    else if (step && at >= 0) buttons[(at + step + buttons.length) % buttons.length]!.focus();
+    } else if (step && at >= 0) buttons[(at + step + buttons.length) % buttons.length]!.focus();
   });
   const text = document.querySelector('.text')!;
   const fit = () => {
     const parts = [...document.querySelectorAll<HTMLElement>('header, .text, .answers')];
-    send('height', parts.reduce((height, part) => height + part.scrollHeight, 0));
+    send(
+      'height',
+      parts.reduce((height, part) => height + part.scrollHeight, 0),
+    );
   };
   new ResizeObserver(() => text.classList.toggle('scrolls', text.scrollHeight > text.clientHeight + 1)).observe(text);
   void document.fonts.ready.then(fit);

@@ -26,7 +26,9 @@ export async function startPrivateBus(): Promise<PrivateBus> {
   writeFileSync(file, config(home));
   mkdirSync(join(home, 'run'), { mode: 0o700 });
   const children: ChildProcess[] = [];
-  const daemon = spawn('dbus-daemon', [`--config-file=${file}`, '--nofork', '--print-address'], { stdio: ['ignore', 'pipe', 'ignore'] });
+  const daemon = spawn('dbus-daemon', [`--config-file=${file}`, '--nofork', '--print-address'], {
+    stdio: ['ignore', 'pipe', 'ignore'],
+  });
   children.push(daemon);
   const address = await new Promise<string>((resolve, reject) => {
     daemon.on('error', reject);
@@ -38,7 +40,11 @@ export async function startPrivateBus(): Promise<PrivateBus> {
     address,
     env,
     async startKeyring({ locked = false } = {}) {
-      const daemon = spawn('gnome-keyring-daemon', ['--foreground', '--components=secrets', ...(locked ? [] : ['--unlock'])], { env, stdio: ['pipe', 'ignore', 'ignore'] });
+      const daemon = spawn(
+        'gnome-keyring-daemon',
+        ['--foreground', '--components=secrets', ...(locked ? [] : ['--unlock'])],
+        { env, stdio: ['pipe', 'ignore', 'ignore'] },
+      );
       children.push(daemon);
       daemon.stdin.end('test');
       const bus = await connectBus(address);
