@@ -2,7 +2,7 @@
 import { watch } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { userDataPath } from '../src/main/app/paths.ts';
+import { userDataPath } from '../src/main/base/paths.ts';
 import { buildAll } from './build.ts';
 import { root, runFile } from './setup.mjs';
 

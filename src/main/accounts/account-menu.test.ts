@@ -3,12 +3,12 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { settingsFor } from '../../shared/settings.ts';
-import { postJson } from '../app/http.ts';
+import { postJson } from '../base/http.ts';
 import { type FakeWindow, fakePlatform } from '../shell/testing/fake-platform.ts';
 import { createShell } from '../shell/unified-shell.ts';
 import { refreshAccount } from './account-menu.ts';
 
-vi.mock('../app/http.ts');
+vi.mock('../base/http.ts');
 
 const settings = settingsFor('https://quibnet.test');
 const url = settings.serviceOrigin;

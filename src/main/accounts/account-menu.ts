@@ -1,8 +1,8 @@
 /** Asks the service who is signed in to an identity, and keeps the account file and the identity's windows in step. */
 import type { Session } from '../../platform/index.ts';
 import type { AccountMenu } from '../../shared/records.ts';
-import { postJson } from '../app/http.ts';
-import { ulog } from '../app/ulog.ts';
+import { postJson } from '../base/http.ts';
+import { ulog } from '../base/ulog.ts';
 import type { Shell } from '../shell/context.ts';
 import { DEFAULT_LOCAL_ID } from './account-names.ts';
 import { isAuthCookie, readAuthToken } from './auth-cookies.ts';

@@ -1,6 +1,6 @@
 /** Who has signed in on this device, and which local id holds each one's data. Every call reads the file afresh. */
 import { randomUUID } from 'node:crypto';
-import { markDamaged, readJson, writeJsonAtomic } from '../app/files.ts';
+import { markDamaged, readJson, writeJsonAtomic } from '../base/files.ts';
 import { DEFAULT_LOCAL_ID, LOCAL_ID_RE } from './account-names.ts';
 
 const NAME_LIMIT = 64;

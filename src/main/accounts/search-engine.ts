@@ -2,7 +2,7 @@
 import { join } from 'node:path';
 import type { AccountMenu } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
-import { readJson, writeJsonAtomic } from '../app/files.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
 
 export type SearchEngineState = {
   queryUrl: string;

@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path';
 import { execLine } from '../../platform/desktop/system.ts';
 import type { Platform, TrayItem } from '../../platform/index.ts';
 import { BACKGROUND_FLAG } from './launch-targets.ts';
-import { homePath } from './paths.ts';
+import { homePath } from '../base/paths.ts';
 
 export type BackgroundRuntimeOptions = {
   openUI: () => void;

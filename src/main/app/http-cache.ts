@@ -1,6 +1,6 @@
 /** The size limit of the engine's page cache. The engine reads it at its start only. */
 import { join } from 'node:path';
-import { readJson } from './files.ts';
+import { readJson } from '../base/files.ts';
 
 export type HttpCacheSettings = { version: 1; maxCacheSizeMb: number };
 

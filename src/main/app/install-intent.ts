@@ -2,8 +2,8 @@
 import { existsSync, readFileSync, rmSync, writeFileSync, mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Settings } from '../../shared/settings.ts';
-import { postJson } from './http.ts';
-import { quibDir } from './paths.ts';
+import { postJson } from '../base/http.ts';
+import { quibDir } from '../base/paths.ts';
 
 export type InstallIntentDeps = {
   readIntentFile(): string | null;

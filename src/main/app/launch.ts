@@ -10,7 +10,7 @@ import { isAuthCookie, quibAuthUrl, signInUrl } from '../accounts/auth-cookies.t
 import type { Shell, ShellOpenOptions } from '../shell/context.ts';
 import { switchValue } from './launch-targets.ts';
 import { followSignIn, type SignedIn } from './signed-in.ts';
-import { ulog } from './ulog.ts';
+import { ulog } from '../base/ulog.ts';
 
 /** "external" is an address that another application handed over; it never replaces what was open. */
 export type OpenKind = 'normal' | 'external';

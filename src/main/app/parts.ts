@@ -7,7 +7,7 @@ import { downloadsPart } from '../downloads/index.ts';
 import { gestureGuard } from '../guard/index.ts';
 import { setBackgroundEnabled } from './background.ts';
 import type { Main } from './ready.ts';
-import { log } from './ulog.ts';
+import { log } from '../base/ulog.ts';
 
 export type Part = {
   name: string;

@@ -14,7 +14,7 @@ import { createSystem } from '../../platform/desktop/system.ts';
 import { createTheme, type DesktopTheme } from '../../platform/desktop/theme.ts';
 import { createTray } from '../../platform/desktop/tray.ts';
 import type { Display, Platform, Secrets } from '../../platform/index.ts';
-import { readJson, writeJsonAtomic } from './files.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
 
 export type PlatformOptions = Omit<ChromiumOptions, 'theme' | 'secrets'> & {
   name: string;

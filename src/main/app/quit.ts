@@ -1,7 +1,7 @@
 /** The road out: what the windows hold back, the windows, the children with one grace, then the engine. Every road ends in one exit. */
-import { flushFileWriters } from './files.ts';
-import type { ProcessReaper } from './reaper.ts';
-import { flushMainLog } from './ulog.ts';
+import { flushFileWriters } from '../base/files.ts';
+import type { ProcessReaper } from '../base/reaper.ts';
+import { flushMainLog } from '../base/ulog.ts';
 
 export type QuitSteps = {
   reaper: ProcessReaper;

@@ -9,17 +9,17 @@ import { mayQuit, savePage } from '../shell/leaving.ts';
 import { createShell } from '../shell/unified-shell.ts';
 import { bringIntoSight, currentDisplays } from '../shell/window-state.ts';
 import { initBackgroundRuntime, isBackgroundActive, realAutostartDeps } from './background.ts';
-import { lastWords } from './last-words.ts';
+import { lastWords } from '../base/last-words.ts';
 import { installIntentDeps, resolveInstallIntent } from './install-intent.ts';
 import { Launch } from './launch.ts';
 import { parseOpenTarget } from './launch-targets.ts';
 import { serveLocalFiles } from './local-files.ts';
 import { Menu } from './menu.ts';
 import { startParts } from './parts.ts';
-import { appRoot, launcher } from './paths.ts';
+import { appRoot, launcher } from '../base/paths.ts';
 import type { Quit } from './quit.ts';
 import { connectTelemetry, flushErrorTelemetry } from './telemetry.ts';
-import { log, scrubAddresses } from './ulog.ts';
+import { log, scrubAddresses } from '../base/ulog.ts';
 
 export type Ready = {
   platform: Platform;

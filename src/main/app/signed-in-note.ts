@@ -1,6 +1,6 @@
 /** The note that tells whether somebody is signed in, readable before anything else is loaded. */
 import { join } from 'node:path';
-import { readJson } from './files.ts';
+import { readJson } from '../base/files.ts';
 
 export const signedInFile = (userData: string): string => join(userData, 'signed-in.json');
 

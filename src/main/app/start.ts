@@ -13,12 +13,12 @@ import { type LocalHost, readLocalHosts, resolverRules } from '../../shared/loca
 import { readSettings, type Settings } from '../../shared/settings.ts';
 import { httpCacheSettingsFile, diskCacheSizeSwitchValue, readMaxHttpCacheMb } from './http-cache.ts';
 import { isBackgroundLaunch } from './launch-targets.ts';
-import { appName, appRoot, appVersion, isPackaged, launcher, logsPath, userDataPath } from './paths.ts';
+import { appName, appRoot, appVersion, isPackaged, launcher, logsPath, userDataPath } from '../base/paths.ts';
 import { Quit } from './quit.ts';
-import { reaper } from './reaper.ts';
+import { reaper } from '../base/reaper.ts';
 import { installErrorTelemetry } from './telemetry.ts';
 import { isSignedIn } from './signed-in-note.ts';
-import { flushMainLog, openMainLog } from './ulog.ts';
+import { flushMainLog, openMainLog } from '../base/ulog.ts';
 
 /** What the local service offers; it lies outside of what the main process may import. */
 type LocalService = { host: LocalHost; signIn(name: string): string };
@@ -91,7 +91,7 @@ async function run(): Promise<void> {
     }),
   );
   engine.catch(() => {}); // awaited below
-  (await import('./http.ts')).setLocalHosts(hosts);
+  (await import('../base/http.ts')).setLocalHosts(hosts);
   const { ready } = await import('./ready.ts');
   await ready({
     platform: await engine,
@@ -151,7 +151,7 @@ async function refuse(error: unknown): Promise<void> {
     error instanceof ProfileInUse ||
     error instanceof Misconfigured ||
     syscall !== undefined;
-  const { lastWords } = await import('./last-words.ts');
+  const { lastWords } = await import('../base/last-words.ts');
   await lastWords(`Failed to start: ${message}`, known ? message : stack);
   process.exit(1);
 }

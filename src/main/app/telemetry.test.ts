@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { setLocalHosts } from './http.ts';
+import { setLocalHosts } from '../base/http.ts';
 import {
   buildUpdateOutcomeEntry,
   connectTelemetry,
@@ -12,8 +12,8 @@ import {
   flushErrorTelemetry,
   installErrorTelemetry,
 } from './telemetry.ts';
-import { authority, certificate, key } from './testing/certificate.ts';
-import { recentLogs } from './ulog.ts';
+import { authority, certificate, key } from '../base/testing/certificate.ts';
+import { recentLogs } from '../base/ulog.ts';
 
 type Batch = { authorization: string | undefined; entries: ErrorTelemetryEntry[] };
 const batches: Batch[] = [];

@@ -1,8 +1,8 @@
 /** Errors and warnings of this process, reported to the service in batches. Broken telemetry never disturbs the browser. */
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { appVersion, quibDir } from './paths.ts';
-import { recordRingEntry, scrubAddresses } from './ulog.ts';
+import { appVersion, quibDir } from '../base/paths.ts';
+import { recordRingEntry, scrubAddresses } from '../base/ulog.ts';
 
 export type ErrorTelemetryEntry = {
   level: 'error' | 'warn';
@@ -68,7 +68,7 @@ export async function flushErrorTelemetry(): Promise<void> {
   buffer = [];
   try {
     const token = await target.readToken().catch(() => '');
-    const { postJson } = await import('./http.ts'); // heavy, and the engine waits for this file to be loaded
+    const { postJson } = await import('../base/http.ts'); // heavy, and the engine waits for this file to be loaded
     await postJson(
       `${target.serviceOrigin}/api/errorLogCaptureNoAuth`,
       { input: { entries, version: appVersion() } },

@@ -6,7 +6,7 @@ import { DEFAULT_LOCAL_ID, isDeletableRoot } from '../accounts/account-names.ts'
 import { signInUrl } from '../accounts/auth-cookies.ts';
 import type { AccountEntry } from '../accounts/account-store.ts';
 import { type ProfileRetirement, stageProfileRetirement } from '../accounts/profile-retirement.ts';
-import { ulog } from '../app/ulog.ts';
+import { ulog } from '../base/ulog.ts';
 import type { Shell, ShellWindowContext } from '../shell/context.ts';
 import { forgetPageStorage } from '../shell/teardown.ts';
 import { commandBlock } from './block.ts';

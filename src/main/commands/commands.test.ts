@@ -7,7 +7,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { Window } from '../../platform/index.ts';
 import type { ChromeTab } from '../../shared/records.ts';
 import { settingsFor } from '../../shared/settings.ts';
-import { flushFileWriters } from '../app/files.ts';
+import { flushFileWriters } from '../base/files.ts';
 import { dockPart, dockScope, dockStore, rememberAppColors } from '../dock/index.ts';
 import { type FakeWindow, fakePlatform } from '../shell/testing/fake-platform.ts';
 import { createShell } from '../shell/unified-shell.ts';

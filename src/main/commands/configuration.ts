@@ -3,7 +3,7 @@ import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
 import { defaultConfig } from '../../shared/chrome-config.ts';
 import type { ChromeConfig } from '../../shared/records.ts';
 import { readAuthToken } from '../accounts/auth-cookies.ts';
-import { writeJsonAtomic } from '../app/files.ts';
+import { writeJsonAtomic } from '../base/files.ts';
 import { changeConfig, configForShell, configPath, type ConfigPatch, loadConfig } from '../shell/chrome-config.ts';
 import type { Shell, ShellWindowContext } from '../shell/context.ts';
 import { saveLayoutSoon } from '../shell/layouts.ts';

@@ -1,7 +1,7 @@
 /** Answers, in private and profile windows, the commands that belong to the default identity alone. */
 import type { Refused } from '../../shared/bridge/declared.ts';
 import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
-import { ulog } from '../app/ulog.ts';
+import { ulog } from '../base/ulog.ts';
 import { zoomPercent } from '../app/zoom-steps.ts';
 import type { ShellWindowContext } from '../shell/context.ts';
 import { type CommandBlock, commandBlock } from './block.ts';

@@ -2,8 +2,8 @@
 import type { Session, StorageKind } from '../../platform/index.ts';
 import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
 import type { CatalogSite } from '../../shared/records.ts';
-import { http } from '../app/http.ts';
-import { ulog } from '../app/ulog.ts';
+import { http } from '../base/http.ts';
+import { ulog } from '../base/ulog.ts';
 import { captureTabThumb } from '../dock/index.ts';
 import type { Shell, ShellWindowContext } from '../shell/context.ts';
 import { encodeScreenshot } from '../shell/screenshot.ts';

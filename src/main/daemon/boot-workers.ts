@@ -1,7 +1,7 @@
 /** Background workers that web apps want back at every start. They keep the browser alive without a window. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { quibDir } from '../app/paths.ts';
+import { quibDir } from '../base/paths.ts';
 
 export type BootWorkerEntry = { origin: string; path: string };
 

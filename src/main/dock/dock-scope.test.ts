@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, describe, expect, test } from 'vitest';
 import type { ChromeTab, DockPatch, DockStructure } from '../../shared/records.ts';
-import { flushFileWriters } from '../app/files.ts';
+import { flushFileWriters } from '../base/files.ts';
 import { DockScope } from './dock-scope.ts';
 import { dockSnapshotPatch } from './dock-snapshot.ts';
 import { DockStore } from './dock-store.ts';

@@ -23,7 +23,7 @@ import type {
   SessionReply,
   SessionWrite,
 } from '../../shared/records.ts';
-import { ulog } from '../app/ulog.ts';
+import { ulog } from '../base/ulog.ts';
 import { reconcileDockStore, updateDockStore } from './dock-reconcile.ts';
 import type { DockStore } from './dock-store.ts';
 

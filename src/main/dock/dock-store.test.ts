@@ -2,7 +2,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'n
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { flushFileWriters } from '../app/files.ts';
+import { flushFileWriters } from '../base/files.ts';
 import { dockRecoveryMessage } from './dock-snapshot.ts';
 import { DockStore } from './dock-store.ts';
 

@@ -4,8 +4,8 @@
  */
 import { randomUUID } from 'node:crypto';
 import type { DefaultApp } from '../../shared/settings.ts';
-import { createFileWriter, type FileWriter, isDamaged, markDamaged, readJson } from '../app/files.ts';
-import { ulog } from '../app/ulog.ts';
+import { createFileWriter, type FileWriter, isDamaged, markDamaged, readJson } from '../base/files.ts';
+import { ulog } from '../base/ulog.ts';
 import {
   type DockAppRecord,
   type DockLoadRecovery,

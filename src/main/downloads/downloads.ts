@@ -2,8 +2,8 @@
 import { join } from 'node:path';
 import type { DownloadItem, Session } from '../../platform/index.ts';
 import type { DownloadRecord } from '../../shared/records.ts';
-import { downloadsPath } from '../app/paths.ts';
-import { ulog } from '../app/ulog.ts';
+import { downloadsPath } from '../base/paths.ts';
+import { ulog } from '../base/ulog.ts';
 import { commandBlock } from '../commands/block.ts';
 import type { Shell, ShellPart, ShellWindowContext } from '../shell/context.ts';
 import { DOWNLOADS_TOAST_ID, downloadsToast, parseRowAction } from '../shell/toasts.ts';

@@ -3,7 +3,7 @@ import { lstatSync } from 'node:fs';
 import { isAbsolute, relative, resolve } from 'node:path';
 import { z } from 'zod';
 import type { DownloadRecord } from '../../shared/records.ts';
-import { readJson, writeJsonAtomic } from '../app/files.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { HISTORY_LIMIT } from './identity-downloads.ts';
 
 const FILE_LIMIT = 512 * 1024;

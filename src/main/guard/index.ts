@@ -1,7 +1,7 @@
 /** Keeps pages from opening windows and starting downloads that nobody asked for, and says so, with a way to have them after all. */
 import type { Contents, DownloadItem, KeyPress, OpenRequest, Session, Window } from '../../platform/index.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
-import { ulog } from '../app/ulog.ts';
+import { ulog } from '../base/ulog.ts';
 import type { Shell, ShellPart, ShellWindowContext } from '../shell/context.ts';
 import { decideDownload, decidePopup, type Gesture, isWeb, isWithin } from './decide.ts';
 

@@ -9,7 +9,7 @@ import {
 } from '../../shared/chrome-config.ts';
 import type { ChromeConfig, SectionMode } from '../../shared/records.ts';
 import { normalizeTranslationRules } from '../../shared/translation-rules.ts';
-import { readJson, writeJsonAtomic } from '../app/files.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
 
 export type ConfigPatch = Partial<ChromeConfig>;

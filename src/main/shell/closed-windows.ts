@@ -1,6 +1,6 @@
 /** Windows closed lately: which tabs each showed, never their pages, since the tabs live on in the identity's dock. */
 import type { ClosedWindow, WindowViewState } from '../../shared/records.ts';
-import { readJson, writeJsonAtomic } from '../app/files.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { resolveWindowViewState, sanitizeTabIds, sanitizeWindowViewState } from './window-state.ts';
 
 const MAX_ENTRIES = 25;

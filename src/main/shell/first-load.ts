@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises';
 import type { Window } from '../../platform/index.ts';
 import { refreshAccount } from '../accounts/account-menu.ts';
 import { switchValue } from '../app/launch-targets.ts';
-import { ulog } from '../app/ulog.ts';
+import { ulog } from '../base/ulog.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
 import { bringIntoSight } from './window-state.ts';
 

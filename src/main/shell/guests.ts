@@ -1,7 +1,7 @@
 /** What a shell window does for every page that becomes its guest. Other capabilities join in as parts of the shell. */
 import type { Contents, ContextMenu, LoadFailure, OpenRequest, OpenVerdict } from '../../platform/index.ts';
 import { armQuibSsoCompanion } from '../accounts/auth-cookies.ts';
-import { ulog } from '../app/ulog.ts';
+import { ulog } from '../base/ulog.ts';
 import { zoomFactor } from '../app/zoom-steps.ts';
 import { rememberAppColors } from '../dock/index.ts';
 import type { Shell, ShellWindowContext } from './context.ts';

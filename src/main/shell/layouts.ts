@@ -1,6 +1,6 @@
 /** Saves where an identity's windows are, and remembers them while they are being brought back. */
 import { join } from 'node:path';
-import { ulog } from '../app/ulog.ts';
+import { ulog } from '../base/ulog.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
 import { saveWinStatesTo } from './window-state.ts';
 

@@ -1,7 +1,7 @@
 /** Choices that all identities share: the theme and the preferred camera, microphone and speaker. */
 import { join } from 'node:path';
 import type { Theme } from '../../platform/index.ts';
-import { readJson, writeJsonAtomic } from '../app/files.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
 
 export type ThemeSource = Theme['source'];
 

@@ -15,8 +15,8 @@ import type {
 } from '../../platform/index.ts';
 import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { SitePermState } from '../../shared/records.ts';
-import { readJson, writeJsonAtomic } from '../app/files.ts';
-import { ulog } from '../app/ulog.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
+import { ulog } from '../base/ulog.ts';
 import type { Shell, ShellPart, ShellWindowContext } from './context.ts';
 import { askForLogin } from './server-logins.ts';
 import { normalizePerm } from './site-permissions.ts';

@@ -10,7 +10,7 @@ import type { FirstPage } from '../../shared/records.ts';
 import { accountSitePermissionsPath, DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
 import { refreshAccount } from '../accounts/account-menu.ts';
 import { isAuthCookie } from '../accounts/auth-cookies.ts';
-import { ulog } from '../app/ulog.ts';
+import { ulog } from '../base/ulog.ts';
 import { dispatchCommand } from '../commands/dispatch.ts';
 import { CommandRateLimiter, confirmDestructive, resolveOwnedGuest } from '../commands/gate.ts';
 import { firstPage } from '../commands/ready.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { SitePerms, SitePermState } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
-import { readJson, writeJsonAtomic } from '../app/files.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
 
 export const TRACKED_PERMS = [
   'media',

@@ -2,7 +2,7 @@
 import { randomUUID } from 'node:crypto';
 import { isDeletableRoot } from '../accounts/account-names.ts';
 import { stageProfileRetirement } from '../accounts/profile-retirement.ts';
-import { ulog } from '../app/ulog.ts';
+import { ulog } from '../base/ulog.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
 import { saveLayout } from './layouts.ts';
 

@@ -5,7 +5,7 @@ import type { Settings } from '../../shared/settings.ts';
 import { accountDataRoot, accountPartition, DEFAULT_LOCAL_ID, privatePartition } from '../accounts/account-names.ts';
 import { AccountStore } from '../accounts/account-store.ts';
 import { SearchEnginePreference } from '../accounts/search-engine.ts';
-import { ulog } from '../app/ulog.ts';
+import { ulog } from '../base/ulog.ts';
 import { dockPart } from '../dock/index.ts';
 import { bringToFront } from './browser-controller.ts';
 import { captureShellWithChildren } from './capture.ts';

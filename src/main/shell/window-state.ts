@@ -1,7 +1,7 @@
 /** Where windows were and what their frames showed, and how they fit on the displays of today. */
 import type { Display, Displays, Rect, Window } from '../../platform/index.ts';
 import type { PanelKind, WindowViewState } from '../../shared/records.ts';
-import { markDamaged, readJson, writeJsonAtomic } from '../app/files.ts';
+import { markDamaged, readJson, writeJsonAtomic } from '../base/files.ts';
 
 export const MAX_RESTORED_WINDOWS = 12;
 const MIN_WIDTH = 320;
