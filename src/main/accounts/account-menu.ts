@@ -4,7 +4,7 @@ import type { AccountMenu } from '../../shared/records.ts';
 import { postJson } from '../base/http.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Shell } from '../shell/context.ts';
-import { DEFAULT_LOCAL_ID } from './account-names.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/account-names.ts';
 import { isAuthCookie, readAuthToken } from './auth-cookies.ts';
 
 export const ACCOUNT_REFRESH_GATE_MS = 60_000;

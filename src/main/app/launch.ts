@@ -5,7 +5,7 @@
 import { type Contents, isPageGone, type Platform, type Window } from '../../platform/index.ts';
 import type { WindowIdentity } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
-import { createPrivateSessionId, DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
+import { createPrivateSessionId, DEFAULT_LOCAL_ID } from '../identities/account-names.ts';
 import { isAuthCookie, quibAuthUrl, signInUrl } from '../accounts/auth-cookies.ts';
 import type { Shell, ShellOpenOptions } from '../shell/context.ts';
 import { switchValue } from './launch-targets.ts';

@@ -2,9 +2,9 @@
 import { type Contents, isPageGone, type Platform, type Window } from '../../platform/index.ts';
 import type { Toast } from '../../shared/records.ts';
 import type { Shell } from '../shell/context.ts';
-import { closeWindow } from '../shell/leaving.ts';
+import { closeWindow } from '../windows/leaving.ts';
 import type { Launch } from './launch.ts';
-import { percentToLevel, stepLevelDown, stepLevelUp, levelToPercent } from './zoom-steps.ts';
+import { percentToLevel, stepLevelDown, stepLevelUp, levelToPercent } from '../zoom/zoom-steps.ts';
 
 /** Work of other capabilities that the menu starts. An empty slot is answered with a notice. */
 export type MenuHandlers = {

@@ -5,7 +5,7 @@ import type { PermissionName, Platform } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
 import { readAuthToken } from '../accounts/auth-cookies.ts';
 import type { Shell } from '../shell/context.ts';
-import { mayQuit, savePage } from '../shell/leaving.ts';
+import { mayQuit, savePage } from '../windows/leaving.ts';
 import { createShell } from '../shell/unified-shell.ts';
 import { bringIntoSight, currentDisplays } from '../shell/window-state.ts';
 import { initBackgroundRuntime, isBackgroundActive, realAutostartDeps } from './background.ts';

@@ -6,7 +6,14 @@ import { settingsFor } from '../../shared/settings.ts';
 import { diskCacheSizeSwitchValue, normalizeMaxHttpCacheMb, readMaxHttpCacheMb } from './http-cache.ts';
 import { type InstallIntentDeps, isAllowedOpenUrl, resolveInstallIntent } from './install-intent.ts';
 import { parseOpenTarget } from './launch-targets.ts';
-import { levelToPercent, nextZoomStep, percentToLevel, stepLevelDown, stepLevelUp, zoomPercent } from './zoom-steps.ts';
+import {
+  levelToPercent,
+  nextZoomStep,
+  percentToLevel,
+  stepLevelDown,
+  stepLevelUp,
+  zoomPercent,
+} from '../zoom/zoom-steps.ts';
 
 test.each([
   [['--flag', '', '/tmp/Report.PDF', 'https://a.test/'], 'file:///tmp/Report.PDF'],

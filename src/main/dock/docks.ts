@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { dockStructure, ownerOf, rehomeOrphans } from '../../shared/dock.ts';
 import type { ChromeTab, DockPatch, DockStructure, SessionPayload } from '../../shared/records.ts';
 import { homeUrl } from '../../shared/settings.ts';
-import { DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/account-names.ts';
 import { createFileWriter, type FileWriter, readJson } from '../base/files.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Shell, ShellPart, ShellWindowContext } from '../shell/context.ts';

@@ -4,9 +4,9 @@ import type { DownloadItem, Session } from '../../platform/index.ts';
 import type { DownloadRecord } from '../../shared/records.ts';
 import { downloadsPath } from '../base/paths.ts';
 import { ulog } from '../base/ulog.ts';
-import { commandBlock } from '../commands/block.ts';
+import { commandBlock } from '../shell/block.ts';
 import type { Shell, ShellPart, ShellWindowContext } from '../shell/context.ts';
-import { DOWNLOADS_TOAST_ID, downloadsToast, parseRowAction } from '../shell/toasts.ts';
+import { DOWNLOADS_TOAST_ID, downloadsToast, parseRowAction } from '../notices/toasts.ts';
 import { IdentityDownloads } from './identity-downloads.ts';
 import { ProfileDownloadHistory } from './profile-history.ts';
 

@@ -1,8 +1,8 @@
 /** What launch routing, web apps, extensions and the menu can ask of one shell window. */
 import type { Window } from '../../platform/index.ts';
 import type { BrowserController, ShellWindowContext } from './context.ts';
-import { loadMediaPrefs } from './preferences.ts';
-import { isInstallable, readWebManifest } from './web-manifest.ts';
+import { loadMediaPrefs } from '../configuration/preferences.ts';
+import { isInstallable, readWebManifest } from '../sites/web-manifest.ts';
 
 export function createBrowserController(context: ShellWindowContext): BrowserController {
   const { shell, win, isPrivate, send } = context;

@@ -14,14 +14,14 @@ import type {
   WindowViewState,
 } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
-import type { AccountStore } from '../accounts/account-store.ts';
+import type { AccountStore } from '../identities/account-store.ts';
 import type { SearchEnginePreference } from '../accounts/search-engine.ts';
-import type { CommandRateLimiter, DestructiveAction } from '../commands/gate.ts';
+import type { CommandRateLimiter, DestructiveAction } from './gate.ts';
 import type { DockScope } from '../dock/dock-scope.ts';
-import type { RecentlyClosedWindowStore } from './closed-windows.ts';
-import type { Prompts } from './prompts.ts';
-import type { SitePermissions } from './site-permissions.ts';
-import type { ToastClicks } from './toasts.ts';
+import type { RecentlyClosedWindowStore } from '../windows/closed-windows.ts';
+import type { Prompts } from '../permissions/prompts.ts';
+import type { SitePermissions } from '../permissions/site-permissions.ts';
+import type { ToastClicks } from '../notices/toasts.ts';
 import type { WindowRegistry } from './window-registry.ts';
 import type { WinState } from './window-state.ts';
 

@@ -2,12 +2,12 @@
 import type { Contents, ContextMenu, LoadFailure, OpenRequest, OpenVerdict } from '../../platform/index.ts';
 import { armQuibSsoCompanion } from '../accounts/auth-cookies.ts';
 import { ulog } from '../base/ulog.ts';
-import { zoomFactor } from '../app/zoom-steps.ts';
+import { zoomFactor } from '../zoom/zoom-steps.ts';
 import { rememberAppColors } from '../dock/index.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
-import { handOffSignIn } from './sign-in-hand-off.ts';
-import { readWebManifest } from './web-manifest.ts';
-import { followWindowKeys } from './window-keys.ts';
+import { handOffSignIn } from '../accounts/sign-in-hand-off.ts';
+import { readWebManifest } from '../sites/web-manifest.ts';
+import { followWindowKeys } from '../windows/window-keys.ts';
 
 const ABORTED = -3;
 

@@ -7,13 +7,13 @@ import {
 } from '../../shared/bridge/bridge-port-protocol.ts';
 import { mouseButtonToCommand } from '../../shared/keys.ts';
 import type { FirstPage } from '../../shared/records.ts';
-import { accountSitePermissionsPath, DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
+import { accountSitePermissionsPath, DEFAULT_LOCAL_ID } from '../identities/account-names.ts';
 import { refreshAccount } from '../accounts/account-menu.ts';
 import { isAuthCookie } from '../accounts/auth-cookies.ts';
 import { ulog } from '../base/ulog.ts';
-import { dispatchCommand } from '../commands/dispatch.ts';
-import { CommandRateLimiter, confirmDestructive, resolveOwnedGuest } from '../commands/gate.ts';
-import { firstPage } from '../commands/ready.ts';
+import { dispatchCommand } from './dispatch.ts';
+import { CommandRateLimiter, confirmDestructive, resolveOwnedGuest } from './gate.ts';
+import { firstPage } from './ready.ts';
 import { createBrowserController } from './browser-controller.ts';
 import type {
   PrivateShellSession,
@@ -24,13 +24,13 @@ import type {
 } from './context.ts';
 import { firstLoad } from './first-load.ts';
 import { attachChromeMenu } from './guests.ts';
-import { serveInspector } from './inspect-routes.ts';
+import { serveInspector } from '../inspect/inspect-routes.ts';
 import { registerWindowInvokeHandler } from './invoke-router.ts';
 import { isLayoutRestoring, saveLayoutSoon } from './layouts.ts';
-import { closeWindow } from './leaving.ts';
-import { loadThemeSource, themeStatePatch, windowBackgroundColor } from './preferences.ts';
+import { closeWindow } from '../windows/leaving.ts';
+import { loadThemeSource, themeStatePatch, windowBackgroundColor } from '../configuration/preferences.ts';
 import { whenClosed, whenClosing } from './teardown.ts';
-import { followWindowKeys } from './window-keys.ts';
+import { followWindowKeys } from '../windows/window-keys.ts';
 import { restorableBounds, sanitizeWindowViewState, type WinState } from './window-state.ts';
 
 const DEFAULT_SIZE = { width: 1280, height: 820 };

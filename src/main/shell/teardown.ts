@@ -1,6 +1,6 @@
 /** What a closing window leaves behind: its place, an entry in "recently closed", and nothing else. */
 import { randomUUID } from 'node:crypto';
-import { isDeletableRoot } from '../accounts/account-names.ts';
+import { isDeletableRoot } from '../identities/account-names.ts';
 import { stageProfileRetirement } from '../accounts/profile-retirement.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Shell, ShellWindowContext } from './context.ts';

@@ -2,14 +2,14 @@
 import { join } from 'node:path';
 import type { Platform, Window } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
-import { accountDataRoot, accountPartition, DEFAULT_LOCAL_ID, privatePartition } from '../accounts/account-names.ts';
-import { AccountStore } from '../accounts/account-store.ts';
+import { accountDataRoot, accountPartition, DEFAULT_LOCAL_ID, privatePartition } from '../identities/account-names.ts';
+import { AccountStore } from '../identities/account-store.ts';
 import { SearchEnginePreference } from '../accounts/search-engine.ts';
 import { ulog } from '../base/ulog.ts';
 import { dockPart } from '../dock/index.ts';
 import { bringToFront } from './browser-controller.ts';
 import { captureShellWithChildren } from './capture.ts';
-import { RecentlyClosedWindowStore } from './closed-windows.ts';
+import { RecentlyClosedWindowStore } from '../windows/closed-windows.ts';
 import type {
   PrivateShellSession,
   ProfileShellSession,
@@ -21,12 +21,12 @@ import type {
 } from './context.ts';
 import { attachGuest } from './guests.ts';
 import { isLayoutRestoring, layoutPath, saveLayout, saveLayoutsForQuit, setLayoutRestoring } from './layouts.ts';
-import { outsideLinks } from './outside-links.ts';
-import { pageNotes } from './page-notes.ts';
-import { Prompts } from './prompts.ts';
+import { outsideLinks } from '../pages/outside-links.ts';
+import { pageNotes } from '../notices/page-notes.ts';
+import { Prompts } from '../permissions/prompts.ts';
 import { openShellWindow } from './shell-window.ts';
-import { SitePermissions } from './site-permissions.ts';
-import { ToastClicks } from './toasts.ts';
+import { SitePermissions } from '../permissions/site-permissions.ts';
+import { ToastClicks } from '../notices/toasts.ts';
 import { WindowRegistry } from './window-registry.ts';
 import { loadWinStatesFrom, wereOpen, type WinState } from './window-state.ts';
 

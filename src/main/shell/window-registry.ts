@@ -2,7 +2,7 @@
 import type { Window } from '../../platform/index.ts';
 import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { WindowIdentity } from '../../shared/records.ts';
-import { DEFAULT_LOCAL_ID, profilePartition } from '../accounts/account-names.ts';
+import { DEFAULT_LOCAL_ID, profilePartition } from '../identities/account-names.ts';
 import type { BrowserController } from './context.ts';
 
 type Entry = { win: Window; identity: WindowIdentity };

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { resolveClosedWindow } from './closed-windows.ts';
+import { resolveClosedWindow } from '../windows/closed-windows.ts';
 import { decodeWindowStates, restoreWindowPlacement, sanitizeWindowViewState, type WinState } from './window-state.ts';
 
 const screen = (id: string, x: number, width = 1920, height = 1080, primary = false) => ({

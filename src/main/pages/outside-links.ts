@@ -1,7 +1,7 @@
 /** Links to a mail or a call open the user's own program: after a press of theirs, and one question for each press. */
 import type { Contents, Platform } from '../../platform/index.ts';
 import { type Contact, isForPages, readContact } from '../../shared/contact-address.ts';
-import type { ShellPart } from './context.ts';
+import type { ShellPart } from '../shell/context.ts';
 
 /** As long as the engine lets a press speak for what follows it. */
 const PRESS_MS = 5000;

@@ -2,14 +2,14 @@
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
-import { DEFAULT_LOCAL_ID, isDeletableRoot } from '../accounts/account-names.ts';
-import { signInUrl } from '../accounts/auth-cookies.ts';
-import type { AccountEntry } from '../accounts/account-store.ts';
-import { type ProfileRetirement, stageProfileRetirement } from '../accounts/profile-retirement.ts';
+import { DEFAULT_LOCAL_ID, isDeletableRoot } from '../identities/account-names.ts';
+import { signInUrl } from './auth-cookies.ts';
+import type { AccountEntry } from '../identities/account-store.ts';
+import { type ProfileRetirement, stageProfileRetirement } from './profile-retirement.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Shell, ShellWindowContext } from '../shell/context.ts';
 import { forgetPageStorage } from '../shell/teardown.ts';
-import { commandBlock } from './block.ts';
+import { commandBlock } from '../shell/block.ts';
 
 const NOT_HERE = { ok: false as const, error: 'That account is not signed in here.' };
 

@@ -2,8 +2,8 @@
 import type { Refused } from '../../shared/bridge/declared.ts';
 import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
 import { ulog } from '../base/ulog.ts';
-import { zoomPercent } from '../app/zoom-steps.ts';
-import type { ShellWindowContext } from '../shell/context.ts';
+import { zoomPercent } from '../zoom/zoom-steps.ts';
+import type { ShellWindowContext } from './context.ts';
 import { type CommandBlock, commandBlock } from './block.ts';
 import type { CommandWith } from './gate.ts';
 

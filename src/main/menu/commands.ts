@@ -3,14 +3,14 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
 import type { MenuInfo } from '../../shared/records.ts';
 import { fetchAccountMenu, refreshAccount, writeSearchEngineToAccount } from '../accounts/account-menu.ts';
-import { DEFAULT_LOCAL_ID } from '../accounts/account-names.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/account-names.ts';
 import { writeJsonAtomic } from '../base/files.ts';
 import { ulog } from '../base/ulog.ts';
-import { applyZoomToGuests, nextZoomStep, zoomPercent } from '../app/zoom-steps.ts';
+import { applyZoomToGuests, nextZoomStep, zoomPercent } from '../zoom/zoom-steps.ts';
 import type { Shell, ShellWindowContext } from '../shell/context.ts';
-import { loadMediaPrefs, mediaPrefsPath } from '../shell/preferences.ts';
-import { commandBlock } from './block.ts';
-import { allowedSearchQueryUrl } from './gate.ts';
+import { loadMediaPrefs, mediaPrefsPath } from '../configuration/preferences.ts';
+import { commandBlock } from '../shell/block.ts';
+import { allowedSearchQueryUrl } from '../shell/gate.ts';
 
 const DESKTOP_PATIENCE_MS = 150;
 

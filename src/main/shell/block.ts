@@ -1,6 +1,6 @@
 import type { Received } from '../../shared/bridge/declared.ts';
 import type { CommandAnswer, VANTLE_COMMANDS, VantleCommand } from '../../shared/bridge/vantle-commands.ts';
-import type { ShellWindowContext } from '../shell/context.ts';
+import type { ShellWindowContext } from './context.ts';
 
 /**
  * Answers some of the chrome page's commands. `undefined` passes the command on to the next block, so a command that only

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fakePlatform } from '../shell/testing/fake-platform.ts';
+import { fakePlatform } from './testing/fake-platform.ts';
 import { CommandRateLimiter, confirmDestructive, resolveOwnedGuest } from './gate.ts';
 
 test('a refused burst does not push the next accepted call further out', () => {

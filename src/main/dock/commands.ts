@@ -1,7 +1,7 @@
 /** A window's tab model on its way into the dock that all windows of its identity share, and its newest visits. */
 import type { SessionWrite } from '../../shared/records.ts';
-import { dockScopeFor, pruneTabThumbs } from '../dock/index.ts';
-import { commandBlock } from './block.ts';
+import { dockScopeFor, pruneTabThumbs } from './index.ts';
+import { commandBlock } from '../shell/block.ts';
 
 const STORED_AFTER_MS = 120_000;
 

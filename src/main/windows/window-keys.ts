@@ -1,8 +1,8 @@
 /** Keys that open, close and fill windows, and those that zoom the pages. On macOS the menu bar has them. */
 import type { Contents, KeyPress } from '../../platform/index.ts';
-import { createPrivateSessionId } from '../accounts/account-names.ts';
-import { applyZoomToGuests, nextZoomStep } from '../app/zoom-steps.ts';
-import type { ShellWindowContext } from './context.ts';
+import { createPrivateSessionId } from '../identities/account-names.ts';
+import { applyZoomToGuests, nextZoomStep } from '../zoom/zoom-steps.ts';
+import type { ShellWindowContext } from '../shell/context.ts';
 import { closeWindow } from './leaving.ts';
 
 const DEVELOPER_KEYS = new Set(['ctrl+alt+i', 'ctrl+shift+i', 'f12']);

@@ -9,8 +9,8 @@ import type { ChromeTab } from '../../shared/records.ts';
 import { settingsFor } from '../../shared/settings.ts';
 import { flushFileWriters } from '../base/files.ts';
 import { dockPart, dockScope, dockStore, rememberAppColors } from '../dock/index.ts';
-import { type FakeWindow, fakePlatform } from '../shell/testing/fake-platform.ts';
-import { createShell } from '../shell/unified-shell.ts';
+import { type FakeWindow, fakePlatform } from './testing/fake-platform.ts';
+import { createShell } from './unified-shell.ts';
 
 const running: (() => Promise<void>)[] = [];
 afterEach(async () => {

@@ -10,7 +10,7 @@ import {
 import type { ChromeConfig, SectionMode } from '../../shared/records.ts';
 import { normalizeTranslationRules } from '../../shared/translation-rules.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
-import type { Shell, ShellWindowContext } from './context.ts';
+import type { Shell, ShellWindowContext } from '../shell/context.ts';
 
 export type ConfigPatch = Partial<ChromeConfig>;
 

@@ -3,10 +3,10 @@ import type { ChromeConfig, ChromeTab, FirstPage, SplitView } from '../../shared
 import { reconcileSplit } from '../../shared/split.ts';
 import { switchValue } from '../app/launch-targets.ts';
 import { dockRecoveryMessage, dockScopeFor, hibernateRestoredTabs, withOpenedTab } from '../dock/index.ts';
-import { applyConfigPatch, configForShell } from '../shell/chrome-config.ts';
-import type { ShellWindowContext } from '../shell/context.ts';
-import { loadThemeSource, themeStatePatch } from '../shell/preferences.ts';
-import { resolveWindowViewState } from '../shell/window-state.ts';
+import { applyConfigPatch, configForShell } from '../configuration/chrome-config.ts';
+import type { ShellWindowContext } from './context.ts';
+import { loadThemeSource, themeStatePatch } from '../configuration/preferences.ts';
+import { resolveWindowViewState } from './window-state.ts';
 import { commandBlock } from './block.ts';
 import { openSeeds } from './open-seeds.ts';
 

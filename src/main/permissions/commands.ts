@@ -1,7 +1,7 @@
 /** The user's answers to what pages asked, and the decisions kept for each site. */
 import type { SitePermState } from '../../shared/records.ts';
-import { normalizePerm } from '../shell/site-permissions.ts';
-import { commandBlock } from './block.ts';
+import { normalizePerm } from './site-permissions.ts';
+import { commandBlock } from '../shell/block.ts';
 
 const STATES: readonly unknown[] = ['allow', 'block', 'ask'] satisfies SitePermState[];
 

@@ -1,10 +1,10 @@
 /** The chrome page draws its own title row, so the window's buttons, its theme and the clipboard come through here. */
 import type { LeaveWord } from '../../shared/bridge/vantle-commands.ts';
 import type { ShellWindowContext } from '../shell/context.ts';
-import { closeWindow } from '../shell/leaving.ts';
-import { normalizeThemeSource, saveThemeSource, themeStatePatch } from '../shell/preferences.ts';
-import { demoToast } from '../shell/toasts.ts';
-import { commandBlock } from './block.ts';
+import { closeWindow } from './leaving.ts';
+import { normalizeThemeSource, saveThemeSource, themeStatePatch } from '../configuration/preferences.ts';
+import { demoToast } from '../notices/toasts.ts';
+import { commandBlock } from '../shell/block.ts';
 
 export const windowCommands = commandBlock({
   'cursor-point': cursorPoint,

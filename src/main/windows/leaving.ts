@@ -4,7 +4,7 @@
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Window } from '../../platform/index.ts';
-import type { Shell } from './context.ts';
+import type { Shell } from '../shell/context.ts';
 
 /** A chrome page that hangs must not keep its window open. */
 const HEARING_MS = 5000;

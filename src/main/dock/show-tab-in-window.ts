@@ -3,9 +3,9 @@ import type { Window } from '../../platform/index.ts';
 import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
 import type { ChromeTab, Toast } from '../../shared/records.ts';
 import { normalizeTransferTabId } from '../../shared/tab-transfer.ts';
-import { dockScope, normalizeTransferLabel, TabDrags, tabTransferTargets } from '../dock/index.ts';
+import { dockScope, normalizeTransferLabel, TabDrags, tabTransferTargets } from './index.ts';
 import type { Shell, ShellWindowContext } from '../shell/context.ts';
-import { commandBlock } from './block.ts';
+import { commandBlock } from '../shell/block.ts';
 
 type Answer = CommandAnswer<'show-tab-in-window'>;
 

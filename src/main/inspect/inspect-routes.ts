@@ -1,8 +1,8 @@
 /** The chrome page tells what can be inspected, and its inspector asks and watches through the same window. */
 import type { BRIDGE_ROUTES, BridgeRoute, RouteAnswer } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { Received } from '../../shared/bridge/declared.ts';
-import type { InspectHost, ShellWindowContext } from './context.ts';
-import { registerWindowInvokeHandler } from './invoke-router.ts';
+import type { InspectHost, ShellWindowContext } from '../shell/context.ts';
+import { registerWindowInvokeHandler } from '../shell/invoke-router.ts';
 
 type Watch = { users: number; stop(): void };
 

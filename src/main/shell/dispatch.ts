@@ -1,7 +1,7 @@
 /** The road of one command from the chrome page to the block that answers it. */
 import { isVantleCommand, type VantleCommand } from '../../shared/bridge/vantle-commands.ts';
 import { ulog } from '../base/ulog.ts';
-import type { ShellWindowContext } from '../shell/context.ts';
+import type { ShellWindowContext } from './context.ts';
 import { commandBlocks } from './blocks.ts';
 import { callerOriginFor, isLocalOnlyCommand } from './gate.ts';
 

@@ -3,10 +3,10 @@ import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
 import type { Toast } from '../../shared/records.ts';
 import { normalizeTransferTabId } from '../../shared/tab-transfer.ts';
 import { dockScopeFor } from '../dock/index.ts';
-import { resolveClosedWindow } from '../shell/closed-windows.ts';
+import { resolveClosedWindow } from './closed-windows.ts';
 import type { ShellWindowContext } from '../shell/context.ts';
 import { broadcastRecentlyClosedWindows } from '../shell/teardown.ts';
-import { commandBlock } from './block.ts';
+import { commandBlock } from '../shell/block.ts';
 
 const SIZE = { width: 1280, height: 820 };
 

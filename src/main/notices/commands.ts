@@ -1,9 +1,9 @@
 /** Notices that the chrome page draws for us, and the figures of the task manager. */
 import type { Metrics, Toast } from '../../shared/records.ts';
 import type { ShellWindowContext } from '../shell/context.ts';
-import { mergeMetrics } from '../shell/metrics.ts';
-import { DOWNLOADS_TOAST_ID } from '../shell/toasts.ts';
-import { commandBlock, fields } from './block.ts';
+import { mergeMetrics } from '../metrics/metrics.ts';
+import { DOWNLOADS_TOAST_ID } from './toasts.ts';
+import { commandBlock, fields } from '../shell/block.ts';
 
 export const noticeCommands = commandBlock({
   'show-browser-toast': ({ sendToPrimaryShell }, sent) => {

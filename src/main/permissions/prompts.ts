@@ -17,7 +17,7 @@ import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protoco
 import type { SitePermState } from '../../shared/records.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { ulog } from '../base/ulog.ts';
-import type { Shell, ShellPart, ShellWindowContext } from './context.ts';
+import type { Shell, ShellPart, ShellWindowContext } from '../shell/context.ts';
 import { askForLogin } from './server-logins.ts';
 import { normalizePerm } from './site-permissions.ts';
 

@@ -6,8 +6,8 @@ import { http } from '../base/http.ts';
 import { ulog } from '../base/ulog.ts';
 import { captureTabThumb } from '../dock/index.ts';
 import type { Shell, ShellWindowContext } from '../shell/context.ts';
-import { encodeScreenshot } from '../shell/screenshot.ts';
-import { commandBlock, fields, type Sent } from './block.ts';
+import { encodeScreenshot } from '../pages/screenshot.ts';
+import { commandBlock, fields, type Sent } from '../shell/block.ts';
 
 const TIMEOUT_MS = 10_000;
 const MAX_ICON_BYTES = 512 * 1024;

@@ -4,11 +4,11 @@ import { defaultConfig } from '../../shared/chrome-config.ts';
 import type { ChromeConfig } from '../../shared/records.ts';
 import { readAuthToken } from '../accounts/auth-cookies.ts';
 import { writeJsonAtomic } from '../base/files.ts';
-import { changeConfig, configForShell, configPath, type ConfigPatch, loadConfig } from '../shell/chrome-config.ts';
+import { changeConfig, configForShell, configPath, type ConfigPatch, loadConfig } from './chrome-config.ts';
 import type { Shell, ShellWindowContext } from '../shell/context.ts';
 import { saveLayoutSoon } from '../shell/layouts.ts';
 import { sanitizeTabIds, sanitizeWindowViewState } from '../shell/window-state.ts';
-import { commandBlock, type Sent } from './block.ts';
+import { commandBlock, type Sent } from '../shell/block.ts';
 
 export const configurationCommands = commandBlock({
   'set-chrome-config': (context, change) => {
