@@ -6,11 +6,15 @@ declare global {
   var quibService: string;
 }
 
+/** Names and icons go into the tab's record and onto the disk, and a page may have some of megabytes. */
+const LONGEST_TITLE = 500;
+const LONGEST_ICON = 20_000;
+
 export function reportPageState(): void {
   let title: string | null = null;
   let icons = '';
   const look = () => {
-    if (document.title !== title) report('quib:title', (title = document.title));
+    if (pageTitle() !== title) report('quib:title', (title = pageTitle()));
     const found = iconAddresses();
     if (found.join() !== icons) report('quib:favicons', found);
     icons = found.join();
@@ -32,7 +36,7 @@ export function reportPageState(): void {
   const early = new MutationObserver(() => {
     if (!document.title) return;
     early.disconnect();
-    if (document.title !== title) report('quib:title', (title = document.title));
+    if (pageTitle() !== title) report('quib:title', (title = pageTitle()));
   });
   early.observe(document, { childList: true, subtree: true });
   document.addEventListener('DOMContentLoaded', () => early.disconnect(), { once: true });
@@ -70,10 +74,12 @@ function reportRequests(): void {
   }).observe({ type: 'resource' });
 }
 
+const pageTitle = () => document.title.slice(0, LONGEST_TITLE);
+
 function iconAddresses(): string[] {
-  const links = [...document.querySelectorAll<HTMLLinkElement>('head link[rel~="icon" i][href]')].map(
-    (link) => link.href,
-  );
+  const links = [...document.querySelectorAll<HTMLLinkElement>('head link[rel~="icon" i][href]')]
+    .map((link) => link.href)
+    .filter((address) => address.length <= LONGEST_ICON);
   if (links.length || !/^https?:$/.test(location.protocol)) return links;
   return [new URL('/favicon.ico', location.href).href];
 }

@@ -36,6 +36,13 @@ export const isSensitiveKey = (name: string): boolean => SENSITIVE_KEY.test(name
 /** For scripts that run in pages and cannot import. */
 export const SENSITIVE_KEY_SOURCE = SENSITIVE_KEY.source;
 
+/** A page can give itself addresses of megabytes, and any number of them. */
+const VISIT_LIMIT = 2000;
+const TAB_LIMIT = 100_000;
+
+/** The address as a tab's record may keep it: long enough for what editors put into theirs. */
+export const tabUrl = (url: string): string => shortened(url, TAB_LIMIT);
+
 /** null for whatever is not a web page. */
 export function historySafeUrl(raw: string): string | null {
   const url = URL.parse(raw);
@@ -44,5 +51,15 @@ export function historySafeUrl(raw: string): string | null {
   url.password = '';
   url.hash = '';
   for (const name of new Set(url.searchParams.keys())) if (isSensitiveKey(name)) url.searchParams.delete(name);
+  return shortened(url.href, VISIT_LIMIT);
+}
+
+/** Without its last parts, as far as it takes. */
+function shortened(address: string, limit: number): string {
+  if (address.length <= limit || !/^https?:/.test(address)) return address;
+  const url = new URL(address);
+  for (const part of ['hash', 'search', 'pathname'] as const) {
+    if (url.href.length > limit) url[part] = '';
+  }
   return url.href;
 }

@@ -1,4 +1,5 @@
 /** What happens in a tab's page, told to the store, the history and the tab's neighbours. */
+import { tabUrl } from '../../shared/history-url.ts';
 import type { ChromeTab } from '../../shared/records.ts';
 import { addTab, dockOf, selectTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
@@ -65,7 +66,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     if (!isClosedTabNavigationReplay(tabId)) history.recordTabNavigation(tabId, url);
     history.recordNavigation({ url, title: here?.title });
     // The address to wake at has served; kept any longer it would bring the tab back to an old page.
-    patch({ url, canGoBack: page.canGoBack, canGoForward: page.canGoForward, cachedUrl: undefined });
+    patch({ url: tabUrl(url), canGoBack: page.canGoBack, canGoForward: page.canGoForward, cachedUrl: undefined });
   };
 
   const stopped = async () => {
@@ -77,7 +78,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
       loading: isReplaying,
       canGoBack: page.canGoBack,
       canGoForward: page.canGoForward,
-      ...(url && !failedUrl && !isReplaying && { url }),
+      ...(url && !failedUrl && !isReplaying && { url: tabUrl(url) }),
     });
     stoppedLoading(tabId);
     if (failedUrl || isReplaying) return;

@@ -44,6 +44,17 @@ test('a page visited again moves to the front; old visits fade', () => {
   expect(history.search()).toMatchObject([{ url: 'https://a.test/', visitCount: 3 }, { url: 'https://c.test/' }]);
 });
 
+test('a page that gives itself endless addresses leaves the visits to other sites alone', () => {
+  const { history } = setUp();
+  for (let page = 0; page < 50; page++) history.recordNavigation({ url: `https://kept.test/${page}` });
+  const long = 'x'.repeat(1_000_000);
+  for (let step = 0; step < 12; step++) history.recordNavigation({ url: `https://evil.test/${step}?${long}#${long}` });
+  for (let step = 0; step < 1200; step++)
+    history.recordNavigation({ url: `https://evil.test/${step}?${long.slice(0, 1900)}`, title: long.slice(0, 500) });
+  expect(history.search('kept.test')).toHaveLength(50);
+  expect(JSON.stringify(history.read()).length).toBeLessThan(2_100_000);
+});
+
 test('a window that a private session opens later knows where the others have been', async () => {
   const { history, clock } = setUp();
   history.recordNavigation({ url: 'https://a.test/', title: 'A' });

@@ -30,6 +30,9 @@ export type HistoryChange = {
 const DAY_MS = 24 * 3_600_000;
 export const HISTORY_RETENTION_MS = 90 * DAY_MS;
 export const HISTORY_LIMIT = 10_000;
+/** In characters. All identities share the storage, which holds five million. */
+const HISTORY_SIZE = 2_000_000;
+const ENTRY_SIZE = 120;
 const CLOSED_RETENTION_MS = 30 * DAY_MS;
 export const CLOSED_LIMIT = 50;
 
@@ -93,11 +96,24 @@ export function pruneHistory({ history, recentlyClosed }: HistoryStoreData, now:
 function withVisit(history: HistoryEntry[], visit: HistoryEntry): HistoryEntry[] {
   const index = history.findIndex(({ url }) => url === visit.url);
   const old = history[index];
-  if (!old) return [visit, ...history];
+  if (!old) return withRoom([visit, ...history]);
   // By the count, since clocks go back and imported visits can lie ahead.
   const newer = visit.visitCount - old.visitCount || visit.lastVisitedAt - old.lastVisitedAt;
   if (newer < 0) return history; // another window was there later
   return newer === 0 ? history.with(index, visit) : [visit, ...history.slice(0, index), ...history.slice(index + 1)];
+}
+
+/** Where there is no room, the oldest visit goes. A site that has made many addresses loses its own, not those of others. */
+function withRoom(history: HistoryEntry[]): HistoryEntry[] {
+  let size = history.reduce((sum, { url, title }) => sum + url.length + title.length + ENTRY_SIZE, 0);
+  while (history.length > HISTORY_LIMIT || size > HISTORY_SIZE) {
+    const site = `${new URL(history[0]!.url).origin}/`;
+    const own = history.filter(({ url }) => url.startsWith(site));
+    const gone = own.length > history.length / 10 ? own.at(-1)! : history.at(-1)!;
+    size -= gone.url.length + gone.title.length + ENTRY_SIZE;
+    history = history.filter((entry) => entry !== gone);
+  }
+  return history;
 }
 
 /** The same list while all of it stays, so that what was made for it, such as an index, still holds. */
