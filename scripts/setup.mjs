@@ -1,7 +1,7 @@
 // Makes a fresh clone ready to run: packages, Chromium, the built pages. Plain Node 20 with nothing installed must do.
 import { spawn, spawnSync } from 'node:child_process';
-import { existsSync, readFileSync } from 'node:fs';
-import { delimiter, join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export const root = fileURLToPath(new URL('..', import.meta.url));
@@ -29,38 +29,69 @@ export function installPackages() {
   if (!existsSync(node)) throw new Missing('The package "node" has no program for this machine.');
 }
 
-/** Chromium draws every window. Root installs it where apt-get is; anybody else is told what to do. */
+/** Chromium draws every window. Root installs and updates it where apt-get is; anybody else is told what to do. */
 export function installChromium() {
-  if (process.env.QUIB_CHROMIUM || onPath('chromium') || onPath('chromium-browser')) return;
-  installSystemPackages(
-    ['chromium'],
-    'Chromium is missing. Please install it, on Debian with "sudo apt-get install chromium".',
-  );
+  if (process.env.QUIB_CHROMIUM) return; // its start says what is wrong with it
+  const command = 'On Debian "sudo apt-get update && sudo apt-get install chromium" does it.';
+  const installed = chromiumVersion();
+  if (installed === null) installSystemPackages(['chromium'], `Chromium is missing: please install it. ${command}`);
+  else if (installed < oldest)
+    installSystemPackages(['chromium'], `${tooOld(installed)} Please bring it up to date. ${command}`);
+  const version = installed >= oldest ? installed : chromiumVersion();
+  if (version < oldest) throw new Missing(`${tooOld(version)} The package sources of this system offer no newer one.`);
+}
+
+const { oldest } = JSON.parse(readFileSync(join(root, 'src/platform/chromium/versions.json'), 'utf8'));
+const tooOld = (version) => `Chromium ${version} is too old: version ${oldest} or newer is needed.`;
+
+/** Null when there is none. A program that does not say is left to its start. */
+function chromiumVersion() {
+  const program = findOnPath('chromium') ?? findOnPath('chromium-browser');
+  if (!program) return null;
+  // Asking takes up to half a second, so a program that was new enough is asked again only when it has changed.
+  const note = join(root, '.cache/chromium');
+  const state = `${oldest} ${program} ${statSync(program).mtimeMs}`;
+  if (existsSync(note) && readFileSync(note, 'utf8') === state) return oldest;
+  const { stdout } = spawnSync(program, ['--version'], { encoding: 'utf8', stdio: ['ignore', 'pipe', 'ignore'] });
+  const version = Number(/(\d+)\.\d+\.\d+/.exec(stdout ?? '')?.[1] ?? oldest);
+  if (version >= oldest) {
+    mkdirSync(dirname(note), { recursive: true });
+    writeFileSync(note, state);
+  }
+  return version;
 }
 
 /** A message bus with a keyring, for the tests of what talks to the desktop. */
 export function installTestPrograms() {
   const missing = Object.entries({ 'dbus-daemon': 'dbus', 'gnome-keyring-daemon': 'gnome-keyring', Xvfb: 'xvfb' })
-    .filter(([program]) => !onPath(program))
+    .filter(([program]) => !findOnPath(program))
     .map(([, name]) => name);
   if (missing.length)
     installSystemPackages(missing, `The tests need ${missing.join(', ')}; please install what is missing.`);
 }
 
+let listsAreFresh = false;
+
 function installSystemPackages(names, otherwise) {
-  if (process.getuid?.() !== 0 || !onPath('apt-get')) throw new Missing(otherwise);
+  if (process.getuid?.() !== 0 || !findOnPath('apt-get')) throw new Missing(otherwise);
   console.log(`Installing ${names.join(', ')} …`);
   const apt = (...args) =>
     spawnSync('apt-get', ['-qq', '-o', 'Dpkg::Use-Pty=0', ...args], {
       stdio: ['ignore', 'ignore', 'inherit'],
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     }).status === 0;
-  const install = () => apt('install', '-y', '--no-install-recommends', ...names);
-  if (!install() && !(apt('update') && install())) throw new Missing(otherwise);
+  // Old lists bring old programs. A source that does not answer need not be the one that is needed.
+  if (!listsAreFresh) apt('update');
+  listsAreFresh = true;
+  if (!apt('install', '-y', '--no-install-recommends', ...names)) throw new Missing(otherwise);
 }
 
-export const onPath = (program) =>
-  (process.env.PATH ?? '').split(delimiter).some((folder) => folder && existsSync(join(folder, program)));
+const findOnPath = (program) =>
+  (process.env.PATH ?? '')
+    .split(delimiter)
+    .filter(Boolean)
+    .map((folder) => join(folder, program))
+    .find((path) => existsSync(path)) ?? null;
 
 /** The environment for programs of ours: `node` and `npx` mean the newer Node there. */
 export const environment = (more = {}) => ({

@@ -55,6 +55,8 @@ async function install(connection: Connection, version: string): Promise<string>
     };
     const deadline = Date.now() + OPEN_MS;
     while (!(await run(`!!document.querySelector('iwa-dev-app')?.shadowRoot`).catch(() => false))) {
+      if (await run(`location.protocol === 'chrome-error:'`).catch(() => false))
+        throw new Error('it has no developer page for that');
       if (Date.now() > deadline) throw new Error('its developer page does not open');
       await delay(30);
     }

@@ -19,9 +19,8 @@ import { delimiter, dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { Connection } from './connection.ts';
+import versions from './versions.json' with { type: 'json' };
 
-/** Older versions lack parts of the embedded frames that tabs are made of. */
-const OLDEST = 150;
 /** An engine that is asked to end writes what it still holds back, which takes a busy machine seconds; one that hangs is killed then. */
 const LEAVING_MS = 8000;
 
@@ -92,9 +91,9 @@ export async function startEngine(
     throw new EngineError(`Chromium at ${program} ended right after its start (${await ended}).`);
   }
   const version = product.split('/')[1] ?? '';
-  if (Number.parseInt(version, 10) < OLDEST) {
+  if (Number.parseInt(version, 10) < versions.oldest) {
     await stop(child, connection, ended);
-    throw new EngineError(`Chromium ${version} is too old: version ${OLDEST} or newer is needed.`);
+    throw new EngineError(`Chromium ${version} is too old: version ${versions.oldest} or newer is needed.`);
   }
   return { connection, version, pid: child.pid ?? 0, ended, stop: () => stop(child, connection, ended) };
 }
