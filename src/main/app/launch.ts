@@ -3,10 +3,10 @@
  * it opens the service's sign-in page in a small window of its own and keeps what was asked for until somebody signed in.
  */
 import { type Contents, isPageGone, type Platform, type Window } from '../../platform/index.ts';
-import type { WindowIdentity } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
-import { createPrivateSessionId, DEFAULT_LOCAL_ID } from '../identities/account-names.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/account-names.ts';
 import { isAuthCookie, quibAuthUrl, signInUrl } from '../accounts/auth-cookies.ts';
+import { bringToFront } from '../shell/bring-to-front.ts';
 import type { Shell, ShellOpenOptions } from '../shell/context.ts';
 import { switchValue } from './launch-targets.ts';
 import { followSignIn, type SignedIn } from './signed-in.ts';
@@ -33,17 +33,10 @@ export class Launch {
   readonly #signedIn: SignedIn;
   #pendingOpen: { url: string; kind: OpenKind } | null = null;
   #gate: Promise<Window> | null = null;
-  #onShellFocusChange: ((focused: boolean) => void) | null = null;
 
   constructor(deps: LaunchDeps) {
     this.#deps = deps;
     this.#signedIn = followSignIn(deps.platform.sessions.default, deps.settings, deps.shell.userData);
-    let shellHadFocus = false;
-    deps.platform.windows.on('focus-changed', (win) => {
-      if (shellHadFocus) this.#onShellFocusChange?.(false);
-      shellHadFocus = win?.kind === 'shell';
-      if (shellHadFocus) this.#onShellFocusChange?.(true);
-    });
   }
 
   /** Routes a launch. Resolves when it has been dealt with; it never rejects. */
@@ -113,36 +106,16 @@ export class Launch {
 
   /** An address from outside: a tab in a window that is there, else a launch of its own. */
   openUrlInVantle(url: string): void {
-    const target = this.#deps.shell.windows.externalOpenTarget();
+    const { shell, env } = this.#deps;
+    const target = shell.windows.externalOpenTarget();
     if (!target) return void this.launchQuibVantle(url, 'external');
-    target.openExternalTab(url);
-    target.focus();
+    shell.contextOf(target)?.send('vantle:external-open', { url });
+    bringToFront(target, env);
   }
 
   openBrowserShell(url?: string, kind: OpenKind = 'normal'): void {
     const asked = switchValue(this.#deps.argv, 'url');
     this.#open('openBrowserShell', kind === 'external' && !asked ? { externalUrl: url } : { initialUrl: asked ?? url });
-  }
-
-  openNewBrowserShell(identity: WindowIdentity = {}): void {
-    this.#open('openNewBrowserShell', { forceNew: true, ...identity });
-  }
-
-  openNamedProfileShell(profileId: string): void {
-    this.#open('openNamedProfileShell', { forceNew: true, profileId });
-  }
-
-  openPrivateBrowserShell(accountId?: string): void {
-    this.#open('openPrivateBrowserShell', {
-      forceNew: true,
-      privateSessionId: createPrivateSessionId(),
-      ...(accountId && { privateAccountId: accountId }),
-    });
-  }
-
-  /** Told when the shell windows gain or lose the keyboard. The last listener set holds. */
-  setOnShellFocusChange(listener: (focused: boolean) => void): void {
-    this.#onShellFocusChange = listener;
   }
 
   async #openGate(url?: string | null): Promise<Window> {

@@ -14,7 +14,6 @@ import { installIntentDeps, resolveInstallIntent } from './install-intent.ts';
 import { Launch } from './launch.ts';
 import { parseOpenTarget } from './launch-targets.ts';
 import { serveLocalFiles } from './local-files.ts';
-import { Menu } from './menu.ts';
 import { startParts } from './parts.ts';
 import { appRoot, launcher } from '../base/paths.ts';
 import type { Quit } from './quit.ts';
@@ -36,7 +35,7 @@ export type Ready = {
 };
 
 /** What every part of the main process is started with. */
-export type Main = Ready & { shell: Shell; launch: Launch; menu: Menu };
+export type Main = Ready & { shell: Shell; launch: Launch };
 
 /** Until a window's own rules take over, the default session gets these without a question and nothing else. */
 const ALLOWED_WEB_PERMISSIONS = new Set<PermissionName>([
@@ -62,14 +61,13 @@ export async function ready(given: Ready): Promise<void> {
   const argv = ['quib-vantle', ...args];
   const shell = createShell({ platform, settings, userData, version, development: !packaged, env, argv });
   const launch = new Launch({ platform, settings, shell, env, argv, packaged, giveUp: () => quit.request() });
-  const menu = new Menu(platform, shell, launch);
   const files = serveLocalFiles(platform);
   const open = (target: string | null) => {
     if (target?.startsWith('file:')) files.prepare();
     if (target) launch.openUrlInVantle(target);
     else void launch.launchQuibVantle();
   };
-  const main: Main = { ...given, shell, launch, menu };
+  const main: Main = { ...given, shell, launch };
 
   quit.onSaveWindows(() => Promise.all(shell.windows.all().map(savePage)));
   quit.onBeforeQuit(() => {

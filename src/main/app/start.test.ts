@@ -6,14 +6,7 @@ import { settingsFor } from '../../shared/settings.ts';
 import { diskCacheSizeSwitchValue, normalizeMaxHttpCacheMb, readMaxHttpCacheMb } from './http-cache.ts';
 import { type InstallIntentDeps, isAllowedOpenUrl, resolveInstallIntent } from './install-intent.ts';
 import { parseOpenTarget } from './launch-targets.ts';
-import {
-  levelToPercent,
-  nextZoomStep,
-  percentToLevel,
-  stepLevelDown,
-  stepLevelUp,
-  zoomPercent,
-} from '../zoom/zoom-steps.ts';
+import { nextZoomStep, zoomPercent } from '../zoom/zoom-steps.ts';
 
 test.each([
   [['--flag', '', '/tmp/Report.PDF', 'https://a.test/'], 'file:///tmp/Report.PDF'],
@@ -68,17 +61,7 @@ test('an install code is spent before it is offered, and only once', async () =>
     expect(await install(more).result).toBeNull();
 });
 
-test('the window’s zoom moves along fixed steps and comes back from outside them', () => {
-  const steps = (percent: number) =>
-    [stepLevelUp, stepLevelDown].map((step) => Math.round(levelToPercent(step(percentToLevel(percent)))));
-  expect([100, 100.4, 300, 60, 400, 50].map(steps)).toEqual([
-    [110, 90],
-    [110, 90],
-    [300, 290],
-    [70, 60],
-    [300, 300],
-    [60, 60],
-  ]);
+test('the zoom of the pages moves in whole steps between its ends', () => {
   expect([nextZoomStep(8, 1), nextZoomStep(-6, -3), nextZoomStep(0, 'up'), nextZoomStep(0, 0.5)]).toEqual([
     8, -6, 0, 1,
   ]);

@@ -26,11 +26,7 @@ export const menuCommands = commandBlock({
   'passkey-list': listPasskeys,
   'passkey-delete': (context, { credentialId }) => deletePasskey(context, String(credentialId ?? '')),
   'make-default-browser': makeDefaultBrowser,
-  'media-list': ({ shell: { state, userData } }) => ({
-    devices: state.mediaDevices,
-    inUse: state.mediaInUse,
-    prefs: loadMediaPrefs(userData),
-  }),
+  'media-list': ({ shell }) => ({ devices: [], inUse: {}, prefs: loadMediaPrefs(shell.userData) }),
   'media-set-pref': ({ shell }, change) => setMediaPrefs(shell.userData, change),
 });
 

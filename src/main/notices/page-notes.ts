@@ -2,7 +2,7 @@
 import { type Contents, OWN_WORLD } from '../../platform/index.ts';
 import { type NoteNews, type NotePermission, NOTES, type NoteWish, type PageNote } from '../../shared/page-notes.ts';
 import type { SitePermState } from '../../shared/records.ts';
-import { bringToFront } from '../shell/browser-controller.ts';
+import { bringToFront } from '../shell/bring-to-front.ts';
 import type { Shell, ShellPart, ShellWindowContext } from '../shell/context.ts';
 
 /** No desktop shows more, and a page may send what it likes. */

@@ -2,7 +2,7 @@
  * What the rest of the main process sees of the shell windows: one `Shell` per process, one `ShellWindowContext` per
  * window. Both are made by `createShell` (unified-shell.ts); everybody else takes them as an argument.
  */
-import type { Contents, ContextMenu, OpenRequest, Picture, Platform, Session, Window } from '../../platform/index.ts';
+import type { Contents, ContextMenu, OpenRequest, Platform, Session, Window } from '../../platform/index.ts';
 import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { LeaveWord } from '../../shared/bridge/vantle-commands.ts';
 import type {
@@ -41,23 +41,6 @@ export type ShellOpenOptions = {
   privacy?: { private?: boolean; guest?: boolean };
 };
 
-/** What launch routing, the native bridge, extensions and the menu may ask of a window. */
-export type BrowserController = {
-  readonly ownsDock: boolean;
-  /** Brings the window to the front. */
-  focus(): void;
-  openApp(url: string, app: { appId: string; title: string; icon?: string }): void;
-  openTab(url: string): number;
-  openExternalTab(url: string): number;
-  closeTabByWebContents(guest: Contents): void;
-  installPwa(guest: Contents): Promise<void>;
-  setMediaState(guest: Contents, state: Record<string, unknown> | null): void;
-  setMediaDevices(devices: unknown): void;
-  getMediaPrefs(): Record<string, unknown>;
-  showFeedback(): Promise<void>;
-  syncPermission(origin: string, capability: string, state: string): void;
-};
-
 /** One per profile with a window. */
 export type ProfileShellSession = {
   readonly id: string;
@@ -94,8 +77,6 @@ export type UnifiedShellState = {
   readonly lastAccountFetch: Map<string, number>;
   readonly lastAccountValue: Map<string, AccountMenu | null>;
   dockRecoveryNotified: boolean;
-  mediaDevices: unknown[];
-  mediaInUse: Record<string, unknown>;
   /** What the desktop said last. */
   isDefaultBrowser: boolean;
   /** Whole steps from -6 to 8 of the one zoom level that all guests share. */
@@ -152,8 +133,6 @@ export type ShellWindowContext = {
   config?: ChromeConfig;
   /** The place of a window that is not drawn yet, whose own bounds say nothing. */
   opening?: WinState;
-  /** The picture taken when the feedback form opened. */
-  feedbackShot?: Picture;
 };
 
 /**
@@ -235,7 +214,6 @@ export type Shell = {
   sessionForLocalId(localId?: string): Session;
   /** userData for "default", else the account's own folder below it. */
   dataRoot(localId?: string): string;
-  captureShellWithChildren(window: Window): Promise<Picture | null>;
   /** Runs at every "before quit"; layouts are saved while the windows are still open. */
   beforeQuit(): void;
 };

@@ -14,7 +14,6 @@ import { ulog } from '../base/ulog.ts';
 import { dispatchCommand } from './dispatch.ts';
 import { CommandRateLimiter, confirmDestructive, resolveOwnedGuest } from './gate.ts';
 import { firstPage } from './ready.ts';
-import { createBrowserController } from './browser-controller.ts';
 import type {
   PrivateShellSession,
   ProfileShellSession,
@@ -59,7 +58,6 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   if (saved) context.opening = saved;
   state.shellWin = win;
   disposables.defer(windows.register(win, identity));
-  disposables.defer(windows.registerBrowser(shellContentsId, createBrowserController(context)));
   if (saved?.maximized) win.maximize();
 
   followTheme(context);

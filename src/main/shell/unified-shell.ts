@@ -7,8 +7,7 @@ import { AccountStore } from '../identities/account-store.ts';
 import { SearchEnginePreference } from '../accounts/search-engine.ts';
 import { ulog } from '../base/ulog.ts';
 import { dockPart } from '../dock/index.ts';
-import { bringToFront } from './browser-controller.ts';
-import { captureShellWithChildren } from './capture.ts';
+import { bringToFront } from './bring-to-front.ts';
 import { RecentlyClosedWindowStore } from '../windows/closed-windows.ts';
 import type {
   PrivateShellSession,
@@ -98,7 +97,6 @@ export function createShell({
 
     sessionForLocalId: (localId) => platform.sessions.of(accountPartition(localId || DEFAULT_LOCAL_ID)),
     dataRoot: (localId) => accountDataRoot(userData, localId || DEFAULT_LOCAL_ID),
-    captureShellWithChildren,
     beforeQuit: () => saveLayoutsForQuit(shell),
   };
   const prompts = new Prompts(shell);
@@ -244,8 +242,6 @@ function emptyState(): UnifiedShellState {
     lastAccountFetch: new Map(),
     lastAccountValue: new Map(),
     dockRecoveryNotified: false,
-    mediaDevices: [],
-    mediaInUse: {},
     isDefaultBrowser: false,
     zoomStep: 0,
   };

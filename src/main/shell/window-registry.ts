@@ -3,7 +3,6 @@ import type { Window } from '../../platform/index.ts';
 import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { WindowIdentity } from '../../shared/records.ts';
 import { DEFAULT_LOCAL_ID, profilePartition } from '../identities/account-names.ts';
-import type { BrowserController } from './context.ts';
 
 type Entry = { win: Window; identity: WindowIdentity };
 
@@ -11,8 +10,6 @@ export class WindowRegistry {
   /** In the order of opening, which decides who is an identity's primary window. */
   readonly #entries = new Set<Entry>();
   #active: Entry | null = null;
-  readonly #browsers = new Map<number, BrowserController>();
-  #activeBrowser: number | null = null;
 
   /** The window becomes the active one. Call the result when it has closed. */
   register(win: Window, identity: WindowIdentity): () => void {
@@ -68,9 +65,7 @@ export class WindowRegistry {
 
   setActive(win: Window): void {
     const entry = this.#live().find((other) => other.win === win);
-    if (!entry) return;
-    this.#active = entry;
-    if (this.#browsers.has(win.contents.id)) this.#activeBrowser = win.contents.id;
+    if (entry) this.#active = entry;
   }
 
   /** False when the identity has no window, or its page is gone. */
@@ -85,23 +80,10 @@ export class WindowRegistry {
     }
   }
 
-  registerBrowser(ownerId: number, controller: BrowserController): () => void {
-    this.#browsers.set(ownerId, controller);
-    this.#activeBrowser = ownerId;
-    return () => {
-      this.#browsers.delete(ownerId);
-      if (this.#activeBrowser === ownerId) this.#activeBrowser = [...this.#browsers.keys()].at(-1) ?? null;
-    };
-  }
-
-  activeBrowser(): BrowserController | null {
-    return (this.#activeBrowser !== null && this.#browsers.get(this.#activeBrowser)) || null;
-  }
-
-  /** Who receives addresses from outside. Private windows never do. */
-  externalOpenTarget(): BrowserController | null {
-    const active = this.activeBrowser();
-    return active?.ownsDock ? active : ([...this.#browsers.values()].find(({ ownsDock }) => ownsDock) ?? null);
+  /** Who receives addresses from outside: the window in front, else the oldest. Private windows never do. */
+  externalOpenTarget(): Window | null {
+    const mayReceive = this.#of(({ privateSessionId }) => privateSessionId === undefined);
+    return mayReceive.find((win) => win === this.active()) ?? mayReceive[0] ?? null;
   }
 
   #live(): Entry[] {

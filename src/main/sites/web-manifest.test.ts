@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isInstallable, normalizeManifest } from './web-manifest.ts';
+import { normalizeManifest } from './web-manifest.ts';
 
 const page = {
   manifestUrl: 'https://site.test/m/app.json',
@@ -49,5 +49,4 @@ test('a page cannot claim another site, and one without a manifest is described 
   expect([claimed.startUrl, claimed.scope, claimed.name.length]).toEqual([page.pageUrl, 'https://site.test/app/', 200]);
   const plain = normalizeManifest(null, page);
   expect(plain).toMatchObject({ hasManifest: false, name: 'site.test', display: 'browser', icon: '' });
-  expect(isInstallable(plain)).toBe(false);
 });

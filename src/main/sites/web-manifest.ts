@@ -57,8 +57,6 @@ export async function readWebManifest(page: Contents): Promise<NormalizedManifes
   }
 }
 
-export const isInstallable = ({ name, startUrl, icon }: NormalizedManifest): boolean => !!name && !!startUrl && !!icon;
-
 export function normalizeManifest(raw: unknown, page: PageFacts): NormalizedManifest {
   const manifest = record(raw);
   const base = page.manifestUrl || page.pageUrl;
