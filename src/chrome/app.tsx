@@ -2,19 +2,18 @@
 import { useEffect } from 'react';
 import { sidebarWidth } from '../shared/chrome-config.ts';
 import { habitualCommand, keyToCommand } from '../shared/keys.ts';
+import { useCommand } from './commands/index.ts';
 import { ContentHost } from './content/content-host.tsx';
-import type { CreateGuestView } from './content/guest-view.ts';
 import { pdfResponses } from './content/pdf.ts';
 import { FrameLayers } from './frame/layers.tsx';
 import { Sidebar } from './frame/sidebar.tsx';
-import { isMac } from './frame/title-bar.tsx';
-import { useCommand } from './state/commands.ts';
 import { whenFilled } from './state/first-state.ts';
 import { InspectSource } from './state/inspect-source.ts';
 import { IS_MOBILE } from './state/platform.ts';
 import { navRef } from './state/refs.ts';
 import { useGetState, useStore } from './state/store-context.ts';
 import { StoreProvider } from './state/store-provider.tsx';
+import { isMac } from './ui/keys.ts';
 import { topDialog } from './ui/overlay/focus.ts';
 import { OverlayProvider, VANTLE_OVERLAY } from './ui/overlay/index.ts';
 import { giveSidebar } from './ui/sidebar-room.ts';
@@ -33,7 +32,7 @@ const MENU_CMD: Record<string, string> = {
 
 const PALETTE = new Set(['command-palette', 'focus-omni']);
 
-export function App({ createGuest }: { createGuest?: CreateGuestView }) {
+export function App() {
   return (
     <>
       <div className="backdrop" />
@@ -46,9 +45,9 @@ export function App({ createGuest }: { createGuest?: CreateGuestView }) {
           <InspectSource />
           <SidebarWidthVar />
           <PdfResponseEvents />
-          {IS_MOBILE ? null : <ContentHost create={createGuest} />}
+          {IS_MOBILE ? null : <ContentHost />}
           <Sidebar />
-          <FrameLayers createGuest={createGuest} />
+          <FrameLayers />
         </StoreProvider>
       </OverlayProvider>
     </>

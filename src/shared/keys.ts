@@ -1,47 +1,7 @@
 /** The keyboard shortcuts of the browser. The chrome page applies them to its own keys, the main process to keys in pages. */
-export type ChromeCommand =
-  | 'new-tab'
-  | 'reopen-closed-tab'
-  | 'reopen-closed-window'
-  | 'close-tab'
-  | 'next-tab'
-  | 'prev-tab'
-  | 'hibernate-others'
-  | 'split'
-  | 'close-split'
-  | 'show-tab-in-window'
-  | 'toggle-sidebar-side'
-  | 'toggle-sidebar-mode'
-  | 'back'
-  | 'forward'
-  | 'reload'
-  | 'stop'
-  | 'go-home'
-  | 'command-palette'
-  | 'focus-omni'
-  | 'toggle-task-manager'
-  | 'toggle-downloads'
-  | 'toggle-history'
-  | 'toggle-passwords'
-  | 'toggle-inspector'
-  | 'toggle-sessions'
-  | 'toggle-protection'
-  | 'toggle-chat'
-  | 'share-chat'
-  | 'open-settings'
-  | 'open-feedback'
-  | 'open-media'
-  | 'import-bookmarks'
-  | 'find'
-  | 'fullscreen'
-  | 'print'
-  | 'picture-in-picture'
-  | 'translate-page'
-  | 'reader';
-
 export type ShortcutKey = { key: string; metaKey: boolean; ctrlKey: boolean; shiftKey: boolean };
 
-const WITH_SHIFT: Record<string, ChromeCommand> = {
+const WITH_SHIFT: Record<string, string> = {
   t: 'reopen-closed-tab',
   '[': 'prev-tab',
   ']': 'next-tab',
@@ -53,7 +13,7 @@ const WITH_SHIFT: Record<string, ChromeCommand> = {
   escape: 'toggle-task-manager',
 };
 
-const PLAIN: Record<string, ChromeCommand> = {
+const PLAIN: Record<string, string> = {
   '\\': 'toggle-sidebar-side',
   k: 'command-palette',
   ',': 'open-settings',
@@ -69,7 +29,7 @@ const PLAIN: Record<string, ChromeCommand> = {
   ']': 'forward',
 };
 
-export function keyToCommand({ key, metaKey, ctrlKey, shiftKey }: ShortcutKey): ChromeCommand | null {
+export function keyToCommand({ key, metaKey, ctrlKey, shiftKey }: ShortcutKey): string | null {
   if (!metaKey && !ctrlKey) return null;
   const name = key.toLowerCase();
   const table = shiftKey ? WITH_SHIFT : PLAIN;
@@ -78,7 +38,14 @@ export function keyToCommand({ key, metaKey, ctrlKey, shiftKey }: ShortcutKey): 
   return table[name] ?? null;
 }
 
-const HABITS: Record<string, ChromeCommand> = {
+/** The first of a command's keys, to be shown beside its name. */
+export function shortcutOf(command: string): { key: string; shift: boolean } | undefined {
+  for (const table of [PLAIN, WITH_SHIFT])
+    for (const [key, name] of Object.entries(table)) if (name === command) return { key, shift: table === WITH_SHIFT };
+  return undefined;
+}
+
+const HABITS: Record<string, string> = {
   f5: 'reload',
   escape: 'stop',
   'alt+arrowleft': 'back',
@@ -91,6 +58,8 @@ const HABITS: Record<string, ChromeCommand> = {
   'ctrl+f4': 'close-tab',
 };
 
+export const shortcutCommands = (): string[] => [WITH_SHIFT, PLAIN, HABITS].flatMap((table) => Object.values(table));
+
 /**
  * Further keys that people on Linux and Windows have in their fingers. A page that uses one of them itself comes first. On a
  * Mac some of them move the caret.
@@ -98,14 +67,14 @@ const HABITS: Record<string, ChromeCommand> = {
 export function habitualCommand(
   { key, metaKey, ctrlKey, shiftKey, altKey }: ShortcutKey & { altKey: boolean },
   isMac: boolean,
-): ChromeCommand | null {
+): string | null {
   if (isMac || metaKey) return null;
   const name = `${ctrlKey ? 'ctrl+' : ''}${altKey ? 'alt+' : ''}${shiftKey ? 'shift+' : ''}${key.toLowerCase()}`;
   return (Object.hasOwn(HABITS, name) && HABITS[name]) || null;
 }
 
 /** The back and forward buttons of a mouse, by the numbers that pages see. */
-export function mouseButtonToCommand(button: number): ChromeCommand | null {
+export function mouseButtonToCommand(button: number): string | null {
   if (button === 3) return 'back';
   return button === 4 ? 'forward' : null;
 }

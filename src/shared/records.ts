@@ -119,10 +119,8 @@ export type ChromeConfig = {
   topGroup: string | null;
 };
 
-export type PanelKind =
-  'taskmgr' | 'downloads' | 'inspect' | 'sessions' | 'history' | 'chat' | 'passwords' | 'bookmarks';
 export type PanelPos = 'bottom' | 'left' | 'right';
-export type PanelState = { kind: PanelKind; pos: PanelPos; size: number };
+export type PanelState = { kind: string; pos: PanelPos; size: number };
 
 export type WindowViewState = {
   activeTabId?: string;

@@ -7,17 +7,17 @@ import { bootRecord } from '../state/boot-record.ts';
 import { browsingHistory } from '../state/browsing-history.ts';
 import { StateCtx, useStore } from '../state/store-context.ts';
 import { cardInsets } from './card-geometry.ts';
-import { createGuestView } from './guest-element.ts';
+import { CreateGuest } from './create-guest.ts';
 import { GuestHost } from './guest-host.ts';
-import type { CreateGuestView } from './guest-view.ts';
 import { maxLiveTabs } from './live-tabs.ts';
 import { pageCard, pagesIn } from './page-card.ts';
 import { subscribeTrouble, troubleOf } from './page-trouble.ts';
 import { PaneChrome } from './pane-chrome.tsx';
 import { TroubleCard } from './trouble-card.tsx';
 
-export function ContentHost({ create = createGuestView }: { create?: CreateGuestView }) {
+export function ContentHost() {
   const store = useContext(StateCtx);
+  const create = useContext(CreateGuest);
   const card = pageCard();
   const insets = useStore(cardInsets);
   const flush = useStore(isChromeFlush);

@@ -20,11 +20,6 @@ const LABELS: Record<string, string> = {
 const STATES: Record<SitePermState, string> = { allow: 'Allow', ask: 'Ask', block: 'Block' };
 
 export function SitePermissions() {
-  const open = useStore((state) => state.ui.sitePerms);
-  return open ? <SitePermissionsDialog /> : null;
-}
-
-function SitePermissionsDialog() {
   const dispatch = useDispatch();
   const url = useStore((state) => tabById(state.tabs, state.activeTabId)?.url ?? '');
   const [all, setAll] = useState(false);
@@ -59,7 +54,7 @@ function SitePermissionsDialog() {
     <Dialog
       title={all ? 'All site permissions' : 'Site permissions'}
       width={400}
-      onClose={() => dispatch({ ui: { sitePerms: false } })}
+      onClose={() => dispatch({ ui: { sitePerms: null } })}
       data-id="site-permissions"
     >
       <div className="form">

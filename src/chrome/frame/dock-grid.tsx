@@ -11,7 +11,7 @@ import { useFilledBefore, useFlip, useListTransition } from '../ui/transitions.t
 import { applyPreview, useDragReorder } from '../ui/use-drag-reorder.ts';
 import { useDock } from '../ui/use-dock.ts';
 import { sectionModeMenuItems, useSections } from '../ui/use-sections.ts';
-import { appMenuItems } from './app-menu.ts';
+import { appMenuItems } from './menus/app-menu.tsx';
 import './dock.css';
 import { DockTile } from './dock-tile.tsx';
 import { SectionHead } from './section-head.tsx';
@@ -80,7 +80,15 @@ export function AppGrid() {
         onToggle={() => sections.toggle(DOCK_SECTION)}
         onMenu={(x, y) =>
           dispatch({
-            ui: { contextMenu: { kind: 'section', targetId: DOCK_SECTION, x, y, items: sectionModeMenuItems(mode) } },
+            ui: {
+              contextMenu: {
+                kind: 'section',
+                targetId: DOCK_SECTION,
+                x,
+                y,
+                items: sectionModeMenuItems(DOCK_SECTION, mode),
+              },
+            },
           })
         }
       />

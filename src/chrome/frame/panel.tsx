@@ -1,5 +1,5 @@
 import { PanelBottom, PanelRight, X } from 'lucide-react';
-import { type CSSProperties, type PointerEvent, type ReactNode, useRef, useState } from 'react';
+import { type CSSProperties, type PointerEvent, type ReactNode, Suspense, useEffect, useRef, useState } from 'react';
 import {
   effectivePanelPosition,
   isChromeFlush,
@@ -8,9 +8,11 @@ import {
   topBarHeight,
 } from '../../shared/chrome-config.ts';
 import type { PanelPos } from '../../shared/records.ts';
+import { type PanelRecord, panelOf } from '../panels/index.tsx';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
 import { IconButton } from '../ui/icon-button.tsx';
+import { IfFails } from '../ui/later.tsx';
 import './panel.css';
 
 const MIN = 160;
@@ -20,7 +22,32 @@ const PAD = 8;
 const BAR = 6;
 
 /** The one tool that is docked beside or below the pages. The content card keeps its room free. */
-export function Panel({ title, children }: { title: string; children: ReactNode }) {
+export function Panels() {
+  const kind = useStore(({ ui }) => ui.panel?.kind);
+  const dispatch = useDispatch();
+  const panel = panelOf(kind);
+  const isUnknown = kind !== undefined && !panel;
+  useEffect(() => {
+    if (isUnknown) dispatch({ ui: { panel: null } }); // of another version of the program
+  }, [isUnknown, dispatch]);
+  if (!panel) return null;
+  const { Content } = panel;
+  return (
+    <Panel key={kind} panel={panel}>
+      {Content ? (
+        <IfFails show={<p className="panel-empty">This could not be loaded. Try a new window.</p>}>
+          <Suspense>
+            <Content />
+          </Suspense>
+        </IfFails>
+      ) : (
+        <p className="panel-empty">This is not available yet.</p>
+      )}
+    </Panel>
+  );
+}
+
+function Panel({ panel: { title, places }, children }: { panel: PanelRecord; children: ReactNode }) {
   const panel = useStore((state) => state.ui.panel);
   const frame = useStore(panelInsets);
   const dispatch = useDispatch();
@@ -29,7 +56,7 @@ export function Panel({ title, children }: { title: string; children: ReactNode 
   if (!panel) return null;
   const { pos, top, left, right, bottom } = frame;
   const chat = panel.kind === 'chat';
-  const turned = pos === 'bottom' ? 'right' : 'bottom';
+  const turned = places.find((place) => place !== pos);
 
   const resize = (event: PointerEvent) => {
     if (!dragging) return;
@@ -68,12 +95,14 @@ export function Panel({ title, children }: { title: string; children: ReactNode 
         {chat ? null : (
           <header>
             <strong className="cut">{title}</strong>
-            <IconButton
-              label={turned === 'right' ? 'Dock right' : 'Dock bottom'}
-              onClick={() => dispatch({ ui: { panel: { ...panel, pos: turned } } })}
-            >
-              {turned === 'right' ? <PanelRight /> : <PanelBottom />}
-            </IconButton>
+            {turned ? (
+              <IconButton
+                label={`Dock ${turned}`}
+                onClick={() => dispatch({ ui: { panel: { ...panel, pos: turned } } })}
+              >
+                {turned === 'bottom' ? <PanelBottom /> : <PanelRight />}
+              </IconButton>
+            ) : null}
             <IconButton label="Close" onClick={() => dispatch({ ui: { panel: null } })}>
               <X />
             </IconButton>

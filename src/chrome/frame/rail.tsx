@@ -1,10 +1,11 @@
 import { MessageCircle, MessageSquare, Plus, Search } from 'lucide-react';
 import type { DockApp } from '../../shared/records.ts';
 import { appTabId, selectApp } from '../state/app-model.ts';
-import { useCommand } from '../state/commands.ts';
+import { useCommand } from '../commands/index.ts';
 import { tabById, useDispatch, useStore } from '../state/store-context.ts';
 import { appTile } from '../ui/app-tile.ts';
 import { IconButton } from '../ui/icon-button.tsx';
+import { withKeys } from '../ui/keys.ts';
 import { roveFocus } from '../ui/rove.ts';
 import { badgeText } from '../ui/status-pips.tsx';
 import { TileIcon } from '../ui/tile-icon.tsx';
@@ -28,11 +29,19 @@ export function Rail({ topMode = false }: { topMode?: boolean }) {
         </header>
       )}
       <div className="rail-tools">
-        <IconButton label="Search" tip="Search  (⌘K)" onClick={() => dispatch({ ui: { cmdk: true } })}>
+        <IconButton
+          label="Search"
+          tip={withKeys('Search', 'command-palette')}
+          onClick={() => dispatch({ ui: { cmdk: true } })}
+        >
           <Search />
         </IconButton>
         {topMode ? null : (
-          <IconButton label="Send feedback" tip="Send feedback  (⌘J)" onClick={() => run('open-feedback')}>
+          <IconButton
+            label="Send feedback"
+            tip={withKeys('Send feedback', 'open-feedback')}
+            onClick={() => run('open-feedback')}
+          >
             <MessageSquare />
           </IconButton>
         )}

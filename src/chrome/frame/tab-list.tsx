@@ -13,7 +13,7 @@ import { useSections } from '../ui/use-sections.ts';
 import { SectionHead } from './section-head.tsx';
 import { type Line, linesHeight, SLOT, tabLines, type TabSection, tabSections } from './tab-lines.ts';
 import './tab-list.css';
-import { sectionMenuItems, tabMenuItems } from './tab-menu.ts';
+import { sectionMenuItems, tabMenuItems } from './menus/tab-menu.tsx';
 import { TabRow, type TabRowActions } from './tab-row.tsx';
 import { useTabDrag } from './use-tab-drag.ts';
 import { memoryOf, useArrowKeys, useFollowActive, useLoads, useVisibleLines, useWindowDrop } from './use-tab-list.ts';

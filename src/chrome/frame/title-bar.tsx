@@ -5,8 +5,7 @@ import { brandmarkRef } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import type { Dispatch } from '../state/types.ts';
 import { IconButton } from '../ui/icon-button.tsx';
-
-export const isMac = navigator.platform.toLowerCase().includes('mac');
+import { isMac } from '../ui/keys.ts';
 
 export function openQuibMenu(dispatch: Dispatch, isOpen: boolean): void {
   dispatch({ ui: { quibMenu: !isOpen } });

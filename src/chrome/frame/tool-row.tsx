@@ -19,10 +19,11 @@ import { focusedPane, paneTab } from '../../shared/split.ts';
 import { failedAddress, subscribeTrouble } from '../content/page-trouble.ts';
 import { appHomeUrl } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
-import { useCommand } from '../state/commands.ts';
+import { useCommand } from '../commands/index.ts';
 import { favoriteButtonRef } from '../state/refs.ts';
 import { useDispatch, useStore, useTab } from '../state/store-context.ts';
 import { IconButton } from '../ui/icon-button.tsx';
+import { withKeys } from '../ui/keys.ts';
 import { prettyUrl } from '../ui/omni.ts';
 import { useBusy } from '../ui/use-busy.ts';
 import { PdfTools, useActivePdf } from './pdf-tools.tsx';
@@ -46,7 +47,7 @@ export function UrlButton() {
         className={busy ? 'busy' : ''}
         data-id="address"
         onClick={() => dispatch({ ui: { cmdk: true } })}
-        data-tip={pdf ? `${pdf.filename} — open in the built-in PDF viewer` : `${PROMPT}  (⌘K)`}
+        data-tip={pdf ? `${pdf.filename} — open in the built-in PDF viewer` : `${withKeys(PROMPT, 'command-palette')}`}
         aria-label={pdf ? `Open ${pdf.filename}` : url ? `${PROMPT}: ${host}${path}` : PROMPT}
       >
         {busy ? <span className="spinner" role="img" aria-label="Loading" /> : <Glyph size={13} aria-hidden />}
@@ -98,7 +99,7 @@ export function ToolRow() {
       <FavoriteButton />
       <IconButton
         label={split ? 'Close split' : 'Split right'}
-        tip={split ? 'Close split  (⌘D)' : 'Split right  (⌘D)'}
+        tip={withKeys(split ? 'Close split' : 'Split right', 'split')}
         pressed={split}
         onClick={() => run('split')}
       >
@@ -107,7 +108,11 @@ export function ToolRow() {
       <OtherPaneButton />
       <PdfTools />
       <span className="spacer" />
-      <IconButton label="Send feedback" tip="Send feedback  (⌘J)" onClick={() => run('open-feedback')}>
+      <IconButton
+        label="Send feedback"
+        tip={withKeys('Send feedback', 'open-feedback')}
+        onClick={() => run('open-feedback')}
+      >
         <MessageSquare />
       </IconButton>
       <IconButton label="New tab" onClick={() => run('new-tab')}>
@@ -119,7 +124,7 @@ export function ToolRow() {
 
 function FavoriteButton() {
   const tab = useTab(useStore((state) => state.activeTabId));
-  const open = useStore((state) => state.ui.favoritePicker !== null);
+  const open = useStore((state) => !!state.ui.favoritePicker);
   const dispatch = useDispatch();
   const fits = !!tab && !tab.app && /^https?:$/.test(URL.parse(tab.url)?.protocol ?? '');
   const saved = fits && tab.group !== null;

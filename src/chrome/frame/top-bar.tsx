@@ -7,8 +7,9 @@ import { homePage } from '../state/boot-record.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { GroupIcon } from '../ui/group-icon.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
+import { withKeys } from '../ui/keys.ts';
 import { prettyUrl } from '../ui/omni.ts';
-import { Menu, type MenuItem } from '../ui/overlay/index.ts';
+import { Menu, type MenuItem, type MenuRow } from '../ui/overlay/index.ts';
 import { useAppIcon } from '../ui/tile-icon.tsx';
 import {
   ALL_ROW,
@@ -80,7 +81,7 @@ export function TopBar(props: TopBarProps) {
         ) : null}
         <IconButton
           label="New website"
-          tip="New website  (⌘T)"
+          tip={withKeys('New website', 'new-tab')}
           onClick={() => change((dock) => addTab(dock, homePage(), { group: newTabGroupFor(group) }))}
         >
           <Plus />
@@ -152,7 +153,7 @@ function TabGroupPicker({ group }: { group: string | null }) {
     value: String(topStripTabs(getState().tabs, id).length),
     checked: id === group,
   });
-  const pick = (id: string) => {
+  const pick = ({ id }: MenuRow) => {
     const topGroup = id === ALL_ROW ? null : id;
     tell('set-chrome-config', { topGroup });
     const { config, tabs, apps, groups: all, activeTabId, activeAppId } = getState();

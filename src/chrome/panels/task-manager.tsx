@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { paneMarker } from '../../shared/split.ts';
 import { hibernateTab, selectTab, wakeTab } from '../state/app-model.ts';
-import { useCommand } from '../state/commands.ts';
+import { useCommand } from '../commands/index.ts';
 import { useStore } from '../state/store-context.ts';
 import { useMetrics } from '../ui/metrics.ts';
 import { prettyUrl } from '../ui/omni.ts';

@@ -32,7 +32,7 @@ export function connect(
 ): () => void {
   const { dispatch, getState } = store;
   let catalog: CatalogSite[] = [];
-  const closeAppStore = () => dispatch({ ui: { appStore: false } });
+  const closeAppStore = () => dispatch({ ui: { appStore: null } });
 
   const openUrl = (url: string, background: boolean) => {
     const app = matchScopedApp(getState(), url);

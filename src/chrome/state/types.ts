@@ -15,6 +15,7 @@ import type {
   UpdateStatus,
 } from '../../shared/records.ts';
 import type { ChatShare } from '../../shared/chat-share.ts';
+import type { DialogAbout } from '../dialogs/index.tsx';
 import type { MenuItem } from '../ui/overlay/menu-items.ts';
 
 export type ChromeState = {
@@ -39,8 +40,8 @@ export type ChromeState = {
   extensions: ExtensionListState;
 };
 
-/** What is open over the frame. null and false are closed. */
-export type ChromeUiState = {
+/** What is open over the frame. null, false and nothing are closed. */
+export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | null } & {
   cmdk: boolean;
   quibMenu: boolean;
   fullscreen: boolean;
@@ -48,28 +49,13 @@ export type ChromeUiState = {
   find: boolean;
   contextMenu: ContextMenuRequest | null;
   panel: PanelState | null;
-  chatShareDialog: ChatShare | null;
-  bookmarkImportReview: BookmarkImportReview | null;
   chatShare: ChatShare | null;
-  dialog: 'settings' | 'feedback' | 'media' | 'billing' | null;
+  /** The name of a dialog that is about nothing in particular. */
+  dialog: string | null;
   threatFeedback: ThreatFeedback | null;
-  appDialog: { mode: 'new' } | { mode: 'rename'; appId: string } | null;
-  newChat: boolean;
-  chatRemove: { id: string; title: string } | null;
-  chatSettings: { id: string; title: string } | null;
-  groupDialog: { mode: 'new'; tabId: string } | { mode: 'edit'; groupId: string } | null;
-  groupChatDialog: { groupId: string } | null;
-  groupTabChatDialog: { groupId: string } | null;
-  favoritePicker: { tabId: string } | null;
-  protection: boolean;
-  appStore: boolean;
-  clearData: { host: string } | null;
   permission: PermissionRequest | null;
   displayMedia: DisplayMediaRequest | null;
   certPrompt: CertRequest | null;
-  reader: ReaderView | null;
-  sitePerms: boolean;
-  extensions: boolean;
   account: AccountMenu | null;
   /** Address prefix of the chosen search engine, from the main process. */
   searchQueryUrl?: string;

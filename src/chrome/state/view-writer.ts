@@ -1,5 +1,6 @@
 /** Tells the main process how this window looks, for its restore and the list of closed windows. */
 import type { WindowViewState } from '../../shared/records.ts';
+import { panelOf } from '../panels/index.tsx';
 import type { ChromeStore } from './store.ts';
 import type { ChromeState } from './types.ts';
 import { whenLeaving } from './when-leaving.ts';
@@ -46,6 +47,6 @@ function viewOf({ activeTabId, split, config, ui }: ChromeState): View {
     visibleTabIds: visible.filter((id) => id !== null),
     sidebar: { side, mode, autohide, width },
     fullscreen: ui.fullscreen,
-    panel: ui.panel,
+    panel: panelOf(ui.panel?.kind)?.isBrief ? null : ui.panel,
   };
 }

@@ -34,7 +34,7 @@ test('layouts of all versions are read, and one bad window costs only itself', (
     width: 800,
     height: 600,
     view: {
-      panel: { kind: 'nonsense', pos: 'left', size: 1 },
+      panel: { kind: 'no panel', pos: 'left', size: 1 },
       sidebar: { side: 'left', mode: 'full', autohide: false, width: 100 },
     },
   };

@@ -1,13 +1,14 @@
 /** Where windows were and what their frames showed, and how they fit on the displays of today. */
 import type { Display, Displays, Rect, Window } from '../../platform/index.ts';
-import type { PanelKind, WindowViewState } from '../../shared/records.ts';
+import type { WindowViewState } from '../../shared/records.ts';
 import { markDamaged, readJson, writeJsonAtomic } from '../base/files.ts';
 
 export const MAX_RESTORED_WINDOWS = 12;
 const MIN_WIDTH = 320;
 const MIN_HEIGHT = 240;
 const MAX_SIZE = 16_384;
-export const PANEL_KINDS: PanelKind[] = ['taskmgr', 'downloads', 'inspect', 'sessions', 'chat', 'history', 'bookmarks'];
+/** Which panels there are is the chrome page's affair, which drops one that it does not know. */
+const PANEL_KIND = /^[a-z][a-z-]{0,39}$/;
 
 export type DisplayAnchor = { id: string; workArea: Rect; scaleFactor: number };
 
@@ -40,7 +41,7 @@ export function sanitizeWindowViewState(value: unknown): WindowViewState {
   }
   if (raw.panel === null) view.panel = null;
   const { kind, pos, size } = record(raw.panel);
-  if (oneOf(kind, PANEL_KINDS) && oneOf(pos, ['bottom', 'left', 'right']) && isNumber(size)) {
+  if (typeof kind === 'string' && PANEL_KIND.test(kind) && oneOf(pos, ['bottom', 'left', 'right']) && isNumber(size)) {
     view.panel = { kind, pos, size: clamp(size, 160, 1200) };
   }
   return view;

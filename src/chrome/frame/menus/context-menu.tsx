@@ -1,13 +1,9 @@
 import { useEffect } from 'react';
-import type { ChromeTab } from '../../../shared/records.ts';
-import { chromeMenuItems, pageMenuItems } from '../../content/context-menu-params.ts';
-import { IS_MOBILE } from '../../state/platform.ts';
+import { useCommandContext } from '../../commands/index.ts';
 import { useDispatch, useStore, useTab } from '../../state/store-context.ts';
 import type { ContextMenuRequest } from '../../state/types.ts';
-import { Menu, type MenuItem, pointAnchor } from '../../ui/overlay/index.ts';
-import { withIcons } from './menu-icons.tsx';
-import { sayMissing } from './missing.ts';
-import { useContextPick } from './use-context-pick.ts';
+import { Menu, pointAnchor } from '../../ui/overlay/index.ts';
+import { chromeMenuItems, pageMenuItems } from './page-menu.tsx';
 
 const IGNORE_SCROLL_MS = 150;
 
@@ -16,10 +12,11 @@ export function ContextMenuHost() {
   const request = useStore((state) => state.ui.contextMenu);
   const dispatch = useDispatch();
   const tab = useTab(useStore((state) => state.activeTabId));
-  const pick = useContextPick();
+  const context = useCommandContext();
   const close = () => dispatch({ ui: { contextMenu: null } });
   useCloseOnScroll(request, close);
   if (!request) return null;
+  const { kind, page, items } = request;
   return (
     <Menu
       key={`${request.x},${request.y},${request.targetId}`}
@@ -28,23 +25,15 @@ export function ContextMenuHost() {
       side="right"
       label="Context menu"
       touchArming={request.touch}
-      byKeyboard={request.page && request.page.menuSourceType === 'keyboard'}
-      items={sayMissing(withIcons(itemsOf(request, tab)))}
-      onPick={(id) => pick(request, id)}
+      byKeyboard={page && page.menuSourceType === 'keyboard'}
+      items={
+        kind === 'page' && page ? pageMenuItems(page, tab) : kind === 'chrome' && page ? chromeMenuItems(page) : items
+      }
+      onPick={(row) => row.run?.(context())}
       onDismiss={close}
       data-id="context-menu"
     />
   );
-}
-
-function itemsOf({ kind, page, items }: ContextMenuRequest, tab: ChromeTab | null): MenuItem[] {
-  if (kind === 'page' && page) {
-    const dead = { back: !tab?.canGoBack, forward: !tab?.canGoForward } as Record<string, boolean>;
-    return pageMenuItems(page, !IS_MOBILE).map((item) =>
-      'id' in item && dead[item.id] ? { ...item, disabled: true } : item,
-    );
-  }
-  return kind === 'chrome' && page ? chromeMenuItems(page) : items;
 }
 
 /** What the menu is about moved away under it. */

@@ -1,15 +1,13 @@
-import { useEffect, useRef, useState } from 'react';
-import type { AdblockStats, ChromeConfig, MenuInfo } from '../../../shared/records.ts';
-import { tell } from '../../bridge/vantle.ts';
-import { useCommand } from '../../state/commands.ts';
+import { useCallback, useEffect, useState } from 'react';
+import type { AdblockStats, MenuInfo } from '../../../shared/records.ts';
+import { type Command, MENU_SECTIONS, type MenuView } from '../../commands/command.ts';
+import { COMMANDS, useCommandContext } from '../../commands/index.ts';
 import { IS_MOBILE } from '../../state/platform.ts';
 import { brandmarkRef } from '../../state/refs.ts';
-import { useDispatch, useGetState, useStore } from '../../state/store-context.ts';
-import { Menu } from '../../ui/overlay/index.ts';
+import { useDispatch, useStore } from '../../state/store-context.ts';
+import { Menu, type MenuItem, type MenuRow, sections } from '../../ui/overlay/index.ts';
 import { ask } from '../../ui/shell.ts';
-import { searchProviders } from '../palette/search-providers.ts';
-import { mainMenuItems } from './main-menu-items.tsx';
-import { sayMissing } from './missing.ts';
+import { commandRow } from './command-row.tsx';
 
 /** The browser's own application menu. It opens at once with what is known and fills in the rest. */
 export function QuibMenu() {
@@ -29,10 +27,10 @@ function DesktopQuibMenu() {
     searchQueryUrl: ui.searchQueryUrl,
   }));
   const dispatch = useDispatch();
+  const context = useCommandContext();
   const [info, setInfo] = useState<MenuInfo | null>(null);
   const [adblock, setAdblock] = useState<AdblockStats | null>(null);
-  const pick = usePick(info, setInfo);
-  const lastPick = useRef<string | null>(null);
+  const changeInfo = useCallback((change: Partial<MenuInfo>) => setInfo((now) => now && { ...now, ...change }), []);
   const warm = useWarm();
 
   useEffect(() => {
@@ -43,14 +41,6 @@ function DesktopQuibMenu() {
     void ask('adblock-stats').then(setAdblock);
   }, [open]);
 
-  const stepZoom = (dir: 1 | -1) =>
-    void ask('zoom-step', { dir }).then((answer) => {
-      if (answer) setInfo((now) => now && { ...now, zoomPct: answer.zoomPct });
-    });
-  const items =
-    open || warm
-      ? sayMissing(mainMenuItems({ ...state, info, adblock, stepZoom, setTheme: (theme) => tell('set-theme', theme) }))
-      : [];
   return (
     <Menu
       open={open}
@@ -60,19 +50,46 @@ function DesktopQuibMenu() {
       side="bottom"
       align="start"
       label="Main menu"
-      items={items}
+      items={open || warm ? mainMenuItems({ ...state, info, adblock, changeInfo }) : []}
       data-id="quib-menu"
-      onPick={(id) => {
-        lastPick.current = id;
-        pick(id);
-      }}
-      onDismiss={(reason) => {
-        const picked = lastPick.current;
-        lastPick.current = null;
-        if (reason !== 'select' || !picked || !staysOpen(picked)) dispatch({ ui: { quibMenu: false } });
-      }}
+      onPick={(row) => row.run?.(context())}
+      onDismiss={() => dispatch({ ui: { quibMenu: false } })}
     />
   );
+}
+
+function mainMenuItems(view: MenuView): MenuItem[] {
+  const heading: MenuItem = {
+    heading: true,
+    label: (
+      <span className="wordmark">
+        quibnet<b aria-hidden>.</b>
+      </span>
+    ),
+    value: view.info ? `v${view.info.version}` : '',
+  };
+  return sections(
+    ...PLACED.map((commands, index) => [
+      ...(index === 0 ? [heading] : []),
+      ...commands.map((command) => menuRow(command, view)).filter((row) => row !== null),
+    ]),
+  );
+}
+
+const PLACED = MENU_SECTIONS.map((section) =>
+  COMMANDS.filter(({ menu }) => menu?.in === section).toSorted((a, b) => a.menu!.at - b.menu!.at),
+);
+
+function menuRow(command: Command, view: MenuView): MenuRow | null {
+  const { label, row } = command.menu ?? {};
+  const own = row ? row(view) : {};
+  if (!own) return null;
+  const reason = command.unless?.(view);
+  return commandRow(command.name, {
+    ...(label && { label }),
+    ...own,
+    ...(reason && { disabled: true, title: reason }),
+  });
 }
 
 /** True once the window has had time for what matters more at its start. */
@@ -89,80 +106,4 @@ function useWarm(): boolean {
     };
   }, []);
   return warm;
-}
-
-const staysOpen = (id: string) =>
-  id === 'adblock' || ['sidebar:', 'engine:', 'toast:'].some((prefix) => id.startsWith(prefix));
-
-const COMMANDS: Record<string, string> = {
-  'import-bookmarks': 'import-bookmarks',
-  reader: 'reader',
-  protection: 'toggle-protection',
-  inspector: 'toggle-inspector',
-  'task-manager': 'toggle-task-manager',
-  downloads: 'toggle-downloads',
-  history: 'toggle-history',
-  passwords: 'toggle-passwords',
-  feedback: 'open-feedback',
-};
-
-function usePick(info: MenuInfo | null, setInfo: (info: MenuInfo | null) => void): (id: string) => void {
-  const dispatch = useDispatch();
-  const getState = useGetState();
-  const run = useCommand();
-  return (id) => {
-    const { config, activeTabId } = getState();
-    const [kind = '', option = ''] = id.split(/:(.*)/s);
-    const picks: Record<string, () => void> = {
-      engine: () => {
-        const queryUrl = searchProviders().find((provider) => provider.id === option)?.queryUrl;
-        if (!queryUrl) return;
-        tell('set-search-engine', { queryUrl });
-        if (info) setInfo({ ...info, searchQueryUrl: queryUrl });
-        dispatch({ ui: { searchQueryUrl: queryUrl } });
-      },
-      sidebar: () => {
-        const changes: Record<string, Partial<ChromeConfig>> = {
-          left: { side: 'left', mode: 'full' },
-          right: { side: 'right', mode: 'full' },
-          top: { mode: 'top' },
-          autohide: { autohide: !config.autohide },
-          min: { mode: config.mode === 'min' ? 'full' : 'min' },
-          metrics: { metrics: !config.metrics },
-        };
-        if (changes[option]) tell('set-chrome-config', changes[option]);
-      },
-      sync: () =>
-        tell(
-          option === 'set'
-            ? 'sync-set-passphrase'
-            : option === 'recover'
-              ? 'sync-recover-passphrase'
-              : 'sync-destroy-key',
-        ),
-      toast: () => tell('demo-toast', { kind: option }),
-      translate: () => run('translate-page', option),
-      'new-window': () => tell('open-new-window'),
-      account: () => dispatch({ ui: { dialog: 'settings' } }),
-      update: () => {
-        vantle.installUpdate().catch(() => {});
-      },
-      'check-updates': () => tell('check-for-updates'),
-      billing: () => dispatch({ ui: { dialog: 'billing' } }),
-      fullscreen: () => tell('toggle-fullscreen'),
-      adblock: () => {
-        dispatch({ config: { ...config, adblock: !config.adblock } });
-        tell('set-chrome-config', { adblock: !config.adblock });
-      },
-      media: () => dispatch({ ui: { dialog: 'media' } }),
-      extensions: () => dispatch({ ui: { extensions: true } }),
-      'default-browser': () =>
-        void ask('make-default-browser').then((answer) => {
-          if (answer && info) setInfo({ ...info, isDefaultBrowser: answer.isDefault });
-        }),
-      'show-tab-window': () => tell('show-tab-in-window', { tabId: activeTabId }),
-    };
-    if (Object.hasOwn(picks, kind)) picks[kind]?.();
-    else if (Object.hasOwn(COMMANDS, id)) run(COMMANDS[id]!);
-  };
 }

@@ -12,7 +12,7 @@ import {
 import { flushSync } from 'react-dom';
 import { failedAddress } from '../../content/page-trouble.ts';
 import { addTab, selectApp, selectTab } from '../../state/app-model.ts';
-import { useCommandCtx } from '../../state/commands.ts';
+import { useCommand } from '../../commands/index.ts';
 import { navRef } from '../../state/refs.ts';
 import { pageStorage } from '../../state/storage.ts';
 import { tabById, useDispatch, useGetState, useStore } from '../../state/store-context.ts';
@@ -54,7 +54,6 @@ export function CmdK() {
 
 function Palette() {
   const getState = useGetState();
-  const context = useCommandCtx();
   const input = useRef<HTMLInputElement>(null);
   const [seed] = useState(() => activeAddress(getState()));
   const [text, setText] = useState(seed);
@@ -65,9 +64,9 @@ function Palette() {
   // The letter itself is seen at once; a list that takes longer does not hold up the next one. Keys that act on the list do wait.
   const searched = useDeferredValue(text);
   const [isWaitedFor, setWaitedFor] = useState(false);
-  const rows = useRows(isWaitedFor ? text : searched, context, useRemoteSuggestions(text, consent && ordinary));
+  const rows = useRows(isWaitedFor ? text : searched, useRemoteSuggestions(text, consent && ordinary));
   const highlighted = Math.min(chosen, rows.length - 1);
-  const { close, open, activate, openTyped } = usePaletteActions(context);
+  const { close, open, activate, openTyped } = usePaletteActions();
   useTakeFocus(input);
   useTypedAhead(input, seed, setText);
 
@@ -197,7 +196,8 @@ function Palette() {
   );
 }
 
-function usePaletteActions(context: ReturnType<typeof useCommandCtx>) {
+function usePaletteActions() {
+  const run = useCommand();
   const dispatch = useDispatch();
   const getState = useGetState();
   const change = useDock();
@@ -226,7 +226,7 @@ function usePaletteActions(context: ReturnType<typeof useCommandCtx>) {
       });
     },
     activate(row: PaletteRow, disposition: Disposition) {
-      if (row.kind === 'command') return row.action.run(context);
+      if (row.kind === 'command') return run(row.action.name);
       if (row.kind === 'remote') return openTyped(row.title, { kind: 'remote' }, disposition);
       const { action, tabId, appId, url } = row.result;
       if (action === 'switch' && tabId) change((dock) => selectTab(dock, tabId));

@@ -67,7 +67,7 @@ test('of many matches the best stay, equal ones by title', () => {
 });
 
 test('commands are found by title first, then by further words', () => {
-  const ids = (query: string) => filterCommands(commandCatalog, query).map(({ id }) => id);
+  const ids = (query: string) => filterCommands(commandCatalog, query).map(({ name }) => name);
   expect(ids('refresh')).toEqual(['reload']);
   expect(ids('theme').slice(0, 3)).toEqual(['theme-light', 'theme-dark', 'theme-system']);
   expect(new Set(ids('')).size).toBe(49);

@@ -91,7 +91,7 @@ const Row = memo(function Row({ row, index, selected }: { row: PaletteRow; index
 function RowIcon({ row }: { row: PaletteRow }) {
   if (row.kind === 'local')
     return <TileIcon icon={row.result.icon} tile={appTile(row.result.url)} letterSize={10} className="tiny" />;
-  const Glyph = row.kind === 'remote' ? Search : (GROUP_GLYPHS[row.action.group] ?? Wrench);
+  const Glyph = row.kind === 'remote' ? Search : (GROUP_GLYPHS[row.action.palette?.group ?? ''] ?? Wrench);
   return <Glyph className="cmdk-glyph" size={15} aria-hidden />;
 }
 

@@ -1,18 +1,18 @@
 import { useDeferredValue, useMemo, useState } from 'react';
+import type { Command } from '../../commands/command.ts';
 import { browsingHistory } from '../../state/browsing-history.ts';
-import type { CommandCtx } from '../../state/commands.ts';
 import { useStore } from '../../state/store-context.ts';
 import type { ChromeState } from '../../state/types.ts';
-import { isMissing, NOT_AVAILABLE } from '../menus/missing.ts';
-import { commandCatalog, filterCommands, type PaletteCommand } from './command-registry.ts';
+import { NOT_AVAILABLE } from '../../ui/overlay/index.ts';
+import { commandCatalog, filterCommands } from './command-registry.ts';
 import { type ActivationTarget, localOmniResults, type OmniResult, pagesWith } from './results.ts';
 
 type Shown = { id: string; title: string; group: string };
 export type PaletteRow = Shown &
-  ({ kind: 'local'; result: OmniResult } | { kind: 'command'; action: PaletteCommand } | { kind: 'remote' });
+  ({ kind: 'local'; result: OmniResult } | { kind: 'command'; action: Command } | { kind: 'remote' });
 
 /** A command without a service; choosing it does nothing. */
-export const isDead = (row: PaletteRow | undefined): boolean => row?.kind === 'command' && isMissing(row.action.id);
+export const isDead = (row: PaletteRow | undefined): boolean => row?.kind === 'command' && !!row.action.noService;
 
 const PAST_LIMIT = 12;
 
@@ -21,13 +21,13 @@ export const rowTarget = (row: PaletteRow): ActivationTarget =>
 
 /** The same ones at every key, so that only what changes is drawn again. */
 const commandRows = new Map(
-  commandCatalog.map((action): [PaletteCommand, PaletteRow] => [
+  commandCatalog.map((action): [Command, PaletteRow] => [
     action,
     {
       kind: 'command',
-      id: `command:${action.id}`,
-      title: action.title,
-      group: isMissing(action.id) ? NOT_AVAILABLE : action.group,
+      id: `command:${action.name}`,
+      title: action.label,
+      group: action.noService ? NOT_AVAILABLE : action.palette!.group,
       action,
     },
   ]),
@@ -40,9 +40,10 @@ export function prepareRows({ tabs, apps }: ChromeState): void {
 }
 
 /** What matches the text: pages and apps first, then commands, then what a search service suggests. */
-export function useRows(text: string, context: CommandCtx, suggestions: string[]): PaletteRow[] {
+export function useRows(text: string, suggestions: string[]): PaletteRow[] {
   const tabs = useStore((state) => state.tabs);
   const apps = useStore((state) => state.apps);
+  const window = useStore(({ activeTabId, profile, privateWindow }) => ({ activeTabId, profile, privateWindow }));
   // A page that changes its title while the user types must not hold up the typing.
   const settledTabs = useDeferredValue(tabs);
   // Read once for the life of the palette: the record is long, and every key would read it again.
@@ -54,9 +55,9 @@ export function useRows(text: string, context: CommandCtx, suggestions: string[]
           recentlyClosed: past.recentlyClosed.slice(0, PAST_LIMIT),
         })
       : [];
-    const matching = filterCommands(commandCatalog, text).filter((action) => action.available?.(context) !== false);
+    const matching = filterCommands(commandCatalog, text).filter((action) => !action.unless?.(window));
     // A command without a service only answers those who look for it alone.
-    const working = matching.filter(({ id }) => !isMissing(id));
+    const working = matching.filter(({ noService }) => !noService);
     const commands = local.length + working.length > 0 ? working : matching;
     return [
       ...local.map((result) => ({
@@ -68,7 +69,7 @@ export function useRows(text: string, context: CommandCtx, suggestions: string[]
       })),
       ...commands.map((action) => commandRows.get(action)!),
     ];
-  }, [text, settledTabs, apps, past, context]);
+  }, [text, settledTabs, apps, past, window]);
   return useMemo(
     () => [
       ...known,

@@ -2,6 +2,7 @@ export { pointAnchor, type Align, type Anchor, type Rect, type Side } from './an
 export { Dialog } from './dialog.tsx';
 export { Menu, PaneItem, type DismissReason } from './menu.tsx';
 export {
+  NOT_AVAILABLE,
   sections,
   SEPARATOR,
   type MenuHeading,

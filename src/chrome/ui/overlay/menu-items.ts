@@ -1,4 +1,5 @@
 import { isValidElement, type ReactNode } from 'react';
+import type { CommandContext } from '../../commands/command.ts';
 
 export type PaneHandle = { closeAll(): void };
 
@@ -26,6 +27,12 @@ export type MenuRow = {
   step?: (direction: -1 | 1) => void;
   /** What the control shows, for those who don't see it. */
   spoken?: string;
+  /** What choosing it does. */
+  run?(context: CommandContext): unknown;
+  /** Choosing it leaves the menu open. */
+  stays?: boolean;
+  /** What would carry it out is still to come. It keeps its place and says so. */
+  noService?: boolean;
 };
 export type MenuHeading = { heading: true; label: ReactNode; value?: string };
 export type MenuSeparator = { separator: true };
@@ -34,6 +41,12 @@ export type MenuItem = MenuRow | MenuHeading | MenuSeparator;
 export const SEPARATOR: MenuSeparator = { separator: true };
 export const isSeparator = (item: MenuItem): item is MenuSeparator => 'separator' in item;
 export const isHeading = (item: MenuItem): item is MenuHeading => 'heading' in item;
+
+export const NOT_AVAILABLE = 'Not available yet';
+
+export function withoutService({ id, label, icon }: MenuRow): MenuRow {
+  return { id, label, icon, disabled: true, value: NOT_AVAILABLE };
+}
 
 /** Whether a row would look and do the same: pictures count by their kind, and functions only carry out what the row says. */
 export function sameItem(a: MenuItem, b: MenuItem): boolean {

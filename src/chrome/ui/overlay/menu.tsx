@@ -3,7 +3,7 @@ import { Check, ChevronRight } from 'lucide-react';
 import { memo, useEffect, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
 import { anchorTarget, type Align, type Anchor, type Side } from './anchor.ts';
 import { openedByKeyboard, useFocusReturn, useHoldKeyboard, watchModality } from './focus.ts';
-import { isHeading, isSeparator, sameItem, type MenuItem, type MenuRow } from './menu-items.ts';
+import { isHeading, isSeparator, sameItem, type MenuItem, type MenuRow, withoutService } from './menu-items.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
@@ -25,8 +25,8 @@ type MenuProps = {
   byKeyboard?: boolean;
   /** Stays drawn while closed, so that a long menu opens at once. */
   warm?: boolean;
-  onPick(id: string): void;
-  /** Follows every pick with "select"; the owner decides whether the menu stays. */
+  onPick(row: MenuRow): void;
+  /** Follows a pick with "select", unless its row lets the menu stay. */
   onDismiss(reason: DismissReason): void;
   'data-id'?: string;
 };
@@ -58,10 +58,10 @@ export function Menu(props: MenuProps) {
   useLayoutEffect(() => {
     latest.current = { onPick, onDismiss };
   });
-  const pick = (id: string) => {
+  const pick = (row: MenuRow) => {
     if (!armed.current) return;
-    latest.current.onPick(id);
-    latest.current.onDismiss('select');
+    latest.current.onPick(row);
+    if (!row.stays) latest.current.onDismiss('select');
   };
   return (
     <Base.Root
@@ -127,7 +127,7 @@ export function PaneItem({
   return <Base.Item {...rest} closeOnClick={false} className={`menu-row ${className}`} onClick={onPick} />;
 }
 
-type RowsProps = { items: MenuItem[]; pick(id: string): void; closeAll(): void };
+type RowsProps = { items: MenuItem[]; pick(row: MenuRow): void; closeAll(): void };
 
 function Rows({ items, pick, closeAll }: RowsProps) {
   // Several rows may share an id on purpose.
@@ -138,7 +138,8 @@ function Rows({ items, pick, closeAll }: RowsProps) {
 
 /** What a menu shows often arrives in pieces; only the rows that it changes are drawn again. */
 const Row = memo(
-  function Row({ item, pick, closeAll }: { item: MenuItem } & Omit<RowsProps, 'items'>) {
+  function Row({ item: given, pick, closeAll }: { item: MenuItem } & Omit<RowsProps, 'items'>) {
+    const item = 'noService' in given && given.noService ? withoutService(given) : given;
     if (isSeparator(item)) return <Base.Separator className="menu-rule" />;
     if (isHeading(item)) {
       return (
@@ -156,7 +157,7 @@ const Row = memo(
           {...common}
           closeOnClick={false}
           onClick={() => {
-            if (!item.control) pick(item.id);
+            if (!item.control) pick(item);
           }}
         >
           <RowBody row={item} />
@@ -164,7 +165,7 @@ const Row = memo(
       );
     }
     return (
-      <Base.CheckboxItem {...common} closeOnClick={false} checked={item.checked} onClick={() => pick(item.id)}>
+      <Base.CheckboxItem {...common} closeOnClick={false} checked={item.checked} onClick={() => pick(item)}>
         <RowBody row={item} />
       </Base.CheckboxItem>
     );

@@ -1,0 +1,162 @@
+/** Who uses the browser, what they pay, and how it is set up. */
+import { ArrowUp, CreditCard, Globe, RefreshCw, Search, User } from 'lucide-react';
+import type { AccountMenu } from '../../shared/records.ts';
+import { tell } from '../bridge/vantle.ts';
+import { searchProviders } from '../frame/palette/search-providers.ts';
+import { later } from '../ui/later.tsx';
+import type { MenuRow } from '../ui/overlay/menu-items.ts';
+import { ask } from '../ui/shell.ts';
+import type { Command, CommandContext, MenuView } from './command.ts';
+
+const AccountsPane = later(async () => (await import('../frame/menus/panes.tsx')).AccountsPane);
+
+const openSettings = ({ dispatch }: CommandContext) => dispatch({ ui: { dialog: 'settings' } });
+
+export const accountCommands: Command[] = [
+  {
+    name: 'open-settings',
+    label: 'Settings',
+    palette: { group: 'Account', keywords: 'account preferences' },
+    run: openSettings,
+  },
+  {
+    name: 'account',
+    label: 'Account',
+    menu: { in: 'account', at: 10, row: nameRow },
+    run: openSettings,
+  },
+  {
+    name: 'check-updates',
+    label: 'Check for updates',
+    icon: RefreshCw,
+    menu: { in: 'account', at: 20, row: ({ update }) => (update.status === 'idle' ? {} : null) },
+    noService: true,
+    run: () => tell('check-for-updates'),
+  },
+  {
+    name: 'update',
+    label: 'Update',
+    menu: { in: 'account', at: 21, row: updateRow },
+    run: () => vantle.installUpdate().catch(() => {}),
+  },
+  {
+    name: 'billing',
+    label: 'Billing',
+    icon: CreditCard,
+    menu: { in: 'account', at: 30, row: billingRow },
+    run: ({ dispatch }) => dispatch({ ui: { dialog: 'billing' } }),
+  },
+  {
+    name: 'search-engine',
+    label: 'Search',
+    icon: Search,
+    menu: { in: 'account', at: 40, row: (view) => ({ submenu: engineRows(view) }) },
+  },
+  {
+    name: 'log-in',
+    label: 'Log in',
+    icon: User,
+    menu: { in: 'account', at: 50, row: logInRow },
+    run: openSettings,
+  },
+  {
+    name: 'accounts',
+    label: 'Accounts',
+    icon: User,
+    menu: {
+      in: 'window',
+      at: 10,
+      row: ({ profile }) => ({
+        ...(profile?.name && { label: `Account: ${profile.name}` }),
+        submenu: () => <AccountsPane />,
+      }),
+    },
+  },
+  {
+    name: 'default-browser',
+    label: 'Make default browser',
+    icon: Globe,
+    menu: { in: 'services', at: 70, row: defaultBrowserRow },
+  },
+];
+
+const accountOf = ({ info, account }: MenuView) => info?.account ?? account;
+const nameOf = (view: MenuView) => {
+  const account = accountOf(view);
+  return account?.loggedIn ? account.name : undefined;
+};
+
+function nameRow(view: MenuView): Partial<MenuRow> | null {
+  const name = nameOf(view);
+  return name
+    ? { icon: <span className="avatar round">{initials(name)}</span>, label: name, description: 'quibnet account' }
+    : null;
+}
+
+function logInRow(view: MenuView): Partial<MenuRow> | null {
+  if (nameOf(view)) return null;
+  return { label: accountOf(view)?.loggedIn === false ? 'Log in' : 'Account' };
+}
+
+function updateRow({ update: { status, version, percent = 0 } }: MenuView): Partial<MenuRow> | null {
+  const busy = { icon: <RefreshCw />, disabled: true };
+  switch (status) {
+    case 'downloaded':
+      return { icon: <ArrowUp />, label: 'Restart to update', value: `v${version}`, accent: true };
+    case 'downloading':
+      return { ...busy, label: 'Downloading update…', value: `${Math.round(percent)}%` };
+    case 'available':
+      return { ...busy, label: 'Downloading update…', value: `v${version}` };
+    case 'checking':
+      return { ...busy, label: 'Checking for updates…' };
+    default:
+      return null;
+  }
+}
+
+function billingRow(view: MenuView): Partial<MenuRow> | null {
+  const account = accountOf(view);
+  if (account?.loggedIn === false) return null;
+  return { value: account ? billingText(account) : undefined };
+}
+
+function billingText({ subscribed, billingState, creditsUsd = 0 }: AccountMenu): string {
+  if (!subscribed && billingState === 'outOfBalance') return 'Out of credits';
+  return `${subscribed ? 'Subscribed' : billingState === 'lowBalance' ? 'Low balance' : 'Credits'} · $${creditsUsd.toFixed(2)}`;
+}
+
+function engineRows({ info, searchQueryUrl, changeInfo }: MenuView): MenuRow[] {
+  const providers = searchProviders();
+  const wanted = info?.searchQueryUrl || searchQueryUrl;
+  const current = providers.find(({ queryUrl }) => queryUrl === wanted) ?? providers[0];
+  return providers.map((provider) => ({
+    id: `engine:${provider.id}`,
+    label: provider.name,
+    checked: provider === current,
+    stays: true,
+    run: ({ dispatch }) => {
+      const { queryUrl } = provider;
+      tell('set-search-engine', { queryUrl });
+      changeInfo({ searchQueryUrl: queryUrl });
+      dispatch({ ui: { searchQueryUrl: queryUrl } });
+    },
+  }));
+}
+
+function defaultBrowserRow({ info, changeInfo }: MenuView): Partial<MenuRow> {
+  if (info?.isDefaultBrowser === true) return { label: 'Default browser', checked: true, disabled: true };
+  return {
+    run: () =>
+      void ask('make-default-browser').then((answer) => {
+        if (answer) changeInfo({ isDefaultBrowser: answer.isDefault });
+      }),
+  };
+}
+
+const initials = (name: string): string =>
+  name
+    .trim()
+    .split(/\s+/)
+    .slice(0, 2)
+    .map((word) => word.charAt(0).toUpperCase())
+    .join('') || '?';

@@ -1,0 +1,69 @@
+/** One record for each thing that the browser can be told to do. Palette, menus, keys and the main process all use it. */
+import type { LucideIcon } from 'lucide-react';
+import type { AdblockStats, ChromeTab, MenuInfo } from '../../shared/records.ts';
+import { IS_MOBILE } from '../state/platform.ts';
+import { webContentsIdOf } from '../state/refs.ts';
+import { tabById } from '../state/store-context.ts';
+import type { ChromeState, Dispatch } from '../state/types.ts';
+import type { MenuRow } from '../ui/overlay/menu-items.ts';
+
+export type Command = {
+  /** What keys (`shared/keys.ts`), menus and the main process call it. */
+  name: string;
+  label: string;
+  icon?: LucideIcon;
+  /** Where the palette lists it, and further words by which it is found there. Without: not at all. */
+  palette?: { group: PaletteGroup; keywords?: string };
+  /** Its place in the main menu. */
+  menu?: MenuPlace;
+  /** Why it cannot be done now; null when it can. */
+  unless?(state: WindowState): string | null;
+  /** What does the work is still to come: the command keeps its place and says so. */
+  noService?: true;
+  /** Absent for a row of the menu that holds others. */
+  run?(context: CommandContext, argument?: string): unknown;
+};
+
+export type PaletteGroup = 'Tabs' | 'Navigation' | 'Layout' | 'Appearance' | 'Tools' | 'View' | 'Account';
+
+/** Sections of the main menu, from the top. */
+export const MENU_SECTIONS = ['account', 'window', 'adblock', 'devices', 'services', 'page'] as const;
+export type MenuPlace = {
+  in: (typeof MENU_SECTIONS)[number];
+  /** Rows with lower numbers come first. */
+  at: number;
+  label?: string;
+  /** What the row shows beside its name; null leaves it out. */
+  row?(view: MenuView): Partial<MenuRow> | null;
+};
+
+export type CommandContext = {
+  state: ChromeState;
+  getState(): ChromeState;
+  dispatch: Dispatch;
+  run: RunCommand;
+};
+export type RunCommand = (command: string, argument?: string) => void;
+
+export type WindowState = Pick<ChromeState, 'activeTabId' | 'profile' | 'privateWindow'>;
+/** What the main menu knows while it is open. */
+export type MenuView = WindowState &
+  Pick<ChromeState, 'config' | 'themeSource' | 'update'> &
+  Pick<ChromeState['ui'], 'account' | 'searchQueryUrl'> & {
+    /** From the main process, so a moment late. */
+    info: MenuInfo | null;
+    adblock: AdblockStats | null;
+    changeInfo(change: Partial<MenuInfo>): void;
+  };
+
+export function onlyInOrdinaryWindows({ privateWindow, profile }: WindowState): string | null {
+  if (privateWindow) return 'Not in a private window';
+  return IS_MOBILE || profile ? 'Only in windows of the default account' : null;
+}
+
+export const activeTab = (state: ChromeState): ChromeTab | null => tabById(state.tabs, state.activeTabId);
+
+export function activePage(state: ChromeState): number | undefined {
+  const id = webContentsIdOf(state.activeTabId);
+  return id > 0 ? id : undefined;
+}

@@ -1,0 +1,148 @@
+/** What stands where: sidebar, panes, sleeping tabs, windows; and how the frame looks. */
+import { AppWindow, Expand, Moon, PanelLeft, ZoomOut } from 'lucide-react';
+import type { ChromeConfig } from '../../shared/records.ts';
+import { enterSplit, paneOf, survivingTab } from '../../shared/split.ts';
+import { tell } from '../bridge/vantle.ts';
+import { dockOf, hibernateTabs, selectTab } from '../state/app-model.ts';
+import { Seg, type SegOption, Stepper } from '../ui/controls.tsx';
+import type { MenuItem } from '../ui/overlay/menu-items.ts';
+import { ask } from '../ui/shell.ts';
+import { type Command, type CommandContext, type MenuView, onlyInOrdinaryWindows } from './command.ts';
+
+type Theme = MenuView['themeSource'];
+const THEMES: (SegOption<Theme> & { command: string })[] = [
+  { v: 'light', label: 'Light', command: 'Light' },
+  { v: 'dark', label: 'Dark', command: 'Dark' },
+  { v: 'system', label: 'Auto', command: 'System' },
+];
+
+export const layoutCommands: Command[] = [
+  {
+    name: 'toggle-sidebar-side',
+    label: 'Toggle sidebar side',
+    palette: { group: 'Layout', keywords: 'left right move' },
+    run: () => tell('toggle-chrome-config', { field: 'side' }),
+  },
+  {
+    name: 'toggle-sidebar-mode',
+    label: 'Collapse / expand sidebar',
+    palette: { group: 'Layout', keywords: 'rail min compact narrow' },
+    run: () => tell('toggle-chrome-config', { field: 'mode' }),
+  },
+  {
+    name: 'split',
+    label: 'Split right',
+    palette: { group: 'Layout', keywords: 'split pane side by side two' },
+    run: (context) => {
+      const { state, dispatch } = context;
+      if (state.split) closeSplit(context);
+      else dispatch({ split: enterSplit(state) });
+    },
+  },
+  {
+    name: 'close-split',
+    label: 'Close split',
+    palette: { group: 'Layout', keywords: 'unsplit single pane merge' },
+    run: closeSplit,
+  },
+  {
+    name: 'hibernate-others',
+    label: 'Hibernate other tabs',
+    palette: { group: 'Tabs', keywords: 'sleep memory suspend' },
+    run: ({ state, dispatch }) => {
+      const others = state.tabs.filter((tab) => !tab.hibernated && !paneOf(state, tab.id));
+      dispatch(
+        hibernateTabs(
+          state,
+          others.map(({ id }) => id),
+        ),
+      );
+    },
+  },
+  {
+    name: 'show-tab-in-window',
+    label: 'Show tab in another window…',
+    icon: Expand,
+    palette: { group: 'Tabs', keywords: 'move send transfer desktop shared dock' },
+    menu: { in: 'page', at: 80 },
+    unless: (state) => onlyInOrdinaryWindows(state) ?? (state.activeTabId === null ? 'No tab is open' : null),
+    run: ({ state }) => state.activeTabId && tell('show-tab-in-window', { tabId: state.activeTabId }),
+  },
+  ...THEMES.map(
+    ({ v, command }): Command => ({
+      name: `theme-${v}`,
+      label: `Theme: ${command}`,
+      palette: { group: 'Appearance', keywords: `appearance color${v === 'system' ? ' auto' : ''}` },
+      run: () => tell('set-theme', v),
+    }),
+  ),
+  {
+    name: 'theme',
+    label: 'Theme',
+    icon: Moon,
+    menu: { in: 'window', at: 20, row: themeRow },
+  },
+  {
+    name: 'zoom',
+    label: 'Zoom',
+    icon: ZoomOut,
+    menu: { in: 'window', at: 30, row: zoomRow },
+  },
+  {
+    name: 'new-window',
+    label: 'New window',
+    icon: AppWindow,
+    menu: { in: 'window', at: 50 },
+    run: () => tell('open-new-window'),
+  },
+  {
+    name: 'sidebar',
+    label: 'Sidebar',
+    icon: PanelLeft,
+    menu: { in: 'window', at: 60, row: ({ config }) => ({ submenu: sidebarRows(config) }) },
+  },
+];
+
+function closeSplit({ state, dispatch }: CommandContext): void {
+  const surviving = survivingTab(state);
+  dispatch({ ...(surviving && selectTab(dockOf(state), surviving)), split: null });
+}
+
+function themeRow({ themeSource }: MenuView) {
+  const set = (theme: Theme) => void tell('set-theme', theme);
+  return {
+    control: <Seg value={themeSource} options={THEMES} onPick={set} />,
+    step: (direction: 1 | -1) => {
+      const at = THEMES.findIndex(({ v }) => v === themeSource);
+      set(THEMES.at((at + direction) % THEMES.length)!.v);
+    },
+    spoken: themeSource,
+  };
+}
+
+function zoomRow({ info, changeInfo }: MenuView) {
+  const value = `${info?.zoomPct ?? 100}%`;
+  const step = (dir: 1 | -1) =>
+    void ask('zoom-step', { dir }).then((answer) => {
+      if (answer) changeInfo({ zoomPct: answer.zoomPct });
+    });
+  return { control: <Stepper value={value} onStep={step} />, step, spoken: value };
+}
+
+function sidebarRows({ mode, side, autohide, metrics }: ChromeConfig): MenuItem[] {
+  const row = (id: string, label: string, checked: boolean, change: Partial<ChromeConfig>) => ({
+    id: `sidebar:${id}`,
+    label,
+    checked,
+    stays: true,
+    run: () => tell('set-chrome-config', change),
+  });
+  return [
+    row('left', 'Left', mode === 'full' && side === 'left', { side: 'left', mode: 'full' }),
+    row('right', 'Right', mode === 'full' && side === 'right', { side: 'right', mode: 'full' }),
+    row('top', 'Top bar', mode === 'top', { mode: 'top' }),
+    row('autohide', 'Auto-hide', autohide, { autohide: !autohide }),
+    row('min', 'Small', mode === 'min', { mode: mode === 'min' ? 'full' : 'min' }),
+    row('metrics', 'Show CPU & memory', metrics, { metrics: !metrics }),
+  ];
+}

@@ -1,0 +1,42 @@
+import { tell } from '../bridge/vantle.ts';
+import { appHomeUrl } from '../state/app-model.ts';
+import { homePage } from '../state/boot-record.ts';
+import { navRef } from '../state/refs.ts';
+import { activeTab, type Command } from './command.ts';
+
+/** On the phone the host shows the pages, so it is told where to go. */
+export const navigationCommands: Command[] = [
+  {
+    name: 'reload',
+    label: 'Reload',
+    palette: { group: 'Navigation', keywords: 'refresh' },
+    run: () => (navRef.current ? navRef.current.reload() : tell('nav-reload')),
+  },
+  {
+    name: 'back',
+    label: 'Back',
+    palette: { group: 'Navigation' },
+    run: ({ state }) => (navRef.current ? navRef.current.back() : tell('nav-back', { id: state.activeTabId ?? '' })),
+  },
+  {
+    name: 'forward',
+    label: 'Forward',
+    palette: { group: 'Navigation' },
+    run: ({ state }) =>
+      navRef.current ? navRef.current.forward() : tell('nav-forward', { id: state.activeTabId ?? '' }),
+  },
+  {
+    name: 'go-home',
+    label: 'Go home',
+    palette: { group: 'Navigation', keywords: 'home start url app landing' },
+    run: ({ state }) => {
+      const app = state.apps.find(({ id }) => id === activeTab(state)?.app);
+      const url = (app && appHomeUrl(app)) ?? homePage();
+      if (navRef.current) navRef.current.loadURL(url);
+      else tell('navigate', { id: state.activeTabId ?? '', url });
+    },
+  },
+  { name: 'stop', label: 'Stop', run: ({ state }) => activeTab(state)?.loading && navRef.current?.stop() },
+  { name: 'command-palette', label: 'Commands', run: ({ dispatch }) => dispatch({ ui: { cmdk: true } }) },
+  { name: 'focus-omni', label: 'Address', run: ({ dispatch }) => dispatch({ ui: { cmdk: true } }) },
+];

@@ -1,0 +1,23 @@
+import type { PanelPos } from '../../shared/records.ts';
+import { PANELS, panelOf } from '../panels/index.tsx';
+import type { Command, CommandContext } from './command.ts';
+
+export const panelCommands: Command[] = PANELS.flatMap(({ kind, title, icon, Content, command }) =>
+  command
+    ? {
+        ...command,
+        label: command.label ?? title,
+        icon,
+        palette: { group: 'Tools', keywords: command.keywords },
+        ...(!Content && { noService: true }),
+        run: (context) => togglePanel(context, kind),
+      }
+    : [],
+);
+
+export function togglePanel({ state, dispatch }: CommandContext, kind: string, at?: PanelPos): void {
+  const panel = panelOf(kind);
+  if (!panel) return;
+  const open = { kind, pos: at ?? panel.places[0], size: panel.size };
+  dispatch({ ui: { panel: state.ui.panel?.kind === kind ? null : open } });
+}

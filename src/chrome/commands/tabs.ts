@@ -1,0 +1,55 @@
+import { tell } from '../bridge/vantle.ts';
+import { closeFocusedPopup } from '../content/popup-frame.ts';
+import { beginClosedTabNavigationReplay } from '../content/recently-closed-navigation.ts';
+import { addTab, closeTab, dockOf, selectTab } from '../state/app-model.ts';
+import { homePage } from '../state/boot-record.ts';
+import { browsingHistory } from '../state/browsing-history.ts';
+import type { Command, CommandContext } from './command.ts';
+
+export const tabCommands: Command[] = [
+  {
+    name: 'new-tab',
+    label: 'New tab',
+    palette: { group: 'Tabs', keywords: 'open create' },
+    run: ({ state, dispatch }, url) => dispatch(addTab(dockOf(state), url || homePage())),
+  },
+  {
+    name: 'close-tab',
+    label: 'Close tab',
+    palette: { group: 'Tabs' },
+    run: ({ state, dispatch }) =>
+      closeFocusedPopup() || (state.activeTabId && dispatch(closeTab(dockOf(state), state.activeTabId))),
+  },
+  {
+    name: 'reopen-closed-tab',
+    label: 'Reopen closed tab',
+    palette: { group: 'Tabs', keywords: 'restore recently closed undo' },
+    run: reopenClosedTab,
+  },
+  {
+    name: 'reopen-closed-window',
+    label: 'Reopen closed window',
+    palette: { group: 'Tabs', keywords: 'restore recently closed window undo' },
+    run: (_, id) => tell('reopen-closed-window', id ? { id } : {}),
+  },
+  { name: 'next-tab', label: 'Next tab', run: (context) => step(context, 1) },
+  { name: 'prev-tab', label: 'Previous tab', run: (context) => step(context, -1) },
+];
+
+function step({ state, dispatch }: CommandContext, by: 1 | -1): void {
+  const index = state.tabs.findIndex(({ id }) => id === state.activeTabId);
+  const next = state.tabs.at((index + by) % state.tabs.length);
+  if (index >= 0 && next && state.tabs.length > 1) dispatch(selectTab(dockOf(state), next.id));
+}
+
+function reopenClosedTab({ state, dispatch }: CommandContext, id?: string): void {
+  const entry = id ? browsingHistory().takeRecentlyClosed(id) : browsingHistory().popRecentlyClosed();
+  if (!entry) return;
+  const group = state.groups.some((known) => known.id === entry.group) ? entry.group : null;
+  const next = addTab(dockOf(state), entry.url, { group });
+  const tab = next.tabs.at(-1)!;
+  const first = beginClosedTabNavigationReplay(tab.id, entry.navigation);
+  browsingHistory().restoreTabNavigation(tab.id, entry.navigation);
+  const reopened = { ...tab, title: entry.title, favicon: entry.favicon, ...(first && { cachedUrl: first }) };
+  dispatch({ ...next, tabs: next.tabs.with(-1, reopened) });
+}

@@ -1,0 +1,194 @@
+import {
+  Bell,
+  Camera,
+  Import,
+  KeyRound,
+  Layers2,
+  MessageSquare,
+  Mic,
+  Puzzle,
+  RefreshCw,
+  Shield,
+  Volume2,
+  Wrench,
+} from 'lucide-react';
+import { CHAT_APP_ID, chatPanelPosition } from '../../shared/chrome-config.ts';
+import { tell } from '../bridge/vantle.ts';
+import { settings } from '../state/boot-record.ts';
+import { importReview } from '../state/import-review.ts';
+import { IS_MOBILE } from '../state/platform.ts';
+import { later } from '../ui/later.tsx';
+import { SEPARATOR } from '../ui/overlay/menu-items.ts';
+import { type Command, type MenuView, onlyInOrdinaryWindows } from './command.ts';
+import { togglePanel } from './panels.ts';
+import { shareChat } from './view.tsx';
+
+const PasskeyPane = later(async () => (await import('../frame/menus/panes.tsx')).PasskeyPane);
+const McpPane = later(async () => (await import('../frame/menus/panes.tsx')).McpPane);
+const ToolsPane = later(async () => (await import('../frame/menus/panes.tsx')).ToolsPane);
+
+const SAMPLE_TOASTS: Record<string, string> = {
+  update: 'Restart to update',
+  'update-progress': 'Downloading update',
+  download: 'Download in progress',
+  'download-done': 'Download complete',
+  push: 'Web push',
+  info: 'Info message',
+};
+
+export const toolCommands: Command[] = [
+  {
+    name: 'import-bookmarks',
+    label: 'Import browser data…',
+    icon: Import,
+    palette: {
+      group: 'Tools',
+      keywords: 'migrate chrome chromium history netscape html json favorites saved pages tab groups',
+    },
+    menu: { in: 'services', at: 40 },
+    unless: onlyInOrdinaryWindows,
+    noService: true,
+    run: async ({ dispatch }, sourceId) => {
+      const reply = await vantle.invoke('import-bookmarks', sourceId ? { sourceId } : undefined).catch(() => null);
+      const review = importReview(reply);
+      if (review) dispatch({ ui: { bookmarkImportReview: review } });
+    },
+  },
+  {
+    name: 'toggle-protection',
+    label: 'Protection status',
+    icon: Shield,
+    palette: { group: 'Tools', keywords: 'security phishing malware safe browsing reputation' },
+    menu: { in: 'page', at: 90, label: 'Protection' },
+    noService: true,
+    run: ({ state, dispatch }) => dispatch({ ui: { quibMenu: false, protection: state.ui.protection ? null : true } }),
+  },
+  {
+    name: 'toggle-chat',
+    label: 'Quib Chat',
+    palette: { group: 'Tools', keywords: 'message conversation discuss' },
+    noService: true,
+    run: (context) => {
+      const { apps, config } = context.state;
+      if (!IS_MOBILE) togglePanel(context, 'chat', chatPanelPosition(config));
+      else if (apps.some(({ id }) => id === CHAT_APP_ID)) tell('open-app', { appId: CHAT_APP_ID });
+      else tell('new-tab', { url: settings().chatUrl });
+    },
+  },
+  shareChat,
+  {
+    name: 'open-feedback',
+    label: 'Send Feedback',
+    icon: MessageSquare,
+    palette: { group: 'Tools', keywords: 'bug report feature idea' },
+    menu: { in: 'page', at: 100, label: 'Send feedback…' },
+    noService: true,
+    run: async ({ dispatch }) => {
+      await vantle.invoke('feedback-precapture').catch(() => {});
+      dispatch({ ui: { dialog: 'feedback', threatFeedback: null } });
+    },
+  },
+  {
+    name: 'open-media',
+    label: 'Camera & Microphone',
+    palette: { group: 'Tools', keywords: 'camera mic microphone speaker device webcam' },
+    noService: true,
+    run: ({ dispatch }) => dispatch({ ui: { dialog: 'media' } }),
+  },
+  ...[Camera, Mic, Volume2].map(
+    (icon, index): Command => ({
+      name: `media-${index}`,
+      label: ['Camera', 'Microphone', 'Speaker'][index]!,
+      icon,
+      menu: { in: 'devices', at: index, row: () => ({ value: 'Devices' }) },
+      noService: true,
+      run: ({ run }) => run('open-media'),
+    }),
+  ),
+  {
+    name: 'adblock',
+    label: 'Block ads',
+    icon: Shield,
+    menu: { in: 'adblock', at: 0, row: adblockRow },
+    noService: true,
+    run: ({ state: { config }, dispatch }) => {
+      dispatch({ config: { ...config, adblock: !config.adblock } });
+      tell('set-chrome-config', { adblock: !config.adblock });
+    },
+  },
+  {
+    name: 'passkeys',
+    label: 'Passkeys',
+    icon: KeyRound,
+    menu: { in: 'services', at: 10, row: () => ({ submenu: () => <PasskeyPane /> }) },
+  },
+  {
+    name: 'mcp',
+    label: 'MCP Servers',
+    icon: Layers2,
+    menu: { in: 'services', at: 20, row: () => ({ submenu: () => <McpPane /> }) },
+  },
+  {
+    name: 'extensions',
+    label: 'Extensions',
+    icon: Puzzle,
+    menu: { in: 'services', at: 30 },
+    noService: true,
+    run: ({ dispatch }) => dispatch({ ui: { extensions: true } }),
+  },
+  {
+    name: 'binaries',
+    label: 'Bundled tools',
+    icon: Wrench,
+    menu: { in: 'services', at: 50, row: () => ({ submenu: () => <ToolsPane /> }) },
+  },
+  {
+    name: 'sync',
+    label: 'Sync',
+    icon: RefreshCw,
+    menu: {
+      in: 'services',
+      at: 60,
+      row: () => ({
+        submenu: [
+          { id: 'sync:set', label: 'Set recovery passphrase…', run: () => tell('sync-set-passphrase') },
+          { id: 'sync:recover', label: 'Recover with passphrase…', run: () => tell('sync-recover-passphrase') },
+          SEPARATOR,
+          { id: 'sync:destroy', label: 'Destroy sync key…', danger: true, run: () => tell('sync-destroy-key') },
+        ],
+      }),
+    },
+    noService: true,
+  },
+  {
+    name: 'toasts',
+    label: 'Test notifications',
+    icon: Bell,
+    menu: {
+      in: 'page',
+      at: 110,
+      row: () => ({
+        submenu: Object.entries(SAMPLE_TOASTS).map(([kind, label]) => ({
+          id: `toast:${kind}`,
+          label,
+          stays: true,
+          run: () => tell('demo-toast', { kind }),
+        })),
+      }),
+    },
+  },
+];
+
+function adblockRow({ config, adblock }: MenuView) {
+  return {
+    checked: config.adblock,
+    stays: true,
+    value: config.adblock ? blockedText(adblock) : undefined,
+    title: config.adblock ? 'Turn off if a filter list is breaking this site' : 'Block ads and trackers',
+  };
+}
+
+function blockedText(stats: MenuView['adblock']): string | undefined {
+  if (stats && !stats.active) return 'starting…';
+  return stats && stats.blocked > 0 ? `${stats.blocked.toLocaleString()} blocked` : undefined;
+}

@@ -1,0 +1,139 @@
+/** What can be done with the page in front. */
+import { BookOpen, Expand, Globe, Languages, MessageSquare, Printer, Search } from 'lucide-react';
+import { createChatShare } from '../../shared/chat-share.ts';
+import { PAGE_TRANSLATION_TARGETS } from '../../shared/translation-rules.ts';
+import { tell } from '../bridge/vantle.ts';
+import { dockOf, selectTab } from '../state/app-model.ts';
+import { IS_MOBILE } from '../state/platform.ts';
+import { webContentsIdOf } from '../state/refs.ts';
+import { tabById } from '../state/store-context.ts';
+import { SEPARATOR } from '../ui/overlay/menu-items.ts';
+import { activePage, type Command, type CommandContext } from './command.ts';
+
+export const viewCommands: Command[] = [
+  {
+    name: 'reader',
+    label: 'Reader mode',
+    icon: BookOpen,
+    palette: { group: 'View', keywords: 'read article readability clean' },
+    menu: { in: 'page', at: 10 },
+    noService: true,
+    run: toggleReader,
+  },
+  {
+    name: 'print',
+    label: 'Print…',
+    icon: Printer,
+    palette: { group: 'View', keywords: 'print pdf paper' },
+    run: ({ state }, tabId) => {
+      const webContentsId = webContentsIdOf(tabId ?? state.activeTabId);
+      if (webContentsId > 0) tell('print-webview', { webContentsId });
+    },
+  },
+  {
+    name: 'picture-in-picture',
+    label: 'Picture in Picture',
+    palette: { group: 'View', keywords: 'video media floating pip' },
+    noService: true,
+    run: ({ state }) => !IS_MOBILE && tell('picture-in-picture', { webContentsId: activePage(state) }),
+  },
+  {
+    name: 'translate-page',
+    label: 'Translate page',
+    icon: Languages,
+    menu: {
+      in: 'page',
+      at: 20,
+      row: () => ({
+        submenu: [
+          ...PAGE_TRANSLATION_TARGETS.map(({ code, label }) => ({
+            id: `translate:${code}`,
+            label,
+            run: ({ run }: CommandContext) => run('translate-page', code),
+          })),
+          SEPARATOR,
+          {
+            id: 'translate:restore',
+            label: 'Original language',
+            run: ({ run }: CommandContext) => run('translate-page', 'restore'),
+          },
+        ],
+      }),
+    },
+    noService: true,
+    run: ({ state }, target) => {
+      const action = target === 'restore' ? 'restore' : 'translate';
+      if (!IS_MOBILE) tell('page-translation', { webContentsId: activePage(state), action, targetLanguage: target });
+    },
+  },
+  ...PAGE_TRANSLATION_TARGETS.map(
+    ({ code, label }): Command => ({
+      name: `translate-${code.toLowerCase()}`,
+      label: `Translate page to ${label}`,
+      icon: Globe,
+      palette: { group: 'View', keywords: 'language on-device local' },
+      noService: true,
+      run: ({ run }) => run('translate-page', code),
+    }),
+  ),
+  {
+    name: 'translate-restore',
+    label: 'Restore original page language',
+    palette: { group: 'View', keywords: 'translation undo reset' },
+    noService: true,
+    run: ({ run }) => run('translate-page', 'restore'),
+  },
+  {
+    name: 'fullscreen',
+    label: 'Fullscreen',
+    icon: Expand,
+    palette: { group: 'View' },
+    menu: { in: 'window', at: 40 },
+    run: () => tell('toggle-fullscreen'),
+  },
+  {
+    name: 'find',
+    label: 'Find…',
+    icon: Search,
+    run: ({ dispatch }) => !IS_MOBILE && dispatch({ ui: { find: true } }),
+  },
+];
+
+/** Hands a page to the chat. It stands in the menus of tabs and pages too, which know more than the active tab. */
+export const shareChat: Command = {
+  name: 'share-chat',
+  label: 'Discuss this page in Quib Chat…',
+  icon: MessageSquare,
+  palette: { group: 'Tools', keywords: 'share send link conversation' },
+  noService: true,
+  run: (context) => shareTab(context, context.state.activeTabId),
+};
+
+export function shareTab({ state, dispatch }: CommandContext, tabId: string | null, excerpt?: string): void {
+  const tab = tabById(state.tabs, tabId);
+  const share = !IS_MOBILE && tab && createChatShare({ title: tab.title, url: tab.url, excerpt });
+  if (share) dispatch({ ui: { chatShareDialog: share } });
+}
+
+async function toggleReader({ state, getState, dispatch }: CommandContext, wanted?: string): Promise<void> {
+  if (state.ui.reader) return dispatch({ ui: { reader: null } });
+  const tabId = wanted || state.activeTabId;
+  if (!tabId) return;
+  if (tabId !== state.activeTabId) dispatch(selectTab(dockOf(state), tabId));
+  if (IS_MOBILE) return tell('reader-toggle');
+  const webContentsId = webContentsIdOf(tabId);
+  if (webContentsId <= 0) return;
+  const page = await vantle.invoke('reader-extract', { webContentsId }).catch(() => null);
+  // Another tab may be in front by now.
+  if (getState().activeTabId !== tabId) return;
+  if (page?.ok && page.content) {
+    const { title = '', byline = '', siteName = '', url = '', content, excerpt = '' } = page;
+    dispatch({ ui: { reader: { tabId, title, byline, siteName, url, content, excerpt } } });
+  } else {
+    tell('show-browser-toast', {
+      id: 'reader-unavailable',
+      title: "This page isn't an article",
+      meta: 'Reader mode needs an article-like page.',
+    });
+  }
+}

@@ -1,0 +1,54 @@
+/**
+ * Every dialog by its name. One that needs to know nothing opens with `ui: { dialog: name }`; one that is about something has a
+ * field of its own in `ui`, which holds that while it is open.
+ */
+import type { ComponentType } from 'react';
+import type { ChatShare } from '../../shared/chat-share.ts';
+import type { BookmarkImportReview, ReaderView } from '../state/types.ts';
+import { later } from '../ui/later.tsx';
+
+export type DialogAbout = {
+  appDialog: { mode: 'new' } | { mode: 'rename'; appId: string };
+  appStore: true;
+  bookmarkImportReview: BookmarkImportReview;
+  chatRemove: { id: string; title: string };
+  chatSettings: { id: string; title: string };
+  chatShareDialog: ChatShare;
+  clearData: { host: string };
+  extensions: true;
+  favoritePicker: { tabId: string };
+  groupChatDialog: { groupId: string };
+  groupDialog: { mode: 'new'; tabId: string } | { mode: 'edit'; groupId: string };
+  groupTabChatDialog: { groupId: string };
+  newChat: true;
+  protection: true;
+  reader: ReaderView;
+  sitePerms: true;
+};
+
+/** Drawn while it is open. A title alone keeps the place of a dialog that is still to come. */
+export type DialogRecord = { title: string } | { Content: ComponentType };
+
+/** Later ones lie over earlier ones. */
+export const DIALOGS: Record<keyof DialogAbout, DialogRecord> & Record<string, DialogRecord> = {
+  settings: { Content: later(async () => (await import('./page-dialogs.tsx')).Settings) },
+  billing: { Content: later(async () => (await import('./page-dialogs.tsx')).Billing) },
+  appStore: { Content: later(async () => (await import('./page-dialogs.tsx')).AppStore) },
+  appDialog: { Content: later(async () => (await import('./app-dialog.tsx')).AppDialog) },
+  groupDialog: { Content: later(async () => (await import('./group-dialog.tsx')).GroupDialog) },
+  favoritePicker: { Content: later(async () => (await import('./favorite-picker.tsx')).FavoriteGroupPicker) },
+  sitePerms: { Content: later(async () => (await import('./site-permissions.tsx')).SitePermissions) },
+  clearData: { Content: later(async () => (await import('./clear-data-dialog.tsx')).ClearDataDialog) },
+  feedback: { title: 'Send feedback' },
+  media: { title: 'Camera & Microphone' },
+  protection: { title: 'Protection' },
+  extensions: { title: 'Extensions' },
+  bookmarkImportReview: { title: 'Import browser data' },
+  reader: { title: 'Reader mode' },
+  groupTabChatDialog: { title: 'Ask Quibnet about tabs' },
+  groupChatDialog: { title: 'Linked chat' },
+  chatShareDialog: { title: 'Quib Chat' },
+  newChat: { title: 'Quib Chat' },
+  chatRemove: { title: 'Quib Chat' },
+  chatSettings: { title: 'Quib Chat' },
+};

@@ -1,0 +1,35 @@
+import { Suspense } from 'react';
+import { type DialogAbout, DIALOGS } from '../dialogs/index.tsx';
+import { useDispatch, useStore } from '../state/store-context.ts';
+import type { ChromeUiState } from '../state/types.ts';
+import { IfFails } from '../ui/later.tsx';
+import { Dialog } from '../ui/overlay/index.ts';
+
+const isOpen = (ui: ChromeUiState, name: string) => ui.dialog === name || !!ui[name as keyof DialogAbout];
+
+/** The open dialogs. */
+export function Dialogs() {
+  const names = useStore(({ ui }) => Object.keys(DIALOGS).filter((name) => isOpen(ui, name)));
+  return names.map((name) => <OpenDialog key={name} name={name} />);
+}
+
+function OpenDialog({ name }: { name: string }) {
+  const dispatch = useDispatch();
+  const record = DIALOGS[name];
+  if (!record) return null;
+  const close = () => dispatch(({ ui }) => ({ ui: { [ui.dialog === name ? 'dialog' : name]: null } }));
+  if ('title' in record) return <Notice title={record.title} text="This is not available yet." onClose={close} />;
+  return (
+    <IfFails show={<Notice title="Quib Vantle" text="This could not be loaded. Try a new window." onClose={close} />}>
+      <Suspense>
+        <record.Content />
+      </Suspense>
+    </IfFails>
+  );
+}
+
+const Notice = ({ title, text, onClose }: { title: string; text: string; onClose(): void }) => (
+  <Dialog title={title} width={360} onClose={onClose} data-id="not-yet">
+    <p className="not-yet">{text}</p>
+  </Dialog>
+);

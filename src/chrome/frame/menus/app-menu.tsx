@@ -1,0 +1,113 @@
+import { AppWindow, Columns2, House, Maximize, Moon, Pencil, ShieldCheck, Trash2, Undo2 } from 'lucide-react';
+import type { DockApp } from '../../../shared/records.ts';
+import { splitWith } from '../../../shared/split.ts';
+import { tell } from '../../bridge/vantle.ts';
+import type { CommandContext } from '../../commands/command.ts';
+import {
+  appHomeUrl,
+  appTabId,
+  closeApp,
+  demoteAppToTab,
+  dockOf,
+  hibernateTab,
+  selectApp,
+} from '../../state/app-model.ts';
+import { verdicts } from '../../state/pwa-verdict-cache.ts';
+import { navRef } from '../../state/refs.ts';
+import type { ChromeState } from '../../state/types.ts';
+import { type MenuItem, sections } from '../../ui/overlay/index.ts';
+
+type Target = { app: DockApp; tabId: string | null; home: string | null };
+
+export function appMenuItems(
+  { split, activeAppId }: Pick<ChromeState, 'split' | 'activeAppId'>,
+  appId: string,
+): MenuItem[] {
+  /** An app that is gone by then makes the pick do nothing. */
+  const on = (act: (context: CommandContext, target: Target) => unknown) => ({
+    run: (context: CommandContext) => {
+      const app = context.state.apps.find(({ id }) => id === appId);
+      if (app) act(context, { app, tabId: appTabId(context.state, app), home: appHomeUrl(app) });
+    },
+  });
+  return sections(
+    [
+      {
+        id: 'go-home',
+        label: 'Go home',
+        icon: <House />,
+        ...on(({ state, dispatch }, { tabId, home }) => {
+          dispatch(selectApp(dockOf(state), appId));
+          if (tabId && home) navRef.current?.loadInTab(tabId, home);
+        }),
+      },
+      {
+        id: 'rename',
+        label: 'Rename…',
+        icon: <Pencil />,
+        ...on(({ dispatch }) => dispatch({ ui: { appDialog: { mode: 'rename', appId } } })),
+      },
+      {
+        id: 'site-perms',
+        label: 'Site permissions…',
+        icon: <ShieldCheck />,
+        // The dialog is about the site in front, so the one that is meant comes there.
+        ...on(({ state, dispatch }) => dispatch({ ...selectApp(dockOf(state), appId), ui: { sitePerms: true } })),
+      },
+    ],
+    split
+      ? [
+          {
+            id: 'make-primary',
+            label: 'Make primary',
+            icon: <Maximize />,
+            ...on(({ state, dispatch }) => dispatch({ ...selectApp(dockOf(state), appId), split: null })),
+          },
+        ]
+      : [],
+    [
+      {
+        id: 'hibernate-app',
+        label: 'Hibernate',
+        icon: <Moon />,
+        disabled: appId === activeAppId,
+        title: appId === activeAppId ? 'This app is open' : undefined,
+        ...on(({ state, dispatch }, { tabId }) => tabId && dispatch(hibernateTab(state, tabId))),
+      },
+      {
+        id: 'open-split',
+        label: 'Open in split view',
+        icon: <Columns2 />,
+        ...on(({ state, dispatch }, { tabId }) => tabId && dispatch(splitWith(state, tabId))),
+      },
+      {
+        id: 'open-new-window',
+        label: 'Open in new window',
+        icon: <AppWindow />,
+        ...on((_, { tabId }) => tabId && tell('open-new-window', { tabId })),
+      },
+      {
+        id: 'demote',
+        label: 'Turn into tab',
+        icon: <Undo2 />,
+        ...on(({ state, dispatch }, { home }) => {
+          if (home) verdicts().excludeOrigin(home);
+          dispatch(demoteAppToTab(dockOf(state), appId));
+        }),
+      },
+      {
+        id: 'close-app',
+        label: 'Remove',
+        icon: <Trash2 />,
+        danger: true,
+        ...on(({ state, dispatch }, { home }) => {
+          if (home) {
+            verdicts().forgetOrigin(home);
+            verdicts().excludeOrigin(home);
+          }
+          dispatch(closeApp(dockOf(state), appId));
+        }),
+      },
+    ],
+  );
+}

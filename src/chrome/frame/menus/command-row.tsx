@@ -1,0 +1,18 @@
+import { commandNamed } from '../../commands/index.ts';
+import type { MenuRow } from '../../ui/overlay/index.ts';
+import { keysOf } from '../../ui/keys.ts';
+
+/** A command as a row of a menu. `own` is what the row shows or does differently there. */
+export function commandRow(name: string, own: Partial<MenuRow> = {}): MenuRow {
+  const command = commandNamed(name);
+  const Icon = command?.icon;
+  return {
+    id: name,
+    label: command?.label ?? name,
+    icon: Icon && <Icon />,
+    accel: keysOf(name),
+    ...(command?.noService && { noService: true }),
+    run: ({ run }) => run(name),
+    ...own,
+  };
+}

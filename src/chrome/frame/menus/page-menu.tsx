@@ -1,0 +1,114 @@
+/** The menus of visited pages and of the frame's own text, made from what the engine says about the clicked place. */
+import {
+  ArrowLeft,
+  ArrowRight,
+  Clipboard,
+  Copy,
+  Download,
+  Image,
+  KeyRound,
+  Link,
+  RotateCw,
+  Scissors,
+} from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { ChromeTab } from '../../../shared/records.ts';
+import { tell } from '../../bridge/vantle.ts';
+import { shareTab } from '../../commands/view.tsx';
+import { IS_MOBILE } from '../../state/platform.ts';
+import { navRef } from '../../state/refs.ts';
+import type { ContextMenuParams } from '../../state/types.ts';
+import { chord } from '../../ui/keys.ts';
+import { type MenuItem, type MenuRow, sections } from '../../ui/overlay/index.ts';
+import { commandRow } from './command-row.tsx';
+
+type Edit = 'cut' | 'copy' | 'paste';
+
+export function chromeMenuItems(params: ContextMenuParams): MenuItem[] {
+  return sections(
+    spelling(params, (word) => tell('chrome-edit', { action: 'replace-misspelling', word })),
+    [
+      ...editing(params, (action) => tell('chrome-edit', { action })),
+      {
+        id: 'select-all',
+        label: 'Select All',
+        accel: chord('A'),
+        run: () => tell('chrome-edit', { action: 'select-all' }),
+      },
+    ],
+  );
+}
+
+export function pageMenuItems(params: ContextMenuParams, tab: ChromeTab | null): MenuItem[] {
+  const { linkURL, srcURL, mediaType, selectionText, passwordGenerationSuggestion: suggestion } = params;
+  const image = mediaType === 'image' && srcURL;
+  const row = (id: string, label: string, icon: ReactNode, run: () => unknown): MenuRow => ({ id, label, icon, run });
+  return sections(
+    spelling(params, (word) => navRef.current?.replaceMisspelling(word)),
+    [
+      commandRow('back', { icon: <ArrowLeft />, disabled: !tab?.canGoBack }),
+      commandRow('forward', { icon: <ArrowRight />, disabled: !tab?.canGoForward }),
+      commandRow('reload', { icon: <RotateCw /> }),
+    ],
+    [
+      commandRow('find'),
+      commandRow('reader'),
+      commandRow('print'),
+      ...(IS_MOBILE
+        ? []
+        : [
+            commandRow('share-chat', {
+              label: 'Discuss in Quib Chat…',
+              run: (context) => shareTab(context, context.state.activeTabId, selectionText),
+            }),
+          ]),
+    ],
+    [
+      ...(suggestion
+        ? [
+            row('generate-password', 'Generate strong password…', <KeyRound />, () =>
+              vantle.passwords.generateFromSuggestion(suggestion).catch(() => {}),
+            ),
+          ]
+        : []),
+      ...editing(params, (action) => navRef.current?.edit(action)),
+    ],
+    [
+      ...(linkURL ? [row('copy-link', 'Copy Link Address', <Link />, () => tell('clipboard-write', linkURL))] : []),
+      ...(image
+        ? [
+            row('copy-image', 'Copy Image', <Image />, () => navRef.current?.copyImageAt(params.x, params.y)),
+            row('copy-image-url', 'Copy Image Address', undefined, () => tell('clipboard-write', srcURL)),
+            row('download-image', 'Download Image', <Download />, () => navRef.current?.downloadURL(srcURL)),
+          ]
+        : []),
+    ],
+  );
+}
+
+function spelling(
+  { misspelledWord, dictionarySuggestions }: ContextMenuParams,
+  replace: (word: string) => unknown,
+): MenuItem[] {
+  if (!misspelledWord) return [];
+  const words = dictionarySuggestions.map((word) => ({ id: `spell:${word}`, label: word, run: () => replace(word) }));
+  return [
+    ...(words.length ? words : [{ id: 'spell-none', label: 'No suggestions', disabled: true }]),
+    { id: 'spell-add', label: 'Add to Dictionary', run: () => tell('spell-add-word', { word: misspelledWord }) },
+  ];
+}
+
+function editing({ editFlags: { canCut, canCopy, canPaste } }: ContextMenuParams, edit: (action: Edit) => unknown) {
+  const row = (id: Edit, label: string, icon: ReactNode, key: string): MenuRow => ({
+    id,
+    label,
+    icon,
+    accel: chord(key),
+    run: () => edit(id),
+  });
+  return [
+    ...(canCut ? [row('cut', 'Cut', <Scissors />, 'X')] : []),
+    ...(canCopy ? [row('copy', 'Copy', <Copy />, 'C')] : []),
+    ...(canPaste ? [row('paste', 'Paste', <Clipboard />, 'V')] : []),
+  ];
+}

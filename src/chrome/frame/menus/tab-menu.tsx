@@ -1,0 +1,233 @@
+import {
+  AppWindow,
+  ArrowLeftRight,
+  Columns2,
+  Eraser,
+  Folder,
+  FolderMinus,
+  LayoutGrid,
+  Maximize,
+  MessageSquare,
+  Moon,
+  Pencil,
+  Plus,
+  ShieldCheck,
+  Trash2,
+  X,
+} from 'lucide-react';
+import type { ChromeTab, TabGroup } from '../../../shared/records.ts';
+import { paneOf, splitWith, swapPanes } from '../../../shared/split.ts';
+import { tell } from '../../bridge/vantle.ts';
+import type { CommandContext } from '../../commands/command.ts';
+import { shareTab } from '../../commands/view.tsx';
+import {
+  closeTab,
+  dockOf,
+  hibernateGroup,
+  hibernateTab,
+  hibernateTabs,
+  makeAppFromTab,
+  moveTabToGroup,
+  removeGroup,
+  selectTab,
+  ungroupedTabs,
+} from '../../state/app-model.ts';
+import { verdicts } from '../../state/pwa-verdict-cache.ts';
+import { tabById } from '../../state/store-context.ts';
+import type { ChromeState } from '../../state/types.ts';
+import { type MenuItem, sections } from '../../ui/overlay/index.ts';
+import { sectionModeMenuItems } from '../../ui/use-sections.ts';
+import type { TabSection } from '../tab-lines.ts';
+import { commandRow } from './command-row.tsx';
+
+const isShared = ({ privateWindow, profile }: Pick<ChromeState, 'privateWindow' | 'profile'>) =>
+  !privateWindow && !profile;
+
+export function tabMenuItems(state: ChromeState, { id: tabId, ...shown }: ChromeTab): MenuItem[] {
+  const groups = state.groups.toSorted((a, b) => a.order - b.order);
+  const own = groups.find((group) => group.id === shown.group);
+  /** A tab that is gone by then makes the pick do nothing. */
+  const on = (act: (context: CommandContext, tab: ChromeTab) => unknown) => ({
+    run: (context: CommandContext) => {
+      const tab = tabById(context.state.tabs, tabId);
+      if (tab) act(context, tab);
+    },
+  });
+  const moveTo = (group: string | null) =>
+    on(({ state, dispatch }) => dispatch(moveTabToGroup(dockOf(state), tabId, group)));
+  return sections(
+    verdicts().verdictFor(shown.url)?.pwa
+      ? [{ id: 'make-app', label: 'Make this an app', icon: <LayoutGrid />, ...on(makeApp) }]
+      : [],
+    [
+      commandRow('reader', { run: ({ run }) => run('reader', tabId) }),
+      commandRow('print', { run: ({ run }) => run('print', tabId) }),
+      commandRow('share-chat', { label: 'Discuss in Quib Chat…', run: (context) => shareTab(context, tabId) }),
+    ],
+    state.split
+      ? [
+          {
+            id: 'make-primary',
+            label: 'Make primary',
+            icon: <Maximize />,
+            ...on(({ dispatch }, { app }) => dispatch({ split: null, activeTabId: tabId, activeAppId: app })),
+          },
+          ...(paneOf(state, tabId)
+            ? [
+                {
+                  id: 'swap-panes',
+                  label: 'Swap panes',
+                  icon: <ArrowLeftRight />,
+                  ...on(({ state, dispatch }) => dispatch({ split: swapPanes(state) })),
+                },
+              ]
+            : []),
+        ]
+      : [],
+    own && isShared(state) ? groupChatMenuItems(own) : [],
+    [
+      {
+        id: 'group:new',
+        label: 'Create new group…',
+        icon: <Plus />,
+        ...on(({ dispatch }) => dispatch({ ui: { groupDialog: { mode: 'new', tabId } } })),
+      },
+      ...groups
+        .filter((group) => group !== own)
+        .map(({ id, title }) => ({
+          id: `group:${id}`,
+          label: `Move to ${title || 'group'}`,
+          icon: <Folder />,
+          ...moveTo(id),
+        })),
+      ...(shown.group
+        ? [{ id: 'group:none', label: 'Remove from group', icon: <FolderMinus />, ...moveTo(null) }]
+        : []),
+    ],
+    [
+      ...(tabId !== state.activeTabId && !shown.hibernated
+        ? [
+            {
+              id: 'hibernate',
+              label: 'Hibernate tab',
+              icon: <Moon />,
+              ...on(({ state, dispatch }) => dispatch(hibernateTab(state, tabId))),
+            },
+          ]
+        : []),
+      {
+        id: 'open-split',
+        label: 'Open in split view',
+        icon: <Columns2 />,
+        ...on(({ state, dispatch }) => dispatch(splitWith(state, tabId))),
+      },
+      {
+        id: 'open-new-window',
+        label: 'Open in new window',
+        icon: <AppWindow />,
+        ...on(() => tell('open-new-window', { tabId })),
+      },
+      {
+        id: 'site-perms',
+        label: 'Site permissions…',
+        icon: <ShieldCheck />,
+        // The dialog is about the site in front, so the one that is meant comes there.
+        ...on(({ state, dispatch }) => dispatch({ ...selectTab(dockOf(state), tabId), ui: { sitePerms: true } })),
+      },
+      {
+        id: 'clear-data',
+        label: 'Clear site data…',
+        icon: <Eraser />,
+        ...on(({ dispatch }, { url }) => {
+          const host = URL.parse(url)?.hostname;
+          if (host) dispatch({ ui: { clearData: { host } } });
+        }),
+      },
+    ],
+    [
+      {
+        id: 'close-tab',
+        label: 'Close tab',
+        icon: <X />,
+        danger: true,
+        ...on(({ state, dispatch }) => dispatch(closeTab(dockOf(state), tabId))),
+      },
+    ],
+  );
+}
+
+function makeApp({ state, dispatch }: CommandContext, { id, title, url, favicon }: ChromeTab): void {
+  const verdict = verdicts().verdictFor(url);
+  verdicts().unexcludeOrigin(url);
+  dispatch(
+    makeAppFromTab(dockOf(state), id, {
+      title: verdict?.name || title,
+      startUrl: verdict?.startUrl || url,
+      scope: verdict?.scope,
+      icon: verdict?.icon || favicon,
+    }),
+  );
+}
+
+export function sectionMenuItems(state: ChromeState, { key, group, mode }: TabSection): MenuItem[] {
+  const hibernate: MenuItem = {
+    id: 'hibernate-all',
+    label: 'Hibernate all tabs',
+    icon: <Moon />,
+    run: ({ state, dispatch }) =>
+      dispatch(
+        group
+          ? hibernateGroup(dockOf(state), key)
+          : hibernateTabs(
+              state,
+              ungroupedTabs(state)
+                .filter((tab) => !tab.hibernated)
+                .map(({ id }) => id),
+            ),
+      ),
+  };
+  return sections(
+    group && isShared(state) ? groupChatMenuItems(group) : [],
+    group
+      ? [
+          hibernate,
+          {
+            id: 'edit',
+            label: 'Edit group…',
+            icon: <Pencil />,
+            run: ({ dispatch }) => dispatch({ ui: { groupDialog: { mode: 'edit', groupId: key } } }),
+          },
+          {
+            id: 'delete',
+            label: 'Delete group',
+            icon: <Trash2 />,
+            danger: true,
+            run: ({ state, dispatch }) => dispatch(removeGroup(dockOf(state), key)),
+          },
+        ]
+      : [hibernate],
+    sectionModeMenuItems(key, mode),
+  );
+}
+
+/** What the chat can do with the tabs of a group. */
+function groupChatMenuItems({ id, title, chatConversationId, chatConversationTitle }: TabGroup): MenuItem[] {
+  const name = title || 'group';
+  return [
+    {
+      id: 'group-tab-chat',
+      label: `Ask Quibnet about tabs in ${name}…`,
+      icon: <MessageSquare />,
+      noService: true,
+      run: ({ dispatch }) => dispatch({ ui: { groupTabChatDialog: { groupId: id } } }),
+    },
+    {
+      id: 'group-chat',
+      label: chatConversationId
+        ? `Linked chat: ${chatConversationTitle || 'Conversation'}…`
+        : `Associate a chat with ${name}…`,
+      noService: true,
+      run: ({ dispatch }) => dispatch({ ui: { groupChatDialog: { groupId: id } } }),
+    },
+  ];
+}

@@ -1,0 +1,100 @@
+/** The tools that can be docked beside or below the pages, one record each. The frame and the commands follow from it. */
+import {
+  ChartNoAxesColumn,
+  ChevronsLeftRight,
+  Clock,
+  Download,
+  KeyRound,
+  type LucideIcon,
+  Monitor,
+} from 'lucide-react';
+import type { ComponentType } from 'react';
+import type { PanelPos } from '../../shared/records.ts';
+import type { Command } from '../commands/command.ts';
+import { later } from '../ui/later.tsx';
+
+export type PanelRecord = {
+  kind: string;
+  title: string;
+  icon?: LucideIcon;
+  /** Where it may stand; the first is where it opens. */
+  places: [PanelPos, ...PanelPos[]];
+  size: number;
+  /** Absent: what it shows is still to come. */
+  Content?: ComponentType;
+  /** Closed again at the next start. */
+  isBrief?: true;
+  /** Opens and closes it. */
+  command?: Pick<Command, 'name' | 'menu'> & { label?: string; keywords?: string };
+};
+
+export const PANELS: PanelRecord[] = [
+  {
+    kind: 'taskmgr',
+    title: 'Task Manager',
+    icon: ChartNoAxesColumn,
+    places: ['bottom', 'right'],
+    size: 260,
+    Content: later(async () => (await import('./task-manager.tsx')).TaskManager),
+    command: { name: 'toggle-task-manager', keywords: 'cpu memory processes', menu: { in: 'page', at: 40 } },
+  },
+  {
+    kind: 'downloads',
+    title: 'Downloads',
+    icon: Download,
+    places: ['right', 'bottom'],
+    size: 320,
+    Content: later(async () => (await import('./downloads.tsx')).Downloads),
+    command: { name: 'toggle-downloads', menu: { in: 'page', at: 50 } },
+  },
+  {
+    kind: 'history',
+    title: 'History',
+    icon: Clock,
+    places: ['right', 'bottom'],
+    size: 380,
+    Content: later(async () => (await import('./history.tsx')).History),
+    command: {
+      name: 'toggle-history',
+      keywords: 'browsing history visits recently closed',
+      menu: { in: 'page', at: 60 },
+    },
+  },
+  {
+    kind: 'passwords',
+    title: 'Passwords',
+    icon: KeyRound,
+    places: ['right', 'bottom'],
+    size: 400,
+    isBrief: true,
+    command: {
+      name: 'toggle-passwords',
+      keywords: 'credentials logins vault security',
+      menu: { in: 'page', at: 70 },
+    },
+  },
+  {
+    kind: 'inspect',
+    title: 'Inspector',
+    icon: ChevronsLeftRight,
+    places: ['bottom', 'right'],
+    size: 320,
+    command: {
+      name: 'toggle-inspector',
+      keywords: 'devtools debug',
+      menu: { in: 'page', at: 30, label: 'Toggle Inspector' },
+    },
+  },
+  {
+    kind: 'sessions',
+    title: 'Devices',
+    icon: Monitor,
+    places: ['right', 'bottom'],
+    size: 320,
+    command: { name: 'toggle-sessions', keywords: 'sessions docks sync cross-device open here send to' },
+  },
+  { kind: 'chat', title: 'Quib Chat', places: ['right', 'left'], size: 380 },
+];
+
+export const panelOf = (kind: string | undefined): PanelRecord | undefined =>
+  PANELS.find((panel) => panel.kind === kind);

@@ -1,0 +1,20 @@
+/** Shortcuts in the words of the machine: "Ctrl+Shift+T" here, "⇧⌘T" on a Mac. */
+import { shortcutOf } from '../../shared/keys.ts';
+
+export const isMac = navigator.platform.toLowerCase().includes('mac');
+
+export function chord(key: string, shift = false): string {
+  const name = key.length === 1 ? key.toUpperCase() : key;
+  return isMac ? `${shift ? '⇧' : ''}⌘${name}` : `Ctrl+${shift ? 'Shift+' : ''}${name}`;
+}
+
+export function keysOf(command: string): string | undefined {
+  const shortcut = shortcutOf(command);
+  return shortcut && chord(shortcut.key, shortcut.shift);
+}
+
+/** A tooltip that also teaches the shortcut. */
+export function withKeys(text: string, command: string): string {
+  const keys = keysOf(command);
+  return keys ? `${text}  (${keys})` : text;
+}

@@ -1,0 +1,46 @@
+/** Parts of the frame that the first picture does without. They are loaded when they are wanted, or in an idle moment before. */
+import { Component, type ComponentType, type ReactNode, use } from 'react';
+
+/** By then the window has started, and its first page mostly too. */
+const START_MS = 3000;
+
+const loads: (() => Promise<unknown>)[] = [];
+
+export function later<Props extends object>(load: () => Promise<ComponentType<Props>>): ComponentType<Props> {
+  let Part: ComponentType<Props> | undefined;
+  let loading: Promise<void> | undefined;
+  const start = () =>
+    (loading ??= load().then((loaded) => {
+      Part = loaded;
+    }));
+  loads.push(start);
+  return function Later(props) {
+    if (!Part) use(start());
+    return Part && <Part {...props} />;
+  };
+}
+
+/** Returns what calls it off. */
+export function loadWhenIdle(): () => void {
+  let idle = 0;
+  const next = () => {
+    const start = loads.shift();
+    if (start) void start().then(() => (idle = requestIdleCallback(next)));
+  };
+  const timer = setTimeout(() => {
+    idle = requestIdleCallback(next);
+  }, START_MS);
+  return () => {
+    clearTimeout(timer);
+    cancelIdleCallback(idle);
+  };
+}
+
+/** Files that are gone, as after an update, must not take the whole frame with them. */
+export class IfFails extends Component<{ show: ReactNode; children: ReactNode }, { failed: boolean }> {
+  override state = { failed: false };
+  static getDerivedStateFromError = () => ({ failed: true });
+  override render() {
+    return this.state.failed ? this.props.show : this.props.children;
+  }
+}
