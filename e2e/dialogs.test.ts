@@ -26,11 +26,28 @@ test('clearing a site is asked in a window of its own: Enter keeps everything, o
   await expect.poll(() => frame.run('globalThis.answer'), SOON).toBeTruthy();
   expect(await page.run('document.cookie')).toContain('kept=yes');
 
-  await clear();
+  // A port or a subdomain of its own, a cookie for the whole domain, and files that were loaded: all of it goes.
+  app.launch(['https://www.alpha.test/page?title=Wide']);
+  const other = await app.tab('Wide');
+  await other.run("document.cookie = 'wide=yes; domain=alpha.test; max-age=9999'; localStorage.wide = 1");
+  await page.run('localStorage.kept = 1');
+  const load = () => page.run("fetch('/dot.png?loaded').then((file) => file.blob()).then(() => {})");
+  const loads = () => app.sites.visits.filter(({ url }) => url.endsWith('?loaded')).length;
+  await load();
+  await load();
+  expect(loads()).toBe(1);
+  await frame.click('.tab.active', { button: 'right' });
+  await frame.click('text=Clear site data…');
+  await frame.click('text=*.alpha.test');
+  await frame.click('text=Clear data');
   box = await app.page('blank.html');
   await box.until('performance.now() > 600'); // until then a click could have been meant for what was there before
   await box.click('button.button:last-child');
-  await expect.poll(() => page.run('document.cookie'), SOON).not.toContain('kept=yes');
+  await frame.until("!document.querySelector('[data-id=clear-data]')");
+  expect(await page.run('[document.cookie, localStorage.kept ?? null]')).toEqual(['', null]);
+  expect(await other.run('[document.cookie, localStorage.wide ?? null]')).toEqual(['', null]);
+  await load();
+  expect(loads()).toBe(2);
 });
 
 test('a download lands in the folder for downloads, leaves the page where it is, and is told of', async () => {

@@ -33,7 +33,14 @@ test('signed out, the sign-in page comes first, and the address that was asked f
 
   await app.stop();
   await app.start();
-  await app.window(); // without a second sign-in
+  const again = await app.window(); // without a second sign-in
+
+  await again.run("void vantle.invoke('accounts-sign-out')");
+  await app.tab('quibnet.test/oauth');
+  await app.stop();
+  await app.start();
+  await app.tab('quibnet.test/oauth');
+  expect(await app.windows()).toEqual([]);
 });
 
 test('a one-time sign-in link opens in the sign-in window and stands in no log', async () => {

@@ -23,7 +23,9 @@ export interface Cookies
   extends Source<{ changed: [{ cookie: Cookie; removed: boolean; cause: 'explicit' | 'overwrite' | 'expired' }] }> {
   get(filter: { url?: string; name?: string; domain?: string }): Promise<Cookie[]>;
   set(cookie: CookieToSet): Promise<void>;
+  /** Every cookie of that name which the address is sent, whatever domain and path it was set for. */
   remove(url: string, name: string): Promise<void>;
+  clear(fits: (cookie: Cookie) => boolean): Promise<void>;
 }
 
 export type PermissionName =
@@ -129,7 +131,10 @@ export interface Session {
     }) => OwnAnswer | Promise<OwnAnswer>,
   ): Unlisten;
 
-  /** Everything of all sites, or what the options narrow it to. `kinds` names what goes of the given origins. */
+  /**
+   * Everything of all sites, or what the options narrow it to. `kinds` names what goes of the given origins; "cache" empties
+   * the cache of loaded files for all of them, since the engine cannot do less.
+   */
   clearStorage(options?: {
     origins?: string[];
     cookies?: boolean;

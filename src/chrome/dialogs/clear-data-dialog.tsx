@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
+import { browsingHistory } from '../state/browsing-history.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
 import { ask } from '../ui/shell.ts';
@@ -24,14 +25,29 @@ function ClearDataForm({ host }: { host: string }) {
   const dispatch = useDispatch();
   const [choice, setChoice] = useState(lastChoice);
   const [running, setRunning] = useState(false);
-  const base = host.split('.').filter(Boolean).slice(-2).join('.') || host;
+  const [failed, setFailed] = useState(false);
+  const [base, setBase] = useState<string | null>(null);
+  // The list of public suffixes is as long as the rest of a dialog's code together, so it is loaded when it is needed.
+  useEffect(
+    () => void import('../../shared/own-domain.ts').then(({ ownDomainOf }) => setBase(ownDomainOf(host))),
+    [host],
+  );
+  const wide = choice.wide && base !== null;
   const choose = (next: Partial<typeof lastChoice>) => setChoice((lastChoice = { ...choice, ...next }));
   const close = () => dispatch({ ui: { clearData: null } });
   const clear = async () => {
     setRunning(true);
-    await ask('clear-site-data', { domain: choice.wide ? base : host, subdomains: choice.wide, types: choice.types });
+    setFailed(false);
+    const { types } = choice;
+    const answer = await ask(
+      'clear-site-data',
+      wide
+        ? { domain: base, subdomains: true, types, origins: visitedOrigins(base) }
+        : { domain: host, subdomains: false, types },
+    );
     setRunning(false);
-    close();
+    if (answer && !answer.ok && answer.reason === 'failed') setFailed(true);
+    else close();
   };
   const toggle = (type: string) =>
     choose({ types: Object.keys(TYPES).filter((id) => choice.types.includes(id) !== (id === type)) });
@@ -48,15 +64,17 @@ function ClearDataForm({ host }: { host: string }) {
         <fieldset className="checks">
           <legend>Scope</legend>
           <label>
-            <input type="radio" name="scope" checked={!choice.wide} onChange={() => choose({ wide: false })} />
+            <input type="radio" name="scope" checked={!wide} onChange={() => choose({ wide: false })} />
             <b className="cut">{host}</b>
             <span>this exact site</span>
           </label>
-          <label>
-            <input type="radio" name="scope" checked={choice.wide} onChange={() => choose({ wide: true })} />
-            <b className="cut">*.{base}</b>
-            <span>this domain & all subdomains</span>
-          </label>
+          {base !== null && (
+            <label>
+              <input type="radio" name="scope" checked={wide} onChange={() => choose({ wide: true })} />
+              <b className="cut">*.{base}</b>
+              <span>this domain & all subdomains</span>
+            </label>
+          )}
         </fieldset>
         <fieldset className="checks">
           <legend>Data to clear</legend>
@@ -67,6 +85,7 @@ function ClearDataForm({ host }: { host: string }) {
             </label>
           ))}
         </fieldset>
+        {failed && <p role="alert">Not everything could be cleared. Try again.</p>}
         <div className="form-actions">
           <button type="button" className="button" onClick={close}>
             Cancel
@@ -78,4 +97,13 @@ function ClearDataForm({ host }: { host: string }) {
       </form>
     </Dialog>
   );
+}
+
+function visitedOrigins(domain: string): string[] {
+  const origins = browsingHistory()
+    .read()
+    .history.map(({ url }) => URL.parse(url))
+    .filter((url) => url !== null && `.${url.hostname}`.endsWith(`.${domain}`))
+    .map((url) => url!.origin);
+  return [...new Set(origins)];
 }

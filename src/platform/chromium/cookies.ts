@@ -2,6 +2,7 @@
  * The cookies of one partition. The engine hands them out only through a live page in it, and tells nobody when one
  * changes: the service's own are compared whenever a page may have changed them.
  */
+import { isDeepStrictEqual } from 'node:util';
 import { Emitter } from '../events.ts';
 import type { Cookie, Cookies, CookieToSet } from '../session.ts';
 import type { Fields } from './connection.ts';
@@ -61,20 +62,39 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
 
   async set(cookie: CookieToSet): Promise<void> {
     const params = toEngine(cookie);
-    await this.#change(
-      { method: 'Network.setCookie', params },
-      { ...fromEngine({ ...params, domain: cookie.domain ?? new URL(cookie.url).hostname, path: params.path ?? '/' }) },
-    );
+    await this.#change([{ method: 'Network.setCookie', params }], {
+      ...fromEngine({ ...params, domain: cookie.domain ?? new URL(cookie.url).hostname, path: params.path ?? '/' }),
+    });
   }
 
   async remove(url: string, name: string): Promise<void> {
-    await this.#change({ method: 'Network.deleteCookies', params: { url, name } }, null, name);
+    // Given an address, the engine skips cookies that were set with a domain.
+    const changes = domainsSentTo(new URL(url).hostname).map(
+      (domain): Pending => ({ method: 'Network.deleteCookies', params: { name, domain } }),
+    );
+    await this.#change(changes, null, name);
   }
 
-  async #change(change: Pending, cookie: Cookie | null, name = cookie?.name): Promise<void> {
+  async clear(fits: (cookie: Cookie) => boolean): Promise<void> {
+    const work = async (command: CookieCommand) => {
+      const { cookies } = await command('Network.getAllCookies');
+      const doomed = cookies.filter((cookie: Cookie) => !isMark(cookie) && fits(fromEngine(cookie)));
+      await Promise.all(
+        doomed.map(({ name, domain, path, partitionKey }: Fields) =>
+          command('Network.deleteCookies', { name, domain, path, partitionKey }),
+        ),
+      );
+      await this.#read(command);
+    };
+    const live = this.#source.live();
+    if (live) await work(live);
+    else if (this.#source.hasStorage()) await this.#source.borrow(work);
+  }
+
+  async #change(changes: Pending[], cookie: Cookie | null, name = cookie?.name): Promise<void> {
     const apply = async (command: CookieCommand) => {
-      const { success = true } = await command(change.method, change.params);
-      if (!success) throw new Error(`The engine refused the cookie "${name}".`);
+      const answers = await Promise.all(changes.map(({ method, params }) => command(method, params)));
+      if (answers.some(({ success = true }) => !success)) throw new Error(`The engine refused the cookie "${name}".`);
       await this.#read(command);
     };
     const live = this.#source.live();
@@ -86,7 +106,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     const others = entry.cookies.filter((one) => one.name !== name);
     mirror.write(partition, {
       cookies: cookie && watched.names.includes(cookie.name) ? [...others, cookie] : others,
-      pending: [...entry.pending, change],
+      pending: [...entry.pending.filter((one) => !changes.some((next) => isDeepStrictEqual(one, next))), ...changes],
     });
     this.#compare(mirror.read(partition)!.cookies);
   }
@@ -162,6 +182,13 @@ const byKey = (cookies: Cookie[]) =>
 function belongsTo(cookieDomain: string, domain: string): boolean {
   const own = cookieDomain.replace(/^\./, '');
   return own === domain || own.endsWith(`.${domain}`);
+}
+
+/** The domains of all cookies that a host can be sent. */
+function domainsSentTo(host: string): string[] {
+  const domains = [host];
+  for (let rest = host; rest; rest = rest.split('.').slice(1).join('.')) domains.push(`.${rest}`);
+  return domains;
 }
 
 const SAME_SITE = { None: 'no_restriction', Lax: 'lax', Strict: 'strict' } as const;

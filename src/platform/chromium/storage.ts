@@ -8,7 +8,7 @@ type Options = NonNullable<Parameters<Session['clearStorage']>[0]>;
 const TYPES: Record<StorageKind, string> = {
   cache: 'cache_storage',
   localStorage: 'local_storage',
-  indexedDB: 'indexeddb',
+  indexedDB: 'indexeddb,file_systems,storage_buckets', // the other places where a site keeps much
   serviceWorkers: 'service_workers',
 };
 
@@ -16,6 +16,7 @@ export async function clearPartition(command: Command, { origins, cookies, cache
   if (origins) {
     const storageTypes = kinds ? kinds.map((kind) => TYPES[kind]).join(',') : 'all';
     for (const origin of origins) await command('Storage.clearDataForOrigin', { origin, storageTypes });
+    if (!kinds || kinds.includes('cache')) await command('Network.clearBrowserCache');
     return;
   }
   const everything = !cookies && !cache && !kinds;

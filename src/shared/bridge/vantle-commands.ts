@@ -211,6 +211,8 @@ export const VANTLE_COMMANDS = {
         domain: string;
         subdomains: boolean;
         types: string[];
+        /** Visited origins, since the engine cannot tell which subdomains have stored something. */
+        origins?: string[];
       }) => (Done & { hosts: string[] }) | { ok: false; reason?: string }
     >(),
 

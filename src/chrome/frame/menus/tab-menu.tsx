@@ -139,7 +139,7 @@ export function tabMenuItems(state: ChromeState, { id: tabId, ...shown }: Chrome
         label: 'Clear site data…',
         icon: <Eraser />,
         ...on(({ dispatch }, { url }) => {
-          const host = URL.parse(url)?.hostname;
+          const host = URL.parse(url)?.host; // with its port, which makes another site
           if (host) dispatch({ ui: { clearData: { host } } });
         }),
       },

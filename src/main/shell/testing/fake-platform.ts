@@ -199,6 +199,9 @@ function fakeSession(partition: string): Session {
       const index = jar.findIndex((cookie) => matches(cookie, { url, name }));
       if (index >= 0) cookies.emit('changed', { cookie: jar.splice(index, 1)[0], removed: true, cause: 'explicit' });
     },
+    async clear(fits: (cookie: Cookie) => boolean) {
+      jar.splice(0, jar.length, ...jar.filter((cookie) => !fits(cookie)));
+    },
   });
   const unused = {
     onPermissionRequest() {},

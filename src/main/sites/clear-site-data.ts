@@ -1,0 +1,59 @@
+/** Deletes what one site has stored, after the user said so in a box that no page can answer. */
+import type { StorageKind } from '../../platform/index.ts';
+import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
+import { ownDomainOf } from '../../shared/own-domain.ts';
+import { ulog } from '../base/ulog.ts';
+import type { Sent } from '../shell/block.ts';
+import type { ShellWindowContext } from '../shell/context.ts';
+
+const STORAGE_KINDS: readonly StorageKind[] = ['cache', 'localStorage', 'indexedDB', 'serviceWorkers'];
+
+export async function clearSiteData(
+  { shell, confirmHere }: ShellWindowContext,
+  { domain, subdomains, types, origins: visited }: Sent<'clear-site-data'>,
+): Promise<CommandAnswer<'clear-site-data'>> {
+  const site = URL.parse(
+    `http://${String(domain ?? '')
+      .trim()
+      .replace(/^\*?\.?/, '')}`,
+  );
+  if (!site?.hostname) return { ok: false };
+  const { host: bare, hostname } = site;
+  const wide = subdomains === true && ownDomainOf(hostname) !== null;
+  if (!(await confirmHere('clear-site-data', wide ? `${bare} and all its subdomains` : bare))) {
+    ulog(
+      'chrome',
+      'clear-site-data declined at the native confirmation',
+      { event: 'vantle-destructive-declined', command: 'clear-site-data' },
+      'warn',
+    );
+    return { ok: false, reason: 'cancelled' };
+  }
+  const asked: unknown[] = Array.isArray(types) ? types : [];
+  const kinds = STORAGE_KINDS.filter((kind) => asked.includes(kind));
+  const session = shell.platform.sessions.default;
+  const within = (host: string) => host === hostname || (wide && host.endsWith(`.${hostname}`));
+  try {
+    // Cookies know no ports, storage does.
+    const hosts = new Set([bare]);
+    for (const cookie of await session.cookies.get({})) if (within(hostOf(cookie))) hosts.add(hostOf(cookie));
+    if (asked.includes('cookies'))
+      await session.cookies.clear((cookie) => within(hostOf(cookie)) || isSentTo(hostname, cookie.domain));
+    const origins = new Set([...hosts].flatMap((host) => [`https://${host}`, `http://${host}`]));
+    if (wide)
+      for (const address of Array.isArray(visited) ? visited : []) {
+        const url = URL.parse(String(address));
+        if (url && /^https?:$/.test(url.protocol) && within(url.hostname)) origins.add(url.origin);
+      }
+    if (kinds.length > 0) await session.clearStorage({ origins: [...origins], kinds });
+    return { ok: true, hosts: [...hosts] };
+  } catch (error) {
+    ulog('chrome', '[clear-site-data] clearData failed', { error: String(error) }, 'warn');
+    return { ok: false, reason: 'failed' };
+  }
+}
+
+const hostOf = ({ domain }: { domain: string }): string => domain.replace(/^\./, '').toLowerCase();
+
+/** A cookie of the domain above signs the user in to the site as well. */
+const isSentTo = (host: string, domain: string): boolean => domain.startsWith('.') && host.endsWith(domain);
