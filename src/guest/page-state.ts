@@ -1,16 +1,12 @@
 /** Title, icons and full screen of the page, as they change. */
 import { report } from './report.ts';
 
-declare global {
-  /** Host name of the Quibnet service, set before this script. */
-  var quibService: string;
-}
-
 /** Names and icons go into the tab's record and onto the disk, and a page may have some of megabytes. */
 const LONGEST_TITLE = 500;
 const LONGEST_ICON = 20_000;
 
-export function reportPageState(): void {
+/** `service` is the host name of the Quibnet service. */
+export function reportPageState(service: string): void {
   let title: string | null = null;
   let icons = '';
   const look = () => {
@@ -41,7 +37,7 @@ export function reportPageState(): void {
   early.observe(document, { childList: true, subtree: true });
   document.addEventListener('DOMContentLoaded', () => early.disconnect(), { once: true });
 
-  if (location.hostname === quibService || location.hostname.endsWith(`.${quibService}`)) reportRequests();
+  if (location.hostname === service || location.hostname.endsWith(`.${service}`)) reportRequests();
   document.addEventListener('fullscreenchange', () => report('quib:fullscreen', document.fullscreenElement !== null));
   addEventListener('beforeprint', () => report('quib:printing', true));
   addEventListener('afterprint', () => report('quib:printing', false));

@@ -1,4 +1,5 @@
 /** Pages: the chrome page of a window, the guests in it, their popups, small windows and hidden helper pages. */
+import type { PageScripts } from '../shared/page-scripts.ts';
 import type { Source, Unlisten } from './events.ts';
 import type { Picture } from './pictures.ts';
 import type { Session } from './session.ts';
@@ -127,6 +128,12 @@ export interface Contents extends Source<ContentsEvents> {
    * count as a click. Rejects, never hangs, when the page navigates or goes away (see `isPageGone`).
    */
   run(script: string, options?: { world?: number; gesture?: boolean }): Promise<unknown>;
+  /** The same for a script of `src/guest/scripts`. */
+  call<Name extends keyof PageScripts>(
+    name: Name,
+    given: Parameters<PageScripts[Name]>,
+    options?: { world?: number; gesture?: boolean },
+  ): Promise<Awaited<ReturnType<PageScripts[Name]>>>;
   /** Runs in every frame of every document from now on, before the page's own scripts. */
   addScript(script: string, options?: { world?: number }): Promise<Unlisten>;
   /** For the document at hand, or with `always` for those to come as well. */

@@ -6,6 +6,8 @@ import type { PageKey } from './page-key.ts';
 
 export const GUEST_PORT = 'quib:guests';
 export const GUEST_NAME = 'quib-guest:';
+/** The window around the chrome page may have changed. */
+export const WINDOW_CHANNEL = 'quib:window';
 
 /** `touched`: the user has clicked or typed in the document at hand. `posted`: it answers a form that was sent. */
 export type GuestState = {

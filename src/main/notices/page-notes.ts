@@ -15,14 +15,12 @@ export function pageNotes(shell: Shell): ShellPart {
   const shown = new Map<string, () => void>();
 
   const tell = (page: Contents, ...news: NoteNews) => {
-    const detail = JSON.stringify(JSON.stringify(news));
+    if (news[1] !== 'click') return page.send(NOTES, ...news);
     // A click on the notice is one for the page, which may open a window then.
-    void page
-      .run(`document.dispatchEvent(new CustomEvent(${JSON.stringify(`${NOTES} news`)}, { detail: ${detail} })); 0`, {
-        world: OWN_WORLD,
-        gesture: news[1] === 'click',
-      })
-      .catch(() => {}); // gone meanwhile
+    void page.run('0', { world: OWN_WORLD, gesture: true }).then(
+      () => page.send(NOTES, ...news),
+      () => {}, // gone meanwhile
+    );
   };
 
   const show = async (

@@ -3,6 +3,7 @@
  * since a page may claim anything: its start address and scope must lie on its own origin, and every text has a limit.
  */
 import { type Contents, OWN_WORLD, type Session } from '../../platform/index.ts';
+import type { ManifestFacts } from '../../shared/page-scripts.ts';
 
 export type ManifestIcon = { src: string; sizes: string; type: string; purpose: string };
 
@@ -23,14 +24,7 @@ export type NormalizedManifest = {
   shortcuts: { name: string; url: string; icon: string }[];
 };
 
-export type PageFacts = {
-  manifestUrl: string;
-  pageUrl: string;
-  pageTitle: string;
-  pageThemeColor: string;
-  appleTouchIconHref: string;
-  faviconHref: string;
-};
+export type PageFacts = Omit<ManifestFacts, 'manifest' | 'guessed'> & { pageUrl: string };
 
 const MAX_TEXT = 200;
 const MAX_ADDRESS = 4096;
@@ -45,11 +39,8 @@ export async function readWebManifest(page: Contents): Promise<NormalizedManifes
   const without = knownWithout.get(page.session) ?? new Set();
   knownWithout.set(page.session, without);
   try {
-    const answer = await page.run(`(${gather})(${!without.has(origin)})`, { world: OWN_WORLD });
-    const { manifest, guessed, ...facts } = JSON.parse(String(answer)) as PageFacts & {
-      manifest: unknown;
-      guessed: boolean;
-    };
+    const asked = await page.call('web-manifest', [!without.has(origin)], { world: OWN_WORLD });
+    const { manifest, guessed, ...facts } = asked;
     if (guessed && !manifest) without.add(origin);
     return normalizeManifest(manifest, { ...facts, pageUrl: address });
   } catch {
@@ -101,38 +92,6 @@ export function normalizeManifest(raw: unknown, page: PageFacts): NormalizedMani
 
 /** Sites without a manifest at the usual address are not asked for it at every load. */
 const knownWithout = new WeakMap<Session, Set<string>>();
-
-/** Runs in the page, so it may use nothing from outside of itself. */
-async function gather(guess: boolean): Promise<string> {
-  // biome-ignore lint/suspicious/noExplicitAny: page globals are unknown here
-  const { document, location, fetch } = globalThis as any;
-  const href = (selector: string) => document.querySelector(selector)?.href ?? '';
-  const read = async (address: string) => {
-    try {
-      const reply = await fetch(address, { credentials: 'include' });
-      const content = reply.ok ? await reply.text() : '';
-      return content.length <= 1_000_000 ? JSON.parse(content) : null;
-    } catch {
-      return null;
-    }
-  };
-  let manifestUrl = href('link[rel~="manifest"][href]');
-  let manifest = manifestUrl ? await read(manifestUrl) : null;
-  const guessed = !manifest && guess;
-  if (guessed) {
-    manifestUrl = new URL('/manifest.json', location.href).href;
-    manifest = await read(manifestUrl);
-  }
-  return JSON.stringify({
-    manifest,
-    guessed,
-    manifestUrl: manifest ? manifestUrl : '',
-    pageTitle: document.title,
-    pageThemeColor: document.querySelector('meta[name="theme-color"]')?.content ?? '',
-    appleTouchIconHref: href('link[rel~="apple-touch-icon"]'),
-    faviconHref: href('link[rel~="icon"]'),
-  });
-}
 
 /** The largest; one that is cut to a shape loses to a plain one of its size. */
 function bestIcon(icons: ManifestIcon[]): string {

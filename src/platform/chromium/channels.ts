@@ -1,6 +1,6 @@
+import type { PageMessage } from '../../shared/host-wire.ts';
 import type { Access, Channels, Sender } from '../channels.ts';
 import type { Unlisten } from '../events.ts';
-import type { PageMessage } from './host-script.ts';
 
 type Handler = { access: Access; answer: (sender: Sender, ...args: unknown[]) => unknown };
 

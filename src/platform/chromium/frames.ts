@@ -4,9 +4,9 @@
  * one of the document before or after.
  */
 import { setTimeout as delay } from 'node:timers/promises';
+import { BINDING, HOST_WORLD, type HostMessage, type PageMessage } from '../../shared/host-wire.ts';
 import { fromEngineAddress } from '../../shared/own-address.ts';
 import type { Connection, Fields } from './connection.ts';
-import { BINDING, HOST_WORLD, type HostMessage, type PageMessage } from './host-script.ts';
 
 export type FrameRecord = { id: string; url: string; origin: string; top: boolean };
 export type Receive = (message: PageMessage, frame: FrameRecord, reply: (ok: boolean, value: unknown) => void) => void;

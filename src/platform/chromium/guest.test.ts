@@ -41,7 +41,7 @@ function setUp(answers: Record<string, Answer> = {}) {
     enginePartition: 'persist:default',
   } as unknown as PartitionSession;
   const channels = new PageChannels();
-  const pages = new Pages(channels);
+  const pages = new Pages(channels, () => '');
   const guests = new Guests(pages, channels, async () => {});
   const owner = pages.create({ kind: 'chrome', session, window: null });
   owner.attach({ connection, sessionId: 'owner', targetId: 'owner' });

@@ -2,12 +2,12 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { GuestRequest } from '../../shared/guest-wire.ts';
 import { GUEST_NAME, GUEST_PORT } from '../../shared/guest-wire.ts';
+import { HOST_WORLD } from '../../shared/host-wire.ts';
 import { OWN_WORLD } from '../contents.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import { linkElement } from './element-link.ts';
 import { type Announced, type Arrival, Guest, type GuestHost } from './guest.ts';
-import { HOST_WORLD } from './host-script.ts';
 import type { Page } from './page.ts';
 import { findIn, stopFind } from './find.ts';
 import { type Pages, WITH_FRAMES } from './pages.ts';
@@ -19,12 +19,6 @@ const BLANK_MS = 300;
 /** How long a new page may take to its first document before we look for its name in the blank one. */
 const NAME_MS = 200;
 const RETRY_MS = 25;
-
-/**
- * Stands before our script in each document: no page finds the name that pairs it with its element, yet we still do when the
- * document went on before we were told it. The blank one before a page keeps it, for when we ask there.
- */
-export const HIDE_NAME = `if (location.href !== 'about:blank' && name.startsWith(${JSON.stringify(GUEST_NAME)})) { globalThis.quibName = name; name = ''; }`;
 
 export class Guests {
   readonly #pages: Pages;

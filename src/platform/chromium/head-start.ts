@@ -13,7 +13,7 @@ import { APP_PERMISSIONS } from './permissions.ts';
 export type HeadStartOptions = {
   /** The engine's profile lives in the folder "engine" below. */
   userData: string;
-  /** Where the build put the chrome page, "bridge-script.js" and "guest-script.js". */
+  /** Where the build put the chrome page, "bridge-script.js" and the scripts for pages. */
   dist: string;
   headless?: boolean;
   /** "MAP name address:port" rules, for test sites and the local service. */

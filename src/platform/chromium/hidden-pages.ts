@@ -35,9 +35,7 @@ export class HiddenPages {
       page.disposables.defer(
         () => void host.run(`document.querySelector('[data-hidden="${token}"]')?.remove()`).catch(() => {}),
       );
-      await host.run(
-        `(${embed})(${JSON.stringify({ token, partition: session.enginePartition, url: toEngineAddress(url) })})`,
-      );
+      await host.call('hidden-page', [{ token, partition: session.enginePartition, src: toEngineAddress(url) }]);
       return await arrived;
     } catch (error) {
       page.destroy(); // or it would count as a live page of its session for ever
@@ -59,18 +57,3 @@ export class HiddenPages {
     return keeper.window;
   }
 }
-
-// biome-ignore-start lint/suspicious/noExplicitAny: page globals are unknown here
-function embed({ token, partition, url }: { token: string; partition: string; url: string }): void {
-  const { document } = globalThis as any;
-  const element = document.createElement('controlledframe');
-  element.setAttribute('partition', partition);
-  element.setAttribute('name', token);
-  element.dataset.hidden = token;
-  element.inert = true;
-  element.style.cssText =
-    'position: fixed; left: 0; top: 0; width: 800px; height: 600px; visibility: hidden; z-index: -1';
-  document.documentElement.append(element);
-  element.src = url;
-}
-// biome-ignore-end lint/suspicious/noExplicitAny: see above

@@ -1,8 +1,8 @@
 /** The platform on the system's Chromium. `createPlatform` starts the engine and installs the chrome page where needed. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { startFirstPage } from '../../shared/first-page.ts';
 import { GUEST_NAME } from '../../shared/guest-wire.ts';
+import { HOST_WORLD } from '../../shared/host-wire.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import type { ChromeBoot } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
@@ -22,10 +22,9 @@ import type { Fields } from './connection.ts';
 import { Downloads } from './downloads.ts';
 import { EngineHost } from './engine-host.ts';
 import { hearFound } from './find.ts';
-import { Guests, HIDE_NAME } from './guests.ts';
+import { Guests } from './guests.ts';
 import { type HeadStart, type HeadStartOptions, SHELL_PAGE, startAhead } from './head-start.ts';
 import { HiddenPages } from './hidden-pages.ts';
-import { HOST_WORLD, hostScript } from './host-script.ts';
 import { preparePage } from './page-window.ts';
 import type { Page } from './page.ts';
 import { Pages } from './pages.ts';
@@ -33,11 +32,10 @@ import { turnBack } from './stray-pages.ts';
 import { ownPage } from './own-page.ts';
 import { EncodedPicture, enginePictures } from './pictures.ts';
 import { hearReports } from './reports.ts';
-import { NOTES_HOST_SCRIPT } from './page-notes.ts';
-import { servePermissionStates, STATE_HOST_SCRIPT } from './permission-state.ts';
-import { SHARE_HOST_SCRIPT, serveScreenShares } from './screen-share.ts';
+import { readPageScripts } from './page-scripts.ts';
+import { servePermissionStates } from './permissions.ts';
+import { serveScreenShares } from './screen-share.ts';
 import { type PartitionSession, PartitionSessions } from './session.ts';
-import { shellScript } from './shell-script.ts';
 import { prepareSmall } from './small-window.ts';
 import { EngineWindows, type Launch } from './windows.ts';
 
@@ -76,11 +74,14 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const profile = join(userData, 'engine');
   const ahead = options.ahead ?? (await startAhead(options));
   const channels = new PageChannels();
-  const pages = new Pages(channels);
+  const scriptText = readPageScripts(dist);
+  const door = `quib-${crypto.randomUUID()}`;
+  const pages = new Pages(channels, scriptText);
   const theme = () => options.theme?.() ?? 'light';
   const sessions = new PartitionSessions({
     profile,
     theme,
+    standIns: scriptText('stand-ins', door),
     mirror: new CookieMirror(join(profile, 'vantle-cookies'), options.secrets ?? (() => null)),
     reach: reachBy(hostRules),
     watched: { url: settings.serviceOrigin, names: [settings.authCookie, settings.ssoCookie] },
@@ -96,8 +97,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       }
     },
   });
-  const script = (name: string) => readFileSync(join(dist, name), 'utf8');
-  pages.guestScript = `${HIDE_NAME}\n${hostScript()}\nglobalThis.quibService = ${JSON.stringify(new URL(settings.serviceOrigin).hostname)};\n${script('guest-script.js')}\n${SHARE_HOST_SCRIPT}\n${STATE_HOST_SCRIPT}\n${NOTES_HOST_SCRIPT}`;
+  pages.guestScript = scriptText('every-page', { service: new URL(settings.serviceOrigin).hostname, door });
   serveScreenShares(channels);
   servePermissionStates(channels);
   const guests = new Guests(pages, channels, (page, x, y) => copyImage(page, runOnOwnPage, x, y));
@@ -171,26 +171,26 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       send('Page.addScriptToEvaluateOnNewDocument', {
         source: `if (top === globalThis) {
           Object.defineProperty(globalThis, 'vantleBoot', { value: ${JSON.stringify(boot)} });
-          ${start ? `(${startFirstPage})(${JSON.stringify(start)});` : ''}
+          ${start ? scriptText('first-page', start) : ''}
         }`,
       });
       // The engine puts a blank frame into each element that shows a page. Nothing of ours has to run there.
       const source = [
         'if (top === globalThis) {',
         pages.guestScript,
-        shellScript(),
-        script('bridge-script.js'),
+        scriptText('shell-window'),
+        readFileSync(join(dist, 'bridge-script.js'), 'utf8'),
         '}',
-      ].join('\n');
+      ].join(';\n');
       send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source });
     },
   });
   const windows = new EngineWindows(pages, channels, host.launch, {
     smallSession: sessions.default,
     prepareShell,
-    prepareSmall: (small) => prepareSmall(small, theme()),
+    prepareSmall: (small) => prepareSmall(small, theme(), scriptText),
     preparePage(page, frame) {
-      const { launch, token } = preparePage(page, frame.session.enginePartition, theme());
+      const { launch, token } = preparePage(page, frame.session.enginePartition, theme(), scriptText);
       return { launch, page: guests.expect(token, frame), wished: (...wish) => guests.wished(...wish) };
     },
   });

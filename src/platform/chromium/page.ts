@@ -1,6 +1,7 @@
 /** A page on the engine: its mirrored state, its events in their order, and what can be done with it. */
 import { STATUS_CODES } from 'node:http';
 import type { PageKey } from '../../shared/page-key.ts';
+import type { PageScripts } from '../../shared/page-scripts.ts';
 import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
 import type { Contents, ContentsEvents, ContentsKind, LoadFailure, OpenRequest, OpenVerdict } from '../contents.ts';
 import { OWN_WORLD, PageGone } from '../contents.ts';
@@ -17,6 +18,7 @@ import { Loads } from './loads.ts';
 import { PageLogins } from './logins.ts';
 import { PageLink, type Target } from './page-link.ts';
 import { PageProcess } from './page-process.ts';
+import type { ScriptText } from './page-scripts.ts';
 import { PassedKeys } from './passed-keys.ts';
 import { Scripts } from './scripts.ts';
 import type { PartitionSession } from './session.ts';
@@ -61,6 +63,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly disposables = new DisposableStack();
 
   readonly #channels: PageChannels;
+  readonly #scriptText: ScriptText;
   readonly #leaving = new Emitter<{ left: [] }>();
   readonly #link = new PageLink();
   #frames: Frames | null = null;
@@ -89,7 +92,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   #consoleOn = false;
   readonly #focusedFrames = new Set<string>();
 
-  constructor(options: PageOptions, channels: PageChannels) {
+  constructor(options: PageOptions, channels: PageChannels, scriptText: ScriptText) {
     super();
     this.id = options.id;
     this.kind = options.kind;
@@ -97,6 +100,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.window = options.window;
     this.opener = options.opener ?? null;
     this.#channels = channels;
+    this.#scriptText = scriptText;
     this.disposables.defer(() => {
       this.#link.end();
       this.leaveEngine();
@@ -413,6 +417,14 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (!this.#hasDocument && this.kind === 'chrome') await this.#firstDocument();
     if (this.#crashed) throw new PageGone('The page has crashed.');
     return this.#scripts.run(script, options);
+  }
+
+  call<Name extends keyof PageScripts>(
+    name: Name,
+    given: Parameters<PageScripts[Name]>,
+    options?: { world?: number; gesture?: boolean },
+  ): Promise<Awaited<ReturnType<PageScripts[Name]>>> {
+    return this.run(this.#scriptText(name, ...given), options) as ReturnType<typeof this.call<Name>>;
   }
 
   #firstDocument(): Promise<void> {

@@ -1,4 +1,5 @@
 /** All live pages by their number, and the engine's events led to the page they belong to. */
+import { HOST_WORLD } from '../../shared/host-wire.ts';
 import type { Contents, ContentsRegistry } from '../contents.ts';
 import { Emitter } from '../events.ts';
 import type { Session } from '../session.ts';
@@ -9,6 +10,7 @@ import { showRefusal } from './logins.ts';
 import { isOfPartition } from './partition-mark.ts';
 import { Page, type PageOptions } from './page.ts';
 import type { Target } from './page-link.ts';
+import type { ScriptText } from './page-scripts.ts';
 import type { PartitionSession } from './session.ts';
 
 /**
@@ -24,6 +26,7 @@ export const WITH_FRAMES = {
 
 export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }> implements ContentsRegistry {
   readonly #channels: PageChannels;
+  readonly #scriptText: ScriptText;
   readonly #pages = new Map<number, Page>();
   /** As long as the engine has them, which is a moment longer than they live for us. */
   readonly #byTarget = new Map<string, Page>();
@@ -34,8 +37,9 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
   guestScript = '';
   #lastId = 0;
 
-  constructor(channels: PageChannels) {
+  constructor(channels: PageChannels, scriptText: ScriptText) {
     super();
+    this.#scriptText = scriptText;
     this.#channels = channels;
   }
 
@@ -64,7 +68,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
   }
 
   create(options: Omit<PageOptions, 'id'>): Page {
-    const page = new Page({ ...options, id: ++this.#lastId }, this.#channels);
+    const page = new Page({ ...options, id: ++this.#lastId }, this.#channels, this.#scriptText);
     this.#pages.set(page.id, page);
     page.disposables.defer(() => this.#pages.delete(page.id));
     page.session.add(page);
@@ -140,7 +144,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     void connection.send('Page.enable', {}, sessionId);
     void connection.send(
       'Page.addScriptToEvaluateOnNewDocument',
-      { worldName: 'quib', runImmediately: true, source: this.guestScript },
+      { worldName: HOST_WORLD, runImmediately: true, source: this.guestScript },
       sessionId,
     );
     void connection.send('Target.setAutoAttach', WITH_FRAMES, sessionId);

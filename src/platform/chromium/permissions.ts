@@ -1,5 +1,7 @@
 /** Who answers when the pages of a session ask for what only the user may grant. Without an answer everything is refused. */
+import { PERMISSION_STATE } from '../../shared/page-questions.ts';
 import type { PermissionName, PermissionRequest } from '../session.ts';
+import type { PageChannels } from './channels.ts';
 import type { Page } from './page.ts';
 
 type Answer = (request: PermissionRequest) => Promise<boolean> | boolean;
@@ -34,6 +36,12 @@ export const APP_PERMISSIONS = [
   'clipboard-write',
   'window-management',
 ];
+
+export function servePermissionStates(channels: PageChannels): void {
+  channels.handle(PERMISSION_STATE, 'guest', ({ contents, frame }, name) =>
+    (contents as Page).session.permissions.isGranted(String(name), frame.origin),
+  );
+}
 
 export class SessionPermissions {
   answer: Answer | null = null;

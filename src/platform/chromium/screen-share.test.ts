@@ -7,9 +7,9 @@ import { serveScreenShares } from './screen-share.ts';
 test('a shared screen answers to the page that asked for it, and to no other', async () => {
   const channels = new PageChannels();
   serveScreenShares(channels);
-  const done: string[] = [];
+  const done: object[] = [];
   const host = {
-    run: async (script: string) => (script.startsWith('quibShares') ? void done.push(script) : { id: 1 }),
+    call: async (_name: string, [order]: [object]) => ('start' in order ? { id: 1 } : void done.push(order)),
   };
   const openPage = (id: string) => {
     const page = Object.assign(new Emitter<Record<string, unknown[]>>(), {
@@ -31,5 +31,5 @@ test('a shared screen answers to the page that asked for it, and to no other', a
   await owner.ask({ id: 1, answer: {} });
   owner.page.emit('committed', { mainFrame: true, sameDocument: false });
   await owner.ask({ id: 1, end: true }); // over already
-  expect(done).toEqual(['quibShares.get(1)?.connect({})', 'quibShares.get(1)?.end()']);
+  expect(done).toEqual([{ connect: 1, answer: {} }, { end: 1 }]);
 });

@@ -1,8 +1,8 @@
 /** Scripts and styles that we put into a page's main frame. Whoever waits for one is told when its document leaves. */
+import { HOST_WORLD } from '../../shared/host-wire.ts';
 import { OWN_WORLD, PageGone } from '../contents.ts';
 import type { Unlisten } from '../events.ts';
 import type { Fields } from './connection.ts';
-import { HOST_WORLD } from './host-script.ts';
 
 const worldName = (number: number): string => (number === OWN_WORLD ? HOST_WORLD : `quib-${number}`);
 

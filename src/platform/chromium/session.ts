@@ -8,12 +8,10 @@ import { type CookieCommand, type CookieSource, PartitionCookies } from './cooki
 import { SessionDownloads } from './downloads.ts';
 import { SessionLogins } from './logins.ts';
 import type { Page } from './page.ts';
-import { NOTES_PAGE_SCRIPT } from './page-notes.ts';
 import { hasPartitionFiles, removePartitionFiles } from './partition-files.ts';
-import { STATE_PAGE_SCRIPT } from './permission-state.ts';
 import { SessionPermissions } from './permissions.ts';
 import { SessionRequests } from './requests.ts';
-import { SHARE_PAGE_SCRIPT, SHARE_SOURCES, type ShareJudge } from './screen-share.ts';
+import { SHARE_SOURCES, type ShareJudge } from './screen-share.ts';
 import { clearPartition } from './storage.ts';
 
 /** The engine's name of the default identity's partition; without one its storage would not be kept. */
@@ -26,6 +24,8 @@ export type SessionParts = {
   watched: CookieSource['watched'];
   reach: Reach;
   theme: () => 'light' | 'dark';
+  /** Runs in every document before its own scripts, in its own world. */
+  standIns: string;
   canBorrow(): boolean;
   borrow<T>(session: PartitionSession, work: (command: CookieCommand) => Promise<T>): Promise<T>;
 };
@@ -46,13 +46,18 @@ export class PartitionSession implements api.Session {
   readonly #borrow: <T>(work: (command: CookieCommand) => Promise<T>) => Promise<T>;
   readonly #service: string;
   readonly #theme: SessionParts['theme'];
+  readonly #standIns: string;
   readonly #profile: string | undefined;
   /** In this run: the engine writes its files a while later. */
   #hadPages = false;
 
-  constructor(partition: string, { profile, mirror, watched, reach, theme, canBorrow, borrow }: SessionParts) {
+  constructor(
+    partition: string,
+    { profile, mirror, watched, reach, theme, standIns, canBorrow, borrow }: SessionParts,
+  ) {
     this.#profile = profile;
     this.#theme = theme;
+    this.#standIns = standIns;
     this.certificates = new SessionCertificates(reach);
     this.partition = partition;
     this.#service = new URL(watched.url).hostname;
@@ -78,8 +83,10 @@ export class PartitionSession implements api.Session {
 
   /** The part of it that each cross-site frame of a page needs as well. A blank page is not worth the time that scripts take. */
   framePreparations({ blank = false } = {}): { method: string; params: Fields }[] {
-    const source = `${SHARE_PAGE_SCRIPT}\n${NOTES_PAGE_SCRIPT}\n${STATE_PAGE_SCRIPT}`;
-    const script = { method: 'Page.addScriptToEvaluateOnNewDocument', params: { source, runImmediately: !blank } };
+    const script = {
+      method: 'Page.addScriptToEvaluateOnNewDocument',
+      params: { source: this.#standIns, runImmediately: !blank },
+    };
     return [
       this.#appearance(),
       script,

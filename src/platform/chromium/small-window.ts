@@ -1,22 +1,23 @@
 /** What small windows have beyond others: a title row, markup from the main process, messages to it, and a parent that waits. */
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
+import { HOST_WORLD } from '../../shared/host-wire.ts';
+import { SMALL_WINDOW } from '../../shared/page-scripts.ts';
 import type { Rect, SmallWindow, SmallWindowOptions, Window } from '../window.ts';
 import { BLANK_PAGE } from './app-server.ts';
 import type { PageChannels } from './channels.ts';
-import { HOST_WORLD, hostScript } from './host-script.ts';
+import type { ScriptText } from './page-scripts.ts';
 import type { EngineWindow, Launch } from './windows.ts';
-
-const CHANNEL = 'quib:small-window';
 
 /** The page comes with its content each time that it loads, since a reload cannot be prevented for certain. */
 export function prepareSmall(
   { title, body, style = '', script = '' }: SmallWindowOptions,
   theme: 'light' | 'dark',
+  scriptText: ScriptText,
 ): Launch {
-  const content = { title, body, style: `${fonts()}\n${baseStyle()}\n${style}`, theme, channel: CHANNEL };
-  // The script stands inside as a function of its own, so that the two names are all it sees of us.
-  const source = `${hostScript()}\n(${fillPage})(${JSON.stringify(content)}, (send, on) => {\n${script}\n});`;
+  const content = { title, body, style: `${fonts()}\n${baseStyle()}\n${style}`, theme };
+  // As a function of its own, so that the two names are all the script sees of us.
+  const source = `${scriptText('small-window', content)}((send, on) => {\n${script}\n});`;
   return {
     path: BLANK_PAGE,
     prepare(send) {
@@ -38,7 +39,7 @@ export function connectSmall(
   let early: [string, ...unknown[]][] | null = []; // said before the opener had a chance to listen
   // The sender is known from the engine: no other page, of the same origin or not, can speak for this window.
   const off = channels.listen(
-    CHANNEL,
+    SMALL_WINDOW,
     ({ contents, frame }) => contents === window.frame && frame.top,
     (_sender, channel, ...args) => {
       if (channel === 'close-window') return window.close();
@@ -58,7 +59,7 @@ export function connectSmall(
       early = null;
       return () => void listeners.delete(listener);
     },
-    send: (channel: string, ...args: unknown[]) => window.frame.send(CHANNEL, channel, ...args),
+    send: (channel: string, ...args: unknown[]) => window.frame.send(SMALL_WINDOW, channel, ...args),
   });
 }
 
@@ -112,53 +113,3 @@ function fonts(): string {
     .join('\n');
   return fontStyle;
 }
-
-type Content = { title: string; body: string; style: string; theme: string; channel: string };
-
-// biome-ignore-start lint/suspicious/noExplicitAny: page globals are unknown here
-function fillPage({ title, body, style, theme, channel }: Content, script: (send: any, on: any) => void): void {
-  const page = globalThis as any;
-  const { document, quibHost } = page;
-  const send = (name: string, ...args: unknown[]) => quibHost.send(channel, name, ...args);
-  const on = (name: string, listener: (...args: unknown[]) => void) =>
-    quibHost.on(channel, (called: string, ...args: unknown[]) => {
-      if (called === name) listener(...args);
-    });
-  document.addEventListener('DOMContentLoaded', () => {
-    const policy = page.trustedTypes.createPolicy('small-window', { createHTML: (text: string) => text });
-    const make = (tag: string, fields: object) => Object.assign(document.createElement(tag), fields);
-    document.title = title;
-    document.documentElement.lang = 'en';
-    document.documentElement.dataset.theme = theme;
-    document.head.append(
-      make('style', { textContent: style }),
-      make('meta', { name: 'theme-color', content: theme === 'dark' ? '#151318' : '#ffffff' }),
-    );
-    const close = make('button', {
-      id: 'close',
-      type: 'button',
-      tabIndex: -1,
-      ariaLabel: 'Close',
-      onclick: () => send('close-window'),
-    });
-    const row = make('header', {});
-    row.append(make('h1', { textContent: title }), close);
-    document.body.replaceChildren(row, make('main', { innerHTML: policy.createHTML(body) }));
-    script(send, on);
-  });
-  // The engine's own shortcuts have no place here; those of text fields do.
-  page.addEventListener('keydown', (event: any) => {
-    const editing =
-      (event.ctrlKey || event.metaKey) &&
-      !event.altKey &&
-      ['a', 'c', 'v', 'x', 'y', 'z', 'ArrowLeft', 'ArrowRight', 'Backspace', 'Delete', 'Home', 'End'].includes(
-        event.key,
-      );
-    if (event.ctrlKey && event.key === 'w') send('close-window');
-    if (/^F\d+$/.test(event.key) || ((event.ctrlKey || event.metaKey) && !editing)) event.preventDefault();
-  });
-  page.addEventListener('contextmenu', (event: any) => {
-    if (!event.target.matches?.('input, textarea')) event.preventDefault();
-  });
-}
-// biome-ignore-end lint/suspicious/noExplicitAny: see above

@@ -1,4 +1,6 @@
 /** Desktop windows: each is one page of the installed app, opened one after another. */
+import { WINDOW_CHANNEL } from '../../shared/guest-wire.ts';
+import { HOST_WORLD } from '../../shared/host-wire.ts';
 import { PageGone } from '../contents.ts';
 import { Emitter } from '../events.ts';
 import type { Session } from '../session.ts';
@@ -15,12 +17,10 @@ import type {
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import type { Guests } from './guests.ts';
-import { HOST_WORLD } from './host-script.ts';
 import type { Page } from './page.ts';
 import type { Target } from './page-link.ts';
 import type { PageWindowOptions } from './page-window.ts';
 import type { Pages } from './pages.ts';
-import { WINDOW_CHANNEL } from './shell-script.ts';
 import { connectSmall, placeOver } from './small-window.ts';
 
 const MOST_TRIES = 3;

@@ -57,6 +57,7 @@ export function fakePlatform(): FakePlatform {
         made.sent.push([channel, ...structuredClone(args)]);
       },
       run: () => new Promise(() => {}),
+      call: () => new Promise(() => {}),
       insertStyle: async () => () => {},
       setZoom() {},
       setOpenPolicy() {},

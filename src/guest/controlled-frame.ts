@@ -1,0 +1,17 @@
+/** The engine's element that shows a page within a page of ours. */
+export type ControlledFrame = HTMLElement & { src: string };
+export type NewWindowEvent = Event & {
+  window: { attach(element: HTMLElement): void; discard(): void };
+  targetUrl: string;
+  windowOpenDisposition: string;
+  initialWidth: number;
+  initialHeight: number;
+};
+
+/** Name and partition must stand before the first address. */
+export function makeControlledFrame(partition: string, name: string): ControlledFrame {
+  const element = document.createElement('controlledframe') as ControlledFrame;
+  element.setAttribute('partition', partition);
+  element.setAttribute('name', name);
+  return element;
+}

@@ -1,0 +1,38 @@
+/**
+ * Runs in every frame of every visited page, before the page's own scripts, in a world that the page cannot reach. The
+ * chrome page has it too, for its menus and for keeping keys from the engine; its shortcuts are its own business.
+ */
+import type { PageScripts } from '../../shared/page-scripts.ts';
+import { reportContextMenu } from '../context-menu.ts';
+import { keepDoor } from '../door.ts';
+import { startFind } from '../find.ts';
+import { hideName } from '../hidden-name.ts';
+import { installHost } from '../host.ts';
+import { reportInput } from '../input.ts';
+import { guardWork } from '../leave.ts';
+import { mayAsk } from '../may-ask.ts';
+import { keepOutside } from '../outside.ts';
+import { reportPageState, reportRefusal } from '../page-state.ts';
+import { styleScrollbars } from '../scrollbars.ts';
+import { suggestFromLists } from '../suggestions.ts';
+
+const run: PageScripts['every-page'] = ({ service, door }) => {
+  hideName();
+  installHost();
+  const inChromePage = location.protocol === 'isolated-app:';
+  reportInput({ shortcuts: !inChromePage });
+  reportContextMenu();
+  if (!inChromePage) {
+    styleScrollbars();
+    suggestFromLists();
+    startFind();
+    keepOutside();
+    keepDoor(door, mayAsk);
+  }
+  if (window.top !== window) reportRefusal();
+  if (window.top === window && !inChromePage) {
+    reportPageState(service);
+    guardWork();
+  }
+};
+export default run;

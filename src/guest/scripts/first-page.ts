@@ -1,0 +1,50 @@
+/** Makes the element of the page that a window shows first, before the window's own scripts have even arrived. */
+import type { PageScripts } from '../../shared/page-scripts.ts';
+import { type ControlledFrame, makeControlledFrame } from '../controlled-frame.ts';
+
+declare global {
+  /** The element and what has happened in it so far, for the window's own scripts to take over. */
+  var vantleFirst: { url: string; token: string; element: ControlledFrame; unheard: Event[] } | undefined;
+}
+
+const EVENTS = [
+  'loadabort',
+  'loadredirect',
+  'loadcommit',
+  'audiostatechanged',
+  'close',
+  'permissionrequest',
+  'dialog',
+  'newwindow',
+];
+
+const run: PageScripts['first-page'] = ({ url, src, token, partition }) => {
+  document.addEventListener(
+    'readystatechange',
+    () => {
+      const element = makeControlledFrame(partition, token);
+      const unheard: Event[] = [];
+      for (const name of EVENTS) {
+        element.addEventListener(name, (event) => {
+          if (!globalThis.vantleFirst) return;
+          event.preventDefault(); // the answer comes later
+          unheard.push(event);
+        });
+      }
+      const card = box('main', 'content-card', box('div', 'guests', box('div', 'guest-frame', element)));
+      card.dataset.tabHost = 'webview';
+      globalThis.vantleFirst = { url, token, element, unheard };
+      document.body.prepend(card);
+      element.src = src;
+    },
+    { once: true },
+  );
+};
+export default run;
+
+function box(tag: 'main' | 'div', className: string, child: HTMLElement): HTMLElement {
+  const element = document.createElement(tag);
+  element.className = className;
+  element.append(child);
+  return element;
+}

@@ -1,0 +1,14 @@
+/** Puts a page that nobody sees into a window of ours. */
+import type { PageScripts } from '../../shared/page-scripts.ts';
+import { makeControlledFrame } from '../controlled-frame.ts';
+
+const run: PageScripts['hidden-page'] = ({ token, partition, src }) => {
+  const element = makeControlledFrame(partition, token);
+  element.dataset.hidden = token;
+  element.inert = true;
+  element.style.cssText =
+    'position: fixed; left: 0; top: 0; width: 800px; height: 600px; visibility: hidden; z-index: -1';
+  document.documentElement.append(element);
+  element.src = src;
+};
+export default run;

@@ -1,0 +1,77 @@
+/** In a window's page: captures for the pages in it, and offers them the result over a connection that never leaves the machine. */
+import type { PageScripts, ScreenShare } from '../../shared/page-scripts.ts';
+import { allCandidates } from '../peers.ts';
+
+type Share = { end(): void; connect(answer: RTCSessionDescriptionInit): Promise<void> };
+type Place = { x: number; y: number };
+type Cropped = MediaStreamTrack & { cropTo(target: unknown): Promise<void> };
+
+declare global {
+  var quibShares: Map<number, Share> | undefined;
+  var quibLastShare: number | undefined;
+  var CropTarget: { fromElement(element: Element): Promise<unknown> };
+}
+
+/** In a window with a title row of the engine's, the page's own border. */
+const EDGE = 5;
+const REDRAW_MS = 100;
+
+const run: PageScripts['screen-shares'] = async (order) => {
+  if ('start' in order) return start(order.start.place, order.start.audio);
+  const share = globalThis.quibShares?.get('end' in order ? order.end : order.connect);
+  if ('end' in order) share?.end();
+  else await share?.connect(order.answer as RTCSessionDescriptionInit);
+  return null;
+};
+export default run;
+
+async function start(place: Place | null, audio: boolean): Promise<ScreenShare> {
+  const shares = (globalThis.quibShares ??= new Map());
+  const stream = await navigator.mediaDevices.getDisplayMedia({
+    video: true,
+    audio,
+    ...(place && { preferCurrentTab: true, selfBrowserSurface: 'include' }),
+  });
+  const shown = place && (await cropTo(stream, place));
+  const peer = new RTCPeerConnection();
+  for (const track of stream.getTracks()) peer.addTrack(track, stream);
+  const id = (globalThis.quibLastShare = (globalThis.quibLastShare ?? 0) + 1);
+  const end = () => {
+    shares.delete(id);
+    peer.close();
+    for (const track of stream.getTracks()) track.stop();
+  };
+  shares.set(id, { end, connect: (answer: RTCSessionDescriptionInit) => peer.setRemoteDescription(answer) });
+  peer.onconnectionstatechange = () => {
+    if (peer.connectionState === 'failed') end();
+  };
+  if (shown) void drawUntilSent(shown, peer, () => !shares.has(id));
+  for (const track of stream.getTracks()) track.onended = end; // stopped in the engine's own bar
+  await peer.setLocalDescription();
+  await allCandidates(peer);
+  return { id, offer: peer.localDescription!.toJSON() };
+}
+
+/** Of this window only the page that asked is shown. */
+async function cropTo(stream: MediaStream, { x, y }: Place): Promise<HTMLElement> {
+  const shown = document
+    .elementsFromPoint(x - screenX + EDGE, y - screenY + EDGE)
+    .find((one) => one.localName === 'controlledframe');
+  if (!shown) {
+    for (const track of stream.getTracks()) track.stop();
+    throw new Error('The tab is not in sight.');
+  }
+  await (stream.getVideoTracks()[0] as Cropped).cropTo(await CropTarget.fromElement(shown));
+  return shown as HTMLElement;
+}
+
+/**
+ * Chromium 156 captures a page only when something in it changes. The one picture of a page at rest is taken before the other side
+ * can receive it, which then waits for ever; so it is drawn again, unseen, until a picture has been sent.
+ */
+async function drawUntilSent(shown: HTMLElement, peer: RTCPeerConnection, isOver: () => boolean): Promise<void> {
+  const isSent =
+    isOver() || [...(await peer.getStats()).values()].some((one) => one.type === 'outbound-rtp' && one.framesSent > 0);
+  shown.style.opacity = isSent || shown.style.opacity ? '' : '0.999';
+  if (!isSent) setTimeout(drawUntilSent, REDRAW_MS, shown, peer, isOver);
+}

@@ -1,0 +1,76 @@
+/**
+ * Runs beside `quibHost` in the document of a shell window: hands the guest elements a port of their own to the main process,
+ * and says when the window around the page may have changed, which the engine does not.
+ */
+import { GUEST_PORT, WINDOW_CHANNEL } from '../../shared/guest-wire.ts';
+import type { PageScripts } from '../../shared/page-scripts.ts';
+import '../../shared/quib-host.ts';
+
+const LOOKS = 20;
+const LOOK_MS = 500;
+
+const run: PageScripts['shell-window'] = () => {
+  lendPort();
+  watchWindow();
+  addEventListener('load', paintEdge);
+};
+export default run;
+
+function lendPort(): void {
+  const take = (event: MessageEvent) => {
+    const port = event.ports[0];
+    if (event.source !== window || event.data !== GUEST_PORT || !port) return;
+    event.stopImmediatePropagation();
+    removeEventListener('message', take, true);
+    port.onmessage = (message) => quibHost.send(GUEST_PORT, ...message.data);
+    quibHost.on(GUEST_PORT, (...message) => port.postMessage(message));
+  };
+  addEventListener('message', take, true);
+}
+
+/**
+ * Nothing announces that a window was moved. Whoever moves it has the pointer on its title row or beside it, so that is when to
+ * look, and for a while after; a window that is left alone costs nothing.
+ */
+function watchWindow(): void {
+  const tell = () => quibHost.send(WINDOW_CHANNEL);
+  addEventListener('resize', tell);
+  document.addEventListener('visibilitychange', tell);
+  let place = '';
+  let looks = 0;
+  const look = () => {
+    const now = `${screenX},${screenY}`;
+    if (now !== place) {
+      place = now;
+      looks = LOOKS;
+      tell();
+    }
+    if (--looks > 0) setTimeout(look, LOOK_MS);
+  };
+  const watch = () => {
+    if (looks <= 0) setTimeout(look, LOOK_MS);
+    looks = LOOKS;
+  };
+  watch();
+  for (const name of ['focus', 'blur', 'mouseover', 'mouseout']) {
+    addEventListener(
+      name,
+      (event) => {
+        if (!(event as MouseEvent).relatedTarget) watch();
+      },
+      { passive: true },
+    );
+  }
+}
+
+/** The engine draws the window's edge in the colour that the document names. */
+function paintEdge(): void {
+  const edge = document.createElement('meta');
+  edge.name = 'theme-color';
+  document.head.append(edge);
+  const paint = () => {
+    edge.content = getComputedStyle(document.documentElement).getPropertyValue('--bg');
+  };
+  paint();
+  new MutationObserver(paint).observe(document.documentElement, { attributes: true, attributeFilter: ['data-theme'] });
+}

@@ -1,0 +1,54 @@
+/** Fills a small window: title row, what the main process wrote, and the way to it. */
+import { type PageScripts, SMALL_WINDOW, type SmallWindowScript } from '../../shared/page-scripts.ts';
+import { installHost } from '../host.ts';
+
+/** The engine's own shortcuts have no place here; those of text fields do. */
+const EDITS = ['a', 'c', 'v', 'x', 'y', 'z', 'ArrowLeft', 'ArrowRight', 'Backspace', 'Delete', 'Home', 'End'];
+
+const run: PageScripts['small-window'] = ({ title, body, style, theme }) => {
+  installHost();
+  const send: Parameters<SmallWindowScript>[0] = (channel, ...args) => quibHost.send(SMALL_WINDOW, channel, ...args);
+  const on: Parameters<SmallWindowScript>[1] = (channel, listener) =>
+    void quibHost.on(SMALL_WINDOW, (called, ...args) => {
+      if (called === channel) listener(...args);
+    });
+  addEventListener('keydown', (event) => {
+    const control = event.ctrlKey || event.metaKey;
+    const isEdit = control && !event.altKey && EDITS.includes(event.key);
+    if (event.ctrlKey && event.key === 'w') send('close-window');
+    if (/^F\d+$/.test(event.key) || (control && !isEdit)) event.preventDefault();
+  });
+  addEventListener('contextmenu', (event) => {
+    if (!(event.target as Element).matches?.('input, textarea')) event.preventDefault();
+  });
+
+  const fill = () => {
+    const policy = trustedTypes.createPolicy('small-window', { createHTML: (text) => text });
+    document.title = title;
+    document.documentElement.lang = 'en';
+    document.documentElement.dataset.theme = theme;
+    document.head.append(
+      make('style', { textContent: style }),
+      make('meta', { name: 'theme-color', content: theme === 'dark' ? '#151318' : '#ffffff' }),
+    );
+    const close = make('button', { id: 'close', type: 'button', tabIndex: -1, ariaLabel: 'Close' });
+    close.onclick = () => send('close-window');
+    const row = make('header', {});
+    row.append(make('h1', { textContent: title }), close);
+    document.body.replaceChildren(row, make('main', { innerHTML: policy.createHTML(body) }));
+  };
+  return (script) =>
+    document.addEventListener('DOMContentLoaded', () => {
+      fill();
+      script(send, on);
+    });
+};
+export default run;
+
+/** Missing in the compiler's list. */
+declare const trustedTypes: {
+  createPolicy(name: string, rules: { createHTML(text: string): string }): { createHTML(text: string): string };
+};
+
+const make = <Tag extends keyof HTMLElementTagNameMap>(tag: Tag, fields: Partial<HTMLElementTagNameMap[Tag]>) =>
+  Object.assign(document.createElement(tag), fields);

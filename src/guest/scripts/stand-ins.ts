@@ -1,0 +1,14 @@
+/** What stands in, in a page's own world, for functions that the engine refuses to every embedded page. */
+import type { PageScripts } from '../../shared/page-scripts.ts';
+import { throughDoor } from '../door.ts';
+import { offerNotices } from '../stand-ins/notices.ts';
+import { tellGranted } from '../stand-ins/permission-state.ts';
+import { offerSharing } from '../stand-ins/screen-share.ts';
+
+const run: PageScripts['stand-ins'] = (door) => {
+  const host = throughDoor(door);
+  offerSharing(host);
+  offerNotices(host);
+  tellGranted(host);
+};
+export default run;

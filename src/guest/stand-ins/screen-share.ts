@@ -1,0 +1,46 @@
+/** Screen sharing. The window's own page captures, and this takes what it sends. */
+import type { QuibHost } from '../../shared/quib-host.ts';
+import { SHARE_SCREEN, type ShareWish } from '../../shared/page-questions.ts';
+import type { ScreenShare } from '../../shared/page-scripts.ts';
+import { allCandidates } from '../peers.ts';
+
+export function offerSharing(host: QuibHost): void {
+  if (!globalThis.MediaDevices) return;
+  const ask = (wish: ShareWish) => host.invoke(SHARE_SCREEN, wish).catch(() => null);
+  MediaDevices.prototype.getDisplayMedia = async function getDisplayMedia(options = {}) {
+    if (!navigator.userActivation.isActive)
+      throw new DOMException('A share must follow a click or a key press', 'InvalidStateError');
+    const share = (await ask({
+      start: { video: options.video !== false, audio: Boolean(options.audio) },
+    })) as ScreenShare | null;
+    if (!share) throw new DOMException('Permission denied', 'NotAllowedError');
+    const peer = new RTCPeerConnection();
+    const arrived = new Promise<MediaStream>((resolve) => {
+      peer.ontrack = ({ streams }) => resolve(streams[0]!);
+    });
+    await peer.setRemoteDescription(share.offer as RTCSessionDescriptionInit);
+    await peer.setLocalDescription();
+    await allCandidates(peer);
+    await ask({ id: share.id, answer: peer.localDescription!.toJSON() });
+    const stream = await arrived;
+    await new Promise<void>((resolve, reject) => {
+      const look = () => {
+        if (peer.connectionState === 'connected') resolve();
+        if (peer.connectionState === 'failed')
+          reject(new DOMException('The share could not be started', 'NotReadableError'));
+      };
+      peer.onconnectionstatechange = look;
+      look();
+    });
+    for (const track of stream.getTracks()) {
+      const stop = track.stop.bind(track);
+      track.stop = () => {
+        stop();
+        if (stream.getTracks().some((one) => one.readyState === 'live')) return;
+        peer.close();
+        void ask({ id: share.id, end: true });
+      };
+    }
+    return stream;
+  };
+}

@@ -1,0 +1,55 @@
+/**
+ * The scripts of ours that run in pages. Each name is a file in `src/guest/scripts`, written with the page's own globals and
+ * built into a bundle of its own. Here stands what it is handed and what it answers, which both travel as JSON.
+ */
+export interface PageScripts {
+  // In visited pages
+  /**
+   * Before their first script, in the world that only our scripts share. The chrome page has it too. `service` is the host name of
+   * the Quibnet service; `door` the secret name by which our scripts in other worlds reach this one.
+   */
+  'every-page': (facts: { service: string; door: string }) => void;
+  /** Before their first script, in their own world: what the engine refuses to embedded pages. */
+  'stand-ins': (door: string) => void;
+  /** `guess`: look for a manifest at the usual address as well. */
+  'web-manifest': (guess: boolean) => Promise<ManifestFacts>;
+
+  // In windows of ours
+  'shell-window': () => void;
+  'first-page': (page: EmbeddedPage & { url: string }) => void;
+  'hidden-page': (page: EmbeddedPage) => void;
+  'screen-shares': (order: ShareOrder) => Promise<ScreenShare | null>;
+  /** Answers what takes the script that the window was opened with. */
+  'small-window': (content: SmallWindowContent) => (script: SmallWindowScript) => void;
+  'page-window': (page: EmbeddedPage) => void;
+  /** Beside it, in the world that can talk to the main process. */
+  'page-window-wishes': () => void;
+}
+
+/** What a page says of itself as an app. `manifest` is whatever its server sent. */
+export type ManifestFacts = {
+  manifest: unknown;
+  guessed: boolean;
+  manifestUrl: string;
+  pageTitle: string;
+  pageThemeColor: string;
+  appleTouchIconHref: string;
+  faviconHref: string;
+};
+
+/** An element to be made for a page. `token` is the name that pairs the two; `src` is the address as the engine wants it. */
+export type EmbeddedPage = { token: string; partition: string; src: string };
+
+/** `place`: the page that is shown lies there on the screen; without one the user chooses a screen or window. */
+export type ShareOrder =
+  | { start: { place: { x: number; y: number } | null; audio: boolean } }
+  | { connect: number; answer: unknown }
+  | { end: number };
+export type ScreenShare = { id: number; offer: unknown };
+
+export const SMALL_WINDOW = 'quib:small-window';
+export type SmallWindowContent = { title: string; body: string; style: string; theme: 'light' | 'dark' };
+export type SmallWindowScript = (
+  send: (channel: string, ...args: unknown[]) => void,
+  on: (channel: string, listener: (...args: unknown[]) => void) => void,
+) => void;
