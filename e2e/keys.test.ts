@@ -43,3 +43,35 @@ test('who presses a tab goes on typing in its page, from the first letter', asyn
     await expect.poll(async () => [...(await city(page))].sort().join('')).toBe([...before, ...'Oslo'].sort().join(''));
   }
 });
+
+test('who types on after Escape or Ctrl+T loses no letter, and none of them is a command of the page left behind', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/form?title=One'] });
+  const frame = await app.window();
+  const page = await app.tab('One');
+  await frame.until("document.querySelector('.tab')");
+  await page.run(
+    "document.forms[0].city.focus(); heard = ''; addEventListener('keydown', ({ key }) => { heard += key; }, true); 0",
+  );
+  const type = async (text: string) => {
+    for (const letter of text) {
+      await frame.type(letter);
+      await new Promise((resolve) => setTimeout(resolve, 40)); // as fast as people are
+    }
+  };
+  for (let round = 1; round <= 3; round++) {
+    await frame.press('Control+l');
+    await frame.until("document.activeElement.matches('.cmdk input')");
+    await frame.press('Escape');
+    await type('Reykjavik ');
+    await expect.poll(() => page.run('document.forms[0].city.value')).toBe('Reykjavik '.repeat(round));
+  }
+  await page.run("heard = ''; 0");
+  await frame.press('Control+t');
+  await type('hello there');
+  const home = await app.tab('quibnet.test/home');
+  const typed = async () =>
+    (await frame.run<string>("document.querySelector('.cmdk input')?.value ?? ''")) +
+    (await home.run<string>("document.querySelector('input').value"));
+  await expect.poll(typed).toBe('hello there');
+  expect(await page.run('heard')).not.toMatch(/[a-z]/);
+});

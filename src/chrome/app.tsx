@@ -6,6 +6,7 @@ import { useCommand } from './commands/index.ts';
 import { ContentHost } from './content/content-host.tsx';
 import { pdfResponses } from './content/pdf.ts';
 import { FrameLayers } from './frame/layers.tsx';
+import { typeAhead } from './frame/palette/typed-ahead.ts';
 import { Sidebar } from './frame/sidebar.tsx';
 import { whenFilled } from './state/first-state.ts';
 import { InspectSource } from './state/inspect-source.ts';
@@ -80,8 +81,11 @@ function Keys() {
         if (touched) navRef.current?.noteTouched();
         if (command !== 'stop' || !escapeDialog()) run(command);
       }),
-      vantle.onTyped?.(({ key }) => {
-        if (!getState().ui.cmdk) navRef.current?.takeBack(key);
+      vantle.onTyped?.((typed) => {
+        if (getState().ui.cmdk || navRef.current?.takeBack(typed) !== false) return;
+        if (!/^\S$/u.test(typed.key.text ?? '')) return;
+        typeAhead(typed);
+        run('focus-omni');
       }),
     ];
     return () => {

@@ -1,8 +1,9 @@
 /** What the user presses. Only events that the engine vouches for count; the browser's shortcuts never reach the page. */
-import { habitualCommand, keyToCommand } from '../shared/keys.ts';
+import { type ChromeCommand, habitualCommand, keyToCommand } from '../shared/keys.ts';
 import { passedOn } from '../shared/page-key.ts';
 import type { FoundLink } from '../shared/guest-reports.ts';
 import { report } from './report.ts';
+import { noteTyped } from './typed-order.ts';
 
 /** Keys with Ctrl that would make the engine's own window do something. The page may still use them. */
 const ENGINE_KEYS = new Set([
@@ -61,7 +62,16 @@ const ENGINE_PLAIN_KEYS = new Set([
 const CONTROLS =
   'button, input, select, textarea, summary, label, [role=button], [role=menuitem], [role=tab], [role=checkbox], [role=switch], [role=link], [contenteditable]';
 
-/** Longer than the address field is open without the keyboard, even on a busy machine. */
+/** After these the user means another place than this page. */
+const TAKES_KEYBOARD = new Set<ChromeCommand>([
+  'command-palette',
+  'focus-omni',
+  'new-tab',
+  'reopen-closed-tab',
+  'next-tab',
+  'prev-tab',
+]);
+/** Longer than that is without the keyboard, even on a busy machine. */
 const TYPES_AHEAD_MS = 5000;
 
 /** Pixels that one notch of a wheel scrolls at least; touchpads send many small ones. */
@@ -70,8 +80,8 @@ const WHEEL_NOTCH = 50;
 export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
   const first = { capture: true, passive: false } as const;
   /**
-   * The address field was asked for. What is typed may still arrive here until it has the keyboard, and once more when the engine
-   * moves that back and forth. Once the field is closed we are told, and what came too late is sent back to us.
+   * The address field or another tab was asked for. What is typed may still arrive here until that has the keyboard, and once more
+   * when the engine moves it back and forth. Once it is this page's turn again we are told, and what came too late is sent back.
    */
   let asked = 0;
   const time = (event: Event) => performance.timeOrigin + event.timeStamp;
@@ -90,7 +100,7 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
         event.preventDefault();
         event.stopImmediatePropagation();
         report('quib:shortcut', command);
-        asked = command === 'command-palette' || command === 'focus-omni' ? time(event) : 0;
+        asked = TAKES_KEYBOARD.has(command) ? time(event) : 0;
         return;
       }
       const typed = time(event) < asked + TYPES_AHEAD_MS ? passedOn(event) : null;
@@ -100,6 +110,7 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
         report('quib:typed', { key: typed, time: time(event) });
         return;
       }
+      noteTyped(event);
       const presses = key === 'Enter' || key === ' ';
       report('quib:input', 'keyDown', {
         key: { key, meta, control, shift, alt, repeat },
@@ -116,6 +127,7 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
         : null;
     if (habit) {
       if (habit !== 'stop') event.preventDefault(); // Escape also closes what the page has open
+      if (TAKES_KEYBOARD.has(habit)) asked = time(event);
       report('quib:shortcut', habit);
     }
     const key = event.key.toLowerCase();

@@ -2,7 +2,7 @@
  * What a guest element in the chrome page and the main process tell each other, over a port that only they share. The
  * token is the element's name; the engine hands it to the new page, which pairs the two.
  */
-import type { PageKey } from './page-key.ts';
+import type { TimedKey } from './page-key.ts';
 
 export const GUEST_PORT = 'quib:guests';
 export const GUEST_NAME = 'quib-guest:';
@@ -29,7 +29,7 @@ export type GuestRequest =
   | ['answer', string, number, unknown]
   | ['edit', string, 'cut' | 'copy' | 'paste']
   /** It came to the frame, but was meant for the page. */
-  | ['key', string, PageKey]
+  | ['key', string, TimedKey]
   /** What the user types from then on is for the page, not for the address field. */
   | ['keep-keys', string, time: number]
   | ['copy-image', string, number, number]

@@ -2,7 +2,7 @@
 import { isForPages } from '../../shared/contact-address.ts';
 import { LEAVE_QUESTION } from '../../shared/guest-reports.ts';
 import { GUEST_NAME, GUEST_PORT, type GuestNews, type GuestRequest, type GuestState } from '../../shared/guest-wire.ts';
-import type { PageKey } from '../../shared/page-key.ts';
+import type { TimedKey } from '../../shared/page-key.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import type { ChromeBoot } from '../../shared/records.ts';
 import { askOverPage, askToLeave } from './page-dialog.ts';
@@ -267,7 +267,7 @@ class Guest implements GuestView {
   setMuted(muted: boolean): void {
     this.element.setAudioMuted?.(muted);
   }
-  press(key: PageKey): void {
+  press(key: TimedKey): void {
     this.#ask(['key', this.token, key]);
   }
   keepKeys(): void {

@@ -359,9 +359,11 @@ export class GuestHost {
         return page.press(event) ? 'taken' : null;
       },
       takeBack: (key) => {
-        const view = active()?.view;
-        view?.keepKeys();
-        view?.press(key);
+        const page = active();
+        if (page && !page.takesKeys && !page.hangs) return false;
+        page?.view.keepKeys();
+        page?.view.press(key);
+        return true;
       },
       loadInTab,
       loadURL: (url) => {

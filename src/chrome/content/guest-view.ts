@@ -2,7 +2,7 @@
  * A visited page as the chrome page holds it: an element in the document with the page's state mirrored beside it, so that
  * everything here can be read inside an event. `createGuestView` (guest-element.ts) makes one on the engine's own element.
  */
-import type { PageKey } from '../../shared/page-key.ts';
+import type { TimedKey } from '../../shared/page-key.ts';
 
 export type GuestViewEvents = {
   /** The main process knows the guest from now on; `id` is set. */
@@ -60,7 +60,7 @@ export interface GuestView {
   answers(): Promise<void>;
   setMuted(muted: boolean): void;
   /** A key that the user pressed for this page, but that came to the frame. */
-  press(key: PageKey): void;
+  press(key: TimedKey): void;
   /** The address field is closed: what is typed from now on stays in the page. */
   keepKeys(): void;
   edit(command: 'cut' | 'copy' | 'paste'): void;

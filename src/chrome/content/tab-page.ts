@@ -111,7 +111,7 @@ export class TabPage {
     }
     giveKeyboard(this.view.element, { isAstray: true }); // also for Ctrl alone: what follows it then reaches the page
     const key = passedOn(event);
-    if (key) this.view.press(key);
+    if (key) this.view.press({ key, time: performance.timeOrigin + event.timeStamp });
     return key !== null;
   }
 

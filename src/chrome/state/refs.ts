@@ -1,4 +1,4 @@
-import type { PageKey } from '../../shared/page-key.ts';
+import type { TimedKey } from '../../shared/page-key.ts';
 
 /** What one component publishes for others without a render: the active tab's page and anchors of menus. */
 export type FindOptions = { forward: boolean; findNext: boolean };
@@ -11,8 +11,8 @@ export type ContentNav = {
   noteTouched(): void;
   /** For a key that nobody in the frame has used: "taken" by the active page, or too "early" for it. */
   takeKey(event: KeyboardEvent): 'taken' | 'early' | null;
-  /** The page kept it for the address field, which is closed by now. */
-  takeBack(key: PageKey): void;
+  /** Another page kept it for us, though the active one should have it. False when that has no document yet that could. */
+  takeBack(key: TimedKey): boolean;
   loadURL(url: string): void;
   /** Also for a tab whose page is still being made. */
   loadInTab(tabId: string, url: string): void;

@@ -1,6 +1,6 @@
 /** A page on the engine: its mirrored state, its events in their order, and what can be done with it. */
 import { STATUS_CODES } from 'node:http';
-import type { PageKey } from '../../shared/page-key.ts';
+import type { TimedKey } from '../../shared/page-key.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
 import type { Contents, ContentsEvents, ContentsKind, LoadFailure, OpenRequest, OpenVerdict } from '../contents.ts';
@@ -88,6 +88,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
         () => false,
       ),
     wantKeyboard: () => this.element?.tell('keyboard'),
+    insertEarlier: (letter, time) =>
+      this.run(`quibInsertEarlier(${JSON.stringify([letter, time])})`, { world: OWN_WORLD }).then(
+        (inserted) => inserted === true,
+        () => false,
+      ),
   });
   #consoleOn = false;
   readonly #focusedFrames = new Set<string>();
@@ -474,7 +479,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   /** As if pressed in the page. */
-  press(key: PageKey): void {
+  press(key: TimedKey): void {
     this.#keys.press(key);
   }
 

@@ -1,5 +1,5 @@
 /** Keys that came to the frame though the page should have them, and are sent after it. */
-import type { PageKey } from '../../shared/page-key.ts';
+import type { TimedKey } from '../../shared/page-key.ts';
 import type { Fields } from './connection.ts';
 
 type Options = {
@@ -7,6 +7,8 @@ type Options = {
   hasKeyboard(): Promise<boolean>;
   /** Asks the frame to give it, once more. */
   wantKeyboard(): void;
+  /** True when the page had letters already that were pressed later, and has put this one before them. */
+  insertEarlier(letter: string, time: number): Promise<boolean>;
 };
 
 /** Longer than a key needs to come back. */
@@ -21,20 +23,24 @@ const LOOK_MS = 50;
  */
 export class PassedKeys {
   readonly #options: Options;
-  readonly #sent = new Map<string, number>();
+  /** By the key's code. */
+  readonly #sent = new Map<string, { at: number; time: number }>();
   #last = Promise.resolve();
 
   constructor(options: Options) {
     this.#options = options;
   }
 
-  press(key: PageKey): void {
+  press({ key, time }: TimedKey): void {
     const now = performance.now();
-    const isBack = now < (this.#sent.get(key.code) ?? -ROUND_MS) + ROUND_MS;
+    const last = this.#sent.get(key.code);
+    const isBack = last !== undefined && now < last.at + ROUND_MS;
+    const pressed = isBack ? last.time : time;
     this.#last = this.#last.then(async () => {
       if (isBack && !(await this.#isPagesTurn(now + MOVE_MS))) return;
-      const { send } = this.#options;
-      this.#sent.set(key.code, performance.now());
+      const { send, insertEarlier } = this.#options;
+      if (key.text && key.text !== '\r' && (await insertEarlier(key.text, pressed))) return;
+      this.#sent.set(key.code, { at: performance.now(), time: pressed });
       void send('Input.dispatchKeyEvent', {
         type: key.text ? 'keyDown' : 'rawKeyDown',
         unmodifiedText: key.text,

@@ -2,6 +2,10 @@ import { type Dispatch, type RefObject, type SetStateAction, useLayoutEffect } f
 import { flushSync } from 'react-dom';
 import { passedOn, type TimedKey } from '../../../shared/page-key.ts';
 
+/** Typed before there was a field. */
+const early: TimedKey[] = [];
+export const typeAhead = (typed: TimedKey): void => void early.push(typed);
+
 /**
  * Until the field has the keyboard a visited page gets what is typed, and sends it after us; or no element gets it at all. Keys
  * of all ways can cross, so each letter is put where it belongs by the time of its press.
@@ -38,11 +42,14 @@ export function useTypedAhead(
       } else field?.dispatchEvent(new KeyboardEvent('keydown', { key: key.key, bubbles: true, cancelable: true }));
     };
     const takeStray = (event: KeyboardEvent) => {
-      const key = event.target === document.body && event.key !== 'Tab' ? passedOn(event) : null;
+      // The page's element keeps the focus for a moment after its page has lost the keyboard.
+      const isNobodys = event.target === document.body || (event.target as Element).localName === 'controlledframe';
+      const key = isNobodys && event.key !== 'Tab' ? passedOn(event) : null;
       if (!key) return;
       event.preventDefault();
       take({ key, time: performance.timeOrigin + event.timeStamp });
     };
+    queueMicrotask(() => early.splice(0).forEach(take)); // not within this render
     const stop = vantle.onTyped(take);
     field?.addEventListener('input', note);
     addEventListener('keydown', takeStray, true);
