@@ -1,5 +1,5 @@
 /** What the user presses. Only events that the engine vouches for count; the browser's shortcuts never reach the page. */
-import { type ChromeCommand, habitualCommand, keyToCommand } from '../shared/keys.ts';
+import { habitualCommand, keyToCommand } from '../shared/keys.ts';
 import { passedOn } from '../shared/page-key.ts';
 import type { FoundLink } from '../shared/guest-reports.ts';
 import { report } from './report.ts';
@@ -63,7 +63,7 @@ const CONTROLS =
   'button, input, select, textarea, summary, label, [role=button], [role=menuitem], [role=tab], [role=checkbox], [role=switch], [role=link], [contenteditable]';
 
 /** After these the user means another place than this page. */
-const TAKES_KEYBOARD = new Set<ChromeCommand>([
+const TAKES_KEYBOARD = new Set([
   'command-palette',
   'focus-omni',
   'new-tab',
