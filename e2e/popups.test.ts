@@ -54,6 +54,9 @@ test('a frame of another site opens a window, as the sign-in buttons within page
   await inner.until("document.readyState === 'complete'");
   await inner.click('#small');
   await inner.until("heard.textContent === 'hello from the child'");
+  const frame = await app.window();
+  await frame.until("document.querySelector('[data-id=address]').innerText.startsWith('alpha.test')");
+  await frame.until("document.querySelector('.popup-frame header').innerText === 'beta.test'"); // not its opener's
 });
 
 test('a sign-in that ends in the popup goes on in the tab', async () => {

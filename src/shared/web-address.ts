@@ -47,3 +47,21 @@ export function normalizeOmni(typed: string, searchQueryUrl: string): string {
   if (/^\S+\.\S{2,}$/.test(text)) return `https://${text}`;
   return searchQueryUrl + encodeURIComponent(text);
 }
+
+export type SiteName = {
+  /** "login." in "login.example.com:8080". */
+  before: string;
+  /** "example.com": whom one deals with. The whole host where nobody registers names, as in "localhost". */
+  domain: string;
+  /** The port. */
+  after: string;
+};
+
+/** `site-name.ts` knows which part of a host was registered; its list of suffixes is long. */
+export function splitSite(address: string, domainOf: (hostname: string) => string | null): SiteName | null {
+  const url = URL.parse(address);
+  const { hostname, port } = (url?.host ? url : URL.parse(url?.origin ?? '')) ?? {}; // what a page made itself bears its origin
+  if (!hostname) return null;
+  const domain = domainOf(hostname) || hostname;
+  return { before: hostname.slice(0, -domain.length), domain, after: port ? `:${port}` : '' };
+}

@@ -4,6 +4,7 @@
  */
 import type { GuestView } from './guest-view.ts';
 import './popup-frame.css';
+import { popupHead } from './popup-head.ts';
 
 export const topPopup = (place: HTMLElement): HTMLElement | undefined =>
   [...place.querySelectorAll<HTMLElement>(':scope > .popup-frame > controlledframe')].at(-1);
@@ -35,7 +36,7 @@ export function floatPopup(popup: GuestView, opener: HTMLElement, start: () => v
   close.type = 'button';
   close.title = close.ariaLabel = 'Close';
   close.textContent = '✕';
-  frame.append(popup.element, close);
+  frame.append(popupHead(popup), popup.element, close);
 
   const end = () => {
     owner.removeEventListener('guest-closed', end);

@@ -1,6 +1,6 @@
 import { type CSSProperties, useEffect, useRef } from 'react';
-import { prettyUrl } from '../../shared/web-address.ts';
 import { openedByKeyboard } from '../ui/overlay/focus.ts';
+import { SiteAddress } from '../ui/site-address.tsx';
 import type { Trouble } from './page-trouble.ts';
 
 /** By the engine's error numbers; the rest is named by its number. */
@@ -36,7 +36,9 @@ export function TroubleCard({ trouble, style }: { trouble: Trouble & { recover()
       <div className="trouble-text">
         <h1>{title}</h1>
         {'url' in trouble ? (
-          <p className="trouble-address cut">{/^https?:/i.test(trouble.url) ? prettyUrl(trouble.url) : trouble.url}</p>
+          <p className="trouble-address">
+            {/^https?:/i.test(trouble.url) ? <SiteAddress url={trouble.url} /> : trouble.url}
+          </p>
         ) : null}
         <p>{detail}</p>
         <button ref={reload} type="button" className="button primary" onClick={trouble.recover}>

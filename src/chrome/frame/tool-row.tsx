@@ -25,6 +25,7 @@ import { useDispatch, useStore, useTab } from '../state/store-context.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { withKeys } from '../ui/keys.ts';
 import { prettyUrl } from '../ui/omni.ts';
+import { SiteAddress } from '../ui/site-address.tsx';
 import { useBusy } from '../ui/use-busy.ts';
 import { PdfTools, useActivePdf } from './pdf-tools.tsx';
 
@@ -39,7 +40,6 @@ export function UrlButton() {
   const address = useSyncExternalStore(subscribeTrouble, () => failedAddress(tab?.id ?? null)) ?? tab?.url;
   const url = address && address !== 'about:blank' ? address : '';
   const Glyph = pdf ? FileText : !url ? Search : url.startsWith('https://') ? Lock : Globe;
-  const [host, path] = splitHost(prettyUrl(url));
   return (
     <div className="url">
       <button
@@ -48,7 +48,7 @@ export function UrlButton() {
         data-id="address"
         onClick={() => dispatch({ ui: { cmdk: true } })}
         data-tip={pdf ? `${pdf.filename} — open in the built-in PDF viewer` : `${withKeys(PROMPT, 'command-palette')}`}
-        aria-label={pdf ? `Open ${pdf.filename}` : url ? `${PROMPT}: ${host}${path}` : PROMPT}
+        aria-label={pdf ? `Open ${pdf.filename}` : url ? `${PROMPT}: ${prettyUrl(url)}` : PROMPT}
       >
         {busy ? <span className="spinner" role="img" aria-label="Loading" /> : <Glyph size={13} aria-hidden />}
         {pdf ? (
@@ -57,21 +57,13 @@ export function UrlButton() {
             {pdf.filename}
           </span>
         ) : url ? (
-          <span className="cut" dir="ltr">
-            <span>{host}</span>
-            <span className="path">{path}</span>
-          </span>
+          <SiteAddress url={url} />
         ) : (
           <span className="cut path">{PROMPT}</span>
         )}
       </button>
     </div>
   );
-}
-
-function splitHost(address: string): [string, string] {
-  const slash = address.indexOf('/');
-  return slash < 0 ? [address, ''] : [address.slice(0, slash), address.slice(slash)];
 }
 
 export function ToolRow() {

@@ -1,0 +1,33 @@
+import { useSyncExternalStore } from 'react';
+import { prettyUrl, type SiteName } from '../../shared/web-address.ts';
+import './site-address.css';
+import { areNamesExact, onSiteNames, siteName } from './site-names.ts';
+
+export function useSiteName(address: string): SiteName | null {
+  useSyncExternalStore(onSiteNames, areNamesExact);
+  return siteName(address);
+}
+
+/** An address with the domain that somebody registered whole and marked, however little room there is. */
+export function SiteAddress({ url }: { url: string }) {
+  const name = useSiteName(url);
+  const text = prettyUrl(url);
+  if (!name) return <span className="cut">{text}</span>;
+  const { before, domain, after } = name;
+  const host = before + domain + after;
+  const rest = text.startsWith(host) ? text.slice(host.length) : '';
+  return (
+    <span className="site" dir="ltr">
+      {before ? (
+        <span className="site-before">
+          <bdi>{before}</bdi>
+        </span>
+      ) : null}
+      <span className="site-domain">
+        {domain}
+        {after}
+      </span>
+      {rest ? <span className="site-rest cut">{rest}</span> : null}
+    </span>
+  );
+}

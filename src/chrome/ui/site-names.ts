@@ -1,0 +1,24 @@
+/** Which part of a host was registered: at first by a rule of thumb, since the list that knows it is long and the first picture does not wait. */
+import { type SiteName, splitSite } from '../../shared/web-address.ts';
+
+let exact: typeof import('../../shared/site-name.ts') | undefined;
+const listeners = new Set<() => void>();
+
+export const siteName = (address: string): SiteName | null =>
+  exact ? exact.siteName(address) : splitSite(address, guess);
+
+const guess = (hostname: string) =>
+  /^[\d.]+$|:/.test(hostname) ? null : (/[^.]+\.(?:(?:com?|org|net|ac|gov|edu)\.)?[^.]+$/.exec(hostname)?.[0] ?? null);
+
+export async function loadSiteNames(): Promise<void> {
+  if (exact) return;
+  exact = await import('../../shared/site-name.ts');
+  for (const listener of listeners) listener();
+}
+
+export const areNamesExact = (): boolean => exact !== undefined;
+
+export function onSiteNames(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
