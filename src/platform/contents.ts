@@ -83,6 +83,8 @@ export type ContentsEvents = {
   outside: [string];
   focus: [];
   audible: [boolean];
+  /** Its tab was picked, or another one. */
+  shown: [boolean];
   fullscreen: [boolean];
   /** The print dialog has opened or closed. Until it closes the page does not answer. */
   printing: [boolean];
@@ -109,6 +111,8 @@ export interface Contents extends Source<ContentsEvents> {
   readonly loading: boolean;
   readonly audible: boolean;
   readonly focused: boolean;
+  /** It has a place in its window now, where the user can see what a question is about. */
+  readonly shown: boolean;
   readonly destroyed: boolean;
   readonly canGoBack: boolean;
   readonly canGoForward: boolean;

@@ -39,6 +39,8 @@ export type GuestRequest =
   | ['abort', string, { code: number; description: string; url: string; mainFrame: boolean }]
   | ['redirect', string, string]
   | ['audible', string, boolean]
+  /** Whether the window shows the element: not that of a tab in the background. */
+  | ['shown', string, boolean]
   | ['permission', string, number, { permission: string; url: string }]
   /** The page wants a window; the number stands for it until it is answered with "popup" or "refuse". */
   | ['new-window', string, number, { url: string; disposition: string; width: number; height: number }];

@@ -105,6 +105,7 @@ class Guest implements GuestView {
   /** What the page asks the user for, until somebody has answered. */
   readonly #permissions = new Map<number, PermissionEvent['request']>();
   #lastWish = 0;
+  readonly #size: ResizeObserver;
   readonly #listeners = new Map<string, Set<Listener>>();
   readonly #answers = new Map<number, PromiseWithResolvers<unknown>>();
   #lastRun = 0;
@@ -151,6 +152,12 @@ class Guest implements GuestView {
     element.addEventListener('audiostatechanged', (event) =>
       request(['audible', token, (event as Event & { audible: boolean }).audible]),
     );
+    let isShown: boolean | null = null;
+    this.#size = new ResizeObserver(([size]) => {
+      const now = size!.contentRect.width > 0; // those of tabs in the background have none
+      if (now !== isShown) request(['shown', token, (isShown = now)]);
+    });
+    this.#size.observe(element);
     element.addEventListener('close', () => this.news('close-wish', null));
     element.addEventListener('permissionrequest', (event) => {
       event.preventDefault();
@@ -313,6 +320,7 @@ class Guest implements GuestView {
     this.element.dispatchEvent(new Event('guest-closed')); // ends the windows that it has opened
     this.#ask(['closed', this.token]);
     guests.delete(this.token);
+    this.#size.disconnect();
     this.element.remove();
     for (const answer of this.#answers.values()) answer.reject(new Error('The page is gone.'));
     this.#answers.clear();

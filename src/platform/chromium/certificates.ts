@@ -1,105 +1,102 @@
-/** Certificates that the engine does not accept. It holds the load until somebody has judged the certificate. */
-import { createHash } from 'node:crypto';
-import { connect } from 'node:tls';
+/**
+ * Certificates that the engine does not accept. It refuses the load and shows a page of its own, which knows the certificate
+ * that the engine was shown and can let exactly that one pass (156): what is judged and what is let through are the same. The
+ * engine keeps the answer for the host, in memory and for the partition alone. What a page loads from elsewhere is not asked
+ * about.
+ */
+import { createHash, X509Certificate } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { LoadFailure } from '../contents.ts';
 import type { Certificate, CertificateProblem } from '../session.ts';
-import type { Fields } from './connection.ts';
+import type { Loads } from './loads.ts';
 import type { Page } from './page.ts';
+import type { PageLink } from './page-link.ts';
 
-type Judge = (problem: CertificateProblem) => Promise<boolean> | boolean;
-/** Where a host is really reached, for names that only the engine was told of. */
-export type Reach = (host: string, port: number) => { host: string; port: number };
+export type CertificateJudge = (problem: CertificateProblem) => Promise<boolean> | boolean;
+/** What the engine's page has in its own scripts. */
+type Refusal = { pem: string; overridable: boolean };
 
-/** Without these a page's bad certificates are simply refused. */
-export const HOLD_CERTIFICATES = [
-  { method: 'Security.enable', params: {} },
-  { method: 'Security.setOverrideCertificateErrors', params: { override: true } },
-];
+const isCertificateError = (code: number) => code <= -200 && code > -300;
+/** From the refusal until the engine has put up its page. */
+const PATIENCE_MS = 5000;
 
-export class SessionCertificates {
-  judge: Judge | null = null;
-  readonly #reach: Reach;
-  /** Judged in this run, so that a page's hundred requests to one host are one question. */
-  readonly #judged = new Map<string, Promise<boolean>>();
+export class PageCertificates {
+  readonly #page: Page;
+  readonly #send: PageLink['send'];
+  readonly #loads: Loads;
 
-  constructor(reach: Reach) {
-    this.#reach = reach;
+  constructor(page: Page, send: PageLink['send'], loads: Loads) {
+    this.#page = page;
+    this.#send = send;
+    this.#loads = loads;
   }
 
-  async failed(
-    page: Page,
-    send: (method: string, params: Fields) => Promise<Fields>,
-    { eventId, errorType, requestURL }: Fields,
-  ): Promise<void> {
-    const accepted = await this.#isAccepted(page, requestURL, errorType).catch(() => false);
-    void send('Security.handleCertificateError', { eventId, action: accepted ? 'continue' : 'cancel' });
+  /** False when nobody is asked; else whether the load goes on at once. Whoever takes longer finds a failed page, and may still let it pass. */
+  retries(failure: LoadFailure): Promise<boolean> | false {
+    const { certificateJudge: judge } = this.#page.session;
+    return failure.mainFrame && isCertificateError(failure.code) && judge
+      ? this.#judge(judge, failure).catch(() => false)
+      : false;
   }
 
-  async #isAccepted(page: Page, url: string, error: string): Promise<boolean> {
-    const { judge } = this;
-    if (!judge) return false;
-    const { hostname, port, host } = new URL(url);
-    const certificate = await readCertificate(hostname, Number(port) || 443, this.#reach);
-    const key = `${host} ${certificate.fingerprint}`;
-    let verdict = this.#judged.get(key);
-    if (!verdict) {
-      verdict = Promise.resolve(judge({ contents: page, url, error, certificate }));
-      this.#judged.set(key, verdict);
-      // A refusal holds for what waits now; the next visit asks again.
-      const forget = () => void this.#judged.delete(key);
-      verdict.then((accepted) => {
-        if (!accepted) forget();
-      }, forget);
+  async #judge(judge: CertificateJudge, failure: LoadFailure): Promise<boolean> {
+    const refusal = await this.#read();
+    // Sites that insist on a good certificate are never let through.
+    if (!refusal?.overridable) return false;
+    await this.#loads.told(); // else the question would end with the start of this very load
+    if (this.#page.destroyed) return false;
+    const { url, description: error } = failure;
+    const verdict = judge({ contents: this.#page, url, error, certificate: describe(refusal.pem) });
+    if (typeof verdict === 'boolean') return verdict && this.#accept(refusal.pem);
+    void verdict.then(async (accepted) => {
+      if (accepted && (await this.#accept(refusal.pem))) this.#loads.resumed(failure);
+    });
+    return false;
+  }
+
+  async #read(): Promise<Refusal | null> {
+    for (const end = Date.now() + PATIENCE_MS; Date.now() < end && !this.#page.destroyed; await delay(20)) {
+      // Out of sight: whoever is asked reads our question, and who was asked before should not be frightened.
+      const refusal = await this.#run<Refusal | null>(`(() => {
+        if (document.readyState === 'loading' || typeof certificateErrorPageController !== 'object') return null;
+        document.documentElement.style.display = 'none';
+        const { pem, overridable } = loadTimeDataRaw;
+        return { pem, overridable };
+      })()`);
+      if (refusal) return refusal;
     }
-    return verdict;
+    return null;
+  }
+
+  /** The engine may show another page by now, with another certificate. */
+  async #accept(pem: string): Promise<boolean> {
+    return this.#run<boolean>(`(() => {
+      if (location.protocol !== 'chrome-error:' || loadTimeDataRaw.pem !== ${JSON.stringify(pem)}) return false;
+      certificateErrorPageController.proceed();
+      return true;
+    })()`);
+  }
+
+  async #run<Value>(script: string): Promise<Value> {
+    const expression = `location.protocol === 'chrome-error:' ? ${script} : null`;
+    const { result } = await this.#send('Runtime.evaluate', { expression, returnByValue: true }).catch(() => ({
+      result: {}, // between two documents
+    }));
+    return result.value ?? null;
   }
 }
 
-/** The engine names the error but not the certificate, so the server is asked for it once more. */
-export function readCertificate(hostname: string, port: number, reach: Reach): Promise<Certificate> {
-  const servername = hostname.replace(/^\[|\]$/g, '');
-  return new Promise((resolve, reject) => {
-    const isAddress = /^[\d.]+$|:/.test(servername);
-    const socket = connect(
-      { ...reach(servername, port), ...(!isAddress && { servername }), rejectUnauthorized: false, timeout: 10_000 },
-      () => {
-        const certificate = socket.getPeerX509Certificate();
-        socket.destroy();
-        if (!certificate) return reject(new Error('The server shows no certificate'));
-        resolve({
-          fingerprint: `sha256/${createHash('sha256').update(certificate.raw).digest('base64')}`,
-          issuer: nameIn(certificate.issuer),
-          subject: nameIn(certificate.subject),
-          validStart: Date.parse(certificate.validFrom) / 1000,
-          validExpiry: Date.parse(certificate.validTo) / 1000,
-        });
-      },
-    );
-    socket.on('timeout', () => socket.destroy(new Error('The server does not answer')));
-    socket.on('error', reject);
-  });
+function describe(pem: string): Certificate {
+  const certificate = new X509Certificate(pem); // the first of the chain, which is the server's own
+  return {
+    fingerprint: `sha256/${createHash('sha256').update(certificate.raw).digest('base64')}`,
+    issuer: nameIn(certificate.issuer),
+    subject: nameIn(certificate.subject),
+    validStart: Date.parse(certificate.validFrom) / 1000,
+    validExpiry: Date.parse(certificate.validTo) / 1000,
+  };
 }
 
 /** The part that people know: the common name, else the organisation. */
 const nameIn = (fields: string | undefined): string =>
   /^CN=(.*)$/m.exec(fields ?? '')?.[1] ?? /^O=(.*)$/m.exec(fields ?? '')?.[1] ?? '';
-
-/** Reads the engine's own "MAP name address:port" rules. */
-export function reachBy(rules: string[]): Reach {
-  const known = rules
-    .map((rule) => /^MAP (\S+) (\S+)$/.exec(rule))
-    .filter((match) => match !== null)
-    .map(([, from, to]) => ({ from: from!, to: to! }));
-  return (host, port) => {
-    for (const { from, to } of known) {
-      const [name, wanted] = from.split(':');
-      if (
-        (wanted && Number(wanted) !== port) ||
-        !(name === host || (name!.startsWith('*') && host.endsWith(name!.slice(1))))
-      )
-        continue;
-      const [address, toPort] = to.split(':');
-      return { host: address!, port: Number(toPort) || port };
-    }
-    return { host, port };
-  };
-}

@@ -13,6 +13,7 @@ export function linkElement(page: Page, owner: Page, token: string): void {
     posted: page.posted,
   });
   const tell = (event: string, payload: unknown = null) => owner.send(GUEST_PORT, event, token, payload, state());
+  if (owner.kind === 'chrome') page.shown = false; // until its element says so
   page.on('start-loading', () => tell('start-loading'));
   page.on('committed', ({ url, sameDocument, mainFrame }) => {
     if (mainFrame && !sameDocument) page.touched = false;

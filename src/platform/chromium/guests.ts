@@ -247,6 +247,8 @@ export class Guests {
       }
       case 'audible':
         return page.told('audible', message[2]);
+      case 'shown':
+        return page.setShown(message[2]);
       case 'find':
         return findIn(page, message[2], message[3]);
       case 'stop-find':

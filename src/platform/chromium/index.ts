@@ -16,7 +16,6 @@ import type { Sessions } from '../session.ts';
 import type { ShellWindowOptions, Windows } from '../window.ts';
 import { PageChannels } from './channels.ts';
 import { copyImage } from './copy-image.ts';
-import { reachBy } from './certificates.ts';
 import { CookieMirror } from './cookie-mirror.ts';
 import type { Fields } from './connection.ts';
 import { Downloads } from './downloads.ts';
@@ -70,7 +69,7 @@ export type ChromiumPlatform = {
 };
 
 export async function createChromium(options: ChromiumOptions): Promise<ChromiumPlatform> {
-  const { userData, dist, settings, hostRules = [] } = options;
+  const { userData, dist, settings } = options;
   const profile = join(userData, 'engine');
   const ahead = options.ahead ?? (await startAhead(options));
   const channels = new PageChannels();
@@ -83,7 +82,6 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     theme,
     standIns: scriptText('stand-ins', door),
     mirror: new CookieMirror(join(profile, 'vantle-cookies'), options.secrets ?? (() => null)),
-    reach: reachBy(hostRules),
     watched: { url: settings.serviceOrigin, names: [settings.authCookie, settings.ssoCookie] },
     canBorrow: () =>
       pages.all().some(({ kind, target, url, loading }) => kind === 'chrome' && target && url && !loading),

@@ -3,7 +3,7 @@
  * address, history and loading already right inside it, and none for the engine's own error page and its retries.
  */
 import { setTimeout as delay } from 'node:timers/promises';
-import { fromEngineAddress } from '../../shared/own-address.ts';
+import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
 import type { ContentsEvents, LoadFailure } from '../contents.ts';
 import type { Fields } from './connection.ts';
 
@@ -20,8 +20,8 @@ const HISTORY_MS = 300;
 export type LoadsHost = {
   send(method: string, params?: Fields): Promise<Fields>;
   emit<Name extends keyof ContentsEvents>(name: Name, ...details: ContentsEvents[Name]): void;
-  /** Tries a refused load again in another way. Nobody hears of the first attempt then. */
-  retries(failure: LoadFailure): boolean;
+  /** Tries a refused load again in another way. Nobody hears of the first attempt then. It may take a moment to decide. */
+  retries(failure: LoadFailure): boolean | Promise<boolean>;
 };
 
 export class Loads {
@@ -42,6 +42,8 @@ export class Loads {
   #target: string | null = null;
   #failure: LoadFailure | null = null;
   #ending: NodeJS.Timeout | undefined;
+  /** Somebody looks whether that load can go on. */
+  #undecided: LoadFailure | null = null;
   /** The address that the page itself has asked for last. */
   #asked = '';
   #byPage = false;
@@ -68,6 +70,11 @@ export class Loads {
     this.#then(async () => event());
   }
 
+  /** Resolves when everything so far has been told. */
+  told(): Promise<void> {
+    return new Promise((resolve) => this.tell(resolve));
+  }
+
   asked(url: string, reason: string): void {
     this.#asked = url;
     this.#asksWithForm = reason === 'formSubmissionPost';
@@ -76,6 +83,7 @@ export class Loads {
   started({ url: address, navigationType }: Fields): void {
     if (this.#onErrorPage && navigationType === 'reload') return; // the engine tries again by itself
     clearTimeout(this.#ending);
+    this.#undecided = null;
     this.#byPage = address === this.#asked;
     this.#asked = '';
     this.#posting = navigationType === 'reload' ? this.posted : this.#byPage && this.#asksWithForm;
@@ -104,7 +112,7 @@ export class Loads {
       if (this.#failure) this.#fail(this.#failure);
       return;
     }
-    this.#failure = null;
+    this.#failure = this.#undecided = null;
     this.#target = null;
     this.posted = this.#posting;
     this.#begin();
@@ -146,6 +154,12 @@ export class Loads {
     this.#onErrorPage = false;
   }
 
+  /** The engine goes on with a load that has failed. */
+  resumed({ url }: LoadFailure): void {
+    this.#target = toEngineAddress(url);
+    this.#begin();
+  }
+
   frameMoved(): void {
     this.#isStale = true;
   }
@@ -167,7 +181,7 @@ export class Loads {
   reset(): void {
     clearTimeout(this.#ending);
     this.#busy = this.loading = false;
-    this.#target = this.#failure = null;
+    this.#target = this.#failure = this.#undecided = null;
   }
 
   /** Nothing is held for the guard's sake: a refused load is stopped on its way, long before a server can answer. */
@@ -198,7 +212,18 @@ export class Loads {
   #fail(failure: LoadFailure): void {
     clearTimeout(this.#ending);
     this.#failure = null;
-    if (this.#host.retries(failure)) return;
+    const retries = this.#host.retries(failure);
+    if (retries === true) return;
+    if (retries === false) return this.#giveUp(failure);
+    this.#undecided = failure;
+    void retries.then((goesOn) => {
+      if (this.#undecided !== failure) return; // on its way elsewhere by now
+      this.#undecided = null;
+      if (!goesOn) this.#giveUp(failure);
+    });
+  }
+
+  #giveUp(failure: LoadFailure): void {
     this.tell(() => this.#host.emit('failed-load', failure));
     this.#end();
   }

@@ -9,6 +9,7 @@ import { Emitter, type Unlisten } from '../events.ts';
 import type { Picture } from '../pictures.ts';
 import type { Point, Window } from '../window.ts';
 import { capture, type CaptureOptions } from './capture.ts';
+import { PageCertificates } from './certificates.ts';
 import type { PageChannels } from './channels.ts';
 import type { Fields } from './connection.ts';
 import { consoleLine } from './console-line.ts';
@@ -48,6 +49,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   title = '';
   audible = false;
   focused = false;
+  shown = true;
   destroyed = false;
   touched = false;
 
@@ -76,8 +78,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly #loads = new Loads({
     send: this.#link.send,
     emit: (...event) => this.emit(...event),
-    retries: (failure) => this.logins.retries(failure),
+    retries: (failure) => this.logins.retries(failure) || this.#certificates.retries(failure),
   });
+  readonly #certificates = new PageCertificates(this, this.#link.send, this.#loads);
   readonly logins = new PageLogins(this, this.#link.send);
   readonly #process = new PageProcess();
   readonly #keys = new PassedKeys({
@@ -292,6 +295,12 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (name === 'title') this.title = details[0] as string;
     if (name === 'audible') this.audible = details[0] as boolean;
     this.#loads.tell(() => this.emit(name, ...details));
+  }
+
+  setShown(shown: boolean): void {
+    if (shown === this.shown) return;
+    this.shown = shown;
+    this.emit('shown', shown);
   }
 
   /** The focus reaches one frame of a page before it leaves another, so each is counted. */

@@ -129,13 +129,6 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     }
     if (method === 'Fetch.authRequired')
       return void page.logins.wanted((command, fields) => connection.send(command, fields, sessionId), params);
-    if (method === 'Security.certificateError') {
-      return void page.session.certificates.failed(
-        page,
-        (command, fields) => connection.send(command, fields, sessionId),
-        params,
-      );
-    }
     page.handle(sessionId, method, params);
   }
 

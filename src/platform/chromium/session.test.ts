@@ -1,8 +1,9 @@
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:https';
-import type { AddressInfo } from 'node:net';
+import { type AddressInfo, connect as connectPlain, createServer as createPlain } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { connect } from 'node:tls';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Contents } from '../contents.ts';
 import type { CertificateProblem, DownloadItem, PermissionRequest } from '../session.ts';
@@ -22,12 +23,30 @@ const { makeAuthority, makeCertificate } = (await import(service)) as {
   makeAuthority(name: string): Identity;
   makeCertificate(names: string[], authority: Identity & { name: string }): Identity;
 };
-const { key, certificate } = makeCertificate(['secure.quib.test'], { ...makeAuthority('Nobody'), name: 'Nobody' });
-const secure = createServer({ key, cert: certificate }, (request, response) => {
-  response
-    .writeHead(200, { 'content-type': 'text/html' })
-    .end(`<title>${request.url}</title><body style="background: #f00">secure`);
+const serveSecure = (issuer: string) => {
+  const { key, certificate } = makeCertificate(['secure.quib.test'], { ...makeAuthority(issuer), name: issuer });
+  return createServer({ key, cert: certificate }, (request, response) => {
+    response
+      .writeHead(200, { 'content-type': 'text/html' })
+      .end(`<title>${request.url}</title><body style="background: #f00">${issuer}`);
+  });
+};
+const [secure, stranger] = [serveSecure('Nobody'), serveSecure('Mallory')];
+/** Somebody on the way who answers browsers himself and lets everything else through; only those ask for HTTP/2. */
+let isIntercepted = false;
+const way = createPlain((socket) => {
+  socket.on('error', () => {});
+  socket.once('data', (hello) => {
+    const { port } = (isIntercepted && hello.includes('\x02h2') ? stranger : secure).address() as AddressInfo;
+    const on = connectPlain(port, '127.0.0.1', () => on.write(hello));
+    on.on('error', () => socket.destroy());
+    socket.pipe(on).pipe(socket);
+  });
 });
+const listen = (server: ReturnType<typeof createPlain>) =>
+  new Promise<number>((resolve) =>
+    server.listen(0, '127.0.0.1', () => resolve((server.address() as AddressInfo).port)),
+  );
 
 beforeAll(async () => {
   files = mkdtempSync(join(tmpdir(), 'downloads-'));
@@ -46,8 +65,7 @@ beforeAll(async () => {
       response.write(Buffer.alloc(100_000));
     },
   });
-  await new Promise<void>((resolve) => secure.listen(0, '127.0.0.1', resolve));
-  const { port } = secure.address() as AddressInfo;
+  const [port] = await Promise.all([way, secure, stranger].map(listen));
   platform = await startTestPlatform({
     theme: () => theme,
     hostRules: [`MAP secure.quib.test 127.0.0.1:${port}`],
@@ -58,37 +76,61 @@ beforeAll(async () => {
 afterAll(async () => {
   await platform?.end();
   site?.close();
-  secure.close();
+  for (const server of [way, secure, stranger]) server.close();
   rmSync(files, { recursive: true });
 }, 30_000);
 
-test('a certificate that nobody vouches for: refused without a judge, else one question for all requests', async () => {
+test('a certificate that nobody vouches for: refused without a judge, else asked about once, then held by the engine', async () => {
   const { default: session } = platform.sessions;
   const guest = await openGuest(platform, window, `${site.origin}/page`);
   await guest.settled();
-  const load = () => guest.during(() => guest.view(`load('https://secure.quib.test/a')`));
-  expect((await load()).map(([event]) => event)).toContain('load-failed');
+  const load = async (path: string) =>
+    (await guest.during(() => guest.view(`load('https://secure.quib.test${path}')`))).map(([event]) => event);
+  expect(await load('/a')).toContain('load-failed');
 
   const asked: CertificateProblem[] = [];
-  let trust = false;
+  let verdict: boolean | Promise<boolean> = false;
   session.onCertificateError((problem) => {
     asked.push(problem);
-    return trust;
+    return verdict;
   });
-  expect((await load()).map(([event]) => event)).toContain('load-failed');
-  expect(asked[0]).toMatchObject({
-    contents: guest.page,
-    url: 'https://secure.quib.test/a',
-    certificate: { fingerprint: expect.stringMatching(/^sha256\/.{44}$/) },
-  });
-  expect(asked[0]!.certificate.validExpiry).toBeGreaterThan(Date.now() / 1000);
-  trust = true;
-  const before = asked.length;
-  await load();
+  expect(await load('/a')).toContain('load-failed');
+  const known = asked[0]!.certificate;
+  expect(asked[0]).toMatchObject({ contents: guest.page, url: 'https://secure.quib.test/a' });
+  expect(known).toMatchObject({ fingerprint: expect.stringMatching(/^sha256\/.{44}$/), issuer: 'Nobody' });
+  expect(known.validExpiry).toBeGreaterThan(Date.now() / 1000);
+
+  // An answer that takes its time finds a failed page, and lets it go on.
+  const later = Promise.withResolvers<boolean>();
+  verdict = later.promise;
+  expect(await load('/a')).toContain('load-failed');
+  later.resolve(true);
   await expect.poll(() => guest.page.title, soon).toBe('/a');
-  await guest.during(() => guest.view(`load('https://secure.quib.test/b')`));
-  await expect.poll(() => guest.page.title, soon).toBe('/b');
-  expect(asked.length).toBe(before + 1);
+  expect(await load('/b')).not.toContain('load-failed');
+  expect(asked).toHaveLength(2);
+
+  // Trust in one certificate is no trust in whoever shows another one to the engine alone.
+  isIntercepted = true;
+  secure.closeAllConnections();
+  const { port } = way.address() as AddressInfo;
+  const seen = await new Promise<string>((resolve) => {
+    const socket = connect(
+      { port, host: '127.0.0.1', servername: 'secure.quib.test', rejectUnauthorized: false },
+      () => {
+        resolve(socket.getPeerX509Certificate()!.issuer);
+        socket.destroy();
+      },
+    );
+  });
+  expect(seen).toContain('Nobody');
+  session.onCertificateError((problem) => {
+    asked.push(problem);
+    return problem.certificate.fingerprint === known.fingerprint;
+  });
+  expect(await load('/c')).toContain('load-failed');
+  expect(asked.at(-1)!.certificate.issuer).toBe('Mallory');
+  isIntercepted = false;
+  stranger.closeAllConnections();
 }, 90_000);
 
 test('permissions: refused without an answerer, else as it says, also later', async () => {

@@ -1,7 +1,7 @@
 import type { Contents } from '../contents.ts';
 import type { Unlisten } from '../events.ts';
 import type * as api from '../session.ts';
-import { HOLD_CERTIFICATES, type Reach, SessionCertificates } from './certificates.ts';
+import type { CertificateJudge } from './certificates.ts';
 import type { Fields } from './connection.ts';
 import type { CookieMirror } from './cookie-mirror.ts';
 import { type CookieCommand, type CookieSource, PartitionCookies } from './cookies.ts';
@@ -22,7 +22,6 @@ export type SessionParts = {
   profile?: string;
   mirror: CookieMirror;
   watched: CookieSource['watched'];
-  reach: Reach;
   theme: () => 'light' | 'dark';
   /** Runs in every document before its own scripts, in its own world. */
   standIns: string;
@@ -42,7 +41,7 @@ export class PartitionSession implements api.Session {
   shareJudge: ShareJudge | null = null;
   readonly downloads = new SessionDownloads();
   readonly logins = new SessionLogins();
-  readonly certificates: SessionCertificates;
+  certificateJudge: CertificateJudge | null = null;
   readonly #borrow: <T>(work: (command: CookieCommand) => Promise<T>) => Promise<T>;
   readonly #service: string;
   readonly #theme: SessionParts['theme'];
@@ -51,14 +50,10 @@ export class PartitionSession implements api.Session {
   /** In this run: the engine writes its files a while later. */
   #hadPages = false;
 
-  constructor(
-    partition: string,
-    { profile, mirror, watched, reach, theme, standIns, canBorrow, borrow }: SessionParts,
-  ) {
+  constructor(partition: string, { profile, mirror, watched, theme, standIns, canBorrow, borrow }: SessionParts) {
     this.#profile = profile;
     this.#theme = theme;
     this.#standIns = standIns;
-    this.certificates = new SessionCertificates(reach);
     this.partition = partition;
     this.#service = new URL(watched.url).hostname;
     this.cookies = new PartitionCookies({
@@ -87,12 +82,7 @@ export class PartitionSession implements api.Session {
       method: 'Page.addScriptToEvaluateOnNewDocument',
       params: { source: this.#standIns, runImmediately: !blank },
     };
-    return [
-      this.#appearance(),
-      script,
-      ...(this.certificates.judge ? HOLD_CERTIFICATES : []),
-      ...[this.requests.command()].filter((command) => command !== null),
-    ];
+    return [this.#appearance(), script, ...[this.requests.command()].filter((command) => command !== null)];
   }
 
   /** Pages see the theme that the user chose for the browser, not the desktop's. */
@@ -152,11 +142,7 @@ export class PartitionSession implements api.Session {
   }
 
   onCertificateError(judge: Parameters<api.Session['onCertificateError']>[0]): void {
-    const held = this.certificates.judge !== null;
-    this.certificates.judge = judge;
-    if (!judge || held) return;
-    for (const page of this.pages)
-      if (isVisited(page)) for (const { method, params } of HOLD_CERTIFICATES) page.sendToFrames(method, params);
+    this.certificateJudge = judge;
   }
 
   onLogin(judge: Parameters<api.Session['onLogin']>[0]): void {

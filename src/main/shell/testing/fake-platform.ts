@@ -52,6 +52,7 @@ export function fakePlatform(): FakePlatform {
       window,
       url,
       destroyed: false,
+      shown: true,
       sent: [] as [string, ...unknown[]][],
       send(channel: string, ...args: unknown[]) {
         made.sent.push([channel, ...structuredClone(args)]);
