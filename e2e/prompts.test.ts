@@ -1,10 +1,17 @@
+import { mkdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { connectBus } from '../src/platform/desktop/bus.ts';
 import { installed, startPrivateBus } from '../src/platform/desktop/testing/private-bus.ts';
 import { startApp } from './harness/app.ts';
-import { openTab } from './harness/page.ts';
+import { openTab, type Page } from './harness/page.ts';
 
 const SOON = { timeout: 20_000 };
+/** A question takes no answer until it could be read. */
+const answer = async (frame: Page, label: string) => {
+  await frame.run('new Promise((resolve) => setTimeout(resolve, 700))');
+  await frame.click(`text=${label}`);
+};
 
 test('a site asks for the location once; the answer holds and can be taken back', async () => {
   await using app = await startApp();
@@ -15,9 +22,16 @@ test('a site asks for the location once; the answer holds and can be taken back'
     page.run(
       "void navigator.geolocation.getCurrentPosition(() => {}, ({ code }) => { document.title = 'Refused ' + code; })",
     );
+  // Somebody who clicks on where the button just appeared has not read the question.
+  await frame.run(`new MutationObserver((_, watcher) => {
+    const allow = document.querySelector('[data-id=permission-prompt] .primary');
+    allow?.click();
+    if (allow) watcher.disconnect();
+  }).observe(document.body, { childList: true, subtree: true })`);
   await ask();
   await frame.until("document.body.innerText.includes('alpha.test wants to know your location.')");
-  await frame.click('text=Block');
+  expect(app.read('site-permissions.json')).toBeNull();
+  await answer(frame, 'Block');
   await page.until("document.title === 'Refused 1'");
   expect(JSON.parse(app.read('site-permissions.json')!)).toEqual({ 'https://alpha.test': { geolocation: 'block' } });
 
@@ -46,8 +60,24 @@ test('a certificate that cannot be trusted stops the page until the user says so
   });
   expect(app.sites.visitsOf('/page')).toEqual([]);
   expect(await owner.text()).toContain('it is self-signed, or issued by an authority this device does not know');
-  await owner.click('text=Continue');
+  await answer(owner, 'Continue');
   await owner.until("document.body.innerText.includes('Behind')");
+});
+
+test('the question about a tab in the background waits until the tab is shown, and a full disk keeps nobody waiting', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Front'] });
+  const frame = await app.window();
+  const page = await app.tab('Front');
+  mkdirSync(join(app.userData, 'trusted-certificates.json')); // nothing can be written there
+  await page.run("document.getElementById('next').href = 'https://bad.test/page?title=Behind'; 0");
+  await page.click('#next', { modifiers: 2 });
+  await frame.until("document.querySelectorAll('.tab').length === 2");
+  await frame.run('new Promise((resolve) => setTimeout(resolve, 2000))');
+  expect(await frame.text()).not.toContain('This connection is not private');
+  await frame.click('.tab:not(.active)');
+  await frame.until("document.body.innerText.includes('This connection is not private')");
+  await answer(frame, 'Continue');
+  await (await app.tab('Behind')).until("document.title === 'Behind'");
 });
 
 const hasBus = installed('dbus-daemon');
@@ -83,7 +113,7 @@ test.skipIf(!hasBus)(
     expect(await page.run(permission)).toEqual(['default', 'prompt']);
     await page.run('void Notification.requestPermission().then((answer) => { document.title = answer; })');
     await frame.until("document.body.innerText.includes('alpha.test wants to send you notifications.')");
-    await frame.click('text=Allow');
+    await answer(frame, 'Allow');
     await page.until("document.title === 'granted'");
     await page.press('Control+r');
     await page.until(

@@ -1,5 +1,5 @@
 /** What pages ask of the user: a permission, a picture of the screen, trust in a certificate. The main process acts on it. */
-import { useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { tell } from '../bridge/vantle.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
@@ -24,6 +24,29 @@ const REASONS: Record<string, string> = {
   'net::ERR_CERT_WEAK_SIGNATURE_ALGORITHM': 'it is signed with an algorithm no longer considered safe',
 };
 
+const CARE_MS = 500;
+
+/**
+ * Wraps what answers a question. A click or key meant for what was there a moment ago says nothing about this: nothing counts
+ * until the question, as it reads now, has been in sight for half a second.
+ */
+function useCare(content: unknown) {
+  const since = useRef(Number.POSITIVE_INFINITY);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the time starts anew with what is shown
+  useLayoutEffect(() => {
+    since.current = Number.POSITIVE_INFINITY;
+    const frame = requestAnimationFrame(() => {
+      since.current = performance.now();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [content]);
+  return <Args extends unknown[]>(answer: (...args: Args) => void) =>
+    (...args: Args) => {
+      // When it was pressed, not when a busy page came to hear of it.
+      if ((window.event?.timeStamp ?? performance.now()) - since.current >= CARE_MS) answer(...args);
+    };
+}
+
 export function GuestPrompts() {
   return (
     <>
@@ -37,11 +60,12 @@ export function GuestPrompts() {
 function PermissionPrompt() {
   const request = useStore(({ ui }) => ui.permission);
   const dispatch = useDispatch();
+  const care = useCare(request);
   if (!request) return null;
-  const answer = (allow: boolean) => {
+  const answer = care((allow: boolean) => {
     tell('permission-respond', { id: request.id, allow });
     dispatch({ ui: { permission: null } });
-  };
+  });
   return (
     <Dialog
       key={request.id}
@@ -70,11 +94,12 @@ function PermissionPrompt() {
 function ScreenShareDialog() {
   const request = useStore(({ ui }) => ui.displayMedia);
   const dispatch = useDispatch();
+  const care = useCare(request);
   if (!request) return null;
-  const answer = (sourceId?: string) => {
+  const answer = care((sourceId?: string) => {
     tell('display-media-respond', { id: request.id, ...(sourceId && { sourceId }) });
     dispatch({ ui: { displayMedia: null } });
-  };
+  });
   return (
     <Dialog key={request.id} title="Share your screen" width={620} onClose={() => answer()} data-id="screen-share">
       <div className="form">
@@ -112,12 +137,13 @@ function CertPrompt() {
   const request = useStore(({ ui }) => ui.certPrompt);
   const [remember, setRemember] = useState(true);
   const dispatch = useDispatch();
+  const care = useCare(request);
   if (!request) return null;
   const { id, host, error, subject, issuer, validExpiry, fingerprint } = request;
-  const answer = (trust: boolean) => {
+  const answer = care((trust: boolean) => {
     tell('cert-respond', { id, trust, remember: trust && remember });
     dispatch({ ui: { certPrompt: null } });
-  };
+  });
   const facts = {
     'Issued to': subject,
     'Issued by': issuer,

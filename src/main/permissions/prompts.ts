@@ -1,8 +1,5 @@
-/**
- * Questions that a page raises and the user answers in the window that holds the page: site permissions, screen sharing and
- * certificates that failed. One question of a kind is shown at a time in a window; none outlives its page or its window.
- */
-import { join } from 'node:path';
+/** What pages ask of the user in the window that holds them: permissions for their site, a picture of the screen, trust in a certificate. */
+import { dirname, join } from 'node:path';
 import type {
   CaptureSource,
   CertificateProblem,
@@ -15,21 +12,13 @@ import type {
 } from '../../platform/index.ts';
 import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { SitePermState } from '../../shared/records.ts';
-import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Shell, ShellPart, ShellWindowContext } from '../shell/context.ts';
+import { type Question, Questions } from './questions.ts';
 import { askForLogin } from './server-logins.ts';
 import { normalizePerm } from './site-permissions.ts';
+import { TrustedCertificates } from './trusted-certificates.ts';
 
-type Asked<Answer> = {
-  id: number;
-  owner: ShellWindowContext;
-  guest: Contents;
-  message: Record<string, unknown>;
-  answer: Promise<Answer>;
-  settle(answer: Answer): void;
-};
-type Shown = Pick<Asked<unknown>, 'id' | 'owner' | 'message'>;
 type MediaSource = Omit<CaptureSource, 'kind'> & { kind: CaptureSource['kind'] | 'tab' };
 
 const SENSITIVE_PERMS = [
@@ -41,84 +30,14 @@ const SENSITIVE_PERMS = [
   'pointerLock',
   'display-capture',
 ];
+/** Frames of ever new sites could else ask for ever, each of them once. */
+const MOST_REFUSALS = 3;
 const THIS_TAB: MediaSource = { id: 'this-tab', name: 'This tab', kind: 'tab' };
-
-/** The questions of one kind. Each waits until those before it in its window are answered. */
-class Questions<Answer> {
-  readonly #asked = new Map<number, Asked<Answer>>();
-  readonly #refusal: Answer;
-  readonly #show: (question: Shown) => void;
-  readonly #hide: (question: Shown) => void;
-  #lastId = 0;
-
-  constructor(refusal: Answer, show: (question: Shown) => void, hide: (question: Shown) => void) {
-    this.#refusal = refusal;
-    this.#show = show;
-    this.#hide = hide;
-  }
-
-  ask(
-    owner: ShellWindowContext,
-    guest: Contents,
-    message: Record<string, unknown>,
-    { until = 'navigation-start' }: { until?: 'navigation-start' | 'committed' } = {},
-  ): Asked<Answer> {
-    const { promise, resolve } = Promise.withResolvers<Answer>();
-    const watched = new DisposableStack();
-    const question: Asked<Answer> = {
-      id: ++this.#lastId,
-      owner,
-      guest,
-      message,
-      answer: promise,
-      settle: (answer) => {
-        if (!this.#asked.delete(question.id)) return;
-        watched.dispose();
-        resolve(answer);
-        const next = this.#first(owner);
-        if (next) this.#show(next);
-      },
-    };
-    const end = () => {
-      const shown = this.#first(owner) === question;
-      if (shown && !owner.win.destroyed) this.#hide(question);
-      question.settle(this.#refusal);
-    };
-    watched.defer(guest.on('destroyed', end));
-    watched.defer(
-      guest.on(until, ({ mainFrame, sameDocument }) => {
-        if (mainFrame && !sameDocument) end();
-      }),
-    );
-    watched.defer(owner.win.on('closed', end));
-    this.#asked.set(question.id, question);
-    if (this.#first(owner) === question) this.#show(question);
-    return question;
-  }
-
-  get(id: unknown): Asked<Answer> | null {
-    return this.#asked.get(id as number) ?? null;
-  }
-
-  /** The same questions again, for a chrome page that was reloaded. */
-  showAgain(owner: ShellWindowContext): void {
-    const first = this.#first(owner);
-    if (first) this.#show(first);
-  }
-
-  refuse(test: (question: Asked<Answer>) => boolean): void {
-    for (const question of [...this.#asked.values()].filter(test)) question.settle(this.#refusal);
-  }
-
-  #first(owner: ShellWindowContext): Asked<Answer> | null {
-    return [...this.#asked.values()].find((question) => question.owner === owner) ?? null;
-  }
-}
 
 export class Prompts {
   readonly #shell: Shell;
   readonly #sessions = new WeakSet<Session>();
-  readonly #trusted: TrustedCertificates;
+  readonly #trusted = new TrustedCertificates();
   readonly #permissions: Questions<boolean>;
   readonly #certificates: Questions<boolean>;
   readonly #screens: Questions<DisplayMediaAnswer>;
@@ -133,26 +52,37 @@ export class Prompts {
       session.onPermissionRequest(null);
       session.onPermissionCheck(null);
       this.#sessions.delete(session);
+      this.#trusted.release(session);
       this.#shell.sitePermissions.release(scope);
     },
   };
 
   constructor(shell: Shell) {
     this.#shell = shell;
-    this.#trusted = new TrustedCertificates(join(shell.userData, 'trusted-certificates.json'));
     const show =
       (channel: BridgeEventChannel) =>
-      ({ id, owner, message }: Shown) =>
+      ({ id, owner, message }: Pick<Question<unknown>, 'id' | 'owner' | 'message'>) =>
         owner.send(channel, { id, ...message });
     const hide =
       (ui: Record<string, null>) =>
-      ({ owner }: Shown) =>
+      ({ owner }: Pick<Question<unknown>, 'owner'>) =>
         owner.send('vantle:state', { ui });
-    this.#permissions = new Questions(false, show('vantle:permission-request'), hide({ permission: null }));
-    this.#certificates = new Questions(false, show('vantle:cert-request'), hide({ certPrompt: null }));
-    this.#screens = new Questions<DisplayMediaAnswer>(null, show('vantle:display-media-request'), ({ id, owner }) =>
-      owner.send('vantle:display-media-dismiss', { id }),
-    );
+    this.#permissions = new Questions({
+      refusal: false,
+      show: show('vantle:permission-request'),
+      hide: hide({ permission: null }),
+      mostRefusals: MOST_REFUSALS,
+    });
+    this.#certificates = new Questions({
+      refusal: false,
+      show: show('vantle:cert-request'),
+      hide: hide({ certPrompt: null }),
+    });
+    this.#screens = new Questions<DisplayMediaAnswer>({
+      refusal: null,
+      show: show('vantle:display-media-request'),
+      hide: ({ id, owner }) => owner.send('vantle:display-media-dismiss', { id }),
+    });
   }
 
   /** Also for requests that do not come from the engine, such as a page's wish to send notices. */
@@ -164,7 +94,8 @@ export class Prompts {
   ): Promise<boolean> {
     const decision = this.permissionState(owner, permission, requestingUrl);
     if (decision !== 'ask') return decision === 'allow';
-    return this.#permissions.ask(owner, guest, { permission, origin: requestingUrl }).answer;
+    const subject = `${originOf(requestingUrl)} ${normalizePerm(permission) ?? permission}`;
+    return this.#permissions.ask(owner, guest, { permission, origin: requestingUrl }, subject).answer;
   }
 
   /** What holds without a question. */
@@ -179,7 +110,7 @@ export class Prompts {
     const origin = originOf(String(question.message.origin));
     if (kind && !context.isPrivate)
       this.#shell.sitePermissions.set(origin, kind, allow ? 'allow' : 'block', context.permissionScope);
-    question.settle(allow);
+    this.#permissions.answer(question, allow);
     return true;
   }
 
@@ -196,8 +127,8 @@ export class Prompts {
       return false;
     }
     const { host, fingerprint } = question.message as { host: string; fingerprint: string };
-    if (trust && remember) this.#trusted.add(context.contentSession, host, fingerprint);
-    question.settle(trust);
+    if (trust && remember) this.#trusted.add(context.contentSession, this.#folderOf(context), host, fingerprint);
+    this.#certificates.answer(question, trust);
     return true;
   }
 
@@ -209,7 +140,7 @@ export class Prompts {
     const question = this.#screens.get(id);
     if (question?.owner !== context) return { ok: false };
     const settle = (answer: DisplayMediaAnswer) => {
-      question.settle(answer);
+      this.#screens.answer(question, answer);
       return { ok: answer !== null };
     };
     if (!sourceId) return { ...settle(null), ok: true, cancelled: true };
@@ -279,11 +210,7 @@ export class Prompts {
   async #shareScreen(session: Session, { contents, origin, video }: DisplayMediaRequest): Promise<DisplayMediaAnswer> {
     const owner = this.#ownerOf(contents, session);
     if (!owner || !video || contents === owner.win.contents) return null;
-    this.#screens.refuse((question) => {
-      if (question.owner !== owner) return false;
-      owner.send('vantle:display-media-dismiss', { id: question.id });
-      return true;
-    });
+    this.#screens.refuse((question) => question.owner === owner);
     const message = { origin, sources: [THIS_TAB] };
     const question = this.#screens.ask(owner, contents, message);
     void session.captureSources({ thumbnail: { width: 240, height: 135 } }).then(
@@ -304,51 +231,17 @@ export class Prompts {
     { contents, url, error, certificate }: CertificateProblem,
   ): boolean | Promise<boolean> {
     const owner = this.#ownerOf(contents, session);
-    const host = URL.parse(url)?.host ?? '';
-    if (this.#trusted.has(session, host, certificate.fingerprint)) return true;
     if (!owner) return false;
-    // The failing load is itself a navigation of the page; only one that arrives elsewhere ends the question.
-    return this.#certificates.ask(
-      owner,
-      contents,
-      { host, error: error.startsWith('net::') ? error : `net::${error}`, ...certificate },
-      { until: 'committed' },
-    ).answer;
-  }
-}
-
-/** Certificates that the user accepted for a host. What a private window accepts is forgotten with it. */
-class TrustedCertificates {
-  readonly #file: string;
-  readonly #inMemory = new WeakMap<Session, Set<string>>();
-  #stored: Set<string> | null = null;
-
-  constructor(file: string) {
-    this.#file = file;
+    const host = URL.parse(url)?.host ?? '';
+    const { fingerprint } = certificate;
+    if (this.#trusted.has(session, this.#folderOf(owner), host, fingerprint)) return true;
+    const message = { host, error: error.startsWith('net::') ? error : `net::${error}`, ...certificate };
+    return this.#certificates.ask(owner, contents, message, `${host} ${fingerprint}`).answer;
   }
 
-  has(session: Session, host: string, fingerprint: string): boolean {
-    return fingerprint !== '' && this.#of(session).has(`${host} ${fingerprint}`);
-  }
-
-  add(session: Session, host: string, fingerprint: string): void {
-    if (!host || !fingerprint) return;
-    this.#of(session).add(`${host} ${fingerprint}`);
-    if (session.persistent) writeJsonAtomic(this.#file, [...this.#of(session)]);
-  }
-
-  #of(session: Session): Set<string> {
-    if (session.persistent) {
-      this.#stored ??= new Set(
-        readJson(this.#file, (value) =>
-          Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : null,
-        ),
-      );
-      return this.#stored;
-    }
-    const own = this.#inMemory.get(session) ?? new Set();
-    this.#inMemory.set(session, own);
-    return own;
+  /** Where the window's identity keeps its files. */
+  #folderOf({ permissionScope }: ShellWindowContext): string {
+    return permissionScope ? dirname(permissionScope) : this.#shell.userData;
   }
 }
 

@@ -1,0 +1,131 @@
+/**
+ * Questions of one kind that pages raise. A window shows one at a time, and only while the page that asks is in sight: whoever
+ * answers sees what it is about. None outlives its page or its window.
+ */
+import type { Contents } from '../../platform/index.ts';
+import type { ShellWindowContext } from '../shell/context.ts';
+
+export type Question<Answer> = {
+  readonly id: number;
+  readonly owner: ShellWindowContext;
+  readonly guest: Contents;
+  readonly message: Record<string, unknown>;
+  /** Questions of one identity that say the same have one answer. */
+  readonly subject: string;
+  readonly answer: Promise<Answer>;
+};
+type Waiting<Answer> = Question<Answer> & { resolve(answer: Answer): void; watched: DisposableStack };
+type Shown = Pick<Question<unknown>, 'id' | 'owner' | 'message'>;
+
+type Options<Answer> = {
+  refusal: Answer;
+  show(question: Shown): void;
+  hide(question: Shown): void;
+  /** Whoever has refused so many of one page is not asked again until it has gone elsewhere. */
+  mostRefusals?: number;
+};
+
+export class Questions<Answer> {
+  readonly #waiting = new Map<number, Waiting<Answer>>();
+  /** What each window shows now. */
+  readonly #shown = new Map<ShellWindowContext, Waiting<Answer>>();
+  readonly #refusals = new WeakMap<Contents, number>();
+  readonly #options: Options<Answer>;
+  #lastId = 0;
+
+  constructor(options: Options<Answer>) {
+    this.#options = options;
+  }
+
+  ask(owner: ShellWindowContext, guest: Contents, message: Record<string, unknown>, subject = ''): Question<Answer> {
+    const { promise, resolve } = Promise.withResolvers<Answer>();
+    const watched = new DisposableStack();
+    const question: Waiting<Answer> = {
+      id: ++this.#lastId,
+      owner,
+      guest,
+      message,
+      subject,
+      answer: promise,
+      resolve,
+      watched,
+    };
+    if (this.#isTired(guest)) resolve(this.#options.refusal);
+    else {
+      const end = () => this.#settle([question], this.#options.refusal);
+      this.#waiting.set(question.id, question);
+      watched.defer(guest.on('destroyed', end));
+      watched.defer(guest.on('shown', () => this.#update(owner)));
+      watched.defer(
+        guest.on('navigation-start', ({ mainFrame, sameDocument }) => {
+          if (mainFrame && !sameDocument) end();
+        }),
+      );
+      watched.defer(owner.win.on('closed', end));
+      this.#update(owner);
+    }
+    return question;
+  }
+
+  get(id: unknown): Question<Answer> | null {
+    return this.#waiting.get(id as number) ?? null;
+  }
+
+  /** The user's word, for all that ask the same. */
+  answer({ guest, owner, subject, id }: Question<Answer>, answer: Answer): void {
+    const isSame = (other: Question<Answer>) =>
+      other.id === id ||
+      (subject !== '' && other.subject === subject && other.owner.contentSession === owner.contentSession);
+    if (answer === this.#options.refusal) this.#noteRefusal(guest);
+    const isAnswered = this.#isTired(guest)
+      ? (other: Question<Answer>) => other.guest === guest || isSame(other)
+      : isSame;
+    this.#settle([...this.#waiting.values()].filter(isAnswered), answer);
+  }
+
+  refuse(test: (question: Question<Answer>) => boolean): void {
+    this.#settle([...this.#waiting.values()].filter(test), this.#options.refusal);
+  }
+
+  /** All at once, so that none of them is shown for a moment. */
+  #settle(questions: Waiting<Answer>[], answer: Answer): void {
+    for (const question of questions) {
+      this.#waiting.delete(question.id);
+      question.watched.dispose();
+      question.resolve(answer);
+    }
+    for (const owner of new Set(questions.map((question) => question.owner))) this.#update(owner);
+  }
+
+  /** The same question again, when it says more now or the chrome page was reloaded. */
+  showAgain(owner: ShellWindowContext): void {
+    const question = this.#shown.get(owner);
+    if (question) this.#options.show(question);
+  }
+
+  #update(owner: ShellWindowContext): void {
+    const before = this.#shown.get(owner);
+    const next = [...this.#waiting.values()].find((question) => question.owner === owner && question.guest.shown);
+    if (next === before) return;
+    if (next) this.#shown.set(owner, next);
+    else this.#shown.delete(owner);
+    if (owner.win.destroyed) return;
+    if (before) this.#options.hide(before);
+    if (next) this.#options.show(next);
+  }
+
+  #isTired(guest: Contents): boolean {
+    return (this.#refusals.get(guest) ?? 0) >= (this.#options.mostRefusals ?? Number.POSITIVE_INFINITY);
+  }
+
+  #noteRefusal(guest: Contents): void {
+    const refusals = this.#refusals.get(guest) ?? 0;
+    this.#refusals.set(guest, refusals + 1);
+    if (refusals > 0) return;
+    const off = guest.on('committed', ({ mainFrame, sameDocument }) => {
+      if (!mainFrame || sameDocument) return;
+      this.#refusals.delete(guest);
+      off();
+    });
+  }
+}

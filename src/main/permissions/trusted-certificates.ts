@@ -1,0 +1,48 @@
+/**
+ * Certificates that the user accepted for a host: one small file for each identity. What a private window accepts is forgotten
+ * with it.
+ */
+import { join } from 'node:path';
+import type { Session } from '../../platform/index.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
+import { ulog } from '../base/ulog.ts';
+
+export class TrustedCertificates {
+  readonly #known = new WeakMap<Session, Set<string>>();
+
+  /** `folder` is the identity's own. */
+  has(session: Session, folder: string, host: string, fingerprint: string): boolean {
+    return fingerprint !== '' && this.#of(session, folder).has(`${host} ${fingerprint}`);
+  }
+
+  add(session: Session, folder: string, host: string, fingerprint: string): void {
+    if (!host || !fingerprint) return;
+    const known = this.#of(session, folder).add(`${host} ${fingerprint}`);
+    if (!session.persistent) return;
+    try {
+      writeJsonAtomic(fileIn(folder), [...known]);
+    } catch (error) {
+      // It holds until the program ends; the page must not wait for a disk that is full.
+      ulog('chrome', `a trusted certificate could not be saved: ${(error as Error).message}`, {}, 'warn');
+    }
+  }
+
+  release(session: Session): void {
+    this.#known.delete(session);
+  }
+
+  #of(session: Session, folder: string): Set<string> {
+    let known = this.#known.get(session);
+    if (!known) {
+      const stored = session.persistent
+        ? readJson(fileIn(folder), (value) =>
+            Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : null,
+          )
+        : null;
+      this.#known.set(session, (known = new Set(stored)));
+    }
+    return known;
+  }
+}
+
+const fileIn = (folder: string) => join(folder, 'trusted-certificates.json');
