@@ -1,11 +1,13 @@
 /** The page's end of the port: `vantle`, through which every part of the chrome page asks the main process and hears from it. */
 import {
   BRIDGE_EVENT_BUFFER_LIMIT,
+  BRIDGE_EVENT_CHANNELS,
   BRIDGE_REQUEST_TIMEOUT_MS,
   type BridgeEvent,
   type BridgeEventChannel,
   type BridgeReply,
   type BridgeRoute,
+  hasDeclaredShape,
   isBridgeEvent,
   isBridgeReply,
   replayModeFor,
@@ -18,7 +20,7 @@ import {
   isVantleCommand,
   type VantleCommand,
 } from '../../shared/bridge/vantle-commands.ts';
-import { PASSWORD_ROUTES, type VantleBridge } from './vantle.ts';
+import { type BridgeEvents, PASSWORD_ROUTES, type VantleBridge } from './vantle.ts';
 
 type Listener = (payload: any, rest: unknown[]) => void;
 type Pending = {
@@ -34,12 +36,14 @@ export function bridgeFromPort(port: MessagePort): VantleBridge {
   const events = eventHub();
   port.onmessage = ({ data }) => {
     if (isBridgeReply(data)) requests.settle(data);
-    else if (isBridgeEvent(data)) events.deliver(data);
+    else if (!isBridgeEvent(data)) return;
+    else if (hasDeclaredShape(data)) events.deliver(data);
+    else console.warn(`[vantle-bridge] dropped "${data.channel}", which is not what it is declared to be`);
   };
   port.start();
 
-  const hears = (channel: BridgeEventChannel) => (listener: (payload: any) => void) =>
-    events.on(channel, (payload) => listener(payload));
+  const hears = (channel: BridgeEventChannel) => (listener: (...payload: any[]) => void) =>
+    events.on(channel, (payload, rest) => listener(payload, ...rest));
   const asks =
     <Route extends BridgeRoute>(route: Route) =>
     (...[request]: RouteArguments<Route>) =>
@@ -48,32 +52,14 @@ export function bridgeFromPort(port: MessagePort): VantleBridge {
   return {
     invoke: <Command extends VantleCommand>(command: Command, ...[args]: CommandArguments<Command>) =>
       send('vantle:invoke', command, args) as Promise<CommandAnswer<Command> | null>,
+    ...(Object.fromEntries(
+      BRIDGE_EVENT_CHANNELS.map((channel) => [listenerFor(channel), hears(channel)]),
+    ) as unknown as BridgeEvents),
     subscribe: hears('vantle:state'),
-    onNewTab: hears('vantle:new-tab'),
-    onExternalOpen: hears('vantle:external-open'),
-    onOpenApp: hears('vantle:open-app'),
-    onCloseTabByWc: hears('vantle:close-tab-by-wc'),
-    onManifest: hears('vantle:manifest'),
-    onMenuAction: hears('menu-action'),
-    onRunCommand: (listener) =>
-      events.on('vantle:run-command', (command, [touched]) => listener(command, touched === true)),
-    onTyped: hears('vantle:typed'),
-    onThreatPolicy: hears('vantle:threat-policy'),
-    onThreatBlocked: hears('vantle:threat-blocked'),
-    onRecentlyClosedWindows: (listener) => events.on('vantle:recently-closed-windows', () => listener()),
-    onGuestFocus: hears('vantle:guest-focus'),
-    onAskToLeave: hears('vantle:ask-to-leave'),
     onFullscreenChange: (listener) =>
       events.on('window-fullscreen-changed', (on, [safeTop]) =>
         listener(on === true, typeof safeTop === 'number' ? safeTop : 0),
       ),
-    onContextMenu: hears('vantle:context-menu'),
-    onDownloads: hears('vantle:downloads'),
-    onMediaPlayback: hears('vantle:media-playback'),
-    onPdfResponse: hears('vantle:pdf-response'),
-    onPush: hears('vantle:push'),
-    onBinariesProgress: hears('vantle:binaries-progress'),
-    onUpdateStatus: hears('update-status'),
     getUpdateStatus: asks('get-update-status'),
     installUpdate: asks('install-update'),
     remoteSuggestions: {
@@ -83,14 +69,6 @@ export function bridgeFromPort(port: MessagePort): VantleBridge {
     passwords: Object.fromEntries(
       Object.entries(PASSWORD_ROUTES).map(([method, route]) => [method, asks(route)]),
     ) as VantleBridge['passwords'],
-    onPermissionRequest: hears('vantle:permission-request'),
-    onDisplayMediaRequest: hears('vantle:display-media-request'),
-    onDisplayMediaDismiss: hears('vantle:display-media-dismiss'),
-    onCertRequest: hears('vantle:cert-request'),
-    onToast: hears('vantle:toast'),
-    onToastPatch: hears('vantle:toast-patch'),
-    onToastDismiss: hears('vantle:toast-dismiss'),
-    onBookmarkImportUndo: hears('vantle:bookmark-import-undo'),
     inspect: {
       setSource: asks('vantle:inspect:set-source'),
       invoke: (channel, payload) => asks('vantle:inspect:invoke')({ channel, payload }),
@@ -107,6 +85,10 @@ export function bridgeFromPort(port: MessagePort): VantleBridge {
     },
   };
 }
+
+/** "vantle:new-tab" is heard with `onNewTab`. */
+const listenerFor = (channel: string): string =>
+  `on${channel.replace(/^vantle:/, '').replace(/(?:^|-)(.)/g, (_, letter: string) => letter.toUpperCase())}`;
 
 function requestsOver(port: MessagePort) {
   const prefix = `b${Math.floor(Math.random() * 0xffffff).toString(36)}`;

@@ -1,19 +1,17 @@
 /** The page's global `vantle`. The phone's host offers a part of it, so events are optional there. */
-import type { BridgeRoute, RouteAnswer, RouteArguments } from '../../shared/bridge/bridge-port-protocol.ts';
-import type { CommandAnswer, CommandArguments, VantleCommand } from '../../shared/bridge/vantle-commands.ts';
-import type { TimedKey } from '../../shared/page-key.ts';
-import type { ChromeConfig, DockPatch, DownloadRecord, Toast, UpdateStatus } from '../../shared/records.ts';
-import type { HistoryChange } from '../state/history-record.ts';
-import type { NormalizedManifest } from '../state/pwa-verdict-cache.ts';
 import type {
-  CertRequest,
-  ChromePatch,
-  ContextMenuParams,
-  DisplayMediaRequest,
-  PermissionRequest,
-} from '../state/types.ts';
+  BridgeEventChannel,
+  BridgeRoute,
+  EventPayload,
+  RouteAnswer,
+  RouteArguments,
+} from '../../shared/bridge/bridge-port-protocol.ts';
+import type { CommandAnswer, CommandArguments, VantleCommand } from '../../shared/bridge/vantle-commands.ts';
+import type { ChromeConfig, DockPatch } from '../../shared/records.ts';
+import type { HistoryChange } from '../state/history-record.ts';
+import type { ChromePatch } from '../state/types.ts';
 
-type Listen<Payload> = (listener: (payload: Payload) => void) => () => void;
+type Listen<Payload extends readonly unknown[]> = (listener: (...payload: Payload) => void) => () => void;
 type Ask<Route extends BridgeRoute> = (...request: RouteArguments<Route>) => Promise<RouteAnswer<Route>>;
 
 /** What main tells about its store: fields of the page's store, and how far the shared dock has come. */
@@ -25,9 +23,19 @@ export type StatePatch = Exclude<ChromePatch, { tabPatch: object }> &
     /** The newest changes of the browsing history, which an engine that ended by itself may have lost. */
     visits?: HistoryChange[];
   };
-export type ThreatVerdict = { action: 'block'; ruleId: string; category: string; host: string };
 
-export type VantleBridge = {
+/** Each event that the main process may send has its listener: "vantle:new-tab" is heard with `onNewTab`. */
+export type BridgeEvents = {
+  [Channel in Exclude<BridgeEventChannel, OwnName> as `on${Pascal<Channel>}`]: Listen<EventPayload<Channel>>;
+};
+type OwnName = 'vantle:state' | 'window-fullscreen-changed' | 'vantle:inspect:event';
+type Pascal<Text extends string> = Text extends `vantle:${infer Rest}`
+  ? Pascal<Rest>
+  : Text extends `${infer Word}-${infer Rest}`
+    ? `${Capitalize<Word>}${Pascal<Rest>}`
+    : Capitalize<Text>;
+
+export type VantleBridge = BridgeEvents & {
   /**
    * Rejects with the main process's message. Callers that only act may ignore the answer, but must catch. Null instead of an
    * answer: nobody in this build has one.
@@ -36,42 +44,12 @@ export type VantleBridge = {
     command: Command,
     ...args: CommandArguments<Command>
   ): Promise<CommandAnswer<Command> | null>;
-  subscribe: Listen<StatePatch>;
-  onNewTab: Listen<{ url: string; background: boolean; fromAppStore?: boolean }>;
-  onExternalOpen: Listen<{ url: string }>;
-  onOpenApp: Listen<{ url: string; appId: string; title?: string; icon?: string }>;
-  onCloseTabByWc: Listen<{ wcId: number }>;
-  onManifest: Listen<{ wcId: number; parsed: NormalizedManifest | null }>;
-  onMenuAction: Listen<string>;
-  /** `touched`: the page where it was pressed may have something to lose. */
-  onRunCommand(listener: (command: string, touched: boolean) => void): () => void;
-  onTyped: Listen<TimedKey>;
-  onThreatPolicy: Listen<{ rules?: unknown[] }>;
-  onThreatBlocked: Listen<{ webContentsId: number; verdict: ThreatVerdict }>;
-  onRecentlyClosedWindows(listener: () => void): () => void;
-  onGuestFocus: Listen<{ webContentsId: number }>;
-  /** The window is to be closed; the number goes back with every "leave-answer". */
-  onAskToLeave: Listen<number>;
-  onFullscreenChange(listener: (on: boolean, safeTop: number) => void): () => void;
-  onContextMenu: Listen<ContextMenuParams>;
-  onDownloads: Listen<DownloadRecord[]>;
-  onMediaPlayback: Listen<MediaEntry[]>;
-  onPdfResponse: Listen<any>;
-  onPush: Listen<{ uri?: string }>;
-  onBinariesProgress: Listen<any>;
-  onUpdateStatus: Listen<UpdateStatus>;
+  subscribe: Listen<[patch: StatePatch]>;
+  onFullscreenChange: Listen<[on: boolean, safeTop: number]>;
   getUpdateStatus: Ask<'get-update-status'>;
   installUpdate: Ask<'install-update'>;
   remoteSuggestions: { request: Ask<'vantle:remote-suggestions:request'>; cancel(requestId: string): Promise<unknown> };
   passwords: { [Method in keyof typeof PASSWORD_ROUTES]: Ask<(typeof PASSWORD_ROUTES)[Method]> };
-  onPermissionRequest: Listen<PermissionRequest>;
-  onDisplayMediaRequest: Listen<DisplayMediaRequest>;
-  onDisplayMediaDismiss: Listen<{ id: number }>;
-  onCertRequest: Listen<CertRequest>;
-  onToast: Listen<Toast>;
-  onToastPatch: Listen<{ id: string; patch: Partial<Toast> }>;
-  onToastDismiss: Listen<{ id: string }>;
-  onBookmarkImportUndo: Listen<{ ids: unknown; kind?: string; groupIds?: unknown; folderIds?: unknown }>;
   inspect: {
     setSource: Ask<'vantle:inspect:set-source'>;
     invoke(channel: string, payload: unknown): Promise<unknown>;
@@ -100,8 +78,6 @@ export const PASSWORD_ROUTES = {
   breachCheck: 'vantle:passwords:breach-check',
   cancelBreachCheck: 'vantle:passwords:breach-cancel',
 } as const satisfies Record<string, BridgeRoute>;
-
-export type MediaEntry = { webContentsId: number; state: 'playing' | 'paused' };
 
 declare global {
   var vantle: VantleBridge;

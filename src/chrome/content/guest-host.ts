@@ -2,7 +2,7 @@
  * Holds the pages of the window's live tabs. It follows the store directly, without a render, so that a tab shows in the
  * frame in which it was picked.
  */
-import type { LeaveWord } from '../../shared/bridge/vantle-commands.ts';
+import type { LeaveWord } from '../../shared/bridge/windows.ts';
 import { paneRect } from '../../shared/split.ts';
 import { tell } from '../bridge/vantle.ts';
 import { dockOf, hibernateTabs, selectTab, wakeTab } from '../state/app-model.ts';

@@ -1,11 +1,9 @@
 /** Which tabs show a PDF file: by their address, or by what the main process read in the response of their page. */
 import { useSyncExternalStore } from 'react';
+import type { PdfFile, PdfResponse } from '../../shared/bridge/pages.ts';
 import { webContentsIdOf } from '../state/refs.ts';
 
 export type PdfDocument = { url: string; filename: string };
-export type PdfFile = { mimeType: string; filename: string };
-/** `navigationId` rises with each navigation of a page. */
-export type PdfResponse = { webContentsId: number; navigationId: number; document: PdfFile | null };
 
 const FALLBACK_NAME = 'document.pdf';
 

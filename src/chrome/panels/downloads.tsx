@@ -1,4 +1,4 @@
-import type { DownloadAction } from '../../shared/bridge/vantle-commands.ts';
+import type { DownloadAction } from '../../shared/bridge/downloads.ts';
 import type { DownloadRecord } from '../../shared/records.ts';
 import { tell } from '../bridge/vantle.ts';
 import { useStore } from '../state/store-context.ts';

@@ -4,7 +4,8 @@ import { isInScope } from '../../shared/web-address.ts';
 import { wakeTabs } from '../../shared/split.ts';
 import { homePage, settings } from './boot-record.ts';
 import { nextId } from './ids.ts';
-import { isRealPwa, type NormalizedManifest, pickIconForDpi, verdicts } from './pwa-verdict-cache.ts';
+import type { PageManifest } from '../../shared/bridge/sites.ts';
+import { isRealPwa, pickIconForDpi, verdicts } from './pwa-verdict-cache.ts';
 import type { DockSlice } from './types.ts';
 
 type GroupMeta = { title?: string; icon?: string; color?: string };
@@ -180,7 +181,7 @@ export function reorderApps<S extends DockSlice>(slice: S, ids: string[]): S {
   return { ...slice, apps: [...named, ...slice.apps.filter((app) => !ids.includes(app.id))] };
 }
 
-export function promoteTabToApp<S extends DockSlice>(slice: S, tabId: string, manifest: NormalizedManifest): S {
+export function promoteTabToApp<S extends DockSlice>(slice: S, tabId: string, manifest: PageManifest): S {
   return appFromTab(
     slice,
     tabId,
@@ -213,7 +214,7 @@ function appFromTab<S extends DockSlice>(slice: S, tabId: string, app: DockApp):
 }
 
 /** Fills only what the app lacks. */
-export function enrichAppFromManifest<S extends DockSlice>(slice: S, appId: string, manifest: NormalizedManifest): S {
+export function enrichAppFromManifest<S extends DockSlice>(slice: S, appId: string, manifest: PageManifest): S {
   const apps = withApp(slice.apps, appId, (app) => {
     const title = app.title || manifest.name || '';
     const icon = app.icon || manifestIcon(manifest);
@@ -225,7 +226,7 @@ export function enrichAppFromManifest<S extends DockSlice>(slice: S, appId: stri
   return apps === slice.apps ? slice : { ...slice, apps };
 }
 
-const manifestIcon = ({ iconSet = [], icon }: NormalizedManifest) => pickIconForDpi(iconSet, 192) || icon || undefined;
+const manifestIcon = ({ iconSet = [], icon }: PageManifest) => pickIconForDpi(iconSet, 192) || icon || undefined;
 
 export function demoteAppToTab<S extends DockSlice>(slice: S, appId: string): S {
   const app = slice.apps.find(({ id }) => id === appId);
@@ -238,11 +239,7 @@ export function demoteAppToTab<S extends DockSlice>(slice: S, appId: string): S 
 }
 
 /** A page that turned out to be a web app joins the app it belongs to, or becomes one when the catalog knows it. */
-export function classifyLoadedTab<S extends DockSlice>(
-  slice: S,
-  tabId: string,
-  manifest: NormalizedManifest | null,
-): S {
+export function classifyLoadedTab<S extends DockSlice>(slice: S, tabId: string, manifest: PageManifest | null): S {
   const tab = slice.tabs.find(({ id }) => id === tabId);
   if (!tab || tab.app || tab.group || !isRealPwa(manifest)) return slice;
   const app = matchScopedApp(slice, tab.url);

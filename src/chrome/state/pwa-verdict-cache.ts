@@ -1,4 +1,5 @@
 /** Which visited sites count as web apps, remembered per origin, and which icon an app gets. */
+import type { PageIcon, PageManifest } from '../../shared/bridge/sites.ts';
 import { isInScope } from '../../shared/web-address.ts';
 import { settings } from './boot-record.ts';
 import { type PageStorage, pageStorage } from './storage.ts';
@@ -6,18 +7,6 @@ import { whenLeaving } from './when-leaving.ts';
 
 export type PwaVerdict = { pwa: boolean; startUrl?: string; scope?: string; name?: string; icon?: string };
 type Entry = { v: PwaVerdict; t: number; sticky?: boolean; registered?: boolean };
-
-/** A page's web-app manifest as the main process extracts it. */
-export type NormalizedManifest = {
-  name?: string;
-  startUrl?: string;
-  scope?: string;
-  icon?: string;
-  iconSet?: ManifestIcon[];
-  hasManifest?: boolean;
-  display?: string;
-};
-export type ManifestIcon = { src: string; sizes: string; type?: string; purpose?: string };
 
 const VERDICTS = 'quib.pwaVerdicts.v1';
 const EXCLUSIONS = 'quib.pwaExclusions.v1';
@@ -116,14 +105,14 @@ export function createVerdictCache({
 let shared: VerdictCache | undefined;
 export const verdicts = (): VerdictCache => (shared ??= createVerdictCache());
 
-export const isInstallable = (manifest: NormalizedManifest | null | undefined): boolean =>
+export const isInstallable = (manifest: PageManifest | null | undefined): boolean =>
   !!(manifest?.name && manifest.startUrl && manifest.icon);
 
-export const isRealPwa = (manifest: NormalizedManifest | null | undefined): manifest is NormalizedManifest =>
+export const isRealPwa = (manifest: PageManifest | null | undefined): manifest is PageManifest =>
   isInstallable(manifest) && manifest?.hasManifest === true && manifest.display !== 'browser';
 
 /** The smallest icon that is large enough, else the largest. */
-export function pickIconForDpi(icons: ManifestIcon[], target: number): string {
+export function pickIconForDpi(icons: PageIcon[], target: number): string {
   const sized = icons.map((icon) => ({ src: icon.src, size: largestSize(icon.sizes) }));
   const enough = sized.filter(({ size }) => size >= target).sort((a, b) => a.size - b.size);
   return (enough[0] ?? sized.sort((a, b) => b.size - a.size)[0])?.src ?? '';

@@ -1,4 +1,5 @@
 /** What the main process tells this window, turned into changes of the store. */
+import type { ContextMenuParams } from '../../shared/bridge/pages.ts';
 import { historySafeUrl } from '../../shared/history-url.ts';
 import type { CatalogSite, DockApp } from '../../shared/records.ts';
 import type { VantleBridge } from '../bridge/vantle.ts';
@@ -20,7 +21,6 @@ import { isRealPwa, verdicts } from './pwa-verdict-cache.ts';
 import { forgetProfileStorage } from './storage.ts';
 import type { ChromeStore } from './store.ts';
 import { dismissToast, patchToast, upsertToast } from './toast-model.ts';
-import type { ContextMenuParams } from './types.ts';
 
 const STATE_WAIT_MS = 8000;
 

@@ -7,13 +7,14 @@ import type {
   DownloadRecord,
   ExtensionListState,
   PanelState,
-  PasswordSuggestion,
   SidebarSide,
   SplitView,
   TabGroup,
   Toast,
   UpdateStatus,
 } from '../../shared/records.ts';
+import type { ContextMenuParams } from '../../shared/bridge/pages.ts';
+import type { CertRequest, DisplayMediaRequest, PermissionRequest } from '../../shared/bridge/permissions.ts';
 import type { ChatShare } from '../../shared/chat-share.ts';
 import type { DialogAbout } from '../dialogs/index.tsx';
 import type { MenuItem } from '../ui/overlay/menu-items.ts';
@@ -83,44 +84,9 @@ export type ContextMenuRequest = {
   touch?: boolean;
 };
 
-export type ContextMenuParams = {
-  x: number;
-  y: number;
-  linkURL: string;
-  srcURL: string;
-  mediaType: string;
-  editFlags: { canCut: boolean; canCopy: boolean; canPaste: boolean };
-  misspelledWord: string;
-  dictionarySuggestions: string[];
-  selectionText: string;
-  menuSourceType?: 'mouse' | 'keyboard' | 'touch';
-  /** The guest whose page was clicked; its x and y count from that page's corner. */
-  webContentsId?: number;
-  /** How large the page is drawn; its x and y count in its own pixels. */
-  zoom?: number;
-  passwordGenerationSuggestion?: PasswordSuggestion;
-  chromeOwned?: boolean;
-};
-
 export type ThreatFeedback = {
   token: string;
   metadata: { host: string; category: string; ruleId: string; source: string; status: string };
-};
-export type PermissionRequest = { id: number; permission: string; origin: string };
-export type DisplayMediaRequest = {
-  id: number;
-  origin: string;
-  sources: { id: string; name: string; kind: string; thumbnail?: string }[];
-};
-export type CertRequest = {
-  id: number;
-  host: string;
-  error: string;
-  fingerprint: string;
-  issuer: string;
-  subject: string;
-  validStart: number;
-  validExpiry: number;
 };
 export type ReaderView = {
   tabId: string;

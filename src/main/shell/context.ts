@@ -4,7 +4,7 @@
  */
 import type { Contents, ContextMenu, OpenRequest, Platform, Session, Window } from '../../platform/index.ts';
 import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protocol.ts';
-import type { LeaveWord } from '../../shared/bridge/vantle-commands.ts';
+import type { LeaveWord } from '../../shared/bridge/windows.ts';
 import type {
   AccountMenu,
   ChromeConfig,

@@ -1,5 +1,5 @@
 /** The chrome page draws its own title row, so the window's buttons, its theme and the clipboard come through here. */
-import type { LeaveWord } from '../../shared/bridge/vantle-commands.ts';
+import type { LeaveWord } from '../../shared/bridge/windows.ts';
 import type { ShellWindowContext } from '../shell/context.ts';
 import { closeWindow } from './leaving.ts';
 import { normalizeThemeSource, saveThemeSource, themeStatePatch } from '../configuration/preferences.ts';

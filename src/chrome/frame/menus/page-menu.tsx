@@ -17,7 +17,7 @@ import { tell } from '../../bridge/vantle.ts';
 import { shareTab } from '../../commands/view.tsx';
 import { IS_MOBILE } from '../../state/platform.ts';
 import { navRef } from '../../state/refs.ts';
-import type { ContextMenuParams } from '../../state/types.ts';
+import type { ContextMenuParams } from '../../../shared/bridge/pages.ts';
 import { chord } from '../../ui/keys.ts';
 import { type MenuItem, type MenuRow, sections } from '../../ui/overlay/index.ts';
 import { commandRow } from './command-row.tsx';

@@ -1,0 +1,37 @@
+import type { ListedAccount } from '../records.ts';
+import { accountWindows, confirmed, defaultWindows, everyWindow, later, type Refused, request } from './declared.ts';
+
+type Done = { ok: true };
+type Failed = { ok: false; error: string };
+
+export const accounts = {
+  commands: {
+    'accounts-list': request<() => { accounts: ListedAccount[]; currentLocalId: string }>({ from: everyWindow }),
+    'accounts-switch': request<(account: { localId: string }) => Done | Failed>({ from: everyWindow }),
+    'accounts-add': request<() => Done & { localId: string }>({ from: everyWindow }),
+    /** The window's own account when none is named. */
+    'accounts-sign-out': request<(account?: { localId: string }) => (Done & { switchedTo: string | null }) | Failed>({
+      from: everyWindow,
+    }),
+    'accounts-delete-data': confirmed<(account: { id: string }) => Done | (Failed & { partial?: boolean })>(
+      {
+        title: 'Delete account data',
+        message: 'Permanently delete this account’s data on this device?',
+        detail:
+          'Cookies, site storage, cache, saved passwords, passkeys, downloads and tabs for this account are removed from this device. This cannot be undone.',
+        button: 'Delete',
+        declined: { ok: false, error: 'Cancelled.' },
+      },
+      { from: everyWindow },
+    ),
+    'refresh-account': request<() => Done | (Refused & { account: null; available: false; localOnly: true })>({
+      from: accountWindows,
+      refused: { ok: false, account: null, available: false, localOnly: true, reason: 'private-window' },
+    }),
+    'set-search-engine': request<(engine: { queryUrl: string }) => Done | Refused>({ from: everyWindow }),
+    /** For the chrome page's own requests to the service. A hosted copy signs in for itself. */
+    'quib-token': request<() => string | null>({ from: { ...accountWindows, hosted: false }, refused: null }),
+    'open-account': later(defaultWindows),
+    'open-billing': later(defaultWindows),
+  },
+};

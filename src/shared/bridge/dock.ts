@@ -1,0 +1,30 @@
+import type { SessionReply, SessionWrite } from '../records.ts';
+import { defaultWindows, event, everyWindow, type Refused, request } from './declared.ts';
+
+/** Names a visited page of the calling window. */
+type Guest = { webContentsId: number };
+
+export const dock = {
+  commands: {
+    /** The chrome page writes the shared dock at once, one call for each tab while a session is restored. */
+    'set-session': request<(session: SessionWrite) => SessionReply | null>({ from: everyWindow, perMinute: 300 }),
+    /** Changes of the browsing history. The window gets them back, as `visits` of its state, when its page starts anew. */
+    'keep-visits': request<(kept: { changes: { at: number }[] }) => null>({ from: everyWindow }),
+    /** "drag-start" and "drag-drop" come from the two windows of a drag; without a mode the user is asked for the window. */
+    'show-tab-in-window': request<
+      (tab: {
+        tabId: string | null;
+        mode?: 'drag-start' | 'drag-drop';
+      }) => ({ ok: true } & { destinationContentsId?: number }) | Refused
+    >({ from: defaultWindows }),
+    /** A data URL. Without a live page it is the picture taken last. */
+    'capture-webview': request<(tab: Guest & { tabId: string }) => string | null>({ from: everyWindow }),
+    'remember-thumb': request<(tab: Guest & { tabId: string }) => null>({ from: everyWindow }),
+  },
+  events: {
+    'vantle:new-tab': event<[tab: { url: string; background: boolean; fromAppStore?: boolean }]>('record'),
+    'vantle:external-open': event<[tab: { url: string }]>('record'),
+    'vantle:open-app': event<[app: { url: string; appId: string; title?: string; icon?: string }]>('record'),
+    'vantle:close-tab-by-wc': event<[page: { wcId: number }]>('record'),
+  },
+};

@@ -1,0 +1,21 @@
+import type { DownloadRecord } from '../records.ts';
+import { accountWindows, confirmed, type Refused, request, state } from './declared.ts';
+
+export type DownloadAction = 'open' | 'showInFolder' | 'openFolder' | 'clear' | 'dismiss';
+
+export const downloads = {
+  commands: {
+    'list-downloads': request<() => DownloadRecord[]>({ from: accountWindows, refused: [] }),
+    'download-action': confirmed<(act: { action: DownloadAction; id?: string }) => Refused | null>(
+      {
+        title: 'Open download',
+        message: 'Open this downloaded file?',
+        detail: 'The file opens in whichever application your system associates with it.',
+        button: 'Open',
+        declined: null,
+      },
+      { from: accountWindows },
+    ),
+  },
+  events: { 'vantle:downloads': state<[newestFirst: DownloadRecord[]]>('list') },
+};

@@ -1,0 +1,65 @@
+/** What the frame asks of visited pages, and hears of them. */
+import type { Metrics, PasswordSuggestion } from '../records.ts';
+import { event, everyWindow, later, type Refused, request } from './declared.ts';
+
+/** Names a visited page of the calling window. */
+type Guest = { webContentsId: number };
+
+export type PdfFile = { mimeType: string; filename: string };
+/** `navigationId` rises with each navigation of a page. */
+export type PdfResponse = { webContentsId: number; navigationId: number; document: PdfFile | null };
+
+export type ContextMenuParams = {
+  x: number;
+  y: number;
+  linkURL: string;
+  srcURL: string;
+  mediaType: string;
+  editFlags: { canCut: boolean; canCopy: boolean; canPaste: boolean };
+  misspelledWord: string;
+  dictionarySuggestions: string[];
+  selectionText: string;
+  menuSourceType?: 'mouse' | 'keyboard' | 'touch';
+  /** The guest whose page was clicked; its x and y count from that page's corner. */
+  webContentsId?: number;
+  /** How large the page is drawn; its x and y count in its own pixels. */
+  zoom?: number;
+  passwordGenerationSuggestion?: PasswordSuggestion;
+  chromeOwned?: boolean;
+};
+
+export const pages = {
+  commands: {
+    'print-webview': request<(page: Guest) => { ok: boolean }>({ from: everyWindow }),
+    'capture-chat-share': request<(page: Guest) => string | null>({ from: everyWindow }),
+    'zoom-step': request<(step: { dir: 1 | -1 }) => { zoomPct: number }>({ from: everyWindow }),
+    'read-metrics': request<(pages: { views: { tabId: string; webContentsId: number; live: boolean }[] }) => Metrics>({
+      from: everyWindow,
+    }),
+    'picture-in-picture': request<(page: Partial<Guest>) => null>({ from: everyWindow, absent: null }),
+    'page-translation': request<
+      (page: Partial<Guest> & { action: 'translate' | 'restore'; targetLanguage?: string }) => null
+    >({ from: everyWindow, absent: null }),
+    'page-translation-info': later(everyWindow),
+    'reader-extract': request<
+      (page: Guest) =>
+        | {
+            ok: true;
+            content: string;
+            title?: string;
+            byline?: string;
+            siteName?: string;
+            url?: string;
+            excerpt?: string;
+          }
+        | Refused
+    >({ from: everyWindow, absent: null }),
+    'chat-extraction-authorize': later(everyWindow),
+    'chat-extraction-preview': later(everyWindow),
+  },
+  events: {
+    'vantle:context-menu': event<[menu: ContextMenuParams]>('record'),
+    'vantle:guest-focus': event<[page: Guest]>('record'),
+    'vantle:pdf-response': event<[response: PdfResponse]>('record'),
+  },
+};

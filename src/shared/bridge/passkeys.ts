@@ -1,0 +1,21 @@
+import type { Passkey } from '../records.ts';
+import { accountWindows, confirmed, request } from './declared.ts';
+
+export const passkeys = {
+  commands: {
+    'passkey-list': request<
+      () => { passkeys: Passkey[]; available: boolean; sync?: boolean; profileLocal?: true; reason?: string }
+    >({ from: accountWindows, refused: { passkeys: [], available: false, reason: 'private-window-unsupported' } }),
+    'passkey-delete': confirmed<(passkey: { credentialId: string }) => { ok: boolean; reason?: string }>(
+      {
+        title: 'Delete passkey',
+        message: 'Permanently delete this passkey?',
+        detail:
+          'You will no longer be able to sign in to that site with this device unless you have another way in. This cannot be undone.',
+        button: 'Delete',
+        declined: { ok: false, reason: 'cancelled' },
+      },
+      { from: accountWindows },
+    ),
+  },
+};

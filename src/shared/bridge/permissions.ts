@@ -1,0 +1,54 @@
+/** What pages ask and the user answers, and the decisions kept for each site. */
+import type { SitePerms, SitePermState } from '../records.ts';
+import { accountWindows, event, everyWindow, type Refused, request } from './declared.ts';
+
+type Done = { ok: true };
+
+export type PermissionRequest = { id: number; permission: string; origin: string };
+export type DisplayMediaRequest = {
+  id: number;
+  origin: string;
+  sources: { id: string; name: string; kind: string; thumbnail?: string }[];
+};
+export type CertRequest = {
+  id: number;
+  host: string;
+  error: string;
+  fingerprint: string;
+  issuer: string;
+  subject: string;
+  validStart: number;
+  validExpiry: number;
+};
+
+export const permissions = {
+  commands: {
+    'permission-respond': request<(answer: { id: number; allow: boolean }) => { ok: boolean }>({
+      from: everyWindow,
+      perMinute: 30,
+    }),
+    'cert-respond': request<(answer: { id: number; trust: boolean; remember: boolean }) => { ok: boolean }>({
+      from: everyWindow,
+      perMinute: 20,
+    }),
+    'display-media-respond': request<(answer: { id: number; sourceId?: string }) => { ok: boolean; cancelled?: true }>({
+      from: everyWindow,
+    }),
+    'site-permissions-list': request<() => { sites: SitePerms[] }>({ from: accountWindows, refused: { sites: [] } }),
+    'site-permissions-get': request<(site: { origin: string }) => { site: SitePerms | null }>({
+      from: accountWindows,
+      refused: { site: null },
+    }),
+    'site-permissions-set': request<
+      (decision: { origin: string; permission: string; state: SitePermState }) => Done | Refused
+    >({ from: accountWindows, perMinute: 30 }),
+    /** All sites when none is named. */
+    'site-permissions-reset': request<(site?: { origin?: string }) => Done | Refused>({ from: accountWindows }),
+  },
+  events: {
+    'vantle:permission-request': event<[asked: PermissionRequest]>('record'),
+    'vantle:display-media-request': event<[asked: DisplayMediaRequest]>('record'),
+    'vantle:display-media-dismiss': event<[asked: { id: number }]>('record'),
+    'vantle:cert-request': event<[asked: CertRequest]>('record'),
+  },
+};

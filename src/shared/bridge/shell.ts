@@ -1,0 +1,58 @@
+/** What every shell window has: its state and its keys. */
+import type { TimedKey } from '../page-key.ts';
+import type {
+  AccountMenu,
+  ChromeConfig,
+  DockPatch,
+  PanelState,
+  SplitView,
+  Toast,
+  WindowViewState,
+} from '../records.ts';
+import { event, everyWindow, request, state } from './declared.ts';
+
+/** Fields of the page's store, of which `ui` merges one level deep, and news of what all windows of the identity share. */
+export type StatePatch = Partial<DockPatch> & {
+  primaryWindow?: boolean;
+  privateWindow?: boolean;
+  profile?: { id: string; name: string } | null;
+  activeTabId?: string | null;
+  activeAppId?: string | null;
+  split?: SplitView | null;
+  theme?: 'light' | 'dark';
+  themeSource?: 'system' | 'light' | 'dark';
+  config?: ChromeConfig;
+  toasts?: Toast[];
+  ui?: {
+    account?: AccountMenu | null;
+    searchQueryUrl?: string;
+    panel?: PanelState | null;
+    fullscreen?: boolean;
+    permission?: null;
+    certPrompt?: null;
+  };
+  sharedConfig?: Partial<ChromeConfig>;
+  /** This profile's data was deleted; what the page keeps for it goes as well. */
+  forgetProfile?: string;
+  /** The newest changes of the browsing history, which an engine that ended by itself may have lost. */
+  visits?: { at: number }[];
+};
+
+export const shell = {
+  commands: {
+    /** The window's whole state comes on "vantle:state". */
+    ready: request<() => null>({ from: everyWindow }),
+    'set-window-view-state': request<
+      (view: Omit<WindowViewState, 'activeTabId'> & { activeTabId: string | null }) => { ok: true }
+    >({ from: everyWindow }),
+  },
+  events: {
+    'vantle:state': event<[patch: StatePatch]>('record'),
+    /** An action of a menu bar, where the system has one. */
+    'menu-action': event<[action: string]>('text'),
+    /** `touched`: the page where it was pressed may have something to lose. */
+    'vantle:run-command': event<[command: string, touched: boolean]>('text'),
+    'vantle:typed': event<[typed: TimedKey]>('record'),
+    'window-fullscreen-changed': state<[on: boolean, safeTop?: number]>('boolean'),
+  },
+};

@@ -1,0 +1,43 @@
+/** Sites as web apps, and what they store. */
+import type { CatalogSite } from '../records.ts';
+import { confirmed, defaultWindows, event, everyWindow, type Refused, request } from './declared.ts';
+
+export type PageIcon = { src: string; sizes: string; type?: string; purpose?: string };
+/** A page's web-app manifest as the main process extracts it. */
+export type PageManifest = {
+  name?: string;
+  startUrl?: string;
+  scope?: string;
+  icon?: string;
+  iconSet?: PageIcon[];
+  hasManifest?: boolean;
+  display?: string;
+};
+
+export const sites = {
+  commands: {
+    'sites-catalog': request<() => CatalogSite[]>({ from: everyWindow }),
+    /** A data URL. */
+    'fetch-icon': request<(icon: { url: string }) => string | Refused | null>({ from: everyWindow, perMinute: 240 }),
+    'clear-site-data': confirmed<
+      (site: {
+        domain: string;
+        subdomains: boolean;
+        types: string[];
+        /** Visited origins, since the engine cannot tell which subdomains have stored something. */
+        origins?: string[];
+      }) => { ok: true; hosts: string[] } | { ok: false; reason?: string }
+    >(
+      {
+        title: 'Clear site data',
+        message: 'Clear cookies and site data for this site?',
+        detail:
+          'You will be signed out of the site and its offline data on this device is removed. This cannot be undone.',
+        button: 'Clear',
+        declined: { ok: false, reason: 'cancelled' },
+      },
+      { from: defaultWindows },
+    ),
+  },
+  events: { 'vantle:manifest': event<[of: { wcId: number; parsed: PageManifest | null }]>('record') },
+};

@@ -1,0 +1,26 @@
+/** The user's other devices, and the key that only they have. */
+import { accountWindows, later, type Refused, request } from './declared.ts';
+
+const recoveryKey = request<() => Refused | null>({
+  from: accountWindows,
+  absent: { ok: false, reason: 'unavailable' },
+});
+
+export const sync = {
+  commands: {
+    'sessions-list': request<
+      () => { sessions: unknown[]; selfId: string | null; enabled: boolean; localOnly?: true; reason?: string }
+    >({
+      from: accountWindows,
+      refused: { sessions: [], selfId: null, enabled: false, localOnly: true, reason: 'private-window' },
+      absent: null,
+    }),
+    'sessions-open-here': later(accountWindows, { perMinute: 30 }),
+    'sessions-send-tab': later(accountWindows, { perMinute: 10 }),
+    'sessions-shutdown': later(accountWindows, { perMinute: 10 }),
+    'sessions-snapshot': later(accountWindows),
+    'sync-set-passphrase': recoveryKey,
+    'sync-recover-passphrase': recoveryKey,
+    'sync-destroy-key': recoveryKey,
+  },
+};
