@@ -43,6 +43,32 @@ test("a site behind its server's password asks until the answer is right, and th
   expect(app.output).not.toContain('lace');
 });
 
+test('any number of frames ask one question, none after a refusal until the page is loaded again, and none without their page', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const frame = await app.window();
+  const tab = await app.tab('/page');
+  const addFrames = () =>
+    tab.run(
+      "for (let realm = 0; realm < 12; realm++) document.body.append(Object.assign(document.createElement('iframe'), { src: '/secret?realm=' + realm })); 0",
+    );
+  await addFrames();
+  await app.page('blank.html');
+  await frame.run('new Promise((resolve) => setTimeout(resolve, 1500))');
+  expect(await app.questions()).toBe(1);
+  await answer(app, '', '');
+  await addFrames();
+  await frame.run('new Promise((resolve) => setTimeout(resolve, 1500))');
+  expect(await app.questions()).toBe(0);
+
+  await frame.press('Control+r');
+  await tab.until("!document.querySelector('iframe')");
+  await addFrames();
+  await app.page('blank.html');
+  await tab.run("location.href = '/page?title=Gone'");
+  await tab.until("document.title === 'Gone'");
+  await until(async () => (await app.questions()) === 0, 'the end of the question');
+});
+
 test('a frame within a page asks as well, and one that is refused for another reason is left alone', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
   const tab = await app.tab('/page');

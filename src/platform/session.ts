@@ -57,8 +57,17 @@ export type Certificate = {
 };
 export type CertificateProblem = { contents: Contents; url: string; error: string; certificate: Certificate };
 
-/** A server or a proxy wants a name and a password. `again`: the last answer was wrong. */
-export type LoginRequest = { contents: Contents; origin: string; realm: string; proxy: boolean; again: boolean };
+/** A server or a proxy wants a name and a password. */
+export type LoginRequest = {
+  contents: Contents;
+  origin: string;
+  realm: string;
+  proxy: boolean;
+  /** The last answer was wrong. */
+  again: boolean;
+  /** Aborted when the page has gone, or gone elsewhere: nobody waits for the answer any more. */
+  signal: AbortSignal;
+};
 export type Login = { name: string; secret: string };
 
 export type CaptureSource = { id: string; name: string; kind: 'screen' | 'window'; thumbnail?: string };

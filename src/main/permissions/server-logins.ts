@@ -6,12 +6,9 @@ const LONGEST_NAME = 120;
 
 export async function askForLogin(
   dialogs: Dialogs,
-  { contents, origin, realm, proxy, again }: LoginRequest,
+  { contents, origin, realm, proxy, again, signal }: LoginRequest,
 ): Promise<Login | null> {
   const { host, protocol } = new URL(origin);
-  const gone = new AbortController();
-  using ends = new DisposableStack();
-  ends.defer(contents.on('destroyed', () => gone.abort()));
   const place = realm.replace(/\s+/g, ' ').trim().slice(0, LONGEST_NAME);
   return await dialogs.login({
     message: `${proxy ? 'The proxy ' : ''}${host} asks for a name and a password.`,
@@ -23,6 +20,6 @@ export async function askForLogin(
       .join('\n'),
     again,
     parent: contents.window,
-    signal: gone.signal,
+    signal,
   });
 }

@@ -29,6 +29,8 @@ export class Loads {
   loading = false;
   /** The document at hand answers a form that was sent, which loading it anew would send again. */
   posted = false;
+  /** The page itself has begun the newest load. */
+  byPage = false;
   canGoBack = false;
   canGoForward = false;
   /** Judges each load that the page itself starts. */
@@ -46,7 +48,6 @@ export class Loads {
   #undecided: LoadFailure | null = null;
   /** The address that the page itself has asked for last. */
   #asked = '';
-  #byPage = false;
   #asksWithForm = false;
   #posting = false;
   #history: { id: number; url: string }[] = [];
@@ -84,14 +85,14 @@ export class Loads {
     if (this.#onErrorPage && navigationType === 'reload') return; // the engine tries again by itself
     clearTimeout(this.#ending);
     this.#undecided = null;
-    this.#byPage = address === this.#asked;
+    this.byPage = address === this.#asked;
     this.#asked = '';
-    this.#posting = navigationType === 'reload' ? this.posted : this.#byPage && this.#asksWithForm;
+    this.#posting = navigationType === 'reload' ? this.posted : this.byPage && this.#asksWithForm;
     this.#target = address;
     const url = fromEngineAddress(address);
     if (this.#isRefused(url, false)) return;
     this.#begin();
-    const byPage = this.#byPage;
+    const { byPage } = this;
     this.tell(() => this.#host.emit('navigation-start', { url, mainFrame: true, sameDocument: false, byPage }));
   }
 
@@ -186,7 +187,7 @@ export class Loads {
 
   /** Nothing is held for the guard's sake: a refused load is stopped on its way, long before a server can answer. */
   #isRefused(url: string, redirect: boolean): boolean {
-    if (!this.#byPage || !this.guard || this.guard(url, redirect)) return false;
+    if (!this.byPage || !this.guard || this.guard(url, redirect)) return false;
     void this.#host.send('Page.stopLoading');
     return true;
   }

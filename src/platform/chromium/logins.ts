@@ -15,17 +15,25 @@ type Send = (method: string, params: Fields) => Promise<Fields>;
 /** Of a load that was refused for want of a password, by the server or the proxy. */
 const WANTED = new Set([-338, -127]);
 
+type Asked = { signal: AbortSignal; answer: Promise<Login | null> };
+
 /** The answers of one session. */
 export class SessionLogins {
   judge: ((request: LoginRequest) => Promise<Login | null>) | null = null;
-  readonly #asked = new Map<string, Promise<Login | null>>();
+  readonly #asked = new Map<string, Asked>();
 
-  /** Several pages of one place are one question. */
-  ask(place: string, request: LoginRequest): Promise<Login | null> {
-    if (!this.judge) return Promise.resolve(null);
-    const asked = this.#asked.get(place) ?? this.judge(request).finally(() => this.#asked.delete(place));
-    this.#asked.set(place, asked);
-    return asked;
+  /** Several pages of one place are one question. When its page goes, the next one asks anew. */
+  async ask(place: string, request: LoginRequest): Promise<Login | null> {
+    for (let other = this.#asked.get(place); other; other = this.#asked.get(place)) {
+      const answer = await other.answer;
+      if (answer || !other.signal.aborted) return answer;
+    }
+    if (!this.judge || request.signal.aborted) return null;
+    const answer = this.judge(request)
+      .catch(() => null)
+      .finally(() => this.#asked.delete(place));
+    this.#asked.set(place, { signal: request.signal, answer });
+    return answer;
   }
 }
 
@@ -34,7 +42,18 @@ export class PageLogins {
   readonly #page: Page;
   readonly #send: Send;
   #holds = false;
-  #lastPlace = '';
+  /** Our own second try at a load, which is no step of the user's. */
+  #repeats = false;
+  /** The user did not want to sign in, and whether he has touched the page since. */
+  #declined: { touched: boolean } | null = null;
+  #isAsking = false;
+  /** Ends with the stay on a document. */
+  #stay = new AbortController();
+  /** What is asked or waits for its turn, by place. */
+  readonly #questions = new Map<string, Promise<Login | null>>();
+  #last: Promise<unknown> = Promise.resolve();
+  /** Places for which the answer was given already, and then was wrong. */
+  readonly #answered = new Set<string>();
   /** Frames within the page that are loaded again, and the addresses for which the document at hand has had that. */
   readonly #frames = new Set<string>();
   readonly #repeated = new Set<string>();
@@ -42,6 +61,20 @@ export class PageLogins {
   constructor(page: Page, send: Send) {
     this.#page = page;
     this.#send = send;
+    page.disposables.defer(() => this.#stay.abort());
+  }
+
+  /** The page's main frame is on its way elsewhere. */
+  leaves({ byPage }: { byPage: boolean }): void {
+    if (this.#repeats) {
+      this.#repeats = false;
+      return;
+    }
+    this.#stay.abort();
+    this.#stay = new AbortController();
+    if (!byPage || this.#declined?.touched) this.#declined = null;
+    // Else a page that goes on and on would open a window after the other, each gone before anybody can press "Cancel".
+    if (byPage && this.#isAsking) this.#decline();
   }
 
   get holds(): boolean {
@@ -55,13 +88,14 @@ export class PageLogins {
       return false;
     }
     this.#hold();
+    this.#repeats = true;
     this.#page.reload(); // which also sends a form again
     return true;
   }
 
   /** A frame within the page shows a refusal. Only another try tells whether it is about a name and a password. */
   frameRefused({ id, url }: FrameRecord): void {
-    if (!this.#page.session.logins.judge || this.#repeated.has(url)) return;
+    if (!this.#page.session.logins.judge || this.#declined || this.#repeated.has(url)) return;
     this.#repeated.add(url);
     this.#frames.add(id);
     if (!this.#holds) this.#hold();
@@ -81,7 +115,7 @@ export class PageLogins {
 
   #hold(): void {
     this.#holds = true;
-    this.#lastPlace = '';
+    this.#answered.clear();
     const { method, params } = this.#page.session.requests.holdForLogin();
     this.#page.sendToFrames(method, params);
   }
@@ -95,11 +129,8 @@ export class PageLogins {
   async wanted(send: Send, { requestId, authChallenge }: Fields): Promise<void> {
     const { origin, realm, source } = authChallenge;
     const place = JSON.stringify([origin, realm, source]);
-    const again = place === this.#lastPlace;
-    this.#lastPlace = place;
-    const login = await this.#page.session.logins
-      .ask(place, { contents: this.#page, origin, realm, proxy: source === 'Proxy', again })
-      .catch(() => null);
+    const login = await (this.#questions.get(place) ??
+      this.#ask(place, { contents: this.#page, origin, realm, proxy: source === 'Proxy' }));
     void send('Fetch.continueWithAuth', {
       requestId,
       authChallengeResponse: login
@@ -107,6 +138,46 @@ export class PageLogins {
         : { response: 'CancelAuth' },
     });
   }
+
+  /** One question at a time: a page may have any number of frames, each with a place of its own. */
+  #ask(place: string, request: Omit<LoginRequest, 'again' | 'signal'>): Promise<Login | null> {
+    const { signal } = this.#stay;
+    const ask = async () => {
+      await inSight(this.#page, signal);
+      if (this.#declined || signal.aborted) return null;
+      const again = this.#answered.has(place);
+      this.#isAsking = true;
+      const login = await this.#page.session.logins.ask(place, { ...request, again, signal });
+      this.#isAsking = false;
+      if (login) this.#answered.add(place);
+      else if (!signal.aborted) this.#decline();
+      return login;
+    };
+    const question = this.#last.then(ask).finally(() => this.#questions.delete(place));
+    this.#questions.set(place, question);
+    this.#last = question.catch(() => {});
+    return question;
+  }
+
+  #decline(): void {
+    const declined = { touched: false };
+    this.#declined = declined;
+    this.#page.once('input', () => {
+      declined.touched = true;
+    });
+  }
+}
+
+/** A question covers the whole window, so it waits until its page is the one that people look at. */
+async function inSight(page: Page, signal: AbortSignal): Promise<void> {
+  while (!page.shown && !signal.aborted)
+    await new Promise((resolve) => {
+      const off = page.once('shown', resolve);
+      signal.addEventListener('abort', () => {
+        off();
+        resolve(null);
+      });
+    });
 }
 
 /** The engine puts a blank page in place of what a server says to those without a password, unless that comes from us. */

@@ -204,8 +204,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     const { targetId: main, sessionId: mainSession } = this.target ?? {};
     switch (method) {
       case 'Page.frameStartedNavigating':
-        if (params.frameId === main && !params.navigationType.includes('ameDocument')) this.#loads.started(params);
-        return;
+        if (params.frameId !== main || params.navigationType.includes('ameDocument')) return;
+        this.#loads.started(params);
+        return this.logins.leaves(this.#loads);
       case 'Page.frameRequestedNavigation':
         if (params.frameId === main && params.disposition === 'currentTab')
           this.#loads.asked(params.url, params.reason);
