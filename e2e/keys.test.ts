@@ -75,3 +75,34 @@ test('who types on after Escape or Ctrl+T loses no letter, and none of them is a
   await expect.poll(typed).toBe('hello there');
   expect(await page.run('heard')).not.toMatch(/[a-z]/);
 });
+
+test('an editor in a frame keeps the keyboard through the address field and other tabs', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/frames'] });
+  const frame = await app.window();
+  const page = await app.tab('/frames');
+  await frame.until("document.querySelector('.tab')");
+  await page.until("frames.own?.document.querySelector('#next')");
+  const place = await page.run<{ x: number; y: number }>(`(() => {
+    const { document } = frames.own;
+    document.body.innerHTML = '<input>';
+    const [outer, inner] = [frames.own.frameElement, document.querySelector('input')].map((element) => element.getBoundingClientRect());
+    return { x: outer.x + inner.x + 20, y: outer.y + inner.y + 8 };
+  })()`);
+  const typed = () => page.run("frames.own.document.querySelector('input').value");
+  const hasKeys = "frames.own.document.hasFocus() && frames.own.document.activeElement.matches('input')";
+  await page.click(place);
+  await page.until(hasKeys);
+  await frame.type('a');
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.press('Escape');
+  await page.until(hasKeys);
+  await frame.type('b');
+  await expect.poll(typed).toBe('ab');
+  await openTab(frame, 'alpha.test/page?title=Two');
+  await (await app.tab('Two')).until('document.hasFocus()');
+  await frame.press('Control+Shift+[');
+  await page.until(hasKeys);
+  await frame.type('c');
+  await expect.poll(typed).toBe('abc');
+});

@@ -5,6 +5,7 @@
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { reportContextMenu } from '../context-menu.ts';
 import { keepDoor } from '../door.ts';
+import { takeFocusAgain } from '../focus-again.ts';
 import { startFind } from '../find.ts';
 import { hideName } from '../hidden-name.ts';
 import { installHost } from '../host.ts';
@@ -29,7 +30,10 @@ const run: PageScripts['every-page'] = ({ service, door }) => {
     keepOutside();
     keepDoor(door, mayAsk);
   }
-  if (window.top !== window) reportRefusal();
+  if (window.top !== window) {
+    reportRefusal();
+    takeFocusAgain();
+  }
   if (window.top === window && !inChromePage) {
     reportPageState(service);
     guardWork();

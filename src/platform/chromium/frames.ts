@@ -108,6 +108,11 @@ export class Frames {
     this.#receive(message, world.frame, (ok, value) => this.#deliver(world, ['reply', message[1], ok, value]));
   }
 
+  sendTo(frameId: string, channel: string): void {
+    for (const world of this.#worlds.values())
+      if (world.frameId === frameId) this.#deliver(world, ['event', channel, []]);
+  }
+
   send(channel: string, args: unknown[]): void {
     const message: HostMessage = ['event', channel, args];
     const worlds = [...this.#worlds.values()];

@@ -474,6 +474,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       );
   }
 
+  sendTo(frameId: string, channel: string): void {
+    this.#frames?.sendTo(frameId, channel);
+  }
+
   setZoom(factor: number): void {
     this.element?.tell('zoom', factor);
   }

@@ -15,6 +15,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
       listener(contents as Page, frame as FrameRecord, ...(details as GuestReports[Name])),
     );
 
+  const keyboard = new FrameKeyboard();
   hear('quib:title', (page, frame, title) => frame.top && page.told('title', title));
   hear('quib:favicons', (page, frame, icons) => frame.top && page.told('favicons', icons));
   hear('quib:fullscreen', (page, frame, on) => frame.top && page.told('fullscreen', on));
@@ -24,14 +25,44 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   hear('quib:focus', (page, frame, focused) => {
     page.setFocused(frame.id, focused);
     windows.focusMoved(page);
+    if (focused) keyboard.came(page, frame);
   });
   hear('quib:shortcut', (page, _frame, command) =>
     (page.window as EngineWindow | null)?.emit('app-command', command, page),
   );
   hear('quib:typed', (page, _frame, typed) => (page.window as EngineWindow | null)?.emit('typed', typed));
-  hear('quib:input', (page, _frame, type, details) => page.told('input', { type, ...details }));
+  hear('quib:input', (page, frame, type, details) => {
+    if (type === 'mouseDown') keyboard.pressed(page, frame);
+    page.told('input', { type, ...details });
+  });
   hear('quib:outside', (page, _frame, url) => page.told('outside', url));
   hear('quib:context-menu', async (page, frame, menu) => page.told('context-menu', await complete(page, frame, menu)));
+}
+
+/** The engine moves the keyboard in steps. */
+const RETURN_MS = 500;
+
+/** The engine gives the keyboard back to a page, not to the frame in it that had it: an editor in a frame would lose it with each change of tabs. */
+class FrameKeyboard {
+  readonly #frames = new WeakMap<Page, string>();
+  #last: Page | null = null;
+  #backAt = -RETURN_MS;
+
+  came(page: Page, { id, top }: FrameRecord): void {
+    const before = this.#frames.get(page);
+    const now = performance.now();
+    if (this.#last !== page) this.#backAt = now;
+    this.#last = page;
+    const isBack = now - this.#backAt < RETURN_MS;
+    if (isBack && top && before && before !== id) page.sendTo(before, 'quib:focus-again');
+    else this.#frames.set(page, id);
+  }
+
+  /** Comes before the focus that it brings. */
+  pressed(page: Page, { id }: FrameRecord): void {
+    this.#backAt = -RETURN_MS;
+    this.#frames.set(page, id);
+  }
 }
 
 async function complete(page: Page, frame: FrameRecord, menu: ReportedMenu): Promise<ContextMenu> {
