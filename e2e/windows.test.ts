@@ -172,3 +172,37 @@ test('closing a window while it opens leaves the others alone', async () => {
   expect(await app.windows()).toHaveLength(2);
   expect(await first.run('vantle.invoke("accounts-list")')).toMatchObject({ currentLocalId: 'default' });
 });
+
+test('a window whose own page dies comes back with its tabs, and what was sent to it meanwhile opens in it', async () => {
+  await using app = await startApp({ start: false });
+  lay(app, 'dock-store.json', dock('ada'));
+  await app.start();
+  const frame = await app.window();
+  await frame.click(tab('Two'));
+  await app.tab('ada-Two');
+  frame.crash();
+  app.launch(['https://alpha.test/page?title=Later']);
+  const again = await app.window();
+  await again.until("document.querySelector('[data-id=address]')?.textContent.includes('Later')");
+  await again.click(tab('Two'));
+  await app.tab('ada-Two');
+  expect(await app.windows()).toHaveLength(1);
+});
+
+test.each([
+  ['a new tab', 'chrome://newtab/', 1],
+  ['its own history', 'chrome://history/', 0],
+  ['a page', 'https://alpha.test/page?title=Stray', 1],
+])('a window that the engine opens by itself for %s is closed', async (_, url, more) => {
+  await using app = await startApp();
+  const frame = await app.window();
+  const tabs = () => frame.run<number>("document.querySelectorAll('.tab').length");
+  const before = await tabs();
+  const { targetId } = await app.protocol.send('Target.createTarget', { url, newWindow: true });
+  const isOpen = async () =>
+    (await app.protocol.send('Target.getTargets', { filter: [{}] })).targetInfos.some(
+      (target: { targetId: string }) => target.targetId === targetId,
+    );
+  await expect.poll(isOpen, SOON).toBe(false);
+  await expect.poll(tabs, SOON).toBe(before + more);
+});

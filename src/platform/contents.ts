@@ -175,10 +175,3 @@ export interface ContentsRegistry extends Source<{ created: [Contents]; attached
   /** A page that nobody sees, for work without a window. It lives until closed. */
   createHidden(options: { session: Session; url?: string }): Promise<Contents>;
 }
-
-export class PageGone extends Error {
-  override name = 'PageGone';
-}
-
-/** Tells "the page went away meanwhile", which callers usually ignore, from a real error. */
-export const isPageGone = (error: unknown): error is PageGone => error instanceof PageGone;

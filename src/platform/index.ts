@@ -19,11 +19,12 @@ import type { Sessions } from './session.ts';
 import type { Windows } from './window.ts';
 
 export type * from './channels.ts';
-export { isPageGone, OWN_WORLD, PAGE_WORLD, PageGone } from './contents.ts';
 export type * from './contents.ts';
+export { OWN_WORLD, PAGE_WORLD } from './contents.ts';
 export type * from './desktop.ts';
-export { Emitter } from './events.ts';
+export { EngineError, isPageGone, PageGone } from './errors.ts';
 export type { Source, Unlisten } from './events.ts';
+export { Emitter } from './events.ts';
 export type * from './pictures.ts';
 export type * from './session.ts';
 export type * from './window.ts';

@@ -5,9 +5,9 @@
 import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { EngineError } from '../../platform/chromium/engine.ts';
 import { type HeadStartOptions, startAhead } from '../../platform/chromium/head-start.ts';
 import { ProfileInUse, takeInstance } from '../../platform/desktop/single-instance.ts';
+import { EngineError } from '../../platform/errors.ts';
 import type { Platform } from '../../platform/index.ts';
 import { type LocalHost, readLocalHosts, resolverRules } from '../../shared/local-hosts.ts';
 import { readSettings, type Settings } from '../../shared/settings.ts';

@@ -80,6 +80,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   let crashed = false;
   contents.on('gone', ({ reason }) => {
     crashed = reason !== 'clean-exit';
+    context.pageLeft();
   });
   if (!context.isPrivate) contents.on('console', ({ text }) => ulog('chrome-renderer', text));
   contents.on('failed-load', ({ mainFrame, description }) => {

@@ -4,9 +4,9 @@
  */
 import { writeFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
+import { EngineError } from '../errors.ts';
 import { APP_HOST } from './app-server.ts';
 import type { Connection } from './connection.ts';
-import { EngineError } from './engine.ts';
 import { knownOrigin, originNote } from './head-start.ts';
 
 const OPEN_MS = 60_000;

@@ -3,20 +3,29 @@
  * session are carried out in the order they are sent, so several can be on their way at once.
  */
 import type { Readable, Writable } from 'node:stream';
+import { EngineGone, PageGone } from '../errors.ts';
 
 // The protocol has hundreds of records; each caller reads the few fields it needs.
 // biome-ignore lint/suspicious/noExplicitAny: see above
 export type Fields = Record<string, any>;
 export type EventListener = (method: string, params: Fields) => void;
 
+/** The engine refuses a command. */
 export class ProtocolError extends Error {
   override name = 'ProtocolError';
-  readonly code: number;
-  constructor(method: string, message: string, code = 0) {
-    super(`${method}: ${message}`);
-    this.code = code;
-  }
 }
+
+/** It knows no app at the address; right after its start it has not read them yet. */
+export class NoSuchApp extends ProtocolError {}
+
+/** The engine itself tells its refusals apart by words alone (seen in 156), so they are read here and nowhere else. */
+const REFUSALS: [RegExp, new (message: string) => Error][] = [
+  [
+    /target crashed|navigated or closed|context was destroyed|cannot find (default execution )?context|not attached|(session|target|frame) (with|for) (the )?given id/i,
+    PageGone,
+  ],
+  [/not in the scope/i, NoSuchApp],
+];
 
 type Waiting = {
   method: string;
@@ -48,7 +57,7 @@ export class Connection {
   }
 
   send(method: string, params: Fields = {}, sessionId?: string): Promise<Fields> {
-    if (this.#closed !== null) return quiet(Promise.reject(new ProtocolError(method, this.#closed)));
+    if (this.#closed !== null) return quiet(Promise.reject(new EngineGone(`${method}: ${this.#closed}`)));
     const id = ++this.#lastId;
     const { promise, resolve, reject } = Promise.withResolvers<Fields>();
     this.#waiting.set(id, { method, sessionId, resolve, reject });
@@ -71,14 +80,14 @@ export class Connection {
     for (const [id, waiting] of this.#waiting) {
       if (waiting.sessionId !== sessionId) continue;
       this.#waiting.delete(id);
-      waiting.reject(new ProtocolError(waiting.method, 'the page is gone'));
+      waiting.reject(new PageGone(`${waiting.method}: the page is gone`));
     }
   }
 
   close(reason: string): void {
     if (this.#closed !== null) return;
     this.#closed = reason;
-    for (const waiting of this.#waiting.values()) waiting.reject(new ProtocolError(waiting.method, reason));
+    for (const waiting of this.#waiting.values()) waiting.reject(new EngineGone(`${waiting.method}: ${reason}`));
     this.#waiting.clear();
     this.#listeners.clear();
   }
@@ -107,9 +116,14 @@ export class Connection {
     const waiting = this.#waiting.get(message.id);
     if (!waiting) return;
     this.#waiting.delete(message.id);
-    if (message.error) waiting.reject(new ProtocolError(waiting.method, message.error.message, message.error.code));
+    if (message.error) waiting.reject(refusal(waiting.method, message.error.message));
     else waiting.resolve(message.result);
   }
+}
+
+function refusal(method: string, words: string): Error {
+  const [, Kind = ProtocolError] = REFUSALS.find(([said]) => said.test(words)) ?? [];
+  return new Kind(`${method}: ${words}`);
 }
 
 /** A listener that throws must not take the rest of what the engine just said along: other pages wait for it. */

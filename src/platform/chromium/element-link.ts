@@ -1,6 +1,6 @@
 /** Ties a page to its element: what happens goes there, and what only the element can do is asked of it. */
 import { GUEST_PORT, type GuestState } from '../../shared/guest-wire.ts';
-import { PageGone } from '../contents.ts';
+import { PageGone } from '../errors.ts';
 import type { GuestElement, Page } from './page.ts';
 
 export function linkElement(page: Page, owner: Page, token: string): void {

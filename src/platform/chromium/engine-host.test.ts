@@ -3,7 +3,8 @@ import { existsSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSyn
 import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
-import { isPageGone } from '../contents.ts';
+import { isPageGone } from '../errors.ts';
+import type { Window } from '../window.ts';
 import { Connection } from './connection.ts';
 import { isRunning, startEngine } from './engine.ts';
 import { serveSite, startTestPlatform } from './testing/site.ts';
@@ -17,11 +18,15 @@ afterEach(() => {
   for (const path of folders.splice(0)) rmSync(path, { recursive: true, force: true });
 });
 
-test('an engine that dies is started again, and its windows come back with their numbers and places', async () => {
+test('an engine that dies is started again: its windows come back with their numbers and places, and those asked for meanwhile open', async () => {
   const platform = await startTestPlatform();
   try {
     const told: string[] = [];
-    platform.engine.on('died', () => told.push('died'));
+    const meanwhile: Window[] = [];
+    platform.engine.on('died', () => {
+      told.push('died');
+      meanwhile.push(platform.openWindow());
+    });
     platform.engine.on('restarted', () => told.push('restarted'));
     const window = platform.openWindow();
     window.on('closed', () => told.push('closed'));
@@ -36,6 +41,7 @@ test('an engine that dies is started again, and its windows come back with their
     await expect.poll(() => told, { timeout: 20_000 }).toEqual(['died', 'restarted']);
     expect(await window.contents.run('typeof vantleBoot')).toBe('object');
     expect([window.contents.id, window.bounds]).toEqual([id, { x: 40, y: 50, width: 900, height: 600 }]);
+    expect(await meanwhile[0]!.contents.run('typeof vantleBoot')).toBe('object');
   } finally {
     await platform.end();
   }

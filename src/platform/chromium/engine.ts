@@ -18,6 +18,7 @@ import { homedir, hostname } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
+import { EngineError } from '../errors.ts';
 import { Connection } from './connection.ts';
 import versions from './versions.json' with { type: 'json' };
 
@@ -43,11 +44,6 @@ export type Engine = {
   ended: Promise<string>;
   stop(): Promise<void>;
 };
-
-/** For failures that a user can do something about; the message is one sentence that can be shown as it is. */
-export class EngineError extends Error {
-  override name = 'EngineError';
-}
 
 /** `started` may already talk to it: what is said before it is up waits in the pipe. */
 export async function startEngine(

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { GuestRequest } from '../../shared/guest-wire.ts';
 import { GUEST_NAME, GUEST_PORT } from '../../shared/guest-wire.ts';
-import { isPageGone } from '../contents.ts';
+import { isPageGone } from '../errors.ts';
 import { PageChannels } from './channels.ts';
 import type { Connection, EventListener, Fields } from './connection.ts';
 import { Guests } from './guests.ts';

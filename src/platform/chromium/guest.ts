@@ -8,7 +8,7 @@
  *         shown ─┘
  */
 import type { GuestRequest } from '../../shared/guest-wire.ts';
-import { PageGone } from '../contents.ts';
+import { PageGone } from '../errors.ts';
 import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
 import type { PartitionSession } from './session.ts';

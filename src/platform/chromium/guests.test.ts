@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Sender } from '../channels.ts';
 import type { ContextMenu, UserInput } from '../contents.ts';
-import { isPageGone } from '../contents.ts';
+import { isPageGone } from '../errors.ts';
 import type { Window } from '../window.ts';
 import { click, openGuest, press, serveSite, startTestPlatform, type TestPlatform } from './testing/site.ts';
 

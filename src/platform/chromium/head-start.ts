@@ -6,7 +6,7 @@ import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { APP_HOST, type AppServer, startAppServer } from './app-server.ts';
-import type { Connection } from './connection.ts';
+import { type Connection, NoSuchApp } from './connection.ts';
 import { type Engine, type EngineOptions, startEngine } from './engine.ts';
 import { APP_PERMISSIONS } from './permissions.ts';
 
@@ -118,7 +118,7 @@ export async function launchApp(connection: Connection, origin: string, path: st
       await connection.send('PWA.launch', { manifestId: `${origin}/`, url: `${origin}/${path}` });
       return;
     } catch (error) {
-      if (!/not in the scope/.test((error as Error).message) || Date.now() > until) throw error;
+      if (!(error instanceof NoSuchApp) || Date.now() > until) throw error;
       await delay(30);
     }
   }

@@ -1,12 +1,13 @@
 /** Pages that nobody sees. The engine embeds pages of a session only in windows, so they live unseen in one that is there. */
 import { GUEST_NAME } from '../../shared/guest-wire.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
-import { PageGone } from '../contents.ts';
+import { PageGone } from '../errors.ts';
+import type { EngineWindow } from './engine-window.ts';
 import type { Guests } from './guests.ts';
 import type { Page } from './page.ts';
 import type { Pages } from './pages.ts';
 import type { PartitionSession } from './session.ts';
-import type { EngineWindow, EngineWindows } from './windows.ts';
+import type { EngineWindows } from './windows.ts';
 
 type Parts = { pages: Pages; guests: Guests; windows: EngineWindows };
 

@@ -27,7 +27,7 @@ import { HiddenPages } from './hidden-pages.ts';
 import { preparePage } from './page-window.ts';
 import type { Page } from './page.ts';
 import { Pages } from './pages.ts';
-import { turnBack } from './stray-pages.ts';
+import { isStray, turnBack } from './stray-pages.ts';
 import { ownPage } from './own-page.ts';
 import { EncodedPicture, enginePictures } from './pictures.ts';
 import { hearReports } from './reports.ts';
@@ -37,8 +37,6 @@ import { serveScreenShares } from './screen-share.ts';
 import { type PartitionSession, PartitionSessions } from './session.ts';
 import { prepareSmall } from './small-window.ts';
 import { EngineWindows, type Launch } from './windows.ts';
-
-export { EngineError } from './engine.ts';
 
 export type ChromiumOptions = HeadStartOptions & {
   settings: Settings;
@@ -104,9 +102,10 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   host.on('attached', (connection, params) => {
     const { type, url, openerId } = params.targetInfo;
     if (type === 'other' && url === '') return void guests.arrived(connection, params);
-    const opener = pages.byTarget(openerId);
-    if (type === 'page' && (opener || /^https?:/.test(url)))
+    if (isStray(type, url) && !pages.all().some((page) => page.takeTools(url))) {
+      const opener = pages.byTarget(openerId);
       return turnBack(connection, params, opener, (address) => windows.strayed(address, opener));
+    }
     void connection.send('Runtime.runIfWaitingForDebugger', {}, params.sessionId);
   });
   const downloads = new Downloads({

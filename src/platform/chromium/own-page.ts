@@ -1,6 +1,7 @@
 /** A hidden page of our own app, on which the main process uses what only pages have: clipboard, displays, canvas. */
-import { type Connection, ProtocolError } from './connection.ts';
+import { isPageGone } from '../errors.ts';
 import { BLANK_PAGE } from './app-server.ts';
+import { type Connection, ProtocolError } from './connection.ts';
 
 /** Opens the page at the first script, and a new one after the page or the engine was lost. */
 export function ownPage(engine: {
@@ -17,7 +18,7 @@ export function ownPage(engine: {
       try {
         return await evaluate(connection, await used.sessionId, script);
       } catch (error) {
-        if (!(error instanceof ProtocolError)) throw error; // the script's own failure
+        if (!(error instanceof ProtocolError || isPageGone(error))) throw error; // the script's own failure
         if (opened === used) opened = null;
         if (isAgain || connection.closed) throw error;
       }
@@ -27,7 +28,7 @@ export function ownPage(engine: {
 
 async function open(connection: Connection, origin: string, createHidden: () => Promise<string>): Promise<string> {
   // Blank at first: a new page with the app's address is taken for the window that is being opened.
-  const targetId = await hiddenPage(connection, createHidden);
+  const targetId = await createHidden();
   const { sessionId } = await connection.send('Target.attachToTarget', { targetId, flatten: true });
   for (const name of ['window-management', 'clipboard-read', 'clipboard-write']) {
     await connection.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
@@ -45,25 +46,6 @@ async function open(connection: Connection, origin: string, createHidden: () => 
   await loaded;
   await connection.send('Emulation.setFocusEmulationEnabled', { enabled: true }, sessionId); // the clipboard is only for pages with the focus
   return sessionId;
-}
-
-/** Before its first window the engine refuses hidden pages; a blank window off the screen is enough, and goes at once. */
-async function hiddenPage(connection: Connection, create: () => Promise<string>): Promise<string> {
-  const early = await create().catch(() => null);
-  if (early) return early;
-  const opener = await connection.send('Target.createTarget', {
-    url: 'about:blank',
-    newWindow: true,
-    left: -4000,
-    top: 0,
-    width: 200,
-    height: 100,
-  });
-  try {
-    return await create();
-  } finally {
-    void connection.send('Target.closeTarget', { targetId: opener.targetId });
-  }
 }
 
 async function evaluate(connection: Connection, sessionId: string, expression: string): Promise<unknown> {

@@ -1,5 +1,5 @@
 /** A page's link with the engine: missing before the engine has the page, and between an engine that ended and the next one. */
-import { PageGone } from '../contents.ts';
+import { PageGone } from '../errors.ts';
 import type { Connection, Fields } from './connection.ts';
 
 export type Target = { connection: Connection; sessionId: string; targetId: string };
@@ -51,18 +51,10 @@ export class PageLink {
 
   readonly send = (method: string, params: Fields = {}): Promise<Fields> => {
     const { target } = this;
-    const answer = target
-      ? target.connection.send(method, params, target.sessionId)
-      : Promise.reject(new PageGone('The page is gone.'));
-    const result = answer.catch((error: Error) => {
-      throw /is gone|went away|engine ended|navigated or closed|context was destroyed|Cannot find (default execution )?context|not attached|session/i.test(
-        error.message,
-      )
-        ? new PageGone(error.message)
-        : error;
-    });
-    result.catch(() => {}); // most commands are sent without a look at the answer
-    return result;
+    if (target) return target.connection.send(method, params, target.sessionId);
+    const refused = Promise.reject(new PageGone('The page is gone.'));
+    refused.catch(() => {}); // most commands are sent without a look at the answer
+    return refused;
   };
 
   sendToFrames(method: string, params: Fields): void {

@@ -1,10 +1,11 @@
 /** A page on the engine: its mirrored state, its events in their order, and what can be done with it. */
 import { STATUS_CODES } from 'node:http';
 import type { TimedKey } from '../../shared/page-key.ts';
-import type { PageScripts } from '../../shared/page-scripts.ts';
 import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
+import type { PageScripts } from '../../shared/page-scripts.ts';
 import type { Contents, ContentsEvents, ContentsKind, LoadFailure, OpenRequest, OpenVerdict } from '../contents.ts';
-import { OWN_WORLD, PageGone } from '../contents.ts';
+import { OWN_WORLD } from '../contents.ts';
+import { PageGone } from '../errors.ts';
 import { Emitter, type Unlisten } from '../events.ts';
 import type { Picture } from '../pictures.ts';
 import type { Point, Window } from '../window.ts';
@@ -13,6 +14,7 @@ import { PageCertificates } from './certificates.ts';
 import type { PageChannels } from './channels.ts';
 import type { Fields } from './connection.ts';
 import { consoleLine } from './console-line.ts';
+import type { EngineWindow } from './engine-window.ts';
 import { startDownload } from './forced-download.ts';
 import { Frames } from './frames.ts';
 import { Loads } from './loads.ts';
@@ -23,7 +25,6 @@ import type { ScriptText } from './page-scripts.ts';
 import { PassedKeys } from './passed-keys.ts';
 import { Scripts } from './scripts.ts';
 import type { PartitionSession } from './session.ts';
-import type { EngineWindow } from './windows.ts';
 
 export type PageOptions = {
   id: number;
@@ -98,6 +99,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       ),
   });
   #consoleOn = false;
+  #wantsTools = false;
   readonly #focusedFrames = new Set<string>();
 
   constructor(options: PageOptions, channels: PageChannels, scriptText: ScriptText) {
@@ -517,7 +519,15 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   async openDevTools(): Promise<void> {
     const target = await this.#link.attached;
+    this.#wantsTools = true;
     await target.connection.send('Target.openDevTools', { targetId: target.targetId });
+  }
+
+  /** Whether the page at this address is the developer tools that somebody wanted for this one. */
+  takeTools(url: string): boolean {
+    if (!this.#wantsTools || !url.startsWith('devtools:')) return false;
+    this.#wantsTools = false;
+    return true;
   }
 
   async pid(): Promise<number> {

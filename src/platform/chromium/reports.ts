@@ -2,9 +2,10 @@
 import type { GuestReports, ReportedMenu } from '../../shared/guest-reports.ts';
 import type { ContextMenu } from '../contents.ts';
 import type { PageChannels } from './channels.ts';
+import type { EngineWindow } from './engine-window.ts';
 import type { FrameRecord } from './frames.ts';
 import type { Page } from './page.ts';
-import type { EngineWindow, EngineWindows } from './windows.ts';
+import type { EngineWindows } from './windows.ts';
 
 export function hearReports(channels: PageChannels, windows: EngineWindows): void {
   const hear = <Name extends keyof GuestReports>(

@@ -1,6 +1,7 @@
 /** Scripts and styles that we put into a page's main frame. Whoever waits for one is told when its document leaves. */
 import { HOST_WORLD } from '../../shared/host-wire.ts';
-import { OWN_WORLD, PageGone } from '../contents.ts';
+import { OWN_WORLD } from '../contents.ts';
+import { PageGone } from '../errors.ts';
 import type { Unlisten } from '../events.ts';
 import type { Fields } from './connection.ts';
 

@@ -6,8 +6,9 @@ import { SMALL_WINDOW } from '../../shared/page-scripts.ts';
 import type { Rect, SmallWindow, SmallWindowOptions, Window } from '../window.ts';
 import { BLANK_PAGE } from './app-server.ts';
 import type { PageChannels } from './channels.ts';
+import type { EngineWindow } from './engine-window.ts';
 import type { ScriptText } from './page-scripts.ts';
-import type { EngineWindow, Launch } from './windows.ts';
+import type { Launch } from './windows.ts';
 
 /** The page comes with its content each time that it loads, since a reload cannot be prevented for certain. */
 export function prepareSmall(

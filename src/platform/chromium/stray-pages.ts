@@ -1,6 +1,17 @@
-/** Links of the chrome page, and addresses dropped on it, which the engine would open in a plain window of its own. */
+/**
+ * Windows that the engine opens by itself, without our frame: for links of the chrome page and addresses dropped on it, and for its
+ * own shortcuts, which reach it when a page has died or is just leaving for another one. None of them stays.
+ */
 import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
+
+export const NEW_TAB = 'chrome://newtab/';
+/** A page that was opened without an address may still get one. */
+const ADDRESS_MS = 2000;
+
+/** Whether a page has such a window. The others are embedded, or hidden, or part of the print dialog. */
+export const isStray = (type: string, url: string): boolean =>
+  (type === 'page' || type === 'app') && !url.startsWith('chrome://print/');
 
 /** Closes the page and hands its address on, as soon as it is known. */
 export function turnBack(
@@ -10,10 +21,14 @@ export function turnBack(
   open: (address: string) => void,
 ): void {
   const close = (address: string) => {
+    clearTimeout(timer);
     void connection.send('Target.closeTarget', { targetId: targetInfo.targetId });
-    open(address);
+    if (address === NEW_TAB || /^https?:/.test(address)) open(address);
+    else if (address !== 'about:blank')
+      console.warn(`[windows] closed a window that the engine opened by itself: ${address.split(/[?#]/)[0]}`);
   };
-  if (/^https?:/.test(targetInfo.url)) return close(targetInfo.url);
+  const timer = setTimeout(close, ADDRESS_MS, targetInfo.url);
+  if (targetInfo.url && targetInfo.url !== 'about:blank') return close(targetInfo.url);
   connection.listen(sessionId, (method, { url }) => {
     if (method === 'Page.frameStartedNavigating' && /^https?:/.test(url)) close(url);
   });

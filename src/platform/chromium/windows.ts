@@ -1,36 +1,35 @@
 /** Desktop windows: each is one page of the installed app, opened one after another. */
+
+import { setTimeout as delay } from 'node:timers/promises';
 import { WINDOW_CHANNEL } from '../../shared/guest-wire.ts';
 import { HOST_WORLD } from '../../shared/host-wire.ts';
-import { PageGone } from '../contents.ts';
+import { PageGone } from '../errors.ts';
 import { Emitter } from '../events.ts';
 import type { Session } from '../session.ts';
-import type {
-  Point,
-  Rect,
-  ShellWindowOptions,
-  SmallWindow,
-  SmallWindowOptions,
-  Window,
-  WindowEvents,
-  Windows,
-} from '../window.ts';
+import type { Point, Rect, ShellWindowOptions, SmallWindow, SmallWindowOptions, Window, Windows } from '../window.ts';
 import type { PageChannels } from './channels.ts';
-import type { Connection, Fields } from './connection.ts';
+import type { Fields } from './connection.ts';
+import { EngineWindow } from './engine-window.ts';
 import type { Guests } from './guests.ts';
 import type { Page } from './page.ts';
 import type { Target } from './page-link.ts';
 import type { PageWindowOptions } from './page-window.ts';
 import type { Pages } from './pages.ts';
 import { connectSmall, placeOver } from './small-window.ts';
+import { NEW_TAB } from './stray-pages.ts';
 
 const MOST_TRIES = 3;
 const LOOK_MS = 2000;
+/** A page that dies again and again is loaded less and less often. */
+const CALM_MS = 60_000;
+const LONGEST_PAUSE_MS = 30_000;
 
+type Send = (method: string, params?: Fields) => Promise<Fields>;
 export type Launch = {
   /** Path within the app. */
   path: string;
   /** Sent to the page while it is paused before its first script. */
-  prepare(send: (method: string, params?: Fields) => void): void;
+  prepare(send: Send): void;
 };
 export type PreparePage = (
   options: PageWindowOptions & { session: Session },
@@ -42,147 +41,6 @@ export type PreparePage = (
 };
 /** Opens a window of the app and answers its page, still loading. */
 export type Launcher = (launch: Launch) => Promise<Target>;
-
-export class EngineWindow extends Emitter<WindowEvents> implements Window {
-  readonly id: number;
-  readonly kind: 'shell' | 'small';
-  /** The page that fills the desktop's window. */
-  readonly frame: Page;
-  /** The page that the window is about: the same, unless it shows a web page. */
-  contents: Page;
-  destroyed = false;
-  visible = false;
-  focused = false;
-  minimized = false;
-  maximized = false;
-  fullscreen = false;
-  bounds: Rect;
-  normalBounds: Rect;
-  contentBounds: Rect;
-  #place: { connection: Connection; windowId: number } | null = null;
-  /** What was asked for before the engine showed the window. */
-  readonly #wanted: Fields[] = [];
-
-  constructor(id: number, kind: 'shell' | 'small', bounds: Rect, makePage: (window: Window) => Page) {
-    super();
-    this.id = id;
-    this.kind = kind;
-    this.bounds = this.normalBounds = this.contentBounds = bounds;
-    this.frame = this.contents = makePage(this);
-  }
-
-  /** The engine shows the window. */
-  async placed(connection: Connection, targetId: string, wanted: Partial<Rect>): Promise<void> {
-    const { windowId } = await connection.send('Browser.getWindowForTarget', { targetId });
-    this.#place = { connection, windowId };
-    await this.#set({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
-    for (const bounds of this.#wanted.splice(0)) await this.#set(bounds);
-    await this.refresh();
-  }
-
-  /** The state to come back to when the engine opens the window again. */
-  remember(): void {
-    this.#place = null;
-    const state = this.fullscreen ? 'fullscreen' : this.maximized ? 'maximized' : this.minimized ? 'minimized' : '';
-    this.fullscreen = this.maximized = this.minimized = false;
-    if (state) this.#wanted.push({ windowState: state });
-  }
-
-  /** Reads position and state anew, and tells what changed. */
-  async refresh(): Promise<void> {
-    if (!this.#place) return;
-    const { bounds } = await this.#place.connection.send('Browser.getWindowBounds', { windowId: this.#place.windowId });
-    const before = {
-      ...this.bounds,
-      minimized: this.minimized,
-      maximized: this.maximized,
-      fullscreen: this.fullscreen,
-    };
-    this.minimized = bounds.windowState === 'minimized';
-    this.maximized = bounds.windowState === 'maximized';
-    this.fullscreen = bounds.windowState === 'fullscreen';
-    this.bounds = {
-      x: bounds.left ?? this.bounds.x,
-      y: bounds.top ?? this.bounds.y,
-      width: bounds.width ?? this.bounds.width,
-      height: bounds.height ?? this.bounds.height,
-    };
-    this.contentBounds = this.bounds;
-    if (bounds.windowState === 'normal') this.normalBounds = this.bounds;
-    if (this.bounds.x !== before.x || this.bounds.y !== before.y) this.emit('move');
-    if (this.bounds.width !== before.width || this.bounds.height !== before.height) this.emit('resize');
-    if (this.minimized !== before.minimized) this.emit(this.minimized ? 'minimize' : 'restore');
-    if (this.maximized !== before.maximized) this.emit(this.maximized ? 'maximize' : 'unmaximize');
-    if (this.fullscreen !== before.fullscreen) this.emit(this.fullscreen ? 'enter-full-screen' : 'leave-full-screen');
-  }
-
-  async #set(bounds: Fields): Promise<void> {
-    if (!this.#place) return;
-    const { connection, windowId } = this.#place;
-    await connection.send('Browser.setWindowBounds', {
-      windowId,
-      bounds: Object.fromEntries(Object.entries(bounds).filter(([, value]) => value !== undefined)),
-    });
-  }
-
-  #change(bounds: Fields): void {
-    if (!this.#place) return void this.#wanted.push(bounds);
-    void this.#set(bounds)
-      .then(() => this.refresh())
-      .catch(() => {}); // the window was closed meanwhile
-  }
-
-  show({ activate = true } = {}): void {
-    this.visible = true;
-    if (this.minimized) this.restore();
-    if (activate) this.focus();
-    this.emit('show');
-  }
-
-  hide(): void {
-    this.visible = false;
-    this.minimize();
-    this.emit('hide');
-  }
-
-  focus(): void {
-    const { target } = this.frame;
-    if (target) void target.connection.send('Target.activateTarget', { targetId: target.targetId });
-  }
-
-  minimize(): void {
-    this.#change({ windowState: 'minimized' });
-  }
-  restore(): void {
-    this.#change({ windowState: 'normal' });
-  }
-  maximize(): void {
-    this.#change({ windowState: 'maximized' });
-  }
-  unmaximize(): void {
-    this.#change({ windowState: 'normal' });
-  }
-  setFullscreen(on: boolean): void {
-    this.#change({ windowState: on ? 'fullscreen' : 'normal' });
-  }
-  setBounds(bounds: Partial<Rect>): void {
-    this.#change({ left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height });
-  }
-  /** Also while the engine is still opening it. */
-  close(): void {
-    if (this.frame.target) this.frame.close();
-    else queueMicrotask(() => this.frame.destroy());
-  }
-
-  /** The page is gone, and with it the window. */
-  gone(): void {
-    if (this.destroyed) return;
-    this.emit('close');
-    this.destroyed = true;
-    this.focused = this.visible = false;
-    this.emit('closed');
-  }
-}
 
 export class EngineWindows
   extends Emitter<{ opened: [Window]; 'focus-changed': [Window | null]; 'all-closed': [] }>
@@ -198,6 +56,8 @@ export class EngineWindows
   readonly #windows = new Set<EngineWindow>();
   /** How shell windows and those with a page of their own are opened, also after the engine came back. */
   readonly #openers = new WeakMap<EngineWindow, (bounds: Partial<Rect>) => Promise<void>>();
+  /** Those whose page went with the engine. */
+  readonly #lost = new Set<EngineWindow>();
   #lastId = 0;
 
   constructor(
@@ -252,32 +112,39 @@ export class EngineWindows
     else window.once('closed', () => page?.close());
   }
 
-  /** Windows that can be opened again stay what they are, without a page for now; everything else went with the engine. */
+  /**
+   * Windows that can be opened again stay what they are, without a page for now. Those that are just being opened wait for the
+   * next engine; everything else went with this one.
+   */
   engineDied(): void {
     for (const page of this.#pages.all()) {
       const window = page.window as EngineWindow | null;
-      if (window && page === window.frame && this.#openers.has(window)) page.detach();
-      else page.destroy();
+      const isFrame = page === window?.frame;
+      if (isFrame && !page.target) continue;
+      if (isFrame && this.#openers.has(window)) {
+        page.detach();
+        this.#lost.add(window);
+      } else page.destroy();
     }
     this.#pages.engineDied();
   }
 
   /** The engine is back: so are the windows, where they were. Their pages load as after a reload. */
   reopen(): void {
-    for (const window of this.#windows) {
-      const open = this.#openers.get(window);
-      if (!open) continue;
+    for (const window of this.#lost) {
       window.remember();
-      void open(window.normalBounds).catch(() => {}); // closed meanwhile
+      void this.#openers
+        .get(window)?.(window.normalBounds)
+        .catch(() => {}); // closed meanwhile
     }
+    this.#lost.clear();
   }
 
-  async #open(window: EngineWindow, launch: Launch, bounds: Partial<Rect>): Promise<void> {
+  async #open(window: EngineWindow, given: Launch, bounds: Partial<Rect>): Promise<void> {
+    const launch = repeatable(given);
     const target = await this.#launch(launch).catch((error: Error) => {
-      // With the engine gone the window waits for the next one; anything else ends it, so that nobody waits in vain.
-      if (this.#openers.has(window) && /engine/i.test(error.message)) return null;
       console.error('[windows] a window could not be opened:', error.message);
-      window.frame.destroy();
+      window.frame.destroy(); // so that nobody waits in vain
       return null;
     });
     if (!target) return;
@@ -286,10 +153,12 @@ export class EngineWindows
     target.connection.listen(target.sessionId, (method, params) =>
       this.#pages.event(window.frame, target.connection, target.sessionId, method, params),
     );
-    this.#watchStart(window, target, () => {
-      launch.prepare((method, params = {}) => void target.connection.send(method, params, target.sessionId));
+    const startAgain = () => {
+      launch.prepare((method, params = {}) => target.connection.send(method, params, target.sessionId));
       window.frame.reload();
-    });
+    };
+    this.#watchStart(window, target, startAgain);
+    this.#watchPage(window, target, startAgain);
     await window.placed(target.connection, target.targetId, bounds).catch(() => {}); // closed or gone with the engine meanwhile
   }
 
@@ -331,6 +200,21 @@ export class EngineWindows
     const stop = frame.on('dom-ready', look);
   }
 
+  /** Where a window's own page has died the engine shows one of its own, whose keys open windows of its own. */
+  #watchPage(window: EngineWindow, target: Target, startAgain: () => void): void {
+    const { frame } = window;
+    let deaths: number[] = [];
+    const stop = frame.on('gone', async () => {
+      const now = Date.now();
+      deaths = [...deaths.filter((time) => now - time < CALM_MS), now];
+      console.warn('[windows] the page of a window has died and is loaded again');
+      if (deaths.length > 1) await delay(Math.min(LONGEST_PAUSE_MS, 1000 * 2 ** (deaths.length - 2)));
+      if (frame.target !== target) return stop();
+      startAgain();
+      this.#watchStart(window, target, startAgain);
+    });
+  }
+
   #add(window: EngineWindow): void {
     this.#windows.add(window);
     window.frame.once('destroyed', () => window.gone());
@@ -345,7 +229,8 @@ export class EngineWindows
   strayed(url: string, opener: Page | null): void {
     const shells = [...this.#windows].filter(({ kind }) => kind === 'shell');
     const window = shells.find((one) => one === opener?.window) ?? shells.find((one) => one.focused) ?? shells.at(-1);
-    window?.emit('open-url', url);
+    if (url === NEW_TAB) window?.emit('app-command', 'new-tab', window.contents);
+    else window?.emit('open-url', url);
   }
 
   /** The focus came to a page or left it. It leaves one before it reaches the next, so a window's blur waits a moment. */
@@ -455,4 +340,21 @@ export class EngineWindows
   async cursor(): Promise<Point | null> {
     return null;
   }
+}
+
+/** What a page was told before its first script takes the place of what it was told the time before. */
+function repeatable({ path, prepare }: Launch): Launch {
+  const scripts: string[] = [];
+  return {
+    path,
+    prepare(send) {
+      for (const identifier of scripts) void send('Page.removeScriptToEvaluateOnNewDocument', { identifier });
+      prepare((method, params) => {
+        const answer = send(method, params);
+        // Chromium 156 answers for a page that has died that it has, and does it all the same, but for one load alone.
+        void answer.then(({ identifier }) => identifier && scripts.push(identifier)).catch(() => {});
+        return answer;
+      });
+    },
+  };
 }

@@ -1,0 +1,146 @@
+/** One desktop window: its place and state as the engine has them, and what can be done with it. */
+import { Emitter } from '../events.ts';
+import type { Rect, Window, WindowEvents } from '../window.ts';
+import type { Connection, Fields } from './connection.ts';
+import type { Page } from './page.ts';
+
+export class EngineWindow extends Emitter<WindowEvents> implements Window {
+  readonly id: number;
+  readonly kind: 'shell' | 'small';
+  /** The page that fills the desktop's window. */
+  readonly frame: Page;
+  /** The page that the window is about: the same, unless it shows a web page. */
+  contents: Page;
+  destroyed = false;
+  visible = false;
+  focused = false;
+  minimized = false;
+  maximized = false;
+  fullscreen = false;
+  bounds: Rect;
+  normalBounds: Rect;
+  contentBounds: Rect;
+  #place: { connection: Connection; windowId: number } | null = null;
+  /** What was asked for before the engine showed the window. */
+  readonly #wanted: Fields[] = [];
+
+  constructor(id: number, kind: 'shell' | 'small', bounds: Rect, makePage: (window: Window) => Page) {
+    super();
+    this.id = id;
+    this.kind = kind;
+    this.bounds = this.normalBounds = this.contentBounds = bounds;
+    this.frame = this.contents = makePage(this);
+  }
+
+  /** The engine shows the window. */
+  async placed(connection: Connection, targetId: string, wanted: Partial<Rect>): Promise<void> {
+    const { windowId } = await connection.send('Browser.getWindowForTarget', { targetId });
+    this.#place = { connection, windowId };
+    await this.#set({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
+    for (const bounds of this.#wanted.splice(0)) await this.#set(bounds);
+    await this.refresh();
+  }
+
+  /** The state to come back to when the engine opens the window again. */
+  remember(): void {
+    this.#place = null;
+    const state = this.fullscreen ? 'fullscreen' : this.maximized ? 'maximized' : this.minimized ? 'minimized' : '';
+    this.fullscreen = this.maximized = this.minimized = false;
+    if (state) this.#wanted.push({ windowState: state });
+  }
+
+  /** Reads position and state anew, and tells what changed. */
+  async refresh(): Promise<void> {
+    if (!this.#place) return;
+    const { bounds } = await this.#place.connection.send('Browser.getWindowBounds', { windowId: this.#place.windowId });
+    const before = {
+      ...this.bounds,
+      minimized: this.minimized,
+      maximized: this.maximized,
+      fullscreen: this.fullscreen,
+    };
+    this.minimized = bounds.windowState === 'minimized';
+    this.maximized = bounds.windowState === 'maximized';
+    this.fullscreen = bounds.windowState === 'fullscreen';
+    this.bounds = {
+      x: bounds.left ?? this.bounds.x,
+      y: bounds.top ?? this.bounds.y,
+      width: bounds.width ?? this.bounds.width,
+      height: bounds.height ?? this.bounds.height,
+    };
+    this.contentBounds = this.bounds;
+    if (bounds.windowState === 'normal') this.normalBounds = this.bounds;
+    if (this.bounds.x !== before.x || this.bounds.y !== before.y) this.emit('move');
+    if (this.bounds.width !== before.width || this.bounds.height !== before.height) this.emit('resize');
+    if (this.minimized !== before.minimized) this.emit(this.minimized ? 'minimize' : 'restore');
+    if (this.maximized !== before.maximized) this.emit(this.maximized ? 'maximize' : 'unmaximize');
+    if (this.fullscreen !== before.fullscreen) this.emit(this.fullscreen ? 'enter-full-screen' : 'leave-full-screen');
+  }
+
+  async #set(bounds: Fields): Promise<void> {
+    if (!this.#place) return;
+    const { connection, windowId } = this.#place;
+    await connection.send('Browser.setWindowBounds', {
+      windowId,
+      bounds: Object.fromEntries(Object.entries(bounds).filter(([, value]) => value !== undefined)),
+    });
+  }
+
+  #change(bounds: Fields): void {
+    if (!this.#place) return void this.#wanted.push(bounds);
+    void this.#set(bounds)
+      .then(() => this.refresh())
+      .catch(() => {}); // the window was closed meanwhile
+  }
+
+  show({ activate = true } = {}): void {
+    this.visible = true;
+    if (this.minimized) this.restore();
+    if (activate) this.focus();
+    this.emit('show');
+  }
+
+  hide(): void {
+    this.visible = false;
+    this.minimize();
+    this.emit('hide');
+  }
+
+  focus(): void {
+    const { target } = this.frame;
+    if (target) void target.connection.send('Target.activateTarget', { targetId: target.targetId });
+  }
+
+  minimize(): void {
+    this.#change({ windowState: 'minimized' });
+  }
+  restore(): void {
+    this.#change({ windowState: 'normal' });
+  }
+  maximize(): void {
+    this.#change({ windowState: 'maximized' });
+  }
+  unmaximize(): void {
+    this.#change({ windowState: 'normal' });
+  }
+  setFullscreen(on: boolean): void {
+    this.#change({ windowState: on ? 'fullscreen' : 'normal' });
+  }
+  setBounds(bounds: Partial<Rect>): void {
+    this.#change({ left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height });
+  }
+  /** Also while the engine is still opening it. */
+  close(): void {
+    if (this.frame.target) this.frame.close();
+    else queueMicrotask(() => this.frame.destroy());
+  }
+
+  /** The page is gone, and with it the window. */
+  gone(): void {
+    if (this.destroyed) return;
+    this.emit('close');
+    this.destroyed = true;
+    this.focused = this.visible = false;
+    this.emit('closed');
+  }
+}
