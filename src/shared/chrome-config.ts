@@ -1,30 +1,47 @@
-/** Defaults and questions about the configuration of the frame. The main process keeps the record and limits its values. */
-import type { ChromeConfig, PanelPos, PanelState, SectionMode, SidebarSide, TranslationRules } from './records.ts';
+/** The settings of the frame, declared once, and questions about them. The main process keeps them. */
+import type { PanelPos, PanelState, SectionMode, SidebarMode, SidebarSide } from './records.ts';
+import { normalizeTranslationRules } from './translation-rules.ts';
 
-export const defaultTranslationRules: TranslationRules = {
-  targetLanguage: 'en',
-  alwaysLanguages: [],
-  neverLanguages: [],
-  alwaysSites: [],
-  neverSites: [],
+/** One setting of the frame: its first value, and what is made of a value from a file or a page that may hold anything. */
+type Setting<Value> = {
+  first: Value;
+  read(value: unknown): Value;
+  /** Each window has it for itself; the rest belongs to all windows of an identity. */
+  ofWindow?: true;
 };
 
-export const defaultConfig: ChromeConfig = {
-  side: 'left',
-  autohide: false,
-  width: 300,
-  mode: 'full',
-  metrics: false,
-  adblock: true,
-  translationRules: defaultTranslationRules,
-  collapsedSections: [],
-  sectionModes: {},
-  openChatConversationId: null,
-  topGroup: null,
-};
+/** A file with another value would leave the window without its sidebar, and so without a way to mend it. */
+const oneOf = <Value>(first: Value, ...others: Value[]): Setting<Value> => ({
+  first,
+  read: (value) => (others.includes(value as Value) ? (value as Value) : first),
+});
+const ofWindow = <Value>(setting: Setting<Value>): Setting<Value> => ({ ...setting, ofWindow: true });
+const conversation: Setting<string | null> = { first: null, read: normalizeConversationId };
 
-/** Each window has these for itself; the rest belongs to all windows of an identity. */
-export const WINDOW_LOCAL_CONFIG_FIELDS = ['side', 'mode', 'autohide', 'width', 'topGroup'] as const;
+/** Every setting of the frame. What is not here is neither stored nor sent. */
+export const FRAME_SETTINGS = {
+  side: ofWindow(oneOf<SidebarSide>('left', 'right')),
+  autohide: ofWindow(oneOf(false, true)),
+  width: ofWindow<number>({
+    first: 300,
+    read: (value) => (Number.isFinite(value) ? Math.min(560, Math.max(220, value as number)) : 300),
+  }),
+  mode: ofWindow(oneOf<SidebarMode>('full', 'min', 'top')),
+  metrics: oneOf(false, true),
+  adblock: oneOf(true, false),
+  translationRules: { first: normalizeTranslationRules(null), read: normalizeTranslationRules },
+  collapsedSections: { first: [] as string[], read: texts },
+  sectionModes: { first: {} as Record<string, SectionMode>, read: sectionModes },
+  openChatConversationId: conversation,
+  topGroup: ofWindow(conversation),
+} satisfies Record<string, Setting<unknown>>;
+
+type Settings = typeof FRAME_SETTINGS;
+export type ChromeConfig = { [Name in keyof Settings]: Settings[Name]['first'] };
+
+export const defaultConfig = Object.fromEntries(
+  Object.entries(FRAME_SETTINGS).map(([name, { first }]) => [name, first]),
+) as ChromeConfig;
 
 export const DOCK_SECTION = 'dock';
 export const CHATS_SECTION = 'chats';
@@ -46,6 +63,18 @@ type FrameState = {
   fullscreenTabId: string | null;
   ui: { fullscreen: boolean; revealSide: SidebarSide | null };
 };
+
+function texts(value: unknown): string[] {
+  const list = Array.isArray(value)
+    ? value.filter((entry): entry is string => typeof entry === 'string' && !!entry)
+    : [];
+  return [...new Set(list)];
+}
+
+function sectionModes(value: unknown): Record<string, SectionMode> {
+  const modes = typeof value === 'object' && value !== null && !Array.isArray(value) ? Object.entries(value) : [];
+  return Object.fromEntries(modes.filter(([key, mode]) => key && SECTION_MODES.includes(mode)));
+}
 
 export function normalizeConversationId(value: unknown): string | null {
   return typeof value === 'string' ? value.trim().slice(0, 160) || null : null;

@@ -1,4 +1,7 @@
 /** The records that the main process and the chrome page exchange and store. Rules about them live beside this file. */
+import type { ChromeConfig } from './chrome-config.ts';
+
+export type { ChromeConfig };
 
 /** Neither field set: the default identity. */
 export type WindowIdentity = { privateSessionId?: string; profileId?: string };
@@ -103,20 +106,6 @@ export type TranslationRules = {
   neverLanguages: string[];
   alwaysSites: string[];
   neverSites: string[];
-};
-
-export type ChromeConfig = {
-  side: SidebarSide;
-  autohide: boolean;
-  width: number;
-  mode: SidebarMode;
-  metrics: boolean;
-  adblock: boolean;
-  translationRules: TranslationRules;
-  collapsedSections: string[];
-  sectionModes: Record<string, SectionMode>;
-  openChatConversationId: string | null;
-  topGroup: string | null;
 };
 
 export type PanelPos = 'bottom' | 'left' | 'right';

@@ -5,8 +5,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { settingsFor } from '../../shared/settings.ts';
 import { postJson } from '../base/http.ts';
 import { type FakeWindow, fakePlatform } from '../shell/testing/fake-platform.ts';
-import { createShell } from '../shell/unified-shell.ts';
-import { refreshAccount } from './account-menu.ts';
+import { createShell } from '../shell/index.ts';
+import { capabilities } from '../app/capabilities.ts';
+import { forgetAccount, refreshAccount } from './account-menu.ts';
 
 vi.mock('../base/http.ts');
 
@@ -18,7 +19,13 @@ let shell: ReturnType<typeof createShell>;
 /** The service knows everybody by their token. */
 beforeEach(() => {
   platform = fakePlatform();
-  shell = createShell({ platform, settings, userData: mkdtempSync(join(tmpdir(), 'menu-')), version: '1' });
+  shell = createShell({
+    platform,
+    settings,
+    userData: mkdtempSync(join(tmpdir(), 'menu-')),
+    version: '1',
+    capabilities,
+  });
   vi.mocked(postJson).mockImplementation(
     async (_address, _input, { token } = {}) =>
       ({ ok: true, json: () => ({ result: { userId: token, name: token, searchEngineId: 'brave' } }) }) as never,
@@ -60,7 +67,7 @@ test('an answer that comes after signing out signs nobody in again', async () =>
   );
   const refresh = refreshAccount(shell, true);
   await expect.poll(() => vi.mocked(postJson).mock.calls.length).toBeGreaterThan(0);
-  shell.state.lastAccountFetch.delete('default');
+  forgetAccount(shell, 'default');
   answer();
   await refresh;
   expect(shell.accounts.list()).toEqual([]);

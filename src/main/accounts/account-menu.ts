@@ -3,11 +3,25 @@ import type { Session } from '../../platform/index.ts';
 import type { AccountMenu } from '../../shared/records.ts';
 import { postJson } from '../base/http.ts';
 import { ulog } from '../base/ulog.ts';
-import type { Shell } from '../shell/context.ts';
-import { DEFAULT_LOCAL_ID } from '../identities/account-names.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
+import { perShell, type Shell, tell } from '../shell/index.ts';
 import { isAuthCookie, readAuthToken } from './auth-cookies.ts';
+import { searchEngine, writeSearchEngineToAccount } from './search-engine-choice.ts';
 
 export const ACCOUNT_REFRESH_GATE_MS = 60_000;
+
+/** By local id: when the account was asked for last, and what came of it. */
+const lastFetch = perShell(() => new Map<string, number>());
+const lastValue = perShell(() => new Map<string, AccountMenu | null>());
+
+export const knownAccount = (shell: Shell, localId: string): AccountMenu | null | undefined =>
+  lastValue.of(shell).get(localId);
+
+/** An answer that is still under way is about somebody who has left. */
+export function forgetAccount(shell: Shell, localId: string): void {
+  lastValue.of(shell).delete(localId);
+  lastFetch.of(shell).delete(localId);
+}
 
 const SIGNED_OUT: AccountMenu = { loggedIn: false, creditsUsd: 0, subscribed: false, billingState: 'ok' };
 
@@ -40,49 +54,28 @@ export async function fetchAccountMenu({ settings }: Shell, session: Session): P
 
 /** Without `force` at most once a minute for an identity, counted from the start of the last attempt. */
 export async function refreshAccount(shell: Shell, force = false, localId: string = DEFAULT_LOCAL_ID): Promise<void> {
-  const { state, windows, searchEngine } = shell;
+  const { state, windows } = shell;
+  const fetched = lastFetch.of(shell);
   if (!force && windows.ofIdentity(localId).length === 0) return;
   const now = Date.now();
-  if (!force && now - (state.lastAccountFetch.get(localId) ?? Number.NEGATIVE_INFINITY) < ACCOUNT_REFRESH_GATE_MS)
-    return;
-  state.lastAccountFetch.set(localId, now);
+  if (!force && now - (fetched.get(localId) ?? Number.NEGATIVE_INFINITY) < ACCOUNT_REFRESH_GATE_MS) return;
+  fetched.set(localId, now);
   const session = shell.sessionForLocalId(localId);
   const account = await fetchAccountMenu(shell, session);
   // Signing out meanwhile forgets this attempt: its answer is about somebody who has left. A later attempt knows better.
-  if (!account || state.lastAccountFetch.get(localId) !== now) return;
-  state.lastAccountValue.set(localId, account);
-  if (localId === DEFAULT_LOCAL_ID && searchEngine.syncFromAccount(account).action === 'push') {
-    void writeSearchEngineToAccount(shell, searchEngine.prefix);
-  }
+  if (!account || fetched.get(localId) !== now) return;
+  lastValue.of(shell).set(localId, account);
+  const engine = searchEngine.of(shell);
+  if (localId === DEFAULT_LOCAL_ID && engine.syncFromAccount(account).action === 'push')
+    void writeSearchEngineToAccount(shell, engine.prefix);
   if (state.pendingAccountWindows.has(localId)) reconcilePendingAccount(shell, localId, account);
   else rememberSignedInAccount(shell, localId, account);
   const profile = state.profileShellSessions.get(localId);
   for (const window of windows.ofIdentity(localId)) {
-    window.contents.send('vantle:state', {
+    tell(window, 'vantle:state', {
       ui: { account },
       ...(profile && { profile: { id: profile.id, name: profile.name } }),
     });
-  }
-}
-
-/** True when the account now holds the engine. It is always the default identity's account. */
-export async function writeSearchEngineToAccount(
-  { settings, platform, searchEngine }: Shell,
-  queryUrl: string,
-): Promise<boolean> {
-  try {
-    const engineId = searchEngine.engineIdFor(queryUrl);
-    const token = engineId && (await readAuthToken(platform.sessions.default.cookies, settings));
-    if (!token) return false;
-    const { ok } = await postJson(
-      `${settings.serviceOrigin}/api/userUpdate`,
-      { input: { searchEngine: engineId } },
-      { token, timeoutMs: 6000 },
-    );
-    if (ok) searchEngine.markAccountSynced();
-    return ok;
-  } catch {
-    return false;
   }
 }
 

@@ -1,19 +1,17 @@
 /** The accounts on this device: list, switch, add, sign out, and delete a secondary account's local data. */
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
-import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
-import { DEFAULT_LOCAL_ID, isDeletableRoot } from '../identities/account-names.ts';
-import { signInUrl } from './auth-cookies.ts';
-import type { AccountEntry } from '../identities/account-store.ts';
+import { type AccountEntry, DEFAULT_LOCAL_ID, isDeletableRoot } from '../identities/index.ts';
+import { forgetAccount, refreshAccount } from './account-menu.ts';
+import { readAuthToken, signInUrl } from './auth-cookies.ts';
+import { forgetPageStorage } from './pending-accounts.ts';
 import { type ProfileRetirement, stageProfileRetirement } from './profile-retirement.ts';
-import { ulog } from '../base/ulog.ts';
-import type { Shell, ShellWindowContext } from '../shell/context.ts';
-import { forgetPageStorage } from '../shell/teardown.ts';
-import { commandBlock } from '../shell/block.ts';
+import type { CommandAnswer, Commands, Question, Shell, ShellWindowContext } from '../shell/index.ts';
+import { chooseSearchEngine } from './search-engine-choice.ts';
 
 const NOT_HERE = { ok: false as const, error: 'That account is not signed in here.' };
 
-export const accountCommands = commandBlock({
+export const accountCommands: Commands = {
   'accounts-list': ({ shell, localId: current }) => ({
     accounts: shell.accounts
       .list()
@@ -36,12 +34,23 @@ export const accountCommands = commandBlock({
   },
   'accounts-sign-out': ({ shell, localId: current }, { localId }) =>
     signOut(shell, shell.accounts.byLocalId(String(localId ?? current))),
-  'accounts-delete-data': (context, { id }) => deleteData(context, String(id ?? '')),
-});
+  'accounts-delete-data': {
+    question: ({ shell }, { id }) => mayDelete(shell, String(id ?? '')),
+    confirmed: ({ shell }, { id }) => deleteData(shell, String(id ?? '')),
+  },
+  'refresh-account': ({ shell, localId }) => refreshAccount(shell, true, localId).then(() => ({ ok: true })),
+  'set-search-engine': ({ shell }, { queryUrl }) => chooseSearchEngine(shell, queryUrl),
+  'quib-token': quibToken,
+};
+
+async function quibToken({ shell, contentSession }: ShellWindowContext): Promise<string | null> {
+  if (shell.development && shell.env.QUIB_TEST_AUTH_TOKEN) return shell.env.QUIB_TEST_AUTH_TOKEN;
+  return (await readAuthToken(contentSession.cookies, shell.settings).catch(() => '')) || null;
+}
 
 async function signOut(shell: Shell, entry: AccountEntry | null): Promise<CommandAnswer<'accounts-sign-out'>> {
   if (!entry) return { ok: false, error: 'That account is not signed in.' };
-  const { accounts, state, windows, settings } = shell;
+  const { accounts, windows, settings } = shell;
   const { localId, userId } = entry;
   const next = accounts.nextAfter(userId);
   accounts.signOut(userId);
@@ -49,8 +58,7 @@ async function signOut(shell: Shell, entry: AccountEntry | null): Promise<Comman
     .sessionForLocalId(localId)
     .cookies.remove(settings.serviceOrigin, settings.authCookie)
     .catch(() => {});
-  state.lastAccountValue.delete(localId);
-  state.lastAccountFetch.delete(localId);
+  forgetAccount(shell, localId);
 
   const doomed = windows.ofIdentity(localId);
   if (next) shell.openAccountWindow(next.localId);
@@ -63,27 +71,23 @@ async function signOut(shell: Shell, entry: AccountEntry | null): Promise<Comman
   return { ok: true, switchedTo: next?.localId ?? null };
 }
 
-async function deleteData(
-  { shell, confirmHere }: ShellWindowContext,
-  id: string,
-): Promise<CommandAnswer<'accounts-delete-data'>> {
-  const { accounts, windows, state, userData } = shell;
-  const refuse = (error: string) => ({ ok: false as const, error });
-  const isOpen = () => id !== DEFAULT_LOCAL_ID && windows.ofIdentity(id).length > 0;
-  if (isOpen()) return refuse('Close every window for this account first.');
-  if (!isDeletableRoot(id)) return refuse('That account keeps its data in the main profile directory.');
+const refuse = (error: string) => ({ ok: false as const, error });
+const isOpen = ({ windows }: Shell, id: string) => id !== DEFAULT_LOCAL_ID && windows.ofIdentity(id).length > 0;
+
+function mayDelete(shell: Shell, id: string): Question<CommandAnswer<'accounts-delete-data'>> {
+  if (isOpen(shell, id)) return { answer: refuse('Close every window for this account first.') };
+  if (!isDeletableRoot(id)) return { answer: refuse('That account keeps its data in the main profile directory.') };
+  const entry = shell.accounts.byLocalId(id);
+  if (!entry) return { answer: refuse('Account not found.') };
+  return { names: entry.name && `Account: ${entry.name}` };
+}
+
+async function deleteData(shell: Shell, id: string): Promise<CommandAnswer<'accounts-delete-data'>> {
+  const { accounts, state, userData } = shell;
+  // Both can have changed while the box was up.
+  if (isOpen(shell, id)) return refuse('Close every window for this account first.');
   const entry = accounts.byLocalId(id);
   if (!entry) return refuse('Account not found.');
-  if (!(await confirmHere('accounts-delete-data', entry.name ? `Account: ${entry.name}` : undefined))) {
-    ulog(
-      'chrome',
-      'accounts-delete-data declined at the native confirmation',
-      { event: 'vantle-destructive-declined', command: 'accounts-delete-data' },
-      'warn',
-    );
-    return refuse('Cancelled.');
-  }
-  if (isOpen()) return refuse('Close every window for this account first.'); // opened while the box was up
 
   const session = shell.sessionForLocalId(id);
   let stage = '';
@@ -94,8 +98,8 @@ async function deleteData(
     stage = 'validating profile data';
     retirement = stageProfileRetirement(userData, id, randomUUID());
     stage = 'releasing in-memory profile owners';
-    for (const part of shell.parts)
-      await part.releaseProfile?.({ id, root: retirement.root, session, tabIds: retirement.tabIds });
+    const profile = { id, root: retirement.root, session, tabIds: retirement.tabIds };
+    for (const capability of shell.capabilities) await capability.releaseProfile?.(profile, shell);
     state.profileShellSessions.delete(id);
     state.restoringProfileLayouts.delete(id);
     stage = 'clearing profile cookies and storage';
@@ -109,8 +113,7 @@ async function deleteData(
     forgetPageStorage(shell, id);
     stage = 'removing the profile registry entry';
     if (!accounts.forget(entry.userId)) throw new Error('Profile registry entry could not be removed.');
-    state.lastAccountValue.delete(id);
-    state.lastAccountFetch.delete(id);
+    forgetAccount(shell, id);
     return { ok: true };
   } catch (error) {
     const partial = clearing || committed;

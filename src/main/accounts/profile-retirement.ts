@@ -4,7 +4,7 @@
  */
 import { existsSync, lstatSync, readFileSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
-import { ACCOUNTS_DIR, profileDataRoot } from '../identities/account-names.ts';
+import { ACCOUNTS_DIR, profileDataRoot } from '../identities/index.ts';
 
 const MAX_ENTRIES = 10_000;
 const MAX_DEPTH = 32;

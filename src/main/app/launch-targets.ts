@@ -1,8 +1,8 @@
 /** What a command line or the desktop asks us to open. */
 import { resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import { BACKGROUND_FLAG } from '../base/switches.ts';
 
-export const BACKGROUND_FLAG = '--background';
 const OPEN_FILE_EXT = /\.(?:html?|pdf|md)$/i;
 
 /** The address of a file that we open ourselves, else null. */
@@ -26,9 +26,3 @@ export function parseOpenTarget(argv: readonly string[], folder?: string): strin
 }
 
 export const isBackgroundLaunch = (argv: readonly string[]): boolean => argv.includes(BACKGROUND_FLAG);
-
-/** What follows "--<name>=" in the first such argument, or null. */
-export function switchValue(argv: readonly string[], name: 'url' | 'open' | 'capture'): string | null {
-  const prefix = `--${name}=`;
-  return argv.find((entry) => entry.startsWith(prefix))?.slice(prefix.length) ?? null;
-}

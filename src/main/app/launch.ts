@@ -4,11 +4,10 @@
  */
 import { type Contents, isPageGone, type Platform, type Window } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
-import { DEFAULT_LOCAL_ID } from '../identities/account-names.ts';
-import { isAuthCookie, quibAuthUrl, signInUrl } from '../accounts/auth-cookies.ts';
-import { bringToFront } from '../shell/bring-to-front.ts';
-import type { Shell, ShellOpenOptions } from '../shell/context.ts';
-import { switchValue } from './launch-targets.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
+import { isAuthCookie, quibAuthUrl, signInUrl } from '../accounts/index.ts';
+import { bringToFront, type Shell, type ShellOpenOptions } from '../shell/index.ts';
+import { switchValue } from '../base/switches.ts';
 import { followSignIn, type SignedIn } from './signed-in.ts';
 import { ulog } from '../base/ulog.ts';
 

@@ -1,21 +1,17 @@
-/** What happens once the engine is there, in its order: the parts of the main process, then the first window. */
-import { join } from 'node:path';
+/** What happens once the engine is there, in its order: the capabilities, then the first window. */
 import type { InstanceLock } from '../../platform/desktop/single-instance.ts';
 import type { PermissionName, Platform } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
-import { readAuthToken } from '../accounts/auth-cookies.ts';
-import type { Shell } from '../shell/context.ts';
-import { mayQuit, savePage } from '../windows/leaving.ts';
-import { createShell } from '../shell/unified-shell.ts';
-import { bringIntoSight, currentDisplays } from '../shell/window-state.ts';
-import { initBackgroundRuntime, isBackgroundActive, realAutostartDeps } from './background.ts';
+import { readAuthToken } from '../accounts/index.ts';
+import { isBackgroundActive } from '../background/index.ts';
+import { bringIntoSight, createShell, currentDisplays, startCapabilities } from '../shell/index.ts';
+import { mayQuit, savePage } from '../windows/index.ts';
+import { capabilities } from './capabilities.ts';
 import { lastWords } from '../base/last-words.ts';
 import { installIntentDeps, resolveInstallIntent } from './install-intent.ts';
 import { Launch } from './launch.ts';
 import { parseOpenTarget } from './launch-targets.ts';
 import { serveLocalFiles } from './local-files.ts';
-import { startParts } from './parts.ts';
-import { appRoot, launcher } from '../base/paths.ts';
 import type { Quit } from './quit.ts';
 import { connectTelemetry, flushErrorTelemetry } from './telemetry.ts';
 import { log, scrubAddresses } from '../base/ulog.ts';
@@ -33,9 +29,6 @@ export type Ready = {
   /** Started with the user's session: no window opens by itself. */
   background: boolean;
 };
-
-/** What every part of the main process is started with. */
-export type Main = Ready & { shell: Shell; launch: Launch };
 
 /** Until a window's own rules take over, the default session gets these without a question and nothing else. */
 const ALLOWED_WEB_PERMISSIONS = new Set<PermissionName>([
@@ -59,7 +52,7 @@ export async function ready(given: Ready): Promise<void> {
   });
 
   const argv = ['quib-vantle', ...args];
-  const shell = createShell({ platform, settings, userData, version, development: !packaged, env, argv });
+  const shell = createShell({ platform, settings, userData, version, development: !packaged, env, argv, capabilities });
   const launch = new Launch({ platform, settings, shell, env, argv, packaged, giveUp: () => quit.request() });
   const files = serveLocalFiles(platform);
   const open = (target: string | null) => {
@@ -67,7 +60,6 @@ export async function ready(given: Ready): Promise<void> {
     if (target) launch.openUrlInVantle(target);
     else void launch.launchQuibVantle();
   };
-  const main: Main = { ...given, shell, launch };
 
   quit.onSaveWindows(() => Promise.all(shell.windows.all().map(savePage)));
   quit.onBeforeQuit(() => {
@@ -95,17 +87,14 @@ export async function ready(given: Ready): Promise<void> {
   platform.system.openHere = (url) => launch.openUrlInVantle(url);
   log('app ready, creating window...');
 
-  initBackgroundRuntime({
-    openUI: () => void launch.launchQuibVantle(),
+  const ends = await startCapabilities(shell, {
+    open: () => void launch.launchQuibVantle(),
     quit: () =>
       void mayQuit(shell).then((may) => {
         if (may) quit.request();
       }),
-    trayIcon: join(appRoot(), 'dist/chrome/icon.png'),
-    platform,
-    autostart: realAutostartDeps(platform, launcher()),
   });
-  await startParts(main);
+  quit.onWillQuit(() => ends.dispose());
 
   const target = parseOpenTarget(argv);
   if (background) console.log('[launch] cold --background start → headless (no window, by design)');

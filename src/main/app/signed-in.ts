@@ -4,7 +4,7 @@
  */
 import type { Session } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
-import { isAuthCookie, readAuthToken } from '../accounts/auth-cookies.ts';
+import { isAuthCookie, readAuthToken } from '../accounts/index.ts';
 import { writeJsonAtomic } from '../base/files.ts';
 import { signedInFile, signedInUntil } from './signed-in-note.ts';
 

@@ -6,7 +6,7 @@ import { settingsFor } from '../../shared/settings.ts';
 import { diskCacheSizeSwitchValue, normalizeMaxHttpCacheMb, readMaxHttpCacheMb } from './http-cache.ts';
 import { type InstallIntentDeps, isAllowedOpenUrl, resolveInstallIntent } from './install-intent.ts';
 import { parseOpenTarget } from './launch-targets.ts';
-import { nextZoomStep, zoomPercent } from '../zoom/zoom-steps.ts';
+import { nextZoomStep, zoomPercent } from '../pages/zoom-steps.ts';
 
 test.each([
   [['--flag', '', '/tmp/Report.PDF', 'https://a.test/'], 'file:///tmp/Report.PDF'],

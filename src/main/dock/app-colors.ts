@@ -1,6 +1,6 @@
 /** Keeps the colours that a web app names in its manifest, so that its cover has them before its page is there. */
 import { isInScope } from '../../shared/web-address.ts';
-import type { ShellWindowContext } from '../shell/context.ts';
+import type { ShellWindowContext } from '../shell/index.ts';
 import { dockScopeFor } from './docks.ts';
 import type { AppColors } from './splash.ts';
 

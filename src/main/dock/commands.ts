@@ -1,11 +1,11 @@
-/** A window's tab model on its way into the dock that all windows of its identity share, and its newest visits. */
+/** A window's tab model on its way into the dock that all windows of its identity share, its newest visits, and pictures of its tabs. */
 import type { SessionWrite } from '../../shared/records.ts';
-import { dockScopeFor, pruneTabThumbs } from './index.ts';
-import { commandBlock } from '../shell/block.ts';
+import type { Commands } from '../shell/index.ts';
+import { dockScopeFor } from './docks.ts';
+import { captureTabThumb, pruneTabThumbs } from './tab-thumbs.ts';
+import { keepVisits } from './visits.ts';
 
-const STORED_AFTER_MS = 120_000;
-
-export const sessionCommands = commandBlock({
+export const dockCommands: Commands = {
   'set-session': (context, session) => {
     if (!Array.isArray(session.tabs) || session.tabs.length === 0) return null; // a window that has nothing yet
     const scope = dockScopeFor(context);
@@ -19,9 +19,16 @@ export const sessionCommands = commandBlock({
     return reply;
   },
   'keep-visits': (context, { changes }) => {
-    if (!Array.isArray(changes)) return null;
-    const recent = context.visits.filter(({ at }) => at > Date.now() - STORED_AFTER_MS);
-    context.visits = [...recent, ...(changes as typeof recent)];
+    if (Array.isArray(changes)) keepVisits(context, changes);
     return null;
   },
-});
+  'capture-webview': (context, { tabId, webContentsId }) =>
+    captureTabThumb(context, textOf(tabId), context.ownedGuest(webContentsId, 'capture-webview')),
+  'remember-thumb': (context, { tabId, webContentsId }) => {
+    const id = textOf(tabId);
+    const guest = id ? context.ownedGuest(webContentsId, 'remember-thumb') : null;
+    return guest ? captureTabThumb(context, id, guest).then(() => null) : null;
+  },
+};
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '');

@@ -3,10 +3,10 @@ import { join } from 'node:path';
 import { dockStructure, ownerOf, rehomeOrphans } from '../../shared/dock.ts';
 import type { ChromeTab, DockPatch, DockStructure, SessionPayload } from '../../shared/records.ts';
 import { homeUrl } from '../../shared/settings.ts';
-import { DEFAULT_LOCAL_ID } from '../identities/account-names.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { createFileWriter, type FileWriter, readJson } from '../base/files.ts';
 import { ulog } from '../base/ulog.ts';
-import type { Shell, ShellPart, ShellWindowContext } from '../shell/context.ts';
+import { perShell, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
 import { reconcileDockStore } from './dock-reconcile.ts';
 import { DockScope } from './dock-scope.ts';
 import { type DockSnapshot, dockSnapshotPatch } from './dock-snapshot.ts';
@@ -15,11 +15,14 @@ import { DockStore } from './dock-store.ts';
 /** The store's own file is the one that counts and is saved sooner; this one has the split, and stands in when that is lost. */
 const SAVE_SESSION_DELAY_MS = 2000;
 
+/** By "default", a profile's local id or a private session's. */
+const docks = perShell(() => new Map<string, DockScope>());
+
 /** The dock that a window shows. Windows of one private session share one too, in memory only. */
 export function dockScopeFor({ shell, localId, privateState, opts }: ShellWindowContext): DockScope {
   if (!privateState) return dockScope(shell, localId);
   const { id } = privateState;
-  const known = shell.state.dockScopes.get(id);
+  const known = docks.of(shell).get(id);
   if (known) return known;
   const dock =
     opts.externalUrl || opts.initialUrl ? { tabs: [], apps: [], groups: [] } : homeDock(homeUrl(shell.settings));
@@ -28,13 +31,13 @@ export function dockScopeFor({ shell, localId, privateState, opts }: ShellWindow
     view: { activeTabId: dock.tabs[0]?.id ?? null, activeAppId: dock.apps[0]?.id ?? null, split: null },
     send: (pageId, patch) => sendDock(shell.windows.ofPrivateSession(id), pageId, patch),
   });
-  shell.state.dockScopes.set(id, scope);
+  docks.of(shell).set(id, scope);
   return scope;
 }
 
 /** The dock of the default identity or of a profile. */
 export function dockScope(shell: Shell, localId: string = DEFAULT_LOCAL_ID): DockScope {
-  const known = shell.state.dockScopes.get(localId);
+  const known = docks.of(shell).get(localId);
   if (known) return known;
   const root = shell.dataRoot(localId);
   const sessionFile = join(root, 'chrome-session.json');
@@ -68,7 +71,7 @@ export function dockScope(shell: Shell, localId: string = DEFAULT_LOCAL_ID): Doc
   store.onChange(() => {
     if (!scope.mirroring) pushDockSnapshot(scope);
   });
-  shell.state.dockScopes.set(localId, scope);
+  docks.of(shell).set(localId, scope);
   return scope;
 }
 
@@ -101,31 +104,25 @@ export function hibernateRestoredTabs(
   );
 }
 
-export const dockPart = (shell: Shell): ShellPart => ({
-  name: 'dock',
-  windowClosed({ shellContentsId }) {
-    for (const scope of shell.state.dockScopes.values()) scope.leave(shellContentsId);
-  },
-  identityClosed({ localId, privateState }) {
-    if (privateState) closeDock(shell, privateState.id);
-    else if (shell.state.pendingAccountWindows.has(localId)) closeDock(shell, localId);
-  },
-  releaseProfile: ({ id }) => closeDock(shell, id),
-});
+/** The window shows no dock any more. */
+export function leaveDocks({ shell, shellContentsId }: ShellWindowContext): void {
+  for (const scope of docks.of(shell).values()) scope.leave(shellContentsId);
+}
 
 /** Forgets an identity's dock and stops writing its files. */
-function closeDock({ state }: Shell, id: string): void {
-  const scope = state.dockScopes.get(id);
+export function closeDock(shell: Shell, id: string): void {
+  const scope = docks.of(shell).get(id);
   if (!scope) return;
   scope.store?.close();
   sessionWriters.get(scope)?.cancel();
-  state.dockScopes.delete(id);
+  docks.of(shell).delete(id);
 }
 
 const sessionWriters = new WeakMap<DockScope, FileWriter>();
 
 function sendDock(windows: ReturnType<Shell['windows']['all']>, pageId: number, patch: DockPatch): void {
-  windows.find(({ contents }) => contents.id === pageId)?.contents.send('vantle:state', patch);
+  const window = windows.find(({ contents }) => contents.id === pageId);
+  if (window) tell(window, 'vantle:state', patch);
 }
 
 function readSession(value: unknown): SessionPayload | null {

@@ -1,15 +1,22 @@
+/** The tabs, apps and groups of each identity, which all its windows share. */
+import type { Capability } from '../shell/index.ts';
+import { dockCommands } from './commands.ts';
+import { closeDock, leaveDocks } from './docks.ts';
+import { dockState, firstAddress } from './first-state.ts';
+import { transferCommands } from './show-tab-in-window.ts';
+
 export { rememberAppColors } from './app-colors.ts';
-export {
-  dockPart,
-  dockScope,
-  dockScopeFor,
-  dockStore,
-  hibernateRestoredTabs,
-  pushDockSnapshot,
-  withOpenedTab,
-} from './docks.ts';
-export type { DockScope } from './dock-scope.ts';
-export { dockRecoveryMessage } from './dock-snapshot.ts';
-export type { DockPushPayload, DockStore } from './dock-store.ts';
-export { captureTabThumb, pruneTabThumbs } from './tab-thumbs.ts';
-export { normalizeTransferLabel, TabDrags, tabTransferTargets } from './tab-transfer.ts';
+export { dockScope, dockScopeFor, dockStore } from './docks.ts';
+
+export const dock: Capability = {
+  name: 'dock',
+  commands: { ...dockCommands, ...transferCommands },
+  firstPage: firstAddress,
+  state: dockState,
+  windowClosed: leaveDocks,
+  identityClosed({ shell, localId, privateState }) {
+    if (privateState) closeDock(shell, privateState.id);
+    else if (shell.state.pendingAccountWindows.has(localId)) closeDock(shell, localId);
+  },
+  releaseProfile: ({ id }, shell) => closeDock(shell, id),
+};

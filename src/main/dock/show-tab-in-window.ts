@@ -1,15 +1,23 @@
 /** Shows a tab of the shared dock in another window. The tab itself never moves; only what that window shows changes. */
 import type { Window } from '../../platform/index.ts';
-import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
 import type { ChromeTab, Toast } from '../../shared/records.ts';
 import { normalizeTransferTabId } from '../../shared/tab-transfer.ts';
-import { dockScope, normalizeTransferLabel, TabDrags, tabTransferTargets } from './index.ts';
-import type { Shell, ShellWindowContext } from '../shell/context.ts';
-import { commandBlock } from '../shell/block.ts';
+import { dockScope } from './docks.ts';
+import { normalizeTransferLabel, TabDrags, tabTransferTargets } from './tab-transfer.ts';
+import {
+  type CommandAnswer,
+  type Commands,
+  perShell,
+  type Shell,
+  type ShellWindowContext,
+  tell,
+} from '../shell/index.ts';
 
 type Answer = CommandAnswer<'show-tab-in-window'>;
 
-export const transferCommands = commandBlock({
+const drags = perShell(() => new TabDrags());
+
+export const transferCommands: Commands = {
   'show-tab-in-window': (context, { tabId, mode }) => {
     const { shell, shellContentsId, win } = context;
     const tab = sharedTab(shell, normalizeTransferTabId(tabId));
@@ -17,20 +25,19 @@ export const transferCommands = commandBlock({
       notify(context, 'Tab could not be shown', 'The selected tab is no longer in the shared Dock.');
       return { ok: false, reason: 'tab-not-found' };
     }
-    const drags = dragsOf(shell);
     if (mode === 'drag-start') {
-      drags.start(shellContentsId, tab.id);
+      drags.of(shell).start(shellContentsId, tab.id);
       return { ok: true };
     }
     if (mode === 'drag-drop') {
       const isOpen = (id: number) => shell.windows.normal().some(({ contents }) => contents.id === id);
-      return drags.drop(shellContentsId, tab.id, isOpen)
+      return drags.of(shell).drop(shellContentsId, tab.id, isOpen)
         ? showTab(context, win, tab)
         : { ok: false, reason: 'unauthorized-drag' };
     }
     return chooseWindow(context, tab);
   },
-});
+};
 
 async function chooseWindow(context: ShellWindowContext, tab: ChromeTab): Promise<Answer> {
   const { shell, win, shellContentsId } = context;
@@ -66,7 +73,7 @@ async function chooseWindow(context: ShellWindowContext, tab: ChromeTab): Promis
 
 function showTab(context: ShellWindowContext, destination: Window, { id, app }: ChromeTab): Answer {
   const shown = context.shell.contextOf(destination);
-  destination.contents.send('vantle:state', { activeTabId: id, activeAppId: app });
+  tell(destination, 'vantle:state', { activeTabId: id, activeAppId: app });
   if (shown) shown.view = { ...shown.view, activeTabId: id };
   if (destination.minimized) destination.restore();
   destination.show();
@@ -86,12 +93,4 @@ function notify({ sendToPrimaryShell }: ShellWindowContext, title: string, meta:
     meta,
     lifetime: 'auto',
   } satisfies Toast);
-}
-
-const drags = new WeakMap<Shell, TabDrags>();
-
-function dragsOf(shell: Shell): TabDrags {
-  const known = drags.get(shell) ?? new TabDrags();
-  drags.set(shell, known);
-  return known;
 }

@@ -1,7 +1,7 @@
 /** Pictures of tabs whose page is not live. Each identity has its own, and those of private windows never reach the disk. */
 import { join } from 'node:path';
 import type { Contents } from '../../platform/index.ts';
-import type { ShellWindowContext } from '../shell/context.ts';
+import type { ShellWindowContext } from '../shell/index.ts';
 import type { DockScope } from './dock-scope.ts';
 import { dockScopeFor } from './docks.ts';
 import { SnapshotStore } from './snapshot-store.ts';

@@ -1,12 +1,10 @@
 /** Follows the downloads of all windows: the identity's list, its one notice, and what the user does with a file. */
 import { join } from 'node:path';
 import type { DownloadItem, Session } from '../../platform/index.ts';
-import type { DownloadRecord } from '../../shared/records.ts';
+import type { DownloadRecord, Toast } from '../../shared/records.ts';
 import { downloadsPath } from '../base/paths.ts';
-import { ulog } from '../base/ulog.ts';
-import { commandBlock } from '../shell/block.ts';
-import type { Shell, ShellPart, ShellWindowContext } from '../shell/context.ts';
-import { DOWNLOADS_TOAST_ID, downloadsToast, parseRowAction } from '../notices/toasts.ts';
+import { type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
+import { DOWNLOADS_TOAST_ID, downloadsToast } from '../notices/index.ts';
 import { IdentityDownloads } from './identity-downloads.ts';
 import { ProfileDownloadHistory } from './profile-history.ts';
 
@@ -15,39 +13,7 @@ type Attachment = { profile: string | undefined; stop(): void; active: Set<Downl
 /** Between two pictures of the progress: each takes the whole list to every window. */
 const PROGRESS_MS = 250;
 
-const tracked = new WeakMap<Shell, Downloads>();
-
-export function downloadsPart(shell: Shell): ShellPart {
-  const downloads = new Downloads(shell);
-  tracked.set(shell, downloads);
-  return {
-    name: 'downloads',
-    windowOpened: ({ isPrivate, contentSession, profileState }) => {
-      if (!isPrivate) downloads.attach(contentSession, profileState ?? undefined);
-    },
-    firstLoad: ({ isPrivate, profileState }) => {
-      if (!isPrivate) downloads.tell(profileState?.id);
-    },
-    releaseProfile: ({ id, session }) => downloads.release(id, session),
-  };
-}
-
-/** A private window has none, and leaves its commands to the blocks behind. */
-const downloadsOf = ({ shell, isPrivate }: ShellWindowContext) => (isPrivate ? undefined : tracked.get(shell));
-
-export const downloadCommands = commandBlock({
-  'list-downloads': (context) => downloadsOf(context)?.newestFirst(context.profileState?.id),
-  'download-action': (context, { id, action }) => downloadsOf(context)?.act(context, String(action), id),
-  'toast-action': (context, { id, actionId }) => {
-    if (id !== DOWNLOADS_TOAST_ID) return undefined;
-    const row = parseRowAction(String(actionId));
-    return row
-      ? downloadsOf(context)?.act(context, row.verb === 'show' ? 'showInFolder' : 'open', row.id)
-      : downloadsOf(context)?.act(context, String(actionId), null);
-  },
-});
-
-class Downloads {
+export class Downloads {
   readonly #shell: Shell;
   readonly #records = new IdentityDownloads();
   readonly #sessions = new Map<Session, Attachment>();
@@ -94,30 +60,25 @@ class Downloads {
     return this.#records.list(profile).reverse();
   }
 
+  /** Always the path of our own record: the chrome page cannot name a file. */
+  pathOf({ profileState }: ShellWindowContext, id: unknown): string | undefined {
+    return this.#records.find(profileState?.id, id)?.path;
+  }
+
   async act(context: ShellWindowContext, action: string, id: unknown): Promise<null> {
     const { system } = this.#shell.platform;
     const profile = context.profileState?.id;
-    // Always the path of our own record: the chrome page cannot name a file.
-    const path = this.#records.find(profile, id)?.path;
+    const path = this.pathOf(context, id);
     if (action === 'open' && path) {
-      if (!(await context.confirmHere('download-open', path))) {
-        ulog(
-          'chrome',
-          'download-action open declined at the native confirmation',
-          { event: 'vantle-destructive-declined' },
-          'warn',
-        );
-      } else {
-        const problem = await system.openPath(path);
-        if (problem)
-          this.#say(profile, {
-            id: 'download-open-failed',
-            kind: 'info',
-            title: "The file can't be opened",
-            meta: problem,
-            lifetime: 'auto',
-          });
-      }
+      const problem = await system.openPath(path);
+      if (problem)
+        this.#say(profile, {
+          id: 'download-open-failed',
+          kind: 'info',
+          title: "The file can't be opened",
+          meta: problem,
+          lifetime: 'auto',
+        });
     }
     if (action === 'showInFolder' && path) await system.revealInFolder(path);
     if (action === 'openFolder') await system.openPath(downloadsPath());
@@ -173,14 +134,14 @@ class Downloads {
   tell(profile: string | undefined): void {
     this.#behind.delete(profile);
     const list = this.newestFirst(profile);
-    for (const window of this.#shell.windows.ofIdentity(profile)) window.contents.send('vantle:downloads', list);
+    for (const window of this.#shell.windows.ofIdentity(profile)) tell(window, 'vantle:downloads', list);
     if (this.#records.isDismissed(profile)) return;
     const toast = downloadsToast(this.#records.list(profile));
     if (toast) this.#say(profile, toast);
     else this.#shell.windows.sendToPrimary(profile, 'vantle:toast-dismiss', { id: DOWNLOADS_TOAST_ID });
   }
 
-  #say(profile: string | undefined, toast: object): void {
+  #say(profile: string | undefined, toast: Toast): void {
     this.#shell.windows.sendToPrimary(profile, 'vantle:toast', toast);
   }
 }

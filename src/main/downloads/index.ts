@@ -1,1 +1,34 @@
-export { downloadCommands, downloadsPart } from './downloads.ts';
+/** The files that pages bring: a list for each account, one notice, and what the user does with them. */
+import { DOWNLOADS_TOAST_ID, parseRowAction, toastClicks } from '../notices/index.ts';
+import { type Capability, dispatchCommand, perShell } from '../shell/index.ts';
+import { Downloads } from './downloads.ts';
+
+const downloadsOf = perShell((shell) => new Downloads(shell));
+
+export const downloads: Capability = {
+  name: 'downloads',
+  /** A button of the notice is the command of the same meaning, with its rules. */
+  start: (shell) =>
+    toastClicks.of(shell).own(DOWNLOADS_TOAST_ID, (context, actionId) => {
+      const row = parseRowAction(actionId);
+      const act = row ? { action: row.verb === 'show' ? 'showInFolder' : 'open', id: row.id } : { action: actionId };
+      return dispatchCommand(context, 'download-action', act);
+    }),
+  commands: {
+    'list-downloads': ({ shell, profileState }) => downloadsOf.of(shell).newestFirst(profileState?.id),
+    'download-action': {
+      question(context, { action, id }) {
+        const path = downloadsOf.of(context.shell).pathOf(context, id);
+        return action === 'open' && path ? { names: path } : null;
+      },
+      confirmed: (context, { action, id }) => downloadsOf.of(context.shell).act(context, String(action), id),
+    },
+  },
+  windowOpened({ shell, isPrivate, contentSession, profileState }) {
+    if (!isPrivate) downloadsOf.of(shell).attach(contentSession, profileState ?? undefined);
+  },
+  firstLoad({ shell, isPrivate, profileState }) {
+    if (!isPrivate) downloadsOf.of(shell).tell(profileState?.id);
+  },
+  releaseProfile: ({ id, session }, shell) => downloadsOf.of(shell).release(id, session),
+};

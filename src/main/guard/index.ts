@@ -2,7 +2,9 @@
 import type { Contents, DownloadItem, KeyPress, OpenRequest, Session, Window } from '../../platform/index.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { ulog } from '../base/ulog.ts';
-import type { Shell, ShellPart, ShellWindowContext } from '../shell/context.ts';
+import { toastClicks } from '../notices/index.ts';
+import { decideForSite, siteDecision } from '../permissions/index.ts';
+import { type Capability, perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
 import { decideDownload, decidePopup, type Gesture, isWeb, isWithin } from './decide.ts';
 
 type Track = {
@@ -23,7 +25,17 @@ const RESTORE_MS = 400;
 const ONCE_MS = 30_000;
 const NO_ACTION = new Set(['Escape', 'Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'Tab']);
 
-export function gestureGuard(shell: Shell): ShellPart {
+const guards = perShell(gestureGuard);
+
+export const guard: Capability = {
+  name: 'gesture guard',
+  windowOpened: (context) => guards.of(context.shell).windowOpened(context),
+  guestAttached: ({ shell }, guest) => guards.of(shell).follow(guest),
+  popupOpened: ({ shell }, popup, opener) => guards.of(shell).popupOpened(popup, opener),
+  refusesWindow: (context, opener, request) => guards.of(context.shell).refusesWindow(context, opener, request),
+};
+
+function gestureGuard(shell: Shell) {
   const tracks = new WeakMap<Contents, Track>();
   const sessions = new WeakSet<Session>();
   const allowedOnce = new Map<string, number>();
@@ -48,9 +60,6 @@ export function gestureGuard(shell: Shell): ShellPart {
     });
   };
 
-  const siteState = (context: ShellWindowContext, kind: 'popups' | 'automatic-downloads', origin: string) =>
-    origin ? shell.sitePermissions.get(origin, kind, context.permissionScope) : 'ask';
-
   const refusesWindow = (context: ShellWindowContext, opener: Contents, { url, disposition }: OpenRequest): boolean => {
     const track = tracks.get(opener);
     const openerUrl = opener.url;
@@ -60,7 +69,7 @@ export function gestureGuard(shell: Shell): ShellPart {
       url,
       openerUrl,
       isBackgroundTab: disposition === 'background-tab',
-      site: siteState(context, 'popups', originOf(openerUrl)),
+      site: siteDecision(context, originOf(openerUrl), 'popups'),
       gesture,
     });
     if (!verdict.block) {
@@ -116,8 +125,8 @@ export function gestureGuard(shell: Shell): ShellPart {
     const site = hostLabel(openerUrl);
     const id = `popup-blocked:${origin || 'page'}`;
     const blocked = count(id);
-    shell.toastClicks.register(id, (action) => {
-      if (action === 'allow' && origin) shell.sitePermissions.set(origin, 'popups', 'allow', context.permissionScope);
+    toastClicks.of(shell).register(id, (action) => {
+      if (action === 'allow' && origin) decideForSite(context, origin, 'popups', 'allow');
       if ((action === 'open' || action === 'allow') && isWeb(url) && !context.win.destroyed)
         context.send('vantle:new-tab', { url, background: false });
     });
@@ -142,7 +151,7 @@ export function gestureGuard(shell: Shell): ShellPart {
     const track = tracks.get(page);
     const verdict = decideDownload({
       now: track?.leftAt ?? Date.now(),
-      site: siteState(context, 'automatic-downloads', originOf(page.url)),
+      site: siteDecision(context, originOf(page.url), 'automatic-downloads'),
       page: track?.gesture ?? null,
       opener: track?.opener ?? null,
       frame: tracks.get(context.win.contents)?.gesture ?? null,
@@ -158,10 +167,9 @@ export function gestureGuard(shell: Shell): ShellPart {
     const site = hostLabel(page.url);
     const id = `download-blocked:${origin || 'page'}`;
     const blocked = count(id);
-    shell.toastClicks.register(id, (action) => {
+    toastClicks.of(shell).register(id, (action) => {
       if (action !== 'download' && action !== 'allow') return;
-      if (action === 'allow' && origin)
-        shell.sitePermissions.set(origin, 'automatic-downloads', 'allow', context.permissionScope);
+      if (action === 'allow' && origin) decideForSite(context, origin, 'automatic-downloads', 'allow');
       if (page.destroyed) return;
       allowedOnce.set(url, Date.now() + ONCE_MS);
       page.download(url);
@@ -178,16 +186,15 @@ export function gestureGuard(shell: Shell): ShellPart {
   };
 
   return {
-    name: 'gesture guard',
-    windowOpened({ win, contentSession }) {
+    follow,
+    refusesWindow,
+    windowOpened({ win, contentSession }: ShellWindowContext) {
       follow(win.contents);
       if (sessions.has(contentSession)) return;
       sessions.add(contentSession);
       contentSession.onDownload(begin, { first: true });
     },
-    guestAttached: (_context, guest) => follow(guest),
-    popupOpened: (_context, popup, opener) => follow(popup, tracks.get(opener)?.gesture ?? null),
-    refusesWindow,
+    popupOpened: (popup: Contents, opener: Contents) => follow(popup, tracks.get(opener)?.gesture ?? null),
   };
 }
 

@@ -1,15 +1,17 @@
 /** Notices that visited pages send. The desktop shows them with the name of their site, and a click leads back to the page. */
-import { type Contents, OWN_WORLD } from '../../platform/index.ts';
+import { type Contents, OWN_WORLD, type Sender } from '../../platform/index.ts';
 import { type NoteNews, type NotePermission, NOTES, type NoteWish, type PageNote } from '../../shared/page-notes.ts';
 import type { SitePermState } from '../../shared/records.ts';
-import { bringToFront } from '../shell/bring-to-front.ts';
-import type { Shell, ShellPart, ShellWindowContext } from '../shell/context.ts';
+import { askPermission, permissionState } from '../permissions/index.ts';
+import { bringToFront, perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
 
 /** No desktop shows more, and a page may send what it likes. */
 const LONGEST = 1000;
 const STATES: Record<SitePermState, NotePermission> = { allow: 'granted', block: 'denied', ask: 'default' };
 
-export function pageNotes(shell: Shell): ShellPart {
+export const pageNotes = perShell(notesOf);
+
+function notesOf(shell: Shell) {
   const { channels, notifications } = shell.platform;
   /** How to take each away, by its page and its number, and by its page's site and the tag it replaces others with. */
   const shown = new Map<string, () => void>();
@@ -51,27 +53,27 @@ export function pageNotes(shell: Shell): ShellPart {
     tell(page, id, 'show');
   };
 
-  channels.handle(NOTES, 'guest', async ({ contents: page, frame }, message) => {
+  const answer = async ({ contents: page, frame }: Sender, message: unknown) => {
     const wish = message as NoteWish;
     const owner = page.window && shell.contextOf(page.window);
     const url = URL.parse(frame.url);
     if (!owner || !url || !frame.top) return null;
     if ('close' in wish) return shown.get(`${page.id} ${wish.id}`)?.();
     if ('ask' in wish)
-      return notifications.supported && (await shell.prompts.askPermission(owner, page, 'notifications', frame.url))
+      return notifications.supported && (await askPermission(owner, page, 'notifications', frame.url))
         ? 'granted'
         : 'denied';
-    const isAllowed =
-      notifications.supported && shell.prompts.permissionState(owner, 'notifications', frame.url) === 'allow';
+    const isAllowed = notifications.supported && permissionState(owner, 'notifications', frame.url) === 'allow';
     if (isAllowed) await show(owner, page, url, wish.id, wish.note).catch(() => tell(page, wish.id, 'error'));
     else tell(page, wish.id, 'error');
-  });
+    return null;
+  };
 
   const follow = (owner: ShellWindowContext, page: Contents) =>
     void page.on('committed', ({ url, mainFrame, sameDocument }) => {
       if (!mainFrame || sameDocument || !url.startsWith('https:')) return;
-      const state = shell.prompts.permissionState(owner, 'notifications', url);
+      const state = permissionState(owner, 'notifications', url);
       if (state !== 'ask') tell(page, 'permission', STATES[state]); // else the page knows already
     });
-  return { name: 'page notes', guestAttached: follow, popupOpened: follow };
+  return { follow, serve: () => channels.handle(NOTES, 'guest', answer) };
 }

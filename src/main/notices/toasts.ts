@@ -2,6 +2,7 @@
 import type { Window } from '../../platform/index.ts';
 import type { DownloadRecord, Toast, ToastAction } from '../../shared/records.ts';
 import { updateToast } from '../../shared/update-toast.ts';
+import { perShell, type ShellWindowContext } from '../shell/index.ts';
 
 export const DOWNLOADS_TOAST_ID = 'downloads';
 export const PUSH_OPEN_ACTION = 'open';
@@ -19,9 +20,23 @@ export type DownloadsToastRow = {
 export type ToastedDownload = Pick<DownloadRecord, 'id' | 'name' | 'received' | 'total' | 'state'>;
 export type PushFrame = { title: string; body: string; action?: string; url?: string; avatar?: string };
 
-/** Each callback runs at most once; any click on its toast uses it up. */
+type Owner = (context: ShellWindowContext, actionId: string) => unknown;
+
+export const toastClicks = perShell(() => new ToastClicks());
+
+/** Each callback runs at most once; any click on its toast uses it up. An owner hears every click and takes its toast away itself. */
 export class ToastClicks {
   readonly #callbacks = new Map<string, (actionId: string, window: Window) => void>();
+  readonly #owners = new Map<string, Owner>();
+
+  own(id: string, owner: Owner): () => void {
+    this.#owners.set(id, owner);
+    return () => void this.#owners.delete(id);
+  }
+
+  ownerOf(id: string): Owner | undefined {
+    return this.#owners.get(id);
+  }
 
   register(id: string, callback: (actionId: string, window: Window) => void): void {
     this.#callbacks.set(id, callback);

@@ -1,35 +1,38 @@
 /** The user's answers to what pages asked, and the decisions kept for each site. */
 import type { SitePermState } from '../../shared/records.ts';
-import { normalizePerm } from './site-permissions.ts';
-import { commandBlock } from '../shell/block.ts';
+import type { Commands } from '../shell/index.ts';
+import { prompts } from './prompts.ts';
+import { normalizePerm, scopeOf, sitePermissions } from './site-permissions.ts';
 
 const STATES: readonly unknown[] = ['allow', 'block', 'ask'] satisfies SitePermState[];
 
-export const promptCommands = commandBlock({
+export const permissionCommands: Commands = {
   'permission-respond': (context, { id, allow }) => ({
-    ok: context.shell.prompts.answerPermission(context, id, allow === true),
+    ok: prompts.of(context.shell).answerPermission(context, id, allow === true),
   }),
   'cert-respond': (context, { id, trust, remember }) => ({
-    ok: context.shell.prompts.answerCertificate(context, id, trust === true, remember === true),
+    ok: prompts.of(context.shell).answerCertificate(context, id, trust === true, remember === true),
   }),
-  'display-media-respond': (context, { id, sourceId }) => context.shell.prompts.answerScreen(context, id, sourceId),
-  'site-permissions-list': ({ shell, permissionScope }) => ({ sites: shell.sitePermissions.list(permissionScope) }),
-  'site-permissions-get': ({ shell, permissionScope }, sent) => {
+  'display-media-respond': (context, { id, sourceId }) => prompts.of(context.shell).answerScreen(context, id, sourceId),
+  'site-permissions-list': (context) => ({
+    sites: sitePermissions.of(context.shell).list(scopeOf(context)),
+  }),
+  'site-permissions-get': (context, sent) => {
     const origin = originOf(sent.origin);
-    return { site: origin ? shell.sitePermissions.effective(origin, permissionScope) : null };
+    return { site: origin ? sitePermissions.of(context.shell).effective(origin, scopeOf(context)) : null };
   },
-  'site-permissions-set': ({ shell, permissionScope }, { permission, state, ...sent }) => {
+  'site-permissions-set': (context, { permission, state, ...sent }) => {
     const origin = originOf(sent.origin);
     const perm = normalizePerm(permission);
     if (origin && perm && STATES.includes(state))
-      shell.sitePermissions.set(origin, perm, state as SitePermState, permissionScope);
+      sitePermissions.of(context.shell).set(origin, perm, state as SitePermState, scopeOf(context));
     return { ok: true };
   },
-  'site-permissions-reset': ({ shell, permissionScope }, { origin }) => {
-    shell.sitePermissions.reset(originOf(origin), permissionScope);
+  'site-permissions-reset': (context, { origin }) => {
+    sitePermissions.of(context.shell).reset(originOf(origin), scopeOf(context));
     return { ok: true };
   },
-});
+};
 
 function originOf(value: unknown): string {
   if (typeof value !== 'string') return '';

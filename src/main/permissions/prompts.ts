@@ -1,5 +1,5 @@
 /** What pages ask of the user in the window that holds them: permissions for their site, a picture of the screen, trust in a certificate. */
-import { dirname, join } from 'node:path';
+import { dirname } from 'node:path';
 import type {
   CaptureSource,
   CertificateProblem,
@@ -10,13 +10,13 @@ import type {
   Session,
   Window,
 } from '../../platform/index.ts';
-import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protocol.ts';
+import type { BridgeEventChannel, EventPayload } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { SitePermState } from '../../shared/records.ts';
 import { ulog } from '../base/ulog.ts';
-import type { Shell, ShellPart, ShellWindowContext } from '../shell/context.ts';
+import { perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
 import { type Question, Questions } from './questions.ts';
 import { askForLogin } from './server-logins.ts';
-import { normalizePerm } from './site-permissions.ts';
+import { normalizePerm, scopeOf, sitePermissions } from './site-permissions.ts';
 import { TrustedCertificates } from './trusted-certificates.ts';
 
 type MediaSource = Omit<CaptureSource, 'kind'> & { kind: CaptureSource['kind'] | 'tab' };
@@ -34,7 +34,9 @@ const SENSITIVE_PERMS = [
 const MOST_REFUSALS = 3;
 const THIS_TAB: MediaSource = { id: 'this-tab', name: 'This tab', kind: 'tab' };
 
-export class Prompts {
+export const prompts = perShell((shell) => new Prompts(shell));
+
+class Prompts {
   readonly #shell: Shell;
   readonly #sessions = new WeakSet<Session>();
   readonly #trusted = new TrustedCertificates();
@@ -43,26 +45,12 @@ export class Prompts {
   readonly #screens: Questions<DisplayMediaAnswer>;
   readonly #sources = new WeakMap<object, MediaSource[]>();
 
-  readonly part: ShellPart = {
-    name: 'prompts',
-    windowOpened: (context) => this.#attach(context),
-    releaseProfile: ({ session, root }) => {
-      const scope = join(root, 'site-permissions.json');
-      this.#permissions.refuse(({ owner }) => owner.permissionScope === scope);
-      session.onPermissionRequest(null);
-      session.onPermissionCheck(null);
-      this.#sessions.delete(session);
-      this.#trusted.release(session);
-      this.#shell.sitePermissions.release(scope);
-    },
-  };
-
   constructor(shell: Shell) {
     this.#shell = shell;
     const show =
-      (channel: BridgeEventChannel) =>
+      <Channel extends BridgeEventChannel>(channel: Channel) =>
       ({ id, owner, message }: Pick<Question<unknown>, 'id' | 'owner' | 'message'>) =>
-        owner.send(channel, { id, ...message });
+        owner.send(channel, ...([{ id, ...message }] as unknown as EventPayload<Channel>));
     const hide =
       (ui: Record<string, null>) =>
       ({ owner }: Pick<Question<unknown>, 'owner'>) =>
@@ -109,7 +97,7 @@ export class Prompts {
     const kind = normalizePerm(question.message.permission);
     const origin = originOf(String(question.message.origin));
     if (kind && !context.isPrivate)
-      this.#shell.sitePermissions.set(origin, kind, allow ? 'allow' : 'block', context.permissionScope);
+      sitePermissions.of(this.#shell).set(origin, kind, allow ? 'allow' : 'block', scopeOf(context));
     this.#permissions.answer(question, allow);
     return true;
   }
@@ -159,7 +147,7 @@ export class Prompts {
     for (const kind of [this.#permissions, this.#certificates, this.#screens]) kind.showAgain(context);
   }
 
-  #attach({ contentSession: session }: ShellWindowContext): void {
+  attach({ contentSession: session }: ShellWindowContext): void {
     if (this.#sessions.has(session)) return;
     this.#sessions.add(session);
     session.onPermissionRequest((request) => this.#requested(session, request));
@@ -167,6 +155,14 @@ export class Prompts {
     session.onDisplayMedia((request) => this.#shareScreen(session, request));
     session.onCertificateError((problem) => this.#certificateFailed(session, problem));
     session.onLogin((request) => askForLogin(this.#shell.platform.dialogs, request));
+  }
+
+  release(session: Session, scope: string): void {
+    this.#permissions.refuse(({ owner }) => scopeOf(owner) === scope);
+    session.onPermissionRequest(null);
+    session.onPermissionCheck(null);
+    this.#sessions.delete(session);
+    this.#trusted.release(session);
   }
 
   /** The window that answers for a page, if it belongs to the identity that this session is for. */
@@ -194,15 +190,10 @@ export class Prompts {
     return !!owner && this.#decide(owner, permission, origin, permission === 'display-capture') === 'allow';
   }
 
-  #decide(
-    { isPrivate, permissionScope }: ShellWindowContext,
-    permission: string,
-    origin: string,
-    screen: boolean,
-  ): SitePermState {
+  #decide(context: ShellWindowContext, permission: string, origin: string, screen: boolean): SitePermState {
     const kind = normalizePerm(permission);
-    if (isPrivate && kind === 'notifications') return 'block';
-    const stored = kind && origin ? this.#shell.sitePermissions.get(origin, kind, permissionScope) : 'ask';
+    if (context.isPrivate && kind === 'notifications') return 'block';
+    const stored = kind && origin ? sitePermissions.of(this.#shell).get(origin, kind, scopeOf(context)) : 'ask';
     if (stored !== 'ask') return stored;
     return screen || !SENSITIVE_PERMS.includes(permission) ? 'allow' : 'ask'; // the screen picker asks by itself
   }
@@ -240,8 +231,9 @@ export class Prompts {
   }
 
   /** Where the window's identity keeps its files. */
-  #folderOf({ permissionScope }: ShellWindowContext): string {
-    return permissionScope ? dirname(permissionScope) : this.#shell.userData;
+  #folderOf(context: ShellWindowContext): string {
+    const scope = scopeOf(context);
+    return scope ? dirname(scope) : this.#shell.userData;
   }
 }
 

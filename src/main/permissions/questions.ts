@@ -3,7 +3,7 @@
  * answers sees what it is about. None outlives its page or its window.
  */
 import type { Contents } from '../../platform/index.ts';
-import type { ShellWindowContext } from '../shell/context.ts';
+import type { ShellWindowContext } from '../shell/index.ts';
 
 export type Question<Answer> = {
   readonly id: number;

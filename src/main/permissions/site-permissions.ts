@@ -4,6 +4,8 @@ import type { SitePerms, SitePermState } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
+import { accountSitePermissionsPath, DEFAULT_LOCAL_ID } from '../identities/index.ts';
+import { perShell, type ShellWindowContext } from '../shell/index.ts';
 
 export const TRACKED_PERMS = [
   'media',
@@ -20,6 +22,14 @@ export type TrackedPermission = (typeof TRACKED_PERMS)[number];
 export type SitePermissionScope = string | null;
 
 type Stored = Map<string, Map<TrackedPermission, 'allow' | 'block'>>;
+
+export const sitePermissions = perShell(({ userData, settings }) => new SitePermissions(userData, settings));
+
+/** A private window goes by what the account decided that it was opened from, and adds nothing. */
+export function scopeOf({ shell, privateState, profileState }: ShellWindowContext): SitePermissionScope {
+  const account = privateState ? privateState.accountId : profileState?.id;
+  return account && account !== DEFAULT_LOCAL_ID ? accountSitePermissionsPath(shell.userData, account) : null;
+}
 
 export class SitePermissions {
   readonly #defaultFile: string;

@@ -8,7 +8,9 @@ import type { Window } from '../../platform/index.ts';
 import type { ChromeTab } from '../../shared/records.ts';
 import { settingsFor } from '../../shared/settings.ts';
 import { flushFileWriters } from '../base/files.ts';
-import { dockPart, dockScope, dockStore, rememberAppColors } from '../dock/index.ts';
+import { capabilities } from '../app/capabilities.ts';
+import { dockScope, dockStore, rememberAppColors } from '../dock/index.ts';
+import { inspectHost } from '../inspect/index.ts';
 import { type FakeWindow, fakePlatform } from './testing/fake-platform.ts';
 import { createShell } from './unified-shell.ts';
 
@@ -21,8 +23,13 @@ afterEach(async () => {
 async function setup() {
   const userData = mkdtempSync(join(tmpdir(), 'commands-'));
   const platform = fakePlatform();
-  const shell = createShell({ platform, settings: settingsFor('https://quibnet.test'), userData, version: '1.0' });
-  shell.addPart(dockPart(shell));
+  const shell = createShell({
+    platform,
+    settings: settingsFor('https://quibnet.test'),
+    userData,
+    version: '1.0',
+    capabilities,
+  });
   running.push(async () => {
     shell.beforeQuit();
     for (const window of shell.windows.all()) window.close();
@@ -198,7 +205,7 @@ test('the inspector gets whole lists of tabs, though a window repeats only what 
   const { shell, platform, open } = await setup();
   const window = await open();
   const setSource = vi.fn();
-  shell.inspect = { setSource, dispatch: () => null, watch: () => () => {} };
+  inspectHost.set(shell, { setSource, dispatch: () => null, watch: () => () => {} });
   const [one, two, three] = ['t1', 't2', 't3'].map((tabId) => ({ tabId, url: `https://${tabId}.test/` }));
   const next = { ...two, url: 'https://next.test/' };
   for (const [sent, seen] of [
@@ -218,7 +225,7 @@ test('the inspector gets whole lists of tabs, though a window repeats only what 
     await platform.invoke(window, 'vantle:inspect:set-source', { tabs: sent, apps: [], revision: 1 });
     expect(setSource).toHaveBeenLastCalledWith(window.contents.id, { tabs: seen, apps: [], revision: 1 });
   }
-  shell.inspect = null;
+  inspectHost.set(shell, null);
   expect(await platform.invoke(window, 'vantle:inspect:set-source', { tabs: [one], revision: 2 })).toEqual({
     unwatched: true,
   });

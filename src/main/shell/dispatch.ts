@@ -1,48 +1,108 @@
-/** The road of one command from the chrome page to the block that answers it. */
-import { isVantleCommand, type VantleCommand } from '../../shared/bridge/vantle-commands.ts';
+/** The road of whatever the chrome page asks: first the rules that are declared for it, then the capability that answers. */
+import { BRIDGE_ROUTES } from '../../shared/bridge/bridge-port-protocol.ts';
+import type { AnyRule, Confirmation } from '../../shared/bridge/declared.ts';
+import { isVantleCommand, VANTLE_COMMANDS, type VantleCommand } from '../../shared/bridge/vantle-commands.ts';
 import { ulog } from '../base/ulog.ts';
-import type { ShellWindowContext } from './context.ts';
-import { commandBlocks } from './blocks.ts';
-import { callerOriginFor, isLocalOnlyCommand } from './gate.ts';
+import { fields, type Question } from './answers.ts';
+import type { Capability } from './capability.ts';
+import type { Shell, ShellWindowContext } from './context.ts';
+import { callerOriginFor, CommandRateLimiter, confirmDestructive } from './gate.ts';
+import { perShell, perWindow } from './kept.ts';
 
-export async function dispatchCommand(context: ShellWindowContext, name: unknown, args: unknown): Promise<unknown> {
-  const command = String(name ?? '');
-  if (!isVantleCommand(command)) {
-    ulog(
-      'chrome',
-      `refused unknown vantle command ${command.slice(0, 100)}`,
-      { event: 'vantle-invoke-refused', command: command.slice(0, 100) },
-      'warn',
+type Entry = { rule: AnyRule; confirm?: Confirmation };
+type Answer = (context: ShellWindowContext, sent: object, whole: unknown) => unknown;
+type Answers = Map<
+  string,
+  Answer | { question(context: ShellWindowContext, sent: object): Question; confirmed: Answer }
+>;
+
+const commands = perShell(({ capabilities }) => answersOf(capabilities, 'commands'));
+const limits = perWindow(() => new CommandRateLimiter());
+
+/** Every window is answered for its own page alone; any other page gets null. */
+export function serveBridge(shell: Shell): void {
+  const serve = (route: string, answer: (context: ShellWindowContext, args: unknown[]) => Promise<unknown>) =>
+    shell.platform.channels.handle(route, 'chrome', async ({ contents }, ...args) => {
+      const context = contents.window && shell.contextOf(contents.window);
+      return context?.win.contents === contents ? ((await answer(context, args)) ?? null) : null;
+    });
+  commands.of(shell); // two that answer the same are found at the start
+  serve('vantle:invoke', (context, [name, argument]) => dispatchCommand(context, name, argument));
+  const routes = answersOf(shell.capabilities, 'routes');
+  for (const route of routes.keys())
+    serve(route, (context, [argument]) =>
+      answer(context, route, BRIDGE_ROUTES[route as keyof typeof BRIDGE_ROUTES], routes, argument),
     );
-    return null;
-  }
-  return onInvoke(context, command, args);
 }
 
-async function onInvoke(context: ShellWindowContext, command: VantleCommand, args: unknown): Promise<unknown> {
-  if (isLocalOnlyCommand(command) && callerOriginFor(context.shellUrl()) !== 'local') {
-    ulog(
-      'chrome',
-      `refused ${command} from a non-local sidebar document`,
-      { event: 'vantle-invoke-remote-refused', command },
-      'warn',
-    );
-    return null;
-  }
-  const refusal = context.commandLimits.refuse(command);
-  if (refusal) {
-    const { limit, windowMs } = refusal;
-    ulog(
-      'chrome',
-      `rate-limited ${command} (${limit}/${windowMs}ms)`,
-      { event: 'vantle-invoke-rate-limited', command, limit },
-      'warn',
-    );
-    return refusal;
-  }
-  for (const block of commandBlocks) {
-    const answer = await block(context, command, args);
-    if (answer !== undefined) return answer;
-  }
+export async function dispatchCommand(
+  context: ShellWindowContext,
+  name: unknown,
+  argument?: unknown,
+): Promise<unknown> {
+  const command = String(name ?? '');
+  if (isVantleCommand(command))
+    return answer(context, command, VANTLE_COMMANDS[command], commands.of(context.shell), argument);
+  const shown = command.slice(0, 100);
+  warn(`refused unknown vantle command ${shown}`, { event: 'vantle-invoke-refused', command: shown });
   return null;
 }
+
+async function answer(
+  context: ShellWindowContext,
+  name: string,
+  { rule, confirm }: Entry,
+  answers: Answers,
+  argument: unknown,
+): Promise<unknown> {
+  const { isPrivate, isProfile } = context;
+  if (!rule.from.hosted && callerOriginFor(context.shellUrl()) !== 'local') {
+    warn(`refused ${name} from a non-local sidebar document`, { event: 'vantle-invoke-remote-refused', command: name });
+    return null;
+  }
+  const refusal = limits.of(context).refuse(name, rule.perMinute);
+  if (refusal) {
+    const { limit, windowMs } = refusal;
+    warn(`rate-limited ${name} (${limit}/${windowMs}ms)`, {
+      event: 'vantle-invoke-rate-limited',
+      command: name,
+      limit,
+    });
+    return refusal;
+  }
+  const sender = isPrivate ? 'private' : isProfile ? 'profile' : 'default';
+  if (!rule.from[sender]) return 'refused' in rule ? rule.refused : { ok: false, reason: `${sender}-window` };
+
+  const answering = answers.get(name);
+  if (!answering) return rule.absent;
+  const sent = fields(argument);
+  if (typeof answering === 'function') return answering(context, sent, argument);
+  const question = answering.question(context, sent);
+  if (question && 'answer' in question) return question.answer;
+  if (question && !(await isConfirmed(context, confirm!, question.names))) {
+    warn(`${name} declined at the native confirmation`, { event: 'vantle-destructive-declined', command: name });
+    return confirm!.declined;
+  }
+  return answering.confirmed(context, sent, argument);
+}
+
+const isConfirmed = ({ shell: { platform }, win }: ShellWindowContext, confirm: Confirmation, names?: string) =>
+  confirmDestructive(
+    confirm,
+    (box) => platform.dialogs.messageBox({ ...box, parent: win.destroyed ? null : win }),
+    names,
+  );
+
+function answersOf(capabilities: readonly Capability[], kind: 'commands' | 'routes'): Answers {
+  const all: Answers = new Map();
+  for (const capability of capabilities) {
+    for (const [name, answer] of Object.entries(capability[kind] ?? {})) {
+      if (all.has(name)) throw new Error(`"${name}" is answered twice, the second time by ${capability.name}.`);
+      all.set(name, answer as Answer);
+    }
+  }
+  return all;
+}
+
+const warn = (text: string, more: { event: string; command: VantleCommand | string; limit?: number }) =>
+  ulog('chrome', text, more, 'warn');

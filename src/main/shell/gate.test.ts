@@ -1,14 +1,15 @@
 import { expect, test } from 'vitest';
+import { VANTLE_COMMANDS } from '../../shared/bridge/vantle-commands.ts';
 import { fakePlatform } from './testing/fake-platform.ts';
 import { CommandRateLimiter, confirmDestructive, resolveOwnedGuest } from './gate.ts';
 
 test('a refused burst does not push the next accepted call further out', () => {
   let now = 0;
-  const limits = new CommandRateLimiter(() => now, { 'clipboard-write': { limit: 2, windowMs: 1000 } });
-  const refused = { ok: false, reason: 'rate-limited', limit: 2, windowMs: 1000 };
-  const calls = [0, 500, 900, 999, 1000, 1001, 1500].map((time) => {
-    now = time;
-    return limits.refuse('clipboard-write');
+  const limits = new CommandRateLimiter(() => now);
+  const refused = { ok: false, reason: 'rate-limited', limit: 2, windowMs: 60_000 };
+  const calls = [0, 30, 54, 59, 60, 61, 90].map((second) => {
+    now = second * 1000;
+    return limits.refuse('clipboard-write', 2);
   });
   expect(calls).toEqual([null, null, refused, refused, null, refused, null]);
 });
@@ -42,10 +43,7 @@ test('only the confirming button destroys something', async () => {
       throw new Error('no display');
     },
   ];
-  expect(await Promise.all(answers.map((show) => confirmDestructive('accounts-delete-data', show)))).toEqual([
-    true,
-    false,
-    false,
-  ]);
-  expect(await confirmDestructive('toString' as never, async () => 1)).toBe(false);
+  expect(
+    await Promise.all(answers.map((show) => confirmDestructive(VANTLE_COMMANDS['accounts-delete-data'].confirm, show))),
+  ).toEqual([true, false, false]);
 });

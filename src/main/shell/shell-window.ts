@@ -1,19 +1,10 @@
 /** One shell window from its creation until it is gone. */
 import type { Contents, Window } from '../../platform/index.ts';
-import {
-  BRIDGE_HANDSHAKE_CHANNEL,
-  type BridgeEventChannel,
-  type HostHandshake,
-} from '../../shared/bridge/bridge-port-protocol.ts';
+import { BRIDGE_HANDSHAKE_CHANNEL, type HostHandshake } from '../../shared/bridge/bridge-port-protocol.ts';
 import { mouseButtonToCommand } from '../../shared/keys.ts';
 import type { FirstPage } from '../../shared/records.ts';
-import { accountSitePermissionsPath, DEFAULT_LOCAL_ID } from '../identities/account-names.ts';
-import { refreshAccount } from '../accounts/account-menu.ts';
-import { isAuthCookie } from '../accounts/auth-cookies.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { ulog } from '../base/ulog.ts';
-import { dispatchCommand } from './dispatch.ts';
-import { CommandRateLimiter, confirmDestructive, resolveOwnedGuest } from './gate.ts';
-import { firstPage } from './ready.ts';
 import type {
   PrivateShellSession,
   ProfileShellSession,
@@ -22,18 +13,16 @@ import type {
   ShellWindowContext,
 } from './context.ts';
 import { firstLoad } from './first-load.ts';
-import { attachChromeMenu } from './guests.ts';
-import { serveInspector } from '../inspect/inspect-routes.ts';
-import { registerWindowInvokeHandler } from './invoke-router.ts';
+import { resolveOwnedGuest } from './gate.ts';
 import { isLayoutRestoring, saveLayoutSoon } from './layouts.ts';
-import { closeWindow } from '../windows/leaving.ts';
-import { loadThemeSource, themeStatePatch, windowBackgroundColor } from '../configuration/preferences.ts';
+import { firstPage } from './ready.ts';
 import { whenClosed, whenClosing } from './teardown.ts';
-import { followWindowKeys } from '../windows/window-keys.ts';
+import { tell } from './tell.ts';
 import { restorableBounds, sanitizeWindowViewState, type WinState } from './window-state.ts';
 
 const DEFAULT_SIZE = { width: 1280, height: 820 };
 const CASCADE = 28;
+const BACKGROUND = { light: '#f2f2f4', dark: '#08070a' };
 
 export type NewWindow = {
   options: ShellOpenOptions;
@@ -60,21 +49,10 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   disposables.defer(windows.register(win, identity));
   if (saved?.maximized) win.maximize();
 
-  followTheme(context);
   followLayout(context);
   followFocus(context);
-  followSignIn(context);
   followNavigationKeys(context);
-  followWindowKeys(context, win.contents);
-  attachChromeMenu(context);
-  disposables.defer(
-    registerWindowInvokeHandler(platform.channels, 'vantle:invoke', shellContentsId, (command, args) =>
-      dispatchCommand(context, command, args),
-    ),
-  );
-
-  serveInspector(context);
-  shell.eachPart((part) => part.windowOpened?.(context));
+  shell.eachCapability((capability) => capability.windowOpened?.(context));
 
   const { contents } = win;
   let crashed = false;
@@ -100,7 +78,6 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
     context.opening = undefined;
     firstLoad(context);
   });
-  win.on('close-refused', () => void closeWindow(shell, win));
   win.on('close', () => whenClosing(context, crashed));
   win.on('closed', () => {
     whenClosed(context);
@@ -136,7 +113,7 @@ function openWindow(
       ...(profileState && { profileId: profileState.id }),
     },
     bounds: { width, height, ...position },
-    background: windowBackgroundColor(platform.theme),
+    background: platform.theme.dark ? BACKGROUND.dark : BACKGROUND.light,
     maxLive: env.QUIB_MAX_LIVE_TABS ?? '',
     first,
   });
@@ -147,10 +124,9 @@ function createContext(
   win: Window,
   { options, privateState, profileState, isIdentityPrimary, requested }: NewWindow,
 ): ShellWindowContext {
-  const { platform, userData, windows } = shell;
+  const { platform, windows } = shell;
   const isPrivate = privateState !== null;
   const isProfile = profileState !== null;
-  const permissionAccount = isPrivate ? privateState.accountId : profileState?.id;
   const savedView = sanitizeWindowViewState(requested?.view);
   const context: ShellWindowContext = {
     shell,
@@ -169,17 +145,10 @@ function createContext(
     localId: profileState?.id ?? DEFAULT_LOCAL_ID,
     isRestrictedIdentity: isPrivate || isProfile,
     isolatedState: privateState ?? profileState,
-    identityClosedWindows: shell.closedWindows(profileState?.id),
-    permissionScope:
-      permissionAccount && permissionAccount !== DEFAULT_LOCAL_ID
-        ? accountSitePermissionsPath(userData, permissionAccount)
-        : null,
     savedView,
     view: savedView,
-    visits: [],
     visibleTabIds: options.restoredVisibleTabIds ?? (savedView.activeTabId ? [savedView.activeTabId] : []),
     contentSession: platform.sessions.of((privateState ?? profileState)?.partition ?? ''),
-    commandLimits: new CommandRateLimiter(),
     disposables: new DisposableStack(),
     identityLayoutRestoring: () => isLayoutRestoring(shell, profileState?.id),
     shellUrl: () => (win.destroyed ? '' : win.contents.url),
@@ -196,13 +165,7 @@ function createContext(
       }
       return null;
     },
-    confirmHere: (action, subject) =>
-      confirmDestructive(
-        action,
-        (box) => platform.dialogs.messageBox({ ...box, type: 'warning', parent: win.destroyed ? null : win }),
-        subject,
-      ),
-    sendToPrimaryShell: (channel, payload) => windows.sendToPrimary(profileState?.id, channel, payload),
+    sendToPrimaryShell: (channel, ...payload) => windows.sendToPrimary(profileState?.id, channel, ...payload),
     ...sendsTo(win),
   };
   return context;
@@ -210,38 +173,22 @@ function createContext(
 
 /** The chrome page's messages, which wait while it loads. */
 function sendsTo(win: Window): Pick<ShellWindowContext, 'send' | 'pageReady' | 'pageLeft'> {
-  let waiting: [BridgeEventChannel, ...unknown[]][] | null = [];
+  let waiting: (() => void)[] | null = [];
   return {
-    send(...message) {
-      if (win.destroyed) return;
-      if (waiting) waiting.push(message);
-      else win.contents.send(...message);
+    send(channel, ...payload) {
+      const send = () => tell(win, channel, ...payload);
+      if (waiting) waiting.push(send);
+      else send();
     },
     pageReady() {
       const due = waiting ?? [];
       waiting = null;
-      for (const message of due) if (!win.destroyed) win.contents.send(...message);
+      for (const send of due) send();
     },
     pageLeft() {
       waiting ??= [];
     },
   };
-}
-
-function followTheme({
-  shell: {
-    platform: { theme },
-    userData,
-  },
-  win,
-  disposables,
-}: ShellWindowContext): void {
-  theme.source = loadThemeSource(userData);
-  disposables.defer(
-    theme.on('changed', () => {
-      if (!win.destroyed) win.contents.send('vantle:state', themeStatePatch(loadThemeSource(userData), theme.dark));
-    }),
-  );
 }
 
 function followLayout(context: ShellWindowContext): void {
@@ -254,40 +201,21 @@ function followLayout(context: ShellWindowContext): void {
       const on = event === 'enter-full-screen';
       context.view = { ...context.view, fullscreen: on };
       saveLayoutSoon(context);
-      win.contents.send('window-fullscreen-changed', on);
+      tell(win, 'window-fullscreen-changed', on);
     });
   }
 }
 
 function followFocus(context: ShellWindowContext): void {
-  const { shell, win, isPrivate, localId } = context;
+  const { shell, win } = context;
+  const changed = (focused: boolean) =>
+    shell.eachCapability((capability) => capability.focusChanged?.(context, focused));
   win.on('focus', () => {
     shell.state.shellWin = win;
     shell.windows.setActive(win);
-    shell.eachPart((part) => part.focusChanged?.(context, true));
-    if (isPrivate) return;
-    setImmediate(noteUse);
-    void refreshAccount(shell, false, localId);
+    changed(true);
   });
-  const noteUse = () => {
-    try {
-      shell.accounts.use(localId);
-    } catch (error) {
-      ulog('accounts', 'could not note which account is in use', { error: String(error) }, 'warn');
-    }
-  };
-  win.on('blur', () => shell.eachPart((part) => part.focusChanged?.(context, false)));
-}
-
-/** Signing in or out in a page shows at once in the identity's windows. One of them looks after it. */
-function followSignIn({ shell, win, isPrivate, localId, contentSession, disposables }: ShellWindowContext): void {
-  if (isPrivate) return;
-  disposables.defer(
-    contentSession.cookies.on('changed', ({ cookie }) => {
-      if (isAuthCookie(cookie, shell.settings) && shell.windows.primary(localId) === win)
-        void refreshAccount(shell, true, localId);
-    }),
-  );
+  win.on('blur', () => changed(false));
 }
 
 function followNavigationKeys({ shell, win, send, disposables }: ShellWindowContext): void {

@@ -6,6 +6,8 @@ import { afterEach, expect, test } from 'vitest';
 import type { Window } from '../../platform/index.ts';
 import type { SessionPayload } from '../../shared/records.ts';
 import { settingsFor } from '../../shared/settings.ts';
+import { capabilities } from '../app/capabilities.ts';
+import { closedWindows } from '../windows/index.ts';
 import { type FakeWindow, fakePlatform } from './testing/fake-platform.ts';
 import { createShell } from './unified-shell.ts';
 
@@ -16,7 +18,14 @@ afterEach(async () => {
 
 function setup({ userData = mkdtempSync(join(tmpdir(), 'shell-')), env = {} as Record<string, string> } = {}) {
   const platform = fakePlatform();
-  const shell = createShell({ platform, settings: settingsFor('https://quibnet.test'), userData, version: '1.0', env });
+  const shell = createShell({
+    platform,
+    settings: settingsFor('https://quibnet.test'),
+    userData,
+    version: '1.0',
+    env,
+    capabilities,
+  });
   const command = (window: Window, name: string, args?: unknown) =>
     platform.invoke(window, 'vantle:invoke', name, args);
   const quit = async () => {
@@ -65,7 +74,7 @@ test('a launch reuses the window in front, but never a private one', async () =>
 test('what is sent while the page loads or reloads waits for it, in order', async () => {
   const { shell, load } = setup();
   const win = shell.openUnifiedShell() as FakeWindow;
-  const send = (url: string) => shell.contextOf(win)!.send('vantle:new-tab', { url });
+  const send = (url: string) => shell.contextOf(win)!.send('vantle:new-tab', { url, background: false });
   send('1');
   send('2');
   await load(win);
@@ -103,7 +112,7 @@ test('quitting and starting again brings the same windows back, each with its vi
   const states = await Promise.all(after.platform.opened.map((window) => after.load(window)));
   expect(states.map(({ ui }) => ui.panel?.size)).toEqual([300, 301, 302]);
   expect(after.layout()).toHaveLength(3);
-  expect(after.shell.closedWindows().list()).toEqual([]);
+  expect(closedWindows(after.shell).list()).toEqual([]);
 });
 
 test('every account that had windows at the end gets them back, that of the window in front first', async () => {
@@ -155,7 +164,7 @@ test('closed by hand, the last window of an identity comes back where it was, an
   expect(
     JSON.parse(readFileSync(join(userData, 'accounts', localId, 'chrome-window-state.json'), 'utf8')).windows,
   ).toHaveLength(1);
-  expect([shell.closedWindows().list().length, shell.closedWindows(localId).list().length]).toEqual([1, 1]);
+  expect([closedWindows(shell).list().length, closedWindows(shell, localId).list().length]).toEqual([1, 1]);
   expect(shell.windows.all()).toEqual([]);
   expect(shell.state.profileShellSessions.size).toBe(0);
 });

@@ -2,30 +2,28 @@
 import { join } from 'node:path';
 import type { Platform, Window } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
-import { accountDataRoot, accountPartition, DEFAULT_LOCAL_ID, privatePartition } from '../identities/account-names.ts';
-import { AccountStore } from '../identities/account-store.ts';
-import { SearchEnginePreference } from '../accounts/search-engine.ts';
+import {
+  accountDataRoot,
+  accountPartition,
+  AccountStore,
+  DEFAULT_LOCAL_ID,
+  privatePartition,
+} from '../identities/index.ts';
 import { ulog } from '../base/ulog.ts';
-import { dockPart } from '../dock/index.ts';
 import { bringToFront } from './bring-to-front.ts';
-import { RecentlyClosedWindowStore } from '../windows/closed-windows.ts';
+import type { Capability } from './capability.ts';
 import type {
   PrivateShellSession,
   ProfileShellSession,
   Shell,
   ShellOpenOptions,
-  ShellPart,
   ShellWindowContext,
   UnifiedShellState,
 } from './context.ts';
+import { serveBridge } from './dispatch.ts';
 import { attachGuest } from './guests.ts';
 import { isLayoutRestoring, layoutPath, saveLayout, saveLayoutsForQuit, setLayoutRestoring } from './layouts.ts';
-import { outsideLinks } from '../pages/outside-links.ts';
-import { pageNotes } from '../notices/page-notes.ts';
-import { Prompts } from '../permissions/prompts.ts';
 import { openShellWindow } from './shell-window.ts';
-import { SitePermissions } from '../permissions/site-permissions.ts';
-import { ToastClicks } from '../notices/toasts.ts';
 import { WindowRegistry } from './window-registry.ts';
 import { loadWinStatesFrom, wereOpen, type WinState } from './window-state.ts';
 
@@ -37,6 +35,7 @@ export type ShellOptions = {
   development?: boolean;
   env?: Record<string, string | undefined>;
   argv?: string[];
+  capabilities: readonly Capability[];
 };
 
 export function createShell({
@@ -47,9 +46,9 @@ export function createShell({
   development = false,
   env = {},
   argv = [],
+  capabilities,
 }: ShellOptions): Shell {
   const contexts = new Map<Window, ShellWindowContext>();
-  const parts: ShellPart[] = [];
   const state = emptyState();
 
   const shell: Shell = {
@@ -63,26 +62,13 @@ export function createShell({
     state,
     accounts: new AccountStore(join(userData, 'browser-accounts.json')),
     windows: new WindowRegistry(),
-    closedWindows: (localId) =>
-      new RecentlyClosedWindowStore(join(shell.dataRoot(localId), 'recently-closed-windows.json')),
-    toastClicks: new ToastClicks(),
-    passkeys: null,
-    inspect: null,
-    searchEngine: new SearchEnginePreference(userData, settings),
-
-    sitePermissions: new SitePermissions(userData, settings),
-    get prompts() {
-      return prompts;
-    },
-
-    parts,
-    addPart: (part) => void parts.push(part),
-    eachPart(run) {
-      for (const part of parts) {
+    capabilities,
+    eachCapability(run) {
+      for (const capability of capabilities) {
         try {
-          run(part);
+          run(capability);
         } catch (error) {
-          ulog('chrome', `${part.name} failed in a window`, { error: String(error) }, 'error');
+          ulog('chrome', `${capability.name} failed in a window`, { error: String(error) }, 'error');
         }
       }
     },
@@ -99,11 +85,7 @@ export function createShell({
     dataRoot: (localId) => accountDataRoot(userData, localId || DEFAULT_LOCAL_ID),
     beforeQuit: () => saveLayoutsForQuit(shell),
   };
-  const prompts = new Prompts(shell);
-  parts.push(dockPart(shell), prompts.part, outsideLinks(platform), pageNotes(shell));
-  shell.searchEngine.onChange((searchQueryUrl) => {
-    for (const window of shell.windows.all()) window.contents.send('vantle:state', { ui: { searchQueryUrl } });
-  });
+  serveBridge(shell);
   platform.contents.on('attached', (guest) => {
     const context = guest.kind === 'guest' && guest.window ? contexts.get(guest.window) : null;
     if (context) attachGuest(context, guest);
@@ -231,18 +213,11 @@ export function privateShellSession({ state, accounts }: Shell, id: string, acco
 function emptyState(): UnifiedShellState {
   return {
     shellWin: null,
-    leaveQuestions: new Map(),
     shellLayoutQuitting: false,
     restoringShellLayout: false,
     restoringProfileLayouts: new Set(),
     privateShellSessions: new Map(),
     profileShellSessions: new Map(),
-    dockScopes: new Map(),
     pendingAccountWindows: new Set(),
-    lastAccountFetch: new Map(),
-    lastAccountValue: new Map(),
-    dockRecoveryNotified: false,
-    isDefaultBrowser: false,
-    zoomStep: 0,
   };
 }

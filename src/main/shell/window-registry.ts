@@ -1,8 +1,8 @@
 /** Which shell windows are open, whose they are, and which one the user had in front last. */
 import type { Window } from '../../platform/index.ts';
-import type { BridgeEventChannel } from '../../shared/bridge/bridge-port-protocol.ts';
+import type { BridgeEventChannel, EventPayload } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { WindowIdentity } from '../../shared/records.ts';
-import { DEFAULT_LOCAL_ID, profilePartition } from '../identities/account-names.ts';
+import { DEFAULT_LOCAL_ID, profilePartition } from '../identities/index.ts';
 
 type Entry = { win: Window; identity: WindowIdentity };
 
@@ -69,11 +69,15 @@ export class WindowRegistry {
   }
 
   /** False when the identity has no window, or its page is gone. */
-  sendToPrimary(localId: string | null | undefined, channel: BridgeEventChannel, payload: unknown): boolean {
+  sendToPrimary<Channel extends BridgeEventChannel>(
+    localId: string | null | undefined,
+    channel: Channel,
+    ...payload: EventPayload<Channel>
+  ): boolean {
     const win = this.primary(localId);
     if (!win) return false;
     try {
-      win.contents.send(channel, payload);
+      win.contents.send(channel, ...payload);
       return true;
     } catch {
       return false;

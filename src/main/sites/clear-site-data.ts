@@ -1,34 +1,33 @@
-/** Deletes what one site has stored, after the user said so in a box that no page can answer. */
+/** Deletes what one site has stored. */
 import type { StorageKind } from '../../platform/index.ts';
-import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
 import { ownDomainOf } from '../../shared/own-domain.ts';
 import { ulog } from '../base/ulog.ts';
-import type { Sent } from '../shell/block.ts';
-import type { ShellWindowContext } from '../shell/context.ts';
+import type { CommandAnswer, Sent, ShellWindowContext } from '../shell/index.ts';
 
 const STORAGE_KINDS: readonly StorageKind[] = ['cache', 'localStorage', 'indexedDB', 'serviceWorkers'];
 
-export async function clearSiteData(
-  { shell, confirmHere }: ShellWindowContext,
-  { domain, subdomains, types, origins: visited }: Sent<'clear-site-data'>,
-): Promise<CommandAnswer<'clear-site-data'>> {
+type Asked = Sent<'clear-site-data'>;
+
+/** Null when none is named. */
+export function siteToClear({ domain, subdomains }: Asked): { bare: string; hostname: string; wide: boolean } | null {
   const site = URL.parse(
     `http://${String(domain ?? '')
       .trim()
       .replace(/^\*?\.?/, '')}`,
   );
-  if (!site?.hostname) return { ok: false };
+  if (!site?.hostname) return null;
   const { host: bare, hostname } = site;
-  const wide = subdomains === true && ownDomainOf(hostname) !== null;
-  if (!(await confirmHere('clear-site-data', wide ? `${bare} and all its subdomains` : bare))) {
-    ulog(
-      'chrome',
-      'clear-site-data declined at the native confirmation',
-      { event: 'vantle-destructive-declined', command: 'clear-site-data' },
-      'warn',
-    );
-    return { ok: false, reason: 'cancelled' };
-  }
+  return { bare, hostname, wide: subdomains === true && ownDomainOf(hostname) !== null };
+}
+
+export async function clearSiteData(
+  { shell }: ShellWindowContext,
+  sent: Asked,
+): Promise<CommandAnswer<'clear-site-data'>> {
+  const site = siteToClear(sent);
+  if (!site) return { ok: false };
+  const { bare, hostname, wide } = site;
+  const { types, origins: visited } = sent;
   const asked: unknown[] = Array.isArray(types) ? types : [];
   const kinds = STORAGE_KINDS.filter((kind) => asked.includes(kind));
   const session = shell.platform.sessions.default;

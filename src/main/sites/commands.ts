@@ -1,47 +1,25 @@
-/** The catalogue of web apps, icons from other sites, pictures and prints of pages, and clearing what one site has stored. */
+/** The catalogue of web apps, icons from other sites, and clearing what one site has stored. */
 import type { CatalogSite } from '../../shared/records.ts';
 import { http } from '../base/http.ts';
-import { captureTabThumb } from '../dock/index.ts';
-import type { Shell } from '../shell/context.ts';
-import { encodeScreenshot } from '../pages/screenshot.ts';
-import { commandBlock, fields } from '../shell/block.ts';
-import { clearSiteData } from './clear-site-data.ts';
+import { type Commands, fields, type Shell } from '../shell/index.ts';
+import { clearSiteData, siteToClear } from './clear-site-data.ts';
 
 const TIMEOUT_MS = 10_000;
 const MAX_ICON_BYTES = 512 * 1024;
 
-export const siteCommands = commandBlock({
+export const siteCommands: Commands = {
   'sites-catalog': ({ shell }) => sitesCatalog(shell),
   'fetch-icon': (_, { url }) => (typeof url === 'string' && /^https?:\/\//i.test(url) ? fetchIcon(url) : null),
-  'clear-site-data': clearSiteData,
-  'capture-webview': (context, { tabId, webContentsId }) =>
-    captureTabThumb(context, textOf(tabId), context.ownedGuest(webContentsId, 'capture-webview')),
-  'remember-thumb': (context, { tabId, webContentsId }) => {
-    const id = textOf(tabId);
-    const guest = id ? context.ownedGuest(webContentsId, 'remember-thumb') : null;
-    return guest ? captureTabThumb(context, id, guest).then(() => null) : null;
+  'clear-site-data': {
+    question(_, sent) {
+      const site = siteToClear(sent);
+      return site
+        ? { names: site.wide ? `${site.bare} and all its subdomains` : site.bare }
+        : { answer: { ok: false } };
+    },
+    confirmed: clearSiteData,
   },
-  'capture-chat-share': ({ ownedGuest }, { webContentsId }) => {
-    const guest = ownedGuest(webContentsId, 'capture-chat-share');
-    return guest
-      ? guest
-          .capture()
-          .then(encodeScreenshot)
-          .catch(() => null)
-      : null;
-  },
-  'print-webview': ({ ownedGuest }, { webContentsId }) => {
-    const guest = ownedGuest(webContentsId, 'print-webview');
-    return guest
-      ? guest.print().then(
-          () => ({ ok: true }),
-          () => ({ ok: false }),
-        )
-      : { ok: false };
-  },
-});
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '');
+};
 
 async function sitesCatalog({ settings }: Shell): Promise<CatalogSite[]> {
   try {

@@ -1,25 +1,43 @@
 /** Recently closed windows, and new windows of the caller's identity. */
-import type { CommandAnswer } from '../../shared/bridge/vantle-commands.ts';
+import { join } from 'node:path';
 import type { Toast } from '../../shared/records.ts';
 import { normalizeTransferTabId } from '../../shared/tab-transfer.ts';
 import { dockScopeFor } from '../dock/index.ts';
-import { resolveClosedWindow } from './closed-windows.ts';
-import type { ShellWindowContext } from '../shell/context.ts';
-import { broadcastRecentlyClosedWindows } from '../shell/teardown.ts';
-import { commandBlock } from '../shell/block.ts';
+import { type CommandAnswer, type Commands, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
+import { RecentlyClosedWindowStore, resolveClosedWindow } from './closed-windows.ts';
 
 const SIZE = { width: 1280, height: 820 };
 
-export const closedWindowCommands = commandBlock({
-  'recently-closed-windows-list': ({ identityClosedWindows }) => identityClosedWindows.list(),
-  'remove-closed-window': ({ shell, identityClosedWindows, profileState }, { id }) => {
-    identityClosedWindows.remove(String(id ?? ''));
-    broadcastRecentlyClosedWindows(shell, profileState?.id);
+/** The identity's own list, read from its file at each call. */
+export const closedWindows = (shell: Shell, localId?: string): RecentlyClosedWindowStore =>
+  new RecentlyClosedWindowStore(join(shell.dataRoot(localId), 'recently-closed-windows.json'));
+
+/** For the list of its identity. A private window leaves nothing. */
+export function rememberClosedWindow({
+  shell,
+  localId,
+  view,
+  visibleTabIds: tabIds,
+  isPrivate,
+  opts,
+}: ShellWindowContext): void {
+  const closed = closedWindows(shell, localId).record(
+    { tabIds, view },
+    { private: isPrivate || opts.privacy?.private === true, guest: opts.privacy?.guest === true },
+  );
+  if (closed) tellOfClosedWindows(shell, localId);
+}
+
+export const closedWindowCommands: Commands = {
+  'recently-closed-windows-list': ({ shell, localId }) => closedWindows(shell, localId).list(),
+  'remove-closed-window': ({ shell, localId }, { id }) => {
+    closedWindows(shell, localId).remove(String(id ?? ''));
+    tellOfClosedWindows(shell, localId);
     return { ok: true };
   },
-  'clear-closed-windows': ({ shell, identityClosedWindows, profileState }) => {
-    identityClosedWindows.clear();
-    broadcastRecentlyClosedWindows(shell, profileState?.id);
+  'clear-closed-windows': ({ shell, localId }) => {
+    closedWindows(shell, localId).clear();
+    tellOfClosedWindows(shell, localId);
     return { ok: true };
   },
   'reopen-closed-window': (context, { id }) => reopen(context, id),
@@ -32,13 +50,17 @@ export const closedWindowCommands = commandBlock({
     });
     return { ok: true };
   },
-});
+};
+
+function tellOfClosedWindows({ windows }: Shell, localId: string): void {
+  for (const window of windows.ofIdentity(localId)) tell(window, 'vantle:recently-closed-windows');
+}
 
 function reopen(context: ShellWindowContext, id: unknown): CommandAnswer<'reopen-closed-window'> {
-  const { shell, identityClosedWindows, profileState, sendToPrimaryShell } = context;
-  const entry = identityClosedWindows.take(typeof id === 'string' ? id : undefined);
+  const { shell, localId, profileState, sendToPrimaryShell } = context;
+  const entry = closedWindows(shell, localId).take(typeof id === 'string' ? id : undefined);
   if (!entry) return { ok: false, reason: 'empty' };
-  broadcastRecentlyClosedWindows(shell, profileState?.id);
+  tellOfClosedWindows(shell, localId);
   const tabIds = dockScopeFor(context).current.tabs.map((tab) => tab.id);
   const { view, visibleTabIds, missingTabs } = resolveClosedWindow(entry, tabIds);
   shell.openUnifiedShell({

@@ -1,7 +1,7 @@
 /** Windows closed lately: which tabs each showed, never their pages, since the tabs live on in the identity's dock. */
 import type { ClosedWindow, WindowViewState } from '../../shared/records.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
-import { resolveWindowViewState, sanitizeTabIds, sanitizeWindowViewState } from '../shell/window-state.ts';
+import { resolveWindowViewState, sanitizeTabIds, sanitizeWindowViewState } from '../shell/index.ts';
 
 const MAX_ENTRIES = 25;
 const MAX_AGE_MS = 30 * 24 * 3600 * 1000;

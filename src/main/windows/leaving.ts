@@ -4,12 +4,18 @@
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import type { Window } from '../../platform/index.ts';
-import type { Shell } from '../shell/context.ts';
+import type { LeaveWord } from '../../shared/bridge/windows.ts';
+import { perShell, type Shell, tell } from '../shell/index.ts';
 
 /** A chrome page that hangs must not keep its window open. */
 const HEARING_MS = 5000;
 const SAVING_MS = 2000;
-let lastQuestion = 0;
+
+/** What pages that are asked before their window closes have to say, by the number of the question. */
+const questions = perShell(() => ({ last: 0, open: new Map<number, (word: LeaveWord) => void>() }));
+
+export const answerLeave = (shell: Shell, id: number, word: LeaveWord): void =>
+  questions.of(shell).open.get(id)?.(word);
 
 /** As the user wishes: by its button, a key or the menu. */
 export async function closeWindow(shell: Shell, window: Window): Promise<void> {
@@ -35,20 +41,21 @@ export async function savePage({ contents }: Window): Promise<void> {
 const hasWork = ({ platform }: Shell, window: Window): boolean =>
   platform.contents.all().some((page) => page.window === window && page.touched);
 
-function ask({ state }: Shell, window: Window): Promise<boolean> {
-  const id = ++lastQuestion;
+function ask(shell: Shell, window: Window): Promise<boolean> {
+  const asked = questions.of(shell);
+  const id = ++asked.last;
   const { promise, resolve } = Promise.withResolvers<boolean>();
   const late = setTimeout(() => resolve(true), HEARING_MS);
   const stop = window.once('closed', () => resolve(true));
-  state.leaveQuestions.set(id, (word) => {
+  asked.open.set(id, (word) => {
     clearTimeout(late);
     if (word === 'asking' && !window.focused) window.show();
     if (word === 'stay' || word === 'leave') resolve(word === 'leave');
   });
-  window.contents.send('vantle:ask-to-leave', id);
+  tell(window, 'vantle:ask-to-leave', id);
   return promise.finally(() => {
     clearTimeout(late);
     stop();
-    state.leaveQuestions.delete(id);
+    asked.open.delete(id);
   });
 }

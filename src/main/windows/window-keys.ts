@@ -1,8 +1,8 @@
 /** Keys that open, close and fill windows, and those that zoom the pages. On macOS the menu bar has them. */
 import type { Contents, KeyPress } from '../../platform/index.ts';
-import { createPrivateSessionId } from '../identities/account-names.ts';
-import { applyZoomToGuests, nextZoomStep } from '../zoom/zoom-steps.ts';
-import type { ShellWindowContext } from '../shell/context.ts';
+import { createPrivateSessionId } from '../identities/index.ts';
+import { resetZoom, stepZoom } from '../pages/index.ts';
+import type { ShellWindowContext } from '../shell/index.ts';
 import { closeWindow } from './leaving.ts';
 
 const DEVELOPER_KEYS = new Set(['ctrl+alt+i', 'ctrl+shift+i', 'f12']);
@@ -23,10 +23,9 @@ function run(
 ): void {
   const name = `${control ? 'ctrl+' : ''}${alt ? 'alt+' : ''}${meta ? 'meta+' : ''}${shift ? 'shift+' : ''}${key.toLowerCase()}`;
   const zoom = ZOOM[name];
-  if (zoom !== undefined) {
-    shell.state.zoomStep = zoom && nextZoomStep(shell.state.zoomStep, zoom);
-    applyZoomToGuests(shell.platform.contents, shell.state.zoomStep);
-  } else if (name === 'f11') win.setFullscreen(!win.fullscreen);
+  if (zoom === 0) resetZoom(shell);
+  else if (zoom) stepZoom(shell, zoom);
+  else if (name === 'f11') win.setFullscreen(!win.fullscreen);
   else if (name === 'ctrl+n') shell.openUnifiedShell({ forceNew: true, ...identity });
   else if (name === 'ctrl+shift+n') {
     shell.openUnifiedShell({

@@ -43,7 +43,7 @@ export type Rule<Answer = unknown> = {
 );
 
 /** Every rule as the main process reads it. */
-type AnyRule = { from: Senders; perMinute?: number; refused?: unknown; absent?: unknown };
+export type AnyRule = { from: Senders; perMinute?: number; refused?: unknown; absent?: unknown };
 
 export type Declared<Kind extends Signature> = { readonly signature?: Kind; readonly rule: AnyRule };
 export type Confirmed = { readonly confirm: Confirmation };

@@ -5,7 +5,11 @@ export const passkeys = {
   commands: {
     'passkey-list': request<
       () => { passkeys: Passkey[]; available: boolean; sync?: boolean; profileLocal?: true; reason?: string }
-    >({ from: accountWindows, refused: { passkeys: [], available: false, reason: 'private-window-unsupported' } }),
+    >({
+      from: accountWindows,
+      refused: { passkeys: [], available: false, reason: 'private-window-unsupported' },
+      absent: { passkeys: [], available: false, reason: 'secure-storage-unavailable' },
+    }),
     'passkey-delete': confirmed<(passkey: { credentialId: string }) => { ok: boolean; reason?: string }>(
       {
         title: 'Delete passkey',
@@ -15,7 +19,7 @@ export const passkeys = {
         button: 'Delete',
         declined: { ok: false, reason: 'cancelled' },
       },
-      { from: accountWindows },
+      { from: accountWindows, absent: { ok: false, reason: 'secure-storage-unavailable' } },
     ),
   },
 };

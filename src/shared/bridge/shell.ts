@@ -28,8 +28,8 @@ export type StatePatch = Partial<DockPatch> & {
     searchQueryUrl?: string;
     panel?: PanelState | null;
     fullscreen?: boolean;
-    permission?: null;
-    certPrompt?: null;
+    /** Whatever else the frame shows, by the name that it has there. */
+    [name: string]: unknown;
   };
   sharedConfig?: Partial<ChromeConfig>;
   /** This profile's data was deleted; what the page keeps for it goes as well. */

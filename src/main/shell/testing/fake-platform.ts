@@ -86,6 +86,7 @@ export function fakePlatform(): FakePlatform {
     dialogs: {
       async messageBox(box: unknown) {
         platform.boxes.push(box);
+        await new Promise(setImmediate); // nobody answers at once
         return platform.answer;
       },
     },
@@ -211,6 +212,7 @@ function fakeSession(partition: string): Session {
     onDisplayMedia() {},
     onCertificateError() {},
     onLogin() {},
+    onDownload: () => () => {},
   };
   return {
     ...unused,

@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { execLine } from '../../platform/desktop/system.ts';
 import type { Platform, TrayItem } from '../../platform/index.ts';
-import { BACKGROUND_FLAG } from './launch-targets.ts';
+import { BACKGROUND_FLAG } from '../base/switches.ts';
 import { homePath } from '../base/paths.ts';
 
 export type BackgroundRuntimeOptions = {

@@ -1,0 +1,28 @@
+import { expect, test } from 'vitest';
+import { brokenLayers } from './layers.ts';
+
+const main = (from: string, to: string) => ({ from: `src/main/${from}.ts`, to: `src/main/${to}.ts` });
+
+test.each([
+  ['by the door, down to the floor', [main('dock/docks', 'shell/index'), main('dock/docks', 'base/files')], []],
+  [
+    'past the door',
+    [main('dock/docks', 'shell/layouts')],
+    ['src/main/dock/docks.ts imports src/main/shell/layouts.ts: use its index.ts.'],
+  ],
+  [
+    'up from the floor',
+    [main('base/files', 'dock/index')],
+    ['src/main/base/files.ts imports src/main/dock/index.ts: src/main/base is the floor and stands on no capability.'],
+  ],
+  [
+    'in a circle',
+    [main('a/x', 'b/index'), main('b/y', 'c/index'), main('c/z', 'a/index')],
+    ['src/main/c/z.ts imports src/main/a/index.ts, which closes a circle: a → b → c → a.'],
+  ],
+  [
+    'past the interfaces, to the engine',
+    [{ from: 'src/main/dock/docks.ts', to: 'src/platform/chromium/page.ts' }],
+    ['src/main/dock/docks.ts imports src/platform/chromium/page.ts: src/main may use src/platform, src/shared.'],
+  ],
+])('%s', (_, imports, said) => expect(brokenLayers(imports)).toEqual(said));

@@ -1,0 +1,81 @@
+/** Says in one sentence which import breaks the order of the folders: who may use whom, by which door, and never in a circle. */
+import { readdirSync, readFileSync } from 'node:fs';
+import { dirname, join, normalize, relative } from 'node:path';
+import { root } from './setup.mjs';
+
+/** What each folder may import beside itself. The innermost one that holds a file counts. */
+const MAY: Record<string, readonly string[]> = {
+  'src/shared': [],
+  'src/platform': ['src/shared'],
+  'src/platform/chromium': ['src/platform', 'src/shared'],
+  'src/guest': ['src/shared'],
+  'src/chrome': ['src/shared'],
+  'src/main': ['src/platform', 'src/shared'],
+  // Only the start knows which engine it is.
+  'src/main/app': ['src/main', 'src/platform', 'src/platform/chromium', 'src/shared'],
+};
+/** Files, log, HTTP, paths and children: for everybody, and standing on nobody. */
+const FLOOR = 'base';
+
+type Import = { from: string; to: string };
+
+export function brokenLayers(imports: Import[] = readImports()): string[] {
+  return [...imports.flatMap(brokenBorder), ...imports.flatMap(brokenDoor), ...circles(imports)];
+}
+
+function brokenBorder({ from, to }: Import): string[] {
+  const [own, other] = [folderOf(from), folderOf(to)];
+  if (!own || !other || own === other || MAY[own]!.includes(other)) return [];
+  return [`${from} imports ${to}: ${own} may use ${MAY[own]!.join(', ') || 'nothing but itself'}.`];
+}
+
+const folderOf = (file: string): string | undefined =>
+  Object.keys(MAY)
+    .filter((folder) => file.startsWith(`${folder}/`))
+    .sort((a, b) => b.length - a.length)[0];
+
+function brokenDoor({ from, to }: Import): string[] {
+  const [own, other] = [capabilityOf(from), capabilityOf(to)];
+  if (!own || !other || own === other || other === FLOOR) return [];
+  if (own === FLOOR) return [`${from} imports ${to}: src/main/${FLOOR} is the floor and stands on no capability.`];
+  return to === `src/main/${other}/index.ts` ? [] : [`${from} imports ${to}: use its index.ts.`];
+}
+
+const capabilityOf = (file: string): string | undefined => /^src\/main\/([^/]+)\//.exec(file)?.[1];
+
+/** Names the import that closes each circle of capabilities. */
+function circles(imports: Import[]): string[] {
+  const uses = new Map<string, Map<string, Import>>();
+  for (const one of imports) {
+    const [own, other] = [capabilityOf(one.from), capabilityOf(one.to)];
+    if (!own || !other || own === other) continue;
+    if (!uses.has(own)) uses.set(own, new Map());
+    uses.get(own)!.set(other, one);
+  }
+  const found: string[] = [];
+  const done = new Set<string>();
+  const visit = (capability: string, road: string[]) => {
+    for (const [next, { from, to }] of uses.get(capability) ?? []) {
+      const start = road.indexOf(next);
+      if (start >= 0)
+        found.push(`${from} imports ${to}, which closes a circle: ${[...road.slice(start), next].join(' → ')}.`);
+      else if (!done.has(next)) visit(next, [...road, next]);
+    }
+    done.add(capability);
+  };
+  for (const capability of uses.keys()) if (!done.has(capability)) visit(capability, [capability]);
+  return found;
+}
+
+/** Tests may look behind the doors. */
+function readImports(): Import[] {
+  const files = readdirSync(join(root, 'src'), { recursive: true, encoding: 'utf8' })
+    .map((file) => join('src', file))
+    .filter((file) => /\.tsx?$/.test(file) && !/\.test\.|\/testing\//.test(file));
+  return files.flatMap((from) =>
+    [...readFileSync(join(root, from), 'utf8').matchAll(/(?:from|import)\s*\(?\s*'(\.[^']+)'/g)].map(([, path]) => ({
+      from,
+      to: relative('.', normalize(join(dirname(from), path!))),
+    })),
+  );
+}

@@ -1,0 +1,55 @@
+/** Who is signed in to each identity, and what follows from it. */
+import { ulog } from '../base/ulog.ts';
+import type { Capability, ShellWindowContext } from '../shell/index.ts';
+import { knownAccount, refreshAccount } from './account-menu.ts';
+import { armQuibSsoCompanion, isAuthCookie } from './auth-cookies.ts';
+import { accountCommands } from './commands.ts';
+import { discardPendingAccount } from './pending-accounts.ts';
+import { searchEngine } from './search-engine-choice.ts';
+import { handOffSignIn } from './sign-in-hand-off.ts';
+
+export { fetchAccountMenu, knownAccount, refreshAccount } from './account-menu.ts';
+export { isAuthCookie, quibAuthUrl, readAuthToken, signInUrl } from './auth-cookies.ts';
+export { searchEngine } from './search-engine-choice.ts';
+
+export const accounts: Capability = {
+  name: 'accounts',
+  commands: accountCommands,
+  state: ({ shell, isPrivate, localId }) => ({
+    ui: {
+      ...(!isPrivate && { account: knownAccount(shell, localId) ?? null }),
+      searchQueryUrl: searchEngine.of(shell).prefix,
+    },
+  }),
+  windowOpened: followSignIn,
+  firstLoad({ shell, isPrivate, localId }) {
+    if (!isPrivate) void refreshAccount(shell, true, localId);
+  },
+  focusChanged({ shell, isPrivate, localId }, focused) {
+    if (!focused || isPrivate) return;
+    setImmediate(() => {
+      try {
+        shell.accounts.use(localId);
+      } catch (error) {
+        ulog('accounts', 'could not note which account is in use', { error: String(error) }, 'warn');
+      }
+    });
+    void refreshAccount(shell, false, localId);
+  },
+  guestAttached: ({ shell }, guest) => armQuibSsoCompanion(guest.session, shell.settings),
+  popupOpened: ({ shell }, popup, opener, tab) => handOffSignIn(popup, { opener, tab, settings: shell.settings }),
+  identityClosed({ shell, localId }) {
+    if (shell.state.pendingAccountWindows.has(localId)) void discardPendingAccount(shell, localId);
+  },
+};
+
+/** Signing in or out in a page shows at once in the identity's windows. One of them looks after it. */
+function followSignIn({ shell, win, isPrivate, localId, contentSession, disposables }: ShellWindowContext): void {
+  if (isPrivate) return;
+  disposables.defer(
+    contentSession.cookies.on('changed', ({ cookie }) => {
+      if (isAuthCookie(cookie, shell.settings) && shell.windows.primary(localId) === win)
+        void refreshAccount(shell, true, localId);
+    }),
+  );
+}

@@ -1,0 +1,29 @@
+/** Accounts that are being added: a folder and a window, and nobody who signed in yet. */
+import { randomUUID } from 'node:crypto';
+import { ulog } from '../base/ulog.ts';
+import { isDeletableRoot } from '../identities/index.ts';
+import { type Shell, tell } from '../shell/index.ts';
+import { stageProfileRetirement } from './profile-retirement.ts';
+
+/**
+ * Nobody can come back to an account that was being added and never was, so its cookies and its folder go. An account in
+ * the registry is never touched here.
+ */
+export async function discardPendingAccount(shell: Shell, localId: string): Promise<void> {
+  const { state, accounts, userData } = shell;
+  if (!isDeletableRoot(localId) || accounts.byLocalId(localId)) return;
+  state.pendingAccountWindows.delete(localId);
+  try {
+    await shell.sessionForLocalId(localId).forget();
+    stageProfileRetirement(userData, localId, randomUUID()).commit();
+    forgetPageStorage(shell, localId);
+  } catch (error) {
+    ulog('accounts', 'could not discard an account that was never added', { localId, error: String(error) }, 'warn');
+  }
+}
+
+/** The chrome page's storage holds something for every profile. All windows share it, so any of them can clear it. */
+export function forgetPageStorage({ windows }: Shell, localId: string): void {
+  const [any] = windows.all();
+  if (any) tell(any, 'vantle:state', { forgetProfile: localId });
+}

@@ -1,0 +1,41 @@
+/**
+ * All capabilities of the main process, in the order in which they start and take part in the life of a window. Whoever builds on
+ * another one stands behind it.
+ */
+import { accounts } from '../accounts/index.ts';
+import { background } from '../background/index.ts';
+import { configuration } from '../configuration/index.ts';
+import { daemon } from '../daemon/index.ts';
+import { demo } from '../demo/index.ts';
+import { dock } from '../dock/index.ts';
+import { downloads } from '../downloads/index.ts';
+import { guard } from '../guard/index.ts';
+import { inspect } from '../inspect/index.ts';
+import { media } from '../media/index.ts';
+import { menu } from '../menu/index.ts';
+import { notices } from '../notices/index.ts';
+import { pages } from '../pages/index.ts';
+import { permissions } from '../permissions/index.ts';
+import { type Capability, shell } from '../shell/index.ts';
+import { sites } from '../sites/index.ts';
+import { windows } from '../windows/index.ts';
+
+export const capabilities: readonly Capability[] = [
+  shell,
+  configuration,
+  dock, // before the accounts, which forget one that was being added
+  accounts,
+  permissions,
+  pages,
+  notices,
+  windows,
+  sites,
+  guard,
+  downloads,
+  menu,
+  media,
+  inspect,
+  background,
+  daemon,
+  demo,
+];

@@ -1,0 +1,9 @@
+/** What stands on our command line. */
+
+export const BACKGROUND_FLAG = '--background';
+
+/** What follows "--<name>=" in the first such argument, or null. */
+export function switchValue(argv: readonly string[], name: 'url' | 'open' | 'capture'): string | null {
+  const prefix = `--${name}=`;
+  return argv.find((entry) => entry.startsWith(prefix))?.slice(prefix.length) ?? null;
+}

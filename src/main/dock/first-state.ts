@@ -1,0 +1,112 @@
+/** The dock as a window first shows it: which tabs there are, which of them it shows, and which may sleep. */
+import type { StatePatch } from '../../shared/bridge/shell.ts';
+import type { ChromeTab, FirstPage, SplitView } from '../../shared/records.ts';
+import { reconcileSplit } from '../../shared/split.ts';
+import { perShell, resolveWindowViewState, type ShellWindowContext } from '../shell/index.ts';
+import { dockRecoveryMessage } from './dock-snapshot.ts';
+import { dockScopeFor, hibernateRestoredTabs, withOpenedTab } from './docks.ts';
+import { takeVisits } from './visits.ts';
+
+const toldOfRecovery = perShell(() => false);
+
+export function dockState(context: ShellWindowContext): StatePatch {
+  const scope = dockScopeFor(context);
+  const opened = takeOpenedUrl(context);
+  const openedTab = opened ? withOpenedTab(scope, opened) : null;
+  const { tabs, apps, groups } = scope.current;
+  const activeTabId =
+    openedTab ??
+    activeTab(
+      context,
+      tabs.map(({ id }) => id),
+      scope.view.activeTabId,
+    );
+  const active = tabs.find(({ id }) => id === activeTabId);
+  // Before any tab is put to sleep, since a pane whose tab sleeps would be dropped.
+  const split = openedTab ? null : splitOf(context, tabs, activeTabId, scope.view.split);
+  scope.join(context.shellContentsId);
+  const visits = takeVisits(context);
+  return {
+    dockRevision: scope.revision,
+    dockVersion: scope.version,
+    ...recoveryNotice(context),
+    ...(visits.length > 0 && { visits }),
+    apps: apps.map((app) => (active && app.id === active.app ? { ...app, selectedTabId: active.id } : app)),
+    activeAppId: active?.app ?? null,
+    tabs: hibernateRestoredTabs(tabs, activeTabId, split),
+    groups,
+    activeTabId,
+    split,
+  };
+}
+
+/** The address that `dockState` will most likely make the window show. */
+export function firstAddress(context: ShellWindowContext): Partial<FirstPage> {
+  const {
+    current: { tabs },
+    view: last,
+  } = dockScopeFor(context);
+  const opened = context.opts.externalUrl ?? context.opts.initialUrl;
+  if (opened) return { url: opened };
+  const activeTabId = activeTab(
+    context,
+    tabs.map(({ id }) => id),
+    last.activeTabId,
+  );
+  const active = tabs.find(({ id }) => id === activeTabId);
+  const url = active?.cachedUrl || active?.url;
+  return url && !splitOf(context, tabs, activeTabId, last.split) ? { url } : {};
+}
+
+/** Once, in the first window of the default identity. */
+function recoveryNotice(context: ShellWindowContext): Pick<StatePatch, 'toasts'> {
+  const { shell, isRestrictedIdentity, isIdentityPrimary } = context;
+  const { store } = dockScopeFor(context);
+  if (isRestrictedIdentity || !isIdentityPrimary || toldOfRecovery.of(shell) || !store) return {};
+  const meta = dockRecoveryMessage(store);
+  if (meta === null) return {};
+  toldOfRecovery.set(shell, true);
+  return {
+    toasts: [
+      {
+        id: 'dock-recovery',
+        kind: 'info',
+        title: 'Dock recovered',
+        state: 'completed',
+        meta,
+        actions: [],
+        lifetime: 'sticky',
+      },
+    ],
+  };
+}
+
+/** The address the window was opened for. A reload must not open it again. */
+function takeOpenedUrl({ opts }: ShellWindowContext): string | undefined {
+  const url = opts.externalUrl ?? opts.initialUrl;
+  delete opts.externalUrl;
+  delete opts.initialUrl;
+  return url;
+}
+
+/** The tab the window showed before, else the one that the identity's first window shows. */
+function activeTab(
+  { shell, win, view, profileState }: ShellWindowContext,
+  tabIds: string[],
+  last: string | null,
+): string | null {
+  const primary = shell.windows.primary(profileState?.id);
+  const shown = primary && primary !== win ? shell.contextOf(primary)?.visibleTabIds[0] : null;
+  return resolveWindowViewState(view, tabIds, shown ?? last).activeTabId ?? null;
+}
+
+function splitOf(
+  { opts: { restoredVisibleTabIds: shown = [] } }: ShellWindowContext,
+  tabs: ChromeTab[],
+  activeTabId: string | null,
+  last: SplitView | null,
+): SplitView | null {
+  const [left, right] = shown;
+  const split = left && right ? { left, right, ratio: 0.5 } : last;
+  return reconcileSplit({ tabs, activeTabId, split });
+}

@@ -1,0 +1,14 @@
+/** Who has data on this device: the default identity, further accounts and private sessions, and where each one's lies. */
+export {
+  ACCOUNTS_DIR,
+  accountDataRoot,
+  accountPartition,
+  accountSitePermissionsPath,
+  createPrivateSessionId,
+  DEFAULT_LOCAL_ID,
+  isDeletableRoot,
+  privatePartition,
+  profileDataRoot,
+  profilePartition,
+} from './account-names.ts';
+export { type AccountEntry, AccountStore } from './account-store.ts';

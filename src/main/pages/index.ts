@@ -1,0 +1,81 @@
+/** What the frame does with visited pages, and hears of them. */
+import type { Contents, LoadFailure } from '../../platform/index.ts';
+import type { Metrics } from '../../shared/records.ts';
+import { ulog } from '../base/ulog.ts';
+import { type Capability, fields, type ShellWindowContext, tell } from '../shell/index.ts';
+import { followChromeMenu, followPageMenu } from './context-menus.ts';
+import { mergeMetrics } from './metrics.ts';
+import { followOutsideLinks, refusesOutsideLink } from './outside-links.ts';
+import { encodeScreenshot } from './screenshot.ts';
+import { pageZoom, pageZoomPercent, stepZoom } from './zoom.ts';
+
+export { pageZoomPercent, resetZoom, stepZoom } from './zoom.ts';
+
+export const pages: Capability = {
+  name: 'pages',
+  commands: {
+    'print-webview': async ({ ownedGuest }, { webContentsId }) => {
+      const guest = ownedGuest(webContentsId, 'print-webview');
+      return guest
+        ? guest.print().then(
+            () => ({ ok: true }),
+            () => ({ ok: false }),
+          )
+        : { ok: false };
+    },
+    'capture-chat-share': async ({ ownedGuest }, { webContentsId }) => {
+      const guest = ownedGuest(webContentsId, 'capture-chat-share');
+      return guest
+        ? guest
+            .capture()
+            .then(encodeScreenshot)
+            .catch(() => null)
+        : null;
+    },
+    'zoom-step': ({ shell }, { dir }) => {
+      stepZoom(shell, Number(dir ?? 0));
+      return { zoomPct: pageZoomPercent(shell) };
+    },
+    'read-metrics': (context, { views }) => readMetrics(context, views),
+  },
+  windowOpened: followChromeMenu,
+  guestAttached(context, guest) {
+    const { shell, win, isPrivate } = context;
+    guest.on('finished-load', () => {
+      if (pageZoom(shell) !== 1) guest.setZoom(pageZoom(shell));
+    });
+    guest.on('focus', () => tell(win, 'vantle:guest-focus', { webContentsId: guest.id }));
+    if (!isPrivate) logLoads(guest);
+    followOutsideLinks(shell, guest);
+    followPageMenu(context, guest);
+  },
+  popupOpened: ({ shell }, popup) => followOutsideLinks(shell, popup),
+  refusesWindow: ({ shell }, opener, { url }) => refusesOutsideLink(shell, opener, url),
+};
+
+async function readMetrics({ shell: { platform }, ownedGuest }: ShellWindowContext, views: unknown): Promise<Metrics> {
+  const asked = (Array.isArray(views) ? views : []).map(fields);
+  const known = await Promise.all(
+    asked.map(async ({ tabId, webContentsId, live }) => {
+      const guest = live === true ? ownedGuest(webContentsId, 'read-metrics') : null;
+      return { tabId: String(tabId), live: live === true, pid: (await guest?.pid().catch(() => 0)) || null };
+    }),
+  );
+  return mergeMetrics(await platform.system.metrics().catch(() => []), known);
+}
+
+const ABORTED = -3;
+
+function logLoads(guest: Contents): void {
+  guest.on('finished-load', () => ulog('webview', `did-finish-load ${guest.url}`));
+  guest.on('failed-load', ({ code, description, url, mainFrame }: LoadFailure) => {
+    if (code === ABORTED) return;
+    const event = mainFrame ? 'did-fail-load' : 'did-fail-load (subframe)';
+    ulog('webview', `${event} ${code} ${description} host=${hostOf(url)}`, {}, 'warn');
+  });
+  guest.on('response', ({ status, statusText, url }) => {
+    if (status >= 400) ulog('webview', `http error ${status} ${statusText} host=${hostOf(url)}`, {}, 'warn');
+  });
+}
+
+const hostOf = (address: string): string => URL.parse(address)?.hostname || 'unknown-host';

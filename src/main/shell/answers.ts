@@ -1,0 +1,35 @@
+/** How a capability answers what the chrome page asks. */
+import type { BRIDGE_ROUTES } from '../../shared/bridge/bridge-port-protocol.ts';
+import type { AnswerOf, Confirmed, Received } from '../../shared/bridge/declared.ts';
+import type { CommandAnswer, VANTLE_COMMANDS, VantleCommand } from '../../shared/bridge/vantle-commands.ts';
+import type { ShellWindowContext } from './context.ts';
+
+/** An exception reaches the chrome page as a failed reply. `whole` is the argument itself, for what takes no record. */
+type Answer<Entry> = (
+  context: ShellWindowContext,
+  sent: Received<Entry>,
+  whole: unknown,
+) => AnswerOf<Entry> | Promise<AnswerOf<Entry>>;
+
+/** What the question names beside its own words; the answer where there is nothing to ask about; or null to go on without one. */
+export type Question<Given = unknown> = { names?: string } | { answer: Given } | null;
+
+/** For what is declared as confirmed: the dispatcher asks between the two. */
+type ConfirmedAnswer<Entry> = {
+  question(context: ShellWindowContext, sent: Received<Entry>): Question<AnswerOf<Entry>>;
+  confirmed: Answer<Entry>;
+};
+
+type Answers<Table> = {
+  readonly [Name in keyof Table]?: Table[Name] extends Confirmed ? ConfirmedAnswer<Table[Name]> : Answer<Table[Name]>;
+};
+export type Commands = Answers<typeof VANTLE_COMMANDS>;
+export type Routes = Answers<Omit<typeof BRIDGE_ROUTES, 'vantle:invoke'>>;
+
+/** What a command brings, and what it is to be answered. */
+export type Sent<Command extends VantleCommand> = Received<(typeof VANTLE_COMMANDS)[Command]>;
+export type { CommandAnswer };
+
+/** The members of a record, whatever it is in truth. */
+export const fields = (value: unknown): Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};

@@ -1,0 +1,59 @@
+/** What a capability of the main process is. Each exports one record from the index.ts of its folder; app/capabilities.ts names them all. */
+import type { Contents, ContextMenu, OpenRequest, Session, Window } from '../../platform/index.ts';
+import type { StatePatch } from '../../shared/bridge/shell.ts';
+import type { FirstPage, PasswordSuggestion } from '../../shared/records.ts';
+import type { Commands, Routes } from './answers.ts';
+import type { Shell, ShellWindowContext } from './context.ts';
+
+/** The program around the windows. */
+export type Program = { open(): void; quit(): void };
+/** Ends what was started, as the browser quits. */
+export type End = () => void;
+
+/**
+ * All of it is optional but the name. What belongs to a window gets its context; the capabilities are called in the order of the
+ * list, and one that throws is logged and does not stop the others.
+ */
+export type Capability = {
+  readonly name: string;
+  /** Once, before the first window. Only a promise that is returned is waited for. */
+  start?(shell: Shell, program: Program): void | End | Promise<void | End>;
+
+  /** What it answers the chrome page. Who may ask stands where the command is declared, in shared/bridge. */
+  readonly commands?: Commands;
+  readonly routes?: Routes;
+
+  /** Once per window, before it has any page: its first one loads beside the chrome page. */
+  windowOpened?(context: ShellWindowContext): void;
+  /** Its part of the page that the window will most likely show first. Nothing must change by being asked. */
+  firstPage?(context: ShellWindowContext): Partial<FirstPage>;
+  /** Once per window, after its chrome page loaded for the first time. */
+  firstLoad?(context: ShellWindowContext): void;
+  /** Its part of the state that a freshly loaded chrome page gets; `state` holds what those before it gave. */
+  state?(context: ShellWindowContext, state: StatePatch): StatePatch;
+  /** The chrome page has its state, also after each reload. */
+  pageReady?(context: ShellWindowContext): void;
+  focusChanged?(context: ShellWindowContext, focused: boolean): void;
+  /** The user closes the window, which can still be read. Not called when the program ends or the window crashed. */
+  windowClosing?(context: ShellWindowContext): void;
+  windowClosed?(context: ShellWindowContext): void;
+
+  /** A page attached as a guest of the window, before its first document of ours is shown. */
+  guestAttached?(context: ShellWindowContext, guest: Contents): void;
+  /** True keeps a page or popup from opening this window. */
+  refusesWindow?(context: ShellWindowContext, opener: Contents, request: OpenRequest): boolean;
+  /** `tab` is the page at the start of the chain, which may be the opener itself. */
+  popupOpened?(context: ShellWindowContext, popup: Contents, opener: Contents, tab: Contents): void;
+  /** A password to offer in the context menu of a password field. Only the first one that has this is asked. */
+  suggestPassword?(guest: Contents, window: Window, menu: ContextMenu): Promise<PasswordSuggestion | null>;
+
+  /** The user switched ad blocking on or off, for all windows of the process. */
+  adblockChosen?(on: boolean): void;
+  /** The last window of a profile or private session closed. */
+  identityClosed?(context: ShellWindowContext): void;
+  /** A profile's data is about to be deleted: let go of everything held for it. A failure stops the deletion. */
+  releaseProfile?(
+    profile: { id: string; root: string; session: Session; tabIds: string[] },
+    shell: Shell,
+  ): Promise<void> | void;
+};

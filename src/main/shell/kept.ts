@@ -1,0 +1,27 @@
+/**
+ * State that a capability has for each window or once in the process. It stays in the capability's own folder and goes with its
+ * owner, so nobody adds a field to a record that all share, and nobody cleans up.
+ */
+import type { Shell, ShellWindowContext } from './context.ts';
+
+export type Kept<Owner, Value> = {
+  /** Made when it is first asked for. */
+  of(owner: Owner): Value;
+  set(owner: Owner, value: Value): void;
+};
+
+export const perWindow = <Value>(make: (context: ShellWindowContext) => Value): Kept<ShellWindowContext, Value> =>
+  kept(make);
+export const perShell = <Value>(make: (shell: Shell) => Value): Kept<Shell, Value> => kept(make);
+
+function kept<Owner extends object, Value>(make: (owner: Owner) => Value): Kept<Owner, Value> {
+  const values = new WeakMap<Owner, { value: Value }>();
+  return {
+    of(owner) {
+      let known = values.get(owner);
+      if (!known) values.set(owner, (known = { value: make(owner) }));
+      return known.value;
+    },
+    set: (owner, value) => void values.set(owner, { value }),
+  };
+}

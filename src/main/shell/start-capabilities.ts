@@ -1,0 +1,18 @@
+import { log } from '../base/ulog.ts';
+import type { Program } from './capability.ts';
+import type { Shell } from './context.ts';
+
+/** A capability that others do not depend on may fail: the browser then starts without it and the log says so. */
+export async function startCapabilities(shell: Shell, program: Program): Promise<DisposableStack> {
+  const ends = new DisposableStack();
+  for (const { name, start } of shell.capabilities) {
+    try {
+      const end = await start?.(shell, program);
+      if (end) ends.defer(end);
+    } catch (error) {
+      log(`${name} could not start:`, (error as Error).message);
+      console.error(error);
+    }
+  }
+  return ends;
+}

@@ -1,0 +1,11 @@
+import type { Window } from '../../platform/index.ts';
+import type { BridgeEventChannel, EventPayload } from '../../shared/bridge/bridge-port-protocol.ts';
+
+/** At once, to whichever chrome page the window has. `context.send` waits for the page to be ready. */
+export function tell<Channel extends BridgeEventChannel>(
+  window: Window,
+  channel: Channel,
+  ...payload: EventPayload<Channel>
+): void {
+  if (!window.destroyed) window.contents.send(channel, ...payload);
+}

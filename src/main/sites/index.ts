@@ -1,0 +1,48 @@
+/** Visited sites as web apps, the app store, and what sites have stored. */
+import type { Contents } from '../../platform/index.ts';
+import { rememberAppColors } from '../dock/index.ts';
+import type { Capability, Shell, ShellWindowContext } from '../shell/index.ts';
+import { siteCommands } from './commands.ts';
+import { readWebManifest } from './web-manifest.ts';
+
+export const sites: Capability = {
+  name: 'sites',
+  commands: siteCommands,
+  guestAttached(context, guest) {
+    guest.on('finished-load', () => void reportManifest(context, guest));
+    guest.on('committed', ({ mainFrame, url }) => {
+      if (mainFrame && isStoreUrl(url, context.shell)) keepStoreOnStore(context, guest);
+    });
+  },
+};
+
+async function reportManifest(context: ShellWindowContext, guest: Contents): Promise<void> {
+  const { win, send } = context;
+  const { url } = guest;
+  const parsed = await readWebManifest(guest);
+  if (!win.destroyed && !guest.destroyed && guest.url === url && /^https?:/.test(url)) {
+    send('vantle:manifest', { wcId: guest.id, parsed });
+    if (parsed?.hasManifest) rememberAppColors(context, url, parsed);
+  }
+}
+
+/** The app store's own pages stay in its tab; everything it leads to opens beside it. Elsewhere the tab is as free as any other. */
+function keepStoreOnStore({ shell, send }: ShellWindowContext, guest: Contents): void {
+  const { host } = new URL(shell.settings.serviceOrigin);
+  const isService = (address: string) => URL.parse(address)?.host === host;
+  guest.setNavigationGuard((url) => {
+    if (isService(url) || !isService(guest.url)) return true;
+    send('vantle:new-tab', { url, background: false, fromAppStore: true });
+    return false;
+  });
+}
+
+function isStoreUrl(address: string, { settings }: Shell): boolean {
+  const url = URL.parse(address);
+  return (
+    !!url &&
+    /^https?:$/.test(url.protocol) &&
+    url.host === new URL(settings.serviceOrigin).host &&
+    /^\/apps(\/|$)/.test(url.pathname)
+  );
+}

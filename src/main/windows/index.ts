@@ -1,0 +1,22 @@
+/** A window's buttons and keys, the question before it closes, and the windows that were closed lately. */
+import type { Capability } from '../shell/index.ts';
+import { closedWindowCommands, rememberClosedWindow } from './closed-window-commands.ts';
+import { windowCommands } from './commands.ts';
+import { fieldCommands } from './fields.ts';
+import { closeWindow } from './leaving.ts';
+import { followWindowKeys } from './window-keys.ts';
+
+export { closedWindows } from './closed-window-commands.ts';
+export { mayQuit, savePage } from './leaving.ts';
+
+export const windows: Capability = {
+  name: 'windows',
+  commands: { ...windowCommands, ...closedWindowCommands, ...fieldCommands },
+  windowOpened(context) {
+    const { shell, win } = context;
+    followWindowKeys(context, win.contents);
+    win.on('close-refused', () => void closeWindow(shell, win));
+  },
+  guestAttached: followWindowKeys,
+  windowClosing: rememberClosedWindow,
+};
