@@ -65,3 +65,16 @@ test('events wait for their first listener; of a state only the newest counts, f
   vantle.onFullscreenChange(full);
   expect(full).toHaveBeenCalledWith(true, 24);
 });
+
+test('an event that is not what it is declared to be reaches nobody, and the console says so', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { vantle, emit, settled } = connected();
+  const heard = vi.fn();
+  vantle.onDownloads(heard);
+  vantle.onRecentlyClosedWindows(heard);
+  emit('vantle:downloads', { id: 'dl-1' });
+  emit('vantle:recently-closed-windows');
+  await settled();
+  expect(heard.mock.calls).toEqual([[undefined]]);
+  expect(warn).toHaveBeenCalledOnce();
+});

@@ -70,7 +70,7 @@ export async function ready(given: Ready): Promise<void> {
   });
   quit.onWillQuit(() => shell.beforeQuit()); // a signal asks no window to close, and its windows count as open too
   platform.windows.on('all-closed', () => {
-    if (!isBackgroundActive()) quit.request();
+    if (!isBackgroundActive(shell)) quit.request();
   });
   platform.engine.on('died', ({ reason }) => console.warn(`[engine] ended by itself (${reason}), is started again`));
   platform.engine.on('lost', ({ reason }) => {

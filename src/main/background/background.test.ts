@@ -4,20 +4,19 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { Platform, TrayItem } from '../../platform/index.ts';
+import { BackgroundMode, realAutostartDeps } from './background.ts';
 
 let home: string;
 beforeEach(() => {
   home = mkdtempSync(join(tmpdir(), 'vantle-home-'));
   vi.stubEnv('QUIB_HOME', home);
-  vi.resetModules(); // background mode has no way back within one process
 });
 afterEach(() => {
   vi.unstubAllEnvs();
   rmSync(home, { recursive: true, force: true });
 });
 
-async function background({ trayWorks = true } = {}) {
-  const module = await import('./background.ts');
+function background({ trayWorks = true } = {}) {
   const shown: { tooltip: string; menu: TrayItem[] }[] = [];
   const calls: string[] = [];
   const picture = {
@@ -39,22 +38,22 @@ async function background({ trayWorks = true } = {}) {
   } as unknown as Platform;
   const recorder = join(home, 'a "b" $HOME 100%.sh');
   writeFileSync(recorder, `#!/bin/sh\nprintf '%s\\n' "$@" > "${home}/started"\n`, { mode: 0o755 });
-  module.initBackgroundRuntime({
+  const mode = new BackgroundMode({
     openUI: () => calls.push('open'),
     quit: () => calls.push('quit'),
     openBackgroundTasks: () => calls.push('tasks'),
     trayIcon: 'icon.png',
     platform,
-    autostart: module.realAutostartDeps(platform, { program: recorder, args: ['main.ts'] }),
+    autostart: realAutostartDeps(platform, { program: recorder, args: ['main.ts'] }),
   });
-  return { module, shown, calls };
+  return { mode, shown, calls };
 }
 
 test('switched on, it has one tray icon and starts with the user’s session', async () => {
-  const { module, shown, calls } = await background();
-  expect(module.isBackgroundActive()).toBe(false);
-  module.setBackgroundEnabled(true);
-  module.activateBackgroundRuntime();
+  const { mode, shown, calls } = background();
+  expect(mode.active).toBe(false);
+  mode.setEnabled(true);
+  mode.activate();
   await vi.waitFor(() => expect(shown).toHaveLength(1));
   const { menu } = shown[0]!;
   expect(menu.map((item) => ('label' in item ? item.label : '-'))).toEqual([
@@ -72,13 +71,13 @@ test('switched on, it has one tray icon and starts with the user’s session', a
   execFileSync('sh', ['-c', command]);
   expect(readFileSync(join(home, 'started'), 'utf8')).toBe('main.ts\n--background\n');
 
-  module.setBackgroundEnabled(false);
-  expect([existsSync(entry), module.isBackgroundActive()]).toEqual([false, true]);
+  mode.setEnabled(false);
+  expect([existsSync(entry), mode.active]).toEqual([false, true]);
 });
 
 test('a desktop without a panel still lets it live without a window', async () => {
-  const { module } = await background({ trayWorks: false });
-  module.setBackgroundEnabled(true);
+  const { mode } = background({ trayWorks: false });
+  mode.setEnabled(true);
   await new Promise((resolve) => setTimeout(resolve, 10)); // a failure that nobody handles would end the test
-  expect(module.isBackgroundActive()).toBe(true);
+  expect(mode.active).toBe(true);
 });

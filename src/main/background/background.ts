@@ -6,7 +6,7 @@ import type { Platform, TrayItem } from '../../platform/index.ts';
 import { BACKGROUND_FLAG } from '../base/switches.ts';
 import { homePath } from '../base/paths.ts';
 
-export type BackgroundRuntimeOptions = {
+export type BackgroundOptions = {
   openUI: () => void;
   quit: () => void;
   openRemoteDesktops?: () => void;
@@ -33,24 +33,30 @@ export type AutostartDeps = {
 
 const TRAY_SIZE = 18;
 
-/** Must run before anything can switch background mode on. Makes nothing yet. */
-export function initBackgroundRuntime(next: BackgroundRuntimeOptions): void {
-  options = next;
-}
+/** Makes nothing until it is switched on. */
+export class BackgroundMode {
+  readonly #options: BackgroundOptions;
+  #active = false;
 
-export const isBackgroundActive = (): boolean => active;
+  constructor(options: BackgroundOptions) {
+    this.#options = options;
+  }
 
-export function activateBackgroundRuntime(): void {
-  if (active) return;
-  active = true;
-  void makeTray().catch(() => {}); // background mode works without a tray
-}
+  get active(): boolean {
+    return this.#active;
+  }
 
-/** Switching it off removes the autostart only; this process stays until it quits. */
-export function setBackgroundEnabled(enabled: boolean): void {
-  if (!options) throw new Error('Background mode is not ready yet.');
-  setAutostart(enabled, options.autostart);
-  if (enabled) activateBackgroundRuntime();
+  activate(): void {
+    if (this.#active) return;
+    this.#active = true;
+    void makeTray(this.#options).catch(() => {}); // it works without a tray
+  }
+
+  /** Switching it off removes the autostart only; this process stays until it quits. */
+  setEnabled(enabled: boolean): void {
+    setAutostart(enabled, this.#options.autostart);
+    if (enabled) this.activate();
+  }
 }
 
 export function setAutostart(enabled: boolean, deps: AutostartDeps): void {
@@ -86,14 +92,18 @@ export function realAutostartDeps(
   };
 }
 
-let options: BackgroundRuntimeOptions | null = null;
-let active = false;
-
-async function makeTray(): Promise<void> {
-  if (!options?.trayIcon) return;
-  const { platform, openUI, quit, openRemoteDesktops, openBackgroundTasks, openHttpCacheSettings } = options;
+async function makeTray({
+  trayIcon,
+  platform,
+  openUI,
+  quit,
+  openRemoteDesktops,
+  openBackgroundTasks,
+  openHttpCacheSettings,
+}: BackgroundOptions): Promise<void> {
+  if (!trayIcon) return;
   const icon = await platform.pictures
-    .fromFile(options.trayIcon)
+    .fromFile(trayIcon)
     .then((picture) => picture.resize(TRAY_SIZE))
     .then((picture) => picture.toPng())
     .catch(() => new Uint8Array());

@@ -1,19 +1,30 @@
 /** Living on without a window. */
 import { join } from 'node:path';
 import { appRoot, launcher } from '../base/paths.ts';
-import type { Capability } from '../shell/index.ts';
-import { initBackgroundRuntime, realAutostartDeps } from './background.ts';
+import { type Capability, perShell, type Shell } from '../shell/index.ts';
+import { BackgroundMode, realAutostartDeps } from './background.ts';
 
-export { isBackgroundActive, setBackgroundEnabled } from './background.ts';
+const mode = perShell<BackgroundMode | null>(() => null);
 
 export const background: Capability = {
   name: 'background mode',
-  start: ({ platform }, program) =>
-    initBackgroundRuntime({
+  start(shell, program) {
+    const { platform } = shell;
+    const options = {
       openUI: program.open,
       quit: program.quit,
       trayIcon: join(appRoot(), 'dist/chrome/icon.png'),
       platform,
       autostart: realAutostartDeps(platform, launcher()),
-    }),
+    };
+    mode.set(shell, new BackgroundMode(options));
+  },
 };
+
+export const isBackgroundActive = (shell: Shell): boolean => mode.of(shell)?.active === true;
+
+export function setBackgroundEnabled(shell: Shell, enabled: boolean): void {
+  const known = mode.of(shell);
+  if (!known) throw new Error('Background mode is not ready yet.');
+  known.setEnabled(enabled);
+}

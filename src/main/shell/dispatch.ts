@@ -29,10 +29,9 @@ export function serveBridge(shell: Shell): void {
   commands.of(shell); // two that answer the same are found at the start
   serve('vantle:invoke', (context, [name, argument]) => dispatchCommand(context, name, argument));
   const routes = answersOf(shell.capabilities, 'routes');
-  for (const route of routes.keys())
-    serve(route, (context, [argument]) =>
-      answer(context, route, BRIDGE_ROUTES[route as keyof typeof BRIDGE_ROUTES], routes, argument),
-    );
+  for (const [route, entry] of Object.entries(BRIDGE_ROUTES))
+    if (route !== 'vantle:invoke')
+      serve(route, (context, [argument]) => answer(context, route, entry, routes, argument));
 }
 
 export async function dispatchCommand(
