@@ -114,6 +114,7 @@ export type PanelState = { kind: string; pos: PanelPos; size: number };
 export type WindowViewState = {
   activeTabId?: string;
   visibleTabIds?: string[];
+  split?: SplitView | null;
   sidebar?: { side: SidebarSide; mode: SidebarMode; autohide: boolean; width: number };
   fullscreen?: boolean;
   panel?: PanelState | null;

@@ -45,6 +45,7 @@ function viewOf({ activeTabId, split, config, ui }: ChromeState): View {
   return {
     activeTabId,
     visibleTabIds: visible.filter((id) => id !== null),
+    split,
     sidebar: { side, mode, autohide, width },
     fullscreen: ui.fullscreen,
     panel: panelOf(ui.panel?.kind)?.isBrief ? null : ui.panel,

@@ -100,13 +100,14 @@ function activeTab(
   return resolveWindowViewState(view, tabIds, shown ?? last).activeTabId ?? null;
 }
 
+/** Each window has its own. Files from before that hold one for the identity, which its first window takes. */
 function splitOf(
-  { opts: { restoredVisibleTabIds: shown = [] } }: ShellWindowContext,
+  { view, opts: { restoredVisibleTabIds: shown = [] }, isIdentityPrimary }: ShellWindowContext,
   tabs: ChromeTab[],
   activeTabId: string | null,
   last: SplitView | null,
 ): SplitView | null {
   const [left, right] = shown;
-  const split = left && right ? { left, right, ratio: 0.5 } : last;
-  return reconcileSplit({ tabs, activeTabId, split });
+  const before = left && right ? { left, right, ratio: 0.5 } : isIdentityPrimary ? last : null;
+  return reconcileSplit({ tabs, activeTabId, split: view.split === undefined ? before : view.split });
 }

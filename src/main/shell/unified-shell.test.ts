@@ -7,6 +7,7 @@ import type { Window } from '../../platform/index.ts';
 import type { SessionPayload } from '../../shared/records.ts';
 import { settingsFor } from '../../shared/settings.ts';
 import { capabilities } from '../app/capabilities.ts';
+import { dockScopeFor, withOpenedTab } from '../dock/docks.ts';
 import { closedWindows } from '../windows/index.ts';
 import { type FakeWindow, fakePlatform } from './testing/fake-platform.ts';
 import { createShell } from './unified-shell.ts';
@@ -50,7 +51,7 @@ function setup({ userData = mkdtempSync(join(tmpdir(), 'shell-')), env = {} as R
       await command(window, 'ready');
       return contents.sent
         .filter(([name, payload]) => name === 'vantle:state' && 'tabs' in (payload as object))
-        .at(-1)?.[1] as SessionPayload & { ui: { panel: { size: number } | null } };
+        .at(-1)?.[1] as SessionPayload & { ui: { panel: { size: number } | null }; privateWindow: boolean };
     },
     layout: () => JSON.parse(readFileSync(join(userData, 'chrome-window-state.json'), 'utf8')).windows,
   };
@@ -146,15 +147,13 @@ test('a start that is cut short loses no window’s place', async () => {
   expect(JSON.parse(readFileSync(join(userData, 'chrome-window-state.json'), 'utf8')).windows).toEqual([saved, saved]);
 });
 
-test('closed by hand, the last window of an identity comes back where it was, and can be reopened', async () => {
+test('closed by hand, the last window of an identity comes back by itself where it was; only others can be reopened', async () => {
   const { shell, userData, layout, load } = setup();
   const { localId } = shell.accounts.bind('bob', 'Bob');
   const first = shell.openUnifiedShell({ forceNew: true });
   const own = shell.openUnifiedShell({ forceNew: true });
   const other = shell.openUnifiedShell({ profileId: localId });
-  first.close();
-  await turn();
-  for (const window of [own, other]) {
+  for (const window of [first, own, other]) {
     await load(window);
     shell.contextOf(window)!.visibleTabIds = ['t1'];
     window.close();
@@ -164,9 +163,33 @@ test('closed by hand, the last window of an identity comes back where it was, an
   expect(
     JSON.parse(readFileSync(join(userData, 'accounts', localId, 'chrome-window-state.json'), 'utf8')).windows,
   ).toHaveLength(1);
-  expect([closedWindows(shell).list().length, closedWindows(shell, localId).list().length]).toEqual([1, 1]);
+  expect([closedWindows(shell).list().length, closedWindows(shell, localId).list().length]).toEqual([1, 0]);
   expect(shell.windows.all()).toEqual([]);
   expect(shell.state.profileShellSessions.size).toBe(0);
+});
+
+test('each window has a split of its own, and a new one shows the tab that it was opened for', async () => {
+  const { shell, load, command, platform } = setup();
+  const first = shell.openUnifiedShell();
+  const scope = dockScopeFor(shell.contextOf(first)!);
+  const [left, right] = ['https://a.test/', 'https://b.test/'].map((url) => withOpenedTab(scope, url));
+  const split = { left, right, ratio: 0.3 };
+  await load(first);
+  await command(first, 'set-window-view-state', { activeTabId: left, visibleTabIds: [left, right], split });
+  const opened = async (from: Window, showing?: { tabId: string }) => {
+    await command(from, 'open-new-window', showing);
+    const { activeTabId, split, privateWindow } = await load(platform.opened.at(-1)!);
+    return { activeTabId, split, privateWindow };
+  };
+  expect(await opened(first, { tabId: right! })).toEqual({ activeTabId: right, split: null, privateWindow: false });
+  expect(await opened(first)).toMatchObject({ split: null });
+  expect(await load(first)).toMatchObject({ split });
+
+  const secret = shell.openUnifiedShell({ privateSessionId: 'p1', initialUrl: 'https://secret.test/' });
+  const { activeTabId: tabId } = await load(secret);
+  expect(await opened(secret, { tabId: tabId! })).toEqual({ activeTabId: tabId, split: null, privateWindow: true });
+  expect(shell.windows.ofPrivateSession('p1')).toHaveLength(2);
+  expect(await opened(secret)).toMatchObject({ privateWindow: false });
 });
 
 test('a private window leaves no file behind', async () => {

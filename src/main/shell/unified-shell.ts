@@ -132,7 +132,7 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
     privateState,
     profileState,
     isIdentityPrimary,
-    requested: isPrivate ? null : (restoredWindowState ?? layout[0] ?? null),
+    requested: restoredWindowState ?? layout[0] ?? null,
     opened: (made) => contexts.set(made.win, made),
     gone: (made) => contexts.delete(made.win),
   });

@@ -1,6 +1,7 @@
 /** Where windows were and what their frames showed, and how they fit on the displays of today. */
 import type { Display, Displays, Rect, Window } from '../../platform/index.ts';
 import type { WindowViewState } from '../../shared/records.ts';
+import { clampRatio } from '../../shared/split.ts';
 import { markDamaged, readJson, writeJsonAtomic } from '../base/files.ts';
 
 export const MAX_RESTORED_WINDOWS = 12;
@@ -30,6 +31,10 @@ export function sanitizeWindowViewState(value: unknown): WindowViewState {
   const view: WindowViewState = {};
   if (typeof raw.activeTabId === 'string' && raw.activeTabId.length <= 200) view.activeTabId = raw.activeTabId;
   if (typeof raw.fullscreen === 'boolean') view.fullscreen = raw.fullscreen;
+  const { left, right, ratio } = record(raw.split);
+  if (raw.split === null) view.split = null;
+  else if (isTabId(left) && (right === null || isTabId(right)))
+    view.split = { left, right, ratio: clampRatio(ratio as number) };
   const { side, mode, autohide, width } = record(raw.sidebar);
   if (
     oneOf(side, ['left', 'right']) &&
@@ -49,9 +54,7 @@ export function sanitizeWindowViewState(value: unknown): WindowViewState {
 
 /** The tabs a window shows: two for a split. */
 export function sanitizeTabIds(value: unknown): string[] {
-  const ids = Array.isArray(value)
-    ? value.filter((id): id is string => typeof id === 'string' && id.length >= 1 && id.length <= 200)
-    : [];
+  const ids = Array.isArray(value) ? value.filter(isTabId) : [];
   return [...new Set(ids)].slice(0, 2);
 }
 
@@ -259,6 +262,8 @@ function best<T>(items: T[], scoreOf: (item: T) => number): { item: T; score: nu
 
 const record = (value: unknown) =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>) : {};
+const isTabId = (value: unknown): value is string =>
+  typeof value === 'string' && value.length >= 1 && value.length <= 200;
 const isNumber = (value: unknown): value is number => Number.isFinite(value);
 const clamp = (value: number, low: number, high: number) => Math.min(high, Math.max(low, value));
 const oneOf = <T extends string>(value: unknown, values: T[]): value is T => values.includes(value as T);

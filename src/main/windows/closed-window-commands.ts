@@ -5,14 +5,13 @@ import { normalizeTransferTabId } from '../../shared/tab-transfer.ts';
 import { dockScopeFor } from '../dock/index.ts';
 import { type CommandAnswer, type Commands, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
 import { RecentlyClosedWindowStore, resolveClosedWindow } from './closed-windows.ts';
-
-const SIZE = { width: 1280, height: 820 };
+import { NEW_WINDOW_SIZE, openInNewWindow, openNewWindow } from './new-window.ts';
 
 /** The identity's own list, read from its file at each call. */
 export const closedWindows = (shell: Shell, localId?: string): RecentlyClosedWindowStore =>
   new RecentlyClosedWindowStore(join(shell.dataRoot(localId), 'recently-closed-windows.json'));
 
-/** For the list of its identity. A private window leaves nothing. */
+/** For the list of its identity, whose last window comes back by itself. A private window leaves nothing. */
 export function rememberClosedWindow({
   shell,
   localId,
@@ -21,6 +20,7 @@ export function rememberClosedWindow({
   isPrivate,
   opts,
 }: ShellWindowContext): void {
+  if (shell.windows.ofIdentity(localId).length <= 1) return;
   const closed = closedWindows(shell, localId).record(
     { tabIds, view },
     { private: isPrivate || opts.privacy?.private === true, guest: opts.privacy?.guest === true },
@@ -41,13 +41,10 @@ export const closedWindowCommands: Commands = {
     return { ok: true };
   },
   'reopen-closed-window': (context, { id }) => reopen(context, id),
-  'open-new-window': ({ shell, profileState }, sent) => {
+  'open-new-window': (context, sent) => {
     const tabId = normalizeTransferTabId(sent.tabId);
-    shell.openUnifiedShell({
-      forceNew: true,
-      ...(profileState && { profileId: profileState.id }),
-      ...(tabId && { restoredWindowState: { ...SIZE, view: { activeTabId: tabId } }, restoredVisibleTabIds: [tabId] }),
-    });
+    if (tabId) openInNewWindow(context, tabId);
+    else openNewWindow(context);
     return { ok: true };
   },
 };
@@ -65,7 +62,7 @@ function reopen(context: ShellWindowContext, id: unknown): CommandAnswer<'reopen
   const { view, visibleTabIds, missingTabs } = resolveClosedWindow(entry, tabIds);
   shell.openUnifiedShell({
     forceNew: true,
-    restoredWindowState: { ...SIZE, view },
+    restoredWindowState: { ...NEW_WINDOW_SIZE, view },
     restoredVisibleTabIds: visibleTabIds,
     ...(profileState && { profileId: profileState.id }),
   });

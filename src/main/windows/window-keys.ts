@@ -1,9 +1,9 @@
 /** Keys that open, close and fill windows, and those that zoom the pages. On macOS the menu bar has them. */
 import type { Contents, KeyPress } from '../../platform/index.ts';
-import { createPrivateSessionId } from '../identities/index.ts';
 import { resetZoom, stepZoom } from '../pages/index.ts';
 import type { ShellWindowContext } from '../shell/index.ts';
 import { closeWindow } from './leaving.ts';
+import { openNewWindow, openPrivateWindow } from './new-window.ts';
 
 const DEVELOPER_KEYS = new Set(['ctrl+alt+i', 'ctrl+shift+i', 'f12']);
 /** The key for "+" needs Shift on some keyboards. */
@@ -16,23 +16,15 @@ export function followWindowKeys(context: ShellWindowContext, page: Contents): v
   });
 }
 
-function run(
-  { shell, win, identity, profileState }: ShellWindowContext,
-  page: Contents,
-  { key, control, shift, alt, meta }: KeyPress,
-): void {
+function run(context: ShellWindowContext, page: Contents, { key, control, shift, alt, meta }: KeyPress): void {
+  const { shell, win } = context;
   const name = `${control ? 'ctrl+' : ''}${alt ? 'alt+' : ''}${meta ? 'meta+' : ''}${shift ? 'shift+' : ''}${key.toLowerCase()}`;
   const zoom = ZOOM[name];
   if (zoom === 0) resetZoom(shell);
   else if (zoom) stepZoom(shell, zoom);
   else if (name === 'f11') win.setFullscreen(!win.fullscreen);
-  else if (name === 'ctrl+n') shell.openUnifiedShell({ forceNew: true, ...identity });
-  else if (name === 'ctrl+shift+n') {
-    shell.openUnifiedShell({
-      forceNew: true,
-      privateSessionId: createPrivateSessionId(),
-      ...(profileState && { privateAccountId: profileState.id }),
-    });
-  } else if (name === 'ctrl+shift+w') void closeWindow(shell, win);
+  else if (name === 'ctrl+n') openNewWindow(context);
+  else if (name === 'ctrl+shift+n') openPrivateWindow(context);
+  else if (name === 'ctrl+shift+w') void closeWindow(shell, win);
   else if (DEVELOPER_KEYS.has(name) && page.kind === 'guest') void page.openDevTools().catch(() => {}); // it went away
 }

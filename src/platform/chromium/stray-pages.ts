@@ -24,7 +24,7 @@ export function turnBack(
     clearTimeout(timer);
     void connection.send('Target.closeTarget', { targetId: targetInfo.targetId });
     if (address === NEW_TAB || /^https?:/.test(address)) open(address);
-    else if (address !== 'about:blank')
+    else if (address && address !== 'about:blank')
       console.warn(`[windows] closed a window that the engine opened by itself: ${address.split(/[?#]/)[0]}`);
   };
   const timer = setTimeout(close, ADDRESS_MS, targetInfo.url);

@@ -1,0 +1,34 @@
+/** New windows as the keys and menus of an open one ask for them. */
+import { createPrivateSessionId, DEFAULT_LOCAL_ID } from '../identities/index.ts';
+import type { ShellWindowContext } from '../shell/index.ts';
+
+export const NEW_WINDOW_SIZE = { width: 1280, height: 820 };
+
+/** Beside a private window it is a normal one of the same account. */
+export function openNewWindow({ shell, identity, privateState }: ShellWindowContext): void {
+  const accountId = privateState?.accountId ?? DEFAULT_LOCAL_ID;
+  const isProfile = accountId !== DEFAULT_LOCAL_ID && shell.accounts.byLocalId(accountId) !== null;
+  shell.openUnifiedShell({
+    forceNew: true,
+    ...(privateState ? isProfile && { profileId: accountId } : identity),
+  });
+}
+
+/** A private tab exists in its session alone, so the window belongs to that session too. */
+export function openInNewWindow({ shell, identity }: ShellWindowContext, tabId: string): void {
+  shell.openUnifiedShell({
+    forceNew: true,
+    ...identity,
+    restoredWindowState: { ...NEW_WINDOW_SIZE, view: { activeTabId: tabId } },
+    restoredVisibleTabIds: [tabId],
+  });
+}
+
+export function openPrivateWindow({ shell, privateState, profileState }: ShellWindowContext): void {
+  const accountId = privateState?.accountId ?? profileState?.id;
+  shell.openUnifiedShell({
+    forceNew: true,
+    privateSessionId: createPrivateSessionId(),
+    ...(accountId !== undefined && { privateAccountId: accountId }),
+  });
+}
