@@ -1,3 +1,4 @@
+import { once } from 'node:events';
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -109,7 +110,9 @@ test('three identities side by side have cookies, storage and tabs of their own;
 });
 
 test('signing out goes on with the other account; the last one ends on the sign-in page', async () => {
-  await using app = await startApp();
+  await using app = await startApp({ person: null });
+  await signIn(await app.tab('/oauth'), 'Ada');
+  await (await app.window()).until("document.body.innerText.includes('Ada')");
   const bob = await addAccount(app, 'Bob');
   await bob.run("void vantle.invoke('accounts-sign-out', { localId: 'default' })"); // from another account's window
   await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);
@@ -119,9 +122,10 @@ test('signing out goes on with the other account; the last one ends on the sign-
       .map(({ name }) => name),
   ).toEqual(['Ada']);
 
+  expect(await once(app.launch(), 'exit')).toEqual([0, null]); // as from the desktop's menu
   await (await app.window()).run("void vantle.invoke('accounts-sign-out')");
   const page = await app.tab('/oauth');
-  await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);
+  await expect.poll(async () => (await app.windows()).length, SOON).toBe(0);
   // Somebody else signs in there, and gets a window without Ada's things.
   await signIn(page, 'Cid');
   await expect.poll(() => accounts(app).find(({ name }) => name === 'Cid')?.localId, SOON).toMatch(/^a-/);

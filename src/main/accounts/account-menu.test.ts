@@ -86,6 +86,23 @@ test('whoever signs in where another account’s data is gets their own window',
   ]);
 });
 
+test('somebody who signs in on a page in another’s window gets a window of their own, and both are signed in', async () => {
+  shell.openUnifiedShell({ forceNew: true });
+  await signIn('default', 'ann');
+  await expect.poll(() => shell.accounts.list()).toHaveLength(1);
+  await signIn('default', 'bob');
+  await expect.poll(() => shown().length).toBe(2);
+  const tokens = await Promise.all(
+    shell.accounts
+      .list()
+      .map(({ localId }) => shell.sessionForLocalId(localId).cookies.get({ url, name: settings.authCookie })),
+  );
+  expect(tokens).toMatchObject([[{ value: 'ann' }], [{ value: 'bob' }]]);
+  const { lastUsedAt } = shell.accounts.find('ann')!;
+  await refreshAccount(shell, true);
+  expect(shell.accounts.find('ann')?.lastUsedAt).toBe(lastUsedAt); // nobody went to her window
+});
+
 test('a known account that signs in through "add account" goes on where it was', async () => {
   const { localId } = shell.accounts.bind('bob', 'Bob');
   const pending = shell.accounts.pendingLocalId();

@@ -1,11 +1,11 @@
 /** Asks the service who is signed in to an identity, and keeps the account file and the identity's windows in step. */
-import type { Session } from '../../platform/index.ts';
+import type { Cookie, Session } from '../../platform/index.ts';
 import type { AccountMenu } from '../../shared/records.ts';
 import { postJson } from '../base/http.ts';
 import { ulog } from '../base/ulog.ts';
 import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { perShell, type Shell, tell } from '../shell/index.ts';
-import { isAuthCookie, readAuthToken } from './auth-cookies.ts';
+import { readAuthCookie, readAuthToken } from './auth-cookies.ts';
 import { searchEngine, writeSearchEngineToAccount } from './search-engine-choice.ts';
 
 export const ACCOUNT_REFRESH_GATE_MS = 60_000;
@@ -25,11 +25,18 @@ export function forgetAccount(shell: Shell, localId: string): void {
 
 const SIGNED_OUT: AccountMenu = { loggedIn: false, creditsUsd: 0, subscribed: false, billingState: 'ok' };
 
+/** The sign-in of whom each session belongs to, as the service last confirmed it. */
+const owners = new WeakMap<Session, Cookie>();
+
 /** Null on any failure: what was known before stays. */
-export async function fetchAccountMenu({ settings }: Shell, session: Session): Promise<AccountMenu | null> {
+export async function fetchAccountMenu(shell: Shell, session: Session): Promise<AccountMenu | null> {
+  const token = await readAuthToken(session.cookies, shell.settings).catch(() => null);
+  return token === null ? null : askAccountMenu(shell, token);
+}
+
+async function askAccountMenu({ settings }: Shell, token: string): Promise<AccountMenu | null> {
+  if (!token) return SIGNED_OUT;
   try {
-    const token = await readAuthToken(session.cookies, settings);
-    if (!token) return SIGNED_OUT;
     const reply = await postJson(
       `${settings.serviceOrigin}/api/accountMenu`,
       { input: {} },
@@ -52,24 +59,37 @@ export async function fetchAccountMenu({ settings }: Shell, session: Session): P
   }
 }
 
-/** Without `force` at most once a minute for an identity, counted from the start of the last attempt. */
-export async function refreshAccount(shell: Shell, force = false, localId: string = DEFAULT_LOCAL_ID): Promise<void> {
+/**
+ * Without `force` at most once a minute for an identity, counted from the start of the last attempt. Answers where the data
+ * of whoever is signed in there lies, null when nobody is or the service does not say.
+ */
+export async function refreshAccount(
+  shell: Shell,
+  force = false,
+  localId: string = DEFAULT_LOCAL_ID,
+): Promise<string | null> {
   const { state, windows } = shell;
   const fetched = lastFetch.of(shell);
-  if (!force && windows.ofIdentity(localId).length === 0) return;
+  if (!force && windows.ofIdentity(localId).length === 0) return null;
   const now = Date.now();
-  if (!force && now - (fetched.get(localId) ?? Number.NEGATIVE_INFINITY) < ACCOUNT_REFRESH_GATE_MS) return;
+  if (!force && now - (fetched.get(localId) ?? Number.NEGATIVE_INFINITY) < ACCOUNT_REFRESH_GATE_MS) return null;
   fetched.set(localId, now);
   const session = shell.sessionForLocalId(localId);
-  const account = await fetchAccountMenu(shell, session);
+  const cookie = await readAuthCookie(session.cookies, shell.settings).catch(() => null);
+  const account = cookie === null ? null : await askAccountMenu(shell, cookie?.value ?? '');
   // Signing out meanwhile forgets this attempt: its answer is about somebody who has left. A later attempt knows better.
-  if (!account || fetched.get(localId) !== now) return;
+  if (!account || fetched.get(localId) !== now) return null;
+  const home = homeOf(shell, localId, account);
+  if (home !== localId) {
+    await handOver(shell, localId, home);
+    return home;
+  }
+  if (account.loggedIn && cookie) owners.set(session, cookie);
+  else owners.delete(session);
   lastValue.of(shell).set(localId, account);
   const engine = searchEngine.of(shell);
   if (localId === DEFAULT_LOCAL_ID && engine.syncFromAccount(account).action === 'push')
     void writeSearchEngineToAccount(shell, engine.prefix);
-  if (state.pendingAccountWindows.has(localId)) reconcilePendingAccount(shell, localId, account);
-  else rememberSignedInAccount(shell, localId, account);
   const profile = state.profileShellSessions.get(localId);
   for (const window of windows.ofIdentity(localId)) {
     tell(window, 'vantle:state', {
@@ -77,34 +97,49 @@ export async function refreshAccount(shell: Shell, force = false, localId: strin
       ...(profile && { profile: { id: profile.id, name: profile.name } }),
     });
   }
+  return account.loggedIn ? home : null;
 }
 
-function rememberSignedInAccount(shell: Shell, localId: string, { loggedIn, userId, name }: AccountMenu): void {
-  if (!loggedIn || !userId) return;
+/** Notes who signed in there, and answers the local id of their data, which may be elsewhere. */
+function homeOf(shell: Shell, localId: string, { loggedIn, userId, name }: AccountMenu): string {
+  if (!loggedIn || !userId) return localId;
   const { accounts, state } = shell;
+  const isPending = state.pendingAccountWindows.has(localId);
   try {
-    const entry = accounts.bind(userId, name, localId === DEFAULT_LOCAL_ID);
-    const profile = state.profileShellSessions.get(localId);
-    if (entry.localId !== localId) {
+    const entry = isPending
+      ? accounts.bindTo(userId, name, localId).account
+      : accounts.bind(userId, name, localId === DEFAULT_LOCAL_ID);
+    if (entry.localId === localId) {
+      state.pendingAccountWindows.delete(localId);
+      const profile = state.profileShellSessions.get(localId);
+      if (profile) Object.assign(profile, { name: entry.name, userId });
+    } else if (isPending) {
+      ulog('accounts', 'returning account — reusing its existing storage', {
+        keptLocalId: entry.localId,
+        discardedLocalId: localId,
+      });
+    } else {
       ulog('accounts', 'signed in where another account’s data is — moving to its own', {
         from: localId,
         to: entry.localId,
       });
-      void handOver(shell, localId, entry.localId);
-    } else if (profile) Object.assign(profile, { name: entry.name, userId });
+    }
+    return entry.localId;
   } catch (error) {
     ulog('accounts', 'could not record the signed-in account', { error: String(error) }, 'warn');
+    return localId;
   }
 }
 
 /**
- * Somebody signed in where another person's tabs, cookies and passwords are. The sign-in moves to the data of whoever it is,
- * and their window opens. Windows that only stood there for signing in close.
+ * Somebody signed in where another person's tabs, cookies and passwords are, or where a new account was expected. The sign-in
+ * moves to the data of whoever it is, and their window opens. Whoever was signed in there before still is. Windows that only
+ * stood there for signing in close; a new account's folder goes with the last of them.
  */
 async function handOver(shell: Shell, from: string, to: string): Promise<void> {
   const { accounts, state, windows } = shell;
   const isPending = state.pendingAccountWindows.has(from);
-  const moved = await moveAuthCookie(shell, from, to).catch((error) => {
+  const moved = await moveSignIn(shell, from, to).catch((error) => {
     ulog('accounts', 'could not move a sign-in to its own account', { error: String(error) }, 'warn');
     return false;
   });
@@ -116,35 +151,19 @@ async function handOver(shell: Shell, from: string, to: string): Promise<void> {
   });
 }
 
-async function moveAuthCookie(shell: Shell, from: string, to: string): Promise<boolean> {
-  const { authCookie: name, serviceOrigin: url } = shell.settings;
-  const source = shell.sessionForLocalId(from).cookies;
-  const cookie = (await source.get({ url, name })).find((one) => isAuthCookie(one, shell.settings));
+async function moveSignIn(shell: Shell, from: string, to: string): Promise<boolean> {
+  const { settings } = shell;
+  const { authCookie: name, serviceOrigin: url } = settings;
+  const source = shell.sessionForLocalId(from);
+  const owner = shell.accounts.byLocalId(from)?.signedOut ? undefined : owners.get(source);
+  const cookie = await readAuthCookie(source.cookies, settings);
   if (!cookie) return false;
   await shell.sessionForLocalId(to).cookies.set({ ...cookie, url });
-  await source.remove(url, name);
+  await source.cookies.remove(url, name);
+  if (!owner) return true;
+  await source.cookies.set({ ...owner, url });
+  // They still show what belongs to the other person.
+  for (const page of source.contents())
+    if (page.kind === 'guest' && !page.touched && URL.parse(page.url)?.origin === url) page.reload();
   return true;
-}
-
-/** Somebody signed in where a new account was expected. Whoever was here before goes on with the data of that time. */
-function reconcilePendingAccount(shell: Shell, localId: string, { loggedIn, userId, name }: AccountMenu): void {
-  if (!loggedIn || !userId) return;
-  const { accounts, state } = shell;
-  try {
-    const { account, adopted } = accounts.bindTo(userId, name, localId);
-    if (adopted) {
-      state.pendingAccountWindows.delete(localId);
-      const profile = state.profileShellSessions.get(localId);
-      if (profile) Object.assign(profile, { name: account.name, userId: account.userId });
-      return;
-    }
-    ulog('accounts', 'returning account — reusing its existing storage', {
-      keptLocalId: account.localId,
-      discardedLocalId: localId,
-    });
-    // Still pending, so that what the sign-in left on disk goes with the last of these windows.
-    void handOver(shell, localId, account.localId);
-  } catch (error) {
-    ulog('accounts', 'could not reconcile a pending account', { error: String(error) }, 'warn');
-  }
 }

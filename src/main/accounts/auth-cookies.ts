@@ -17,8 +17,12 @@ export const signInUrl = ({ serviceOrigin }: Settings): string =>
 
 /** The bearer token of a session, or "" when nobody is signed in there. */
 export async function readAuthToken(cookies: Cookies, settings: Settings): Promise<string> {
+  return (await readAuthCookie(cookies, settings))?.value ?? '';
+}
+
+export async function readAuthCookie(cookies: Cookies, settings: Settings): Promise<Cookie | undefined> {
   const found = await cookies.get({ url: settings.serviceOrigin, name: settings.authCookie });
-  return found.find((cookie) => isAuthCookie(cookie, settings))?.value ?? '';
+  return found.find((cookie) => isAuthCookie(cookie, settings));
 }
 
 export function isAuthCookie(cookie: Pick<Cookie, 'name' | 'domain'>, settings: Settings): boolean {
@@ -63,9 +67,7 @@ export function armQuibSsoCompanion(session: Session, settings: Settings): void 
 export async function syncQuibSsoCompanion(cookies: Cookies, settings: Settings): Promise<void> {
   try {
     const url = settings.serviceOrigin;
-    const auth = (await cookies.get({ url, name: settings.authCookie })).find((cookie) =>
-      isAuthCookie(cookie, settings),
-    );
+    const auth = await readAuthCookie(cookies, settings);
     const [companion] = await cookies.get({ url, name: settings.ssoCookie });
     const todo = companionAction(auth, companion, settings);
     if (todo.action === 'set') await cookies.set(todo.details);

@@ -1,6 +1,7 @@
 /** The accounts on this device: list, switch, add, sign out, and delete a secondary account's local data. */
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
+import { ulog } from '../base/ulog.ts';
 import { type AccountEntry, DEFAULT_LOCAL_ID, isDeletableRoot } from '../identities/index.ts';
 import { forgetAccount, refreshAccount } from './account-menu.ts';
 import { readAuthToken, signInUrl } from './auth-cookies.ts';
@@ -50,25 +51,35 @@ async function quibToken({ shell, contentSession }: ShellWindowContext): Promise
 
 async function signOut(shell: Shell, entry: AccountEntry | null): Promise<CommandAnswer<'accounts-sign-out'>> {
   if (!entry) return { ok: false, error: 'That account is not signed in.' };
-  const { accounts, windows, settings } = shell;
+  const { accounts, windows } = shell;
   const { localId, userId } = entry;
   const next = accounts.nextAfter(userId);
+  await removeSignIn(shell, localId);
   accounts.signOut(userId);
-  await shell
-    .sessionForLocalId(localId)
-    .cookies.remove(settings.serviceOrigin, settings.authCookie)
-    .catch(() => {});
   forgetAccount(shell, localId);
 
   const doomed = windows.ofIdentity(localId);
+  // The window that takes over is there first: the last one to close would end the program.
   if (next) shell.openAccountWindow(next.localId);
-  else if (windows.normal().every((window) => doomed.includes(window)))
-    shell.openUnifiedShell({ forceNew: true, initialUrl: signInUrl(settings) });
-  // After the reply, and after the window that takes over has begun to open: the last window to close would end the program.
+  else if (windows.normal().every((window) => doomed.includes(window))) await shell.openSignIn?.();
   setImmediate(() => {
     for (const window of doomed) if (!window.destroyed) window.close();
   });
   return { ok: true, switchedTo: next?.localId ?? null };
+}
+
+/** At the start: the engine writes its cookies up to half a minute late, so one that was cut off may bring a sign-in back. */
+export async function keepSignedOut(shell: Shell): Promise<void> {
+  for (const { localId, signedOut } of shell.accounts.retained()) if (signedOut) await removeSignIn(shell, localId);
+}
+
+async function removeSignIn(shell: Shell, localId: string): Promise<void> {
+  const { serviceOrigin, authCookie } = shell.settings;
+  try {
+    await shell.sessionForLocalId(localId).cookies.remove(serviceOrigin, authCookie);
+  } catch (error) {
+    ulog('accounts', 'a sign-in could not be removed, the next start does it', { error: String(error) }, 'warn');
+  }
 }
 
 const refuse = (error: string) => ({ ok: false as const, error });

@@ -3,7 +3,7 @@ import { ulog } from '../base/ulog.ts';
 import type { Capability, ShellWindowContext } from '../shell/index.ts';
 import { knownAccount, refreshAccount } from './account-menu.ts';
 import { armQuibSsoCompanion, isAuthCookie } from './auth-cookies.ts';
-import { accountCommands } from './commands.ts';
+import { accountCommands, keepSignedOut } from './commands.ts';
 import { discardPendingAccount } from './pending-accounts.ts';
 import { searchEngine } from './search-engine-choice.ts';
 import { handOffSignIn } from './sign-in-hand-off.ts';
@@ -14,6 +14,7 @@ export { searchEngine } from './search-engine-choice.ts';
 
 export const accounts: Capability = {
   name: 'accounts',
+  start: (shell) => void keepSignedOut(shell),
   commands: accountCommands,
   state: ({ shell, isPrivate, localId }) => ({
     ui: {

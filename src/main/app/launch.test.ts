@@ -47,7 +47,7 @@ function desktop({
   } as unknown as Platform;
   const shell = {
     userData,
-    accounts: { lastUsed: () => account },
+    accounts: { lastUsed: () => account, byLocalId: () => null },
     windows: { all: () => [], externalOpenTarget: () => null },
     openUnifiedShell: (options: ShellOpenOptions) => void opened.push(options),
   } as unknown as Shell;

@@ -2,10 +2,11 @@
  * Every road into the browser's windows ends here. Signed in, a launch opens or brings forward a shell window; signed out,
  * it opens the service's sign-in page in a small window of its own and keeps what was asked for until somebody signed in.
  */
+import { setTimeout as sleep } from 'node:timers/promises';
 import { type Contents, isPageGone, type Platform, type Window } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
 import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
-import { isAuthCookie, quibAuthUrl, signInUrl } from '../accounts/index.ts';
+import { isAuthCookie, quibAuthUrl, refreshAccount, signInUrl } from '../accounts/index.ts';
 import { bringToFront, type Shell, type ShellOpenOptions } from '../shell/index.ts';
 import { switchValue } from '../base/switches.ts';
 import { followSignIn, type SignedIn } from './signed-in.ts';
@@ -15,6 +16,7 @@ import { ulog } from '../base/ulog.ts';
 export type OpenKind = 'normal' | 'external';
 
 const SETTLE_MS = 5000;
+const ASK_AGAIN_MS = 2000;
 
 export type LaunchDeps = {
   platform: Platform;
@@ -36,6 +38,7 @@ export class Launch {
   constructor(deps: LaunchDeps) {
     this.#deps = deps;
     this.#signedIn = followSignIn(deps.platform.sessions.default, deps.settings, deps.shell.userData);
+    deps.shell.openSignIn = () => this.openLoginGate();
   }
 
   /** Routes a launch. Resolves when it has been dealt with; it never rejects. */
@@ -118,7 +121,7 @@ export class Launch {
   }
 
   async #openGate(url?: string | null): Promise<Window> {
-    const { platform, settings, env } = this.#deps;
+    const { platform, settings, env, shell } = this.#deps;
     const session = platform.sessions.default;
     const gate = await platform.windows.openPage({
       title: 'Sign in to quibnet',
@@ -128,10 +131,15 @@ export class Launch {
       session,
     });
     let entered = false;
-    const enter = () => {
+    const enter = async () => {
       if (entered || gate.destroyed) return;
       entered = true;
       stop();
+      // The tabs here are those of somebody who signed out, and shown to nobody else.
+      while (shell.accounts.byLocalId(DEFAULT_LOCAL_ID)?.signedOut && (await refreshAccount(shell, true)) === null) {
+        await sleep(ASK_AGAIN_MS);
+        if (gate.destroyed) return;
+      }
       const pending = this.#pendingOpen;
       this.#pendingOpen = null;
       // The shell window is there before the gate goes, so there is never a moment without a window, which would quit.
@@ -139,7 +147,7 @@ export class Launch {
       gate.close();
     };
     const stop = session.cookies.on('changed', ({ cookie, removed }) => {
-      if (!removed && cookie.value && isAuthCookie(cookie, settings)) enter();
+      if (!removed && cookie.value && isAuthCookie(cookie, settings)) void enter();
     });
     gate.once('closed', stop);
     // Our note of the sign-in may have been lost while the engine still has the cookie; its first page tells.
@@ -147,7 +155,7 @@ export class Launch {
       'finished-load',
       () =>
         void this.#signedIn.check().then((signedIn) => {
-          if (signedIn) enter();
+          if (signedIn) void enter();
         }),
     );
     return gate;

@@ -58,7 +58,10 @@ export class AccountStore {
     return this.retained().find((entry) => entry.localId === localId) ?? null;
   }
 
-  /** Records a sign-in. Whoever signs in first in the default session keeps the data that is already there. */
+  /**
+   * Records who is signed in, as often as that is asked: it counts as use only when they were not. Whoever signs in first in
+   * the default session keeps the data that is already there.
+   */
   bind(userId: string, name: unknown, preferDefaultLocalId = false): AccountEntry {
     if (!isUserId(userId)) throw new Error('Invalid user id.');
     const entries = this.retained();
@@ -68,8 +71,9 @@ export class AccountStore {
       const free = preferDefaultLocalId && !entries.some((entry) => entry.localId === DEFAULT_LOCAL_ID);
       return this.#add(entries, userId, name, free ? DEFAULT_LOCAL_ID : this.mintLocalId(entries));
     }
-    const { signedOut: _, ...rest } = known;
-    const next = { ...rest, name: cleanName(name) || known.name, lastUsedAt: this.#now() };
+    const { signedOut, ...rest } = known;
+    const next = { ...rest, name: cleanName(name) || known.name, ...(signedOut && { lastUsedAt: this.#now() }) };
+    if (!signedOut && next.name === known.name) return known;
     entries[index] = next;
     this.write(entries);
     return next;

@@ -123,6 +123,8 @@ export type Shell = {
   openUnifiedShell(options?: ShellOpenOptions): Window;
   /** Brings the identity's first window to the front, or opens one. */
   openAccountWindow(localId: string): void;
+  /** Opens the sign-in page with nobody's tabs around it; launch routing sets it. */
+  openSignIn: (() => Promise<void>) | null;
   contextOf(window: Window): ShellWindowContext | null;
   /** The session of an account: the default one for "" and "default". */
   sessionForLocalId(localId?: string): Session;

@@ -254,8 +254,10 @@ test('links of the app store open beside it, and only as long as the tab is ther
   ]);
 });
 
-test('signing out goes on with the next account, and never leaves the program without a window', async () => {
+test('signing out goes on with the next account, also at the next launch; after the last one comes the sign-in page', async () => {
   const { shell, command, platform, load } = setup();
+  const signIns: number[] = [];
+  shell.openSignIn = async () => void signIns.push(shell.windows.all().length);
   shell.accounts.bind('ann', 'Ann', true);
   const { localId } = shell.accounts.bind('bob', 'Bob');
   const own = shell.openUnifiedShell({ forceNew: true });
@@ -266,9 +268,11 @@ test('signing out goes on with the next account, and never leaves the program wi
   await turn();
   expect(await cookies.get({ name: 'auth_token' })).toEqual([]);
   expect(shell.windows.all().map((window) => shell.contextOf(window)?.localId)).toEqual([localId]);
-  expect(await command(shell.windows.all()[0]!, 'accounts-sign-out')).toEqual({ ok: true, switchedTo: null });
+  const [bobs] = shell.windows.all();
+  expect(shell.openUnifiedShell()).toBe(bobs);
+  expect(await command(bobs!, 'accounts-sign-out')).toEqual({ ok: true, switchedTo: null });
   await turn();
-  expect(shell.windows.all().map((window) => shell.contextOf(window)?.localId)).toEqual(['default']);
+  expect([signIns, shell.windows.all()]).toEqual([[1], []]);
 });
 
 test('deleting an account asks in a native box, and a failure on the way keeps the account', async () => {

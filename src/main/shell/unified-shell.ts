@@ -79,6 +79,7 @@ export function createShell({
       if (open) bringToFront(open, env);
       else shell.openUnifiedShell({ forceNew: true, ...(localId !== DEFAULT_LOCAL_ID && { profileId: localId }) });
     },
+    openSignIn: null,
     contextOf: (window) => contexts.get(window) ?? null,
 
     sessionForLocalId: (localId) => platform.sessions.of(accountPartition(localId || DEFAULT_LOCAL_ID)),
@@ -98,22 +99,22 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
   const { forceNew, privateSessionId, profileId, initialUrl, externalUrl, restoredWindowState } = options;
   if (!forceNew && privateSessionId === undefined && profileId === undefined) {
     const open = state.shellWin;
-    if (open && windows.normal().includes(open)) {
+    const identity = windows.identityOf(open);
+    if (open && identity && identity.privateSessionId === undefined) {
       bringToFront(open, env);
       if (externalUrl) shell.contextOf(open)?.send('vantle:external-open', { url: externalUrl });
       else if (initialUrl) shell.contextOf(open)?.send('vantle:new-tab', { url: initialUrl, background: false });
       return open;
     }
-    if (windows.all().length === 0) {
-      const last = shell.accounts.lastUsed()?.localId ?? DEFAULT_LOCAL_ID;
-      const first = openUnifiedShell(shell, contexts, {
-        ...options,
-        forceNew: true,
-        ...(last !== DEFAULT_LOCAL_ID && { profileId: last }),
-      });
-      queueMicrotask(() => reopenAccounts(shell, first));
-      return first;
-    }
+    const isStart = windows.all().length === 0;
+    const last = shell.accounts.lastUsed()?.localId ?? DEFAULT_LOCAL_ID;
+    const first = openUnifiedShell(shell, contexts, {
+      ...options,
+      forceNew: true,
+      ...(last !== DEFAULT_LOCAL_ID && { profileId: last }),
+    });
+    if (isStart) queueMicrotask(() => reopenAccounts(shell, first));
+    return first;
   }
 
   const isPrivate = privateSessionId !== undefined;
@@ -158,7 +159,10 @@ function reopenAccounts(shell: Shell, first: Window): void {
   const { accounts, windows, env } = shell;
   const localIds = new Set([DEFAULT_LOCAL_ID, ...accounts.list().map((account) => account.localId)]);
   const closed = [...localIds].filter(
-    (localId) => windows.ofIdentity(localId).length === 0 && wereOpen(layoutPath(shell, localId)),
+    (localId) =>
+      !accounts.byLocalId(localId)?.signedOut &&
+      windows.ofIdentity(localId).length === 0 &&
+      wereOpen(layoutPath(shell, localId)),
   );
   if (closed.length === 0) return;
   for (const localId of closed) shell.openAccountWindow(localId);

@@ -187,7 +187,8 @@ function fakeSession(partition: string): Session {
   const cookies = Object.assign(new Emitter<Record<string, unknown[]>>(), {
     get: async (filter: { url?: string; name?: string }) => jar.filter((cookie) => matches(cookie, filter)),
     async set({ url, ...cookie }: { url: string; name: string; value: string }) {
-      await this.remove(url, cookie.name);
+      const index = jar.findIndex((one) => matches(one, { url, name: cookie.name }));
+      const [old] = index < 0 ? [] : jar.splice(index, 1);
       jar.push({
         domain: new URL(url).hostname,
         path: '/',
@@ -196,6 +197,7 @@ function fakeSession(partition: string): Session {
         sameSite: 'unspecified',
         ...cookie,
       });
+      if (old) cookies.emit('changed', { cookie: old, removed: true, cause: 'overwrite' });
       cookies.emit('changed', { cookie: jar.at(-1), removed: false, cause: 'explicit' });
     },
     async remove(url: string, name: string) {
