@@ -19,6 +19,17 @@ test('a second launch hands its address to the running browser and ends; a priva
   expect(await app.windows()).toHaveLength(2);
 });
 
+test('a launch that meets the browser on its way out starts it again, with its address', async () => {
+  await using app = await startApp();
+  await app.window();
+  const ended = once(app.main, 'exit');
+  app.main.kill('SIGTERM');
+  const next = app.launch(['https://alpha.test/page?title=Late']);
+  await ended;
+  await expect.poll(() => app.read('dock-store.json'), patient).toContain('title=Late');
+  expect(next.exitCode).toBeNull();
+});
+
 test('started with the session it shows nothing until it is asked to, and then it is an ordinary browser', async () => {
   await using app = await startApp({ args: ['--background'] });
   await until(() => app.output.includes('headless (no window, by design)'), 'the end of the start');

@@ -1,6 +1,6 @@
 /** What the service remembers between starts: its keys and the accounts. Without a folder it remembers nothing. */
 import { randomBytes, randomUUID } from 'node:crypto';
-import { mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { type Identity, makeAuthority, makeCertificate } from './certificate.ts';
 
@@ -63,10 +63,15 @@ export class Store {
 
   save(): void {
     if (!this.#file) return;
-    mkdirSync(dirname(this.#file), { recursive: true, mode: 0o700 });
-    const aside = `${this.#file}.${process.pid}`;
-    writeFileSync(aside, JSON.stringify(this.#data), { mode: 0o600 });
-    renameSync(aside, this.#file);
+    const aside = `${this.#file}.${process.pid}-1.tmp`;
+    try {
+      mkdirSync(dirname(this.#file), { recursive: true, mode: 0o700 });
+      writeFileSync(aside, JSON.stringify(this.#data), { mode: 0o600 });
+      renameSync(aside, this.#file);
+    } catch (error) {
+      rmSync(aside, { force: true });
+      console.error('[service] not saved, a full disk perhaps; the next change tries again:', error);
+    }
   }
 }
 

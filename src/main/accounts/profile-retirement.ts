@@ -4,6 +4,7 @@
  */
 import { existsSync, lstatSync, readFileSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, dirname, join, relative, resolve } from 'node:path';
+import { forgetFilesIn } from '../base/files.ts';
 import { ACCOUNTS_DIR, profileDataRoot } from '../identities/index.ts';
 
 const MAX_ENTRIES = 10_000;
@@ -36,6 +37,7 @@ export function stageProfileRetirement(userData: string, profileId: string, nonc
   const stagedRoot = join(owner, `.retiring-${profileId}-${suffix}`);
   if (exists(stagedRoot)) throw new Error('A previous profile retirement is still pending.');
   renameSync(root, stagedRoot);
+  forgetFilesIn(root);
 
   const rollback = () => {
     if (!exists(stagedRoot)) return;

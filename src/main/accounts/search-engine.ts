@@ -83,15 +83,8 @@ export class SearchEnginePreference {
 
   #write(next: SearchEngineState): void {
     this.#state = next;
-    try {
-      writeJsonAtomic(
-        this.#file,
-        { version: 2, queryUrl: next.queryUrl, accountSynced: next.accountSynced },
-        { indent: 2 },
-      );
-    } catch {
-      /* the choice holds for this run */
-    }
+    const { queryUrl, accountSynced } = next;
+    writeJsonAtomic(this.#file, { version: 2, queryUrl, accountSynced }, { indent: 2 });
   }
 
   #default(): string {

@@ -14,9 +14,9 @@ import { createSystem } from '../../platform/desktop/system.ts';
 import { createTheme, type DesktopTheme } from '../../platform/desktop/theme.ts';
 import { createTray } from '../../platform/desktop/tray.ts';
 import type { Display, Platform, Secrets } from '../../platform/index.ts';
-import { readJson, writeJsonAtomic } from '../base/files.ts';
+import { readBytes, readJson, writeFileAtomic, writeJsonAtomic } from '../base/files.ts';
 
-export type PlatformOptions = Omit<ChromiumOptions, 'theme' | 'secrets'> & {
+export type PlatformOptions = Omit<ChromiumOptions, 'theme' | 'secrets' | 'storedFile'> & {
   name: string;
   /** Path of the program's picture. */
   icon: string;
@@ -28,7 +28,15 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   const os = process.platform;
   let theme: DesktopTheme | null = null;
   let secrets: Secrets | null = null;
-  const engine = createChromium({ ...options, theme: () => (theme?.dark ? 'dark' : 'light'), secrets: () => secrets });
+  const engine = createChromium({
+    ...options,
+    theme: () => (theme?.dark ? 'dark' : 'light'),
+    secrets: () => secrets,
+    storedFile: (path) => ({
+      read: () => readBytes(path, (content) => content),
+      write: (content) => writeFileAtomic(path, content, { secret: true }),
+    }),
+  });
   engine.catch(() => {}); // awaited below
 
   const address = os === 'linux' ? sessionAddress(process.env) : null;

@@ -4,9 +4,13 @@ import type { ProcessReaper } from '../base/reaper.ts';
 import { flushMainLog } from '../base/ulog.ts';
 
 export type QuitSteps = {
+  /** From the first moment: a launch that comes now waits for the end and then starts anew, instead of being lost with us. */
+  refuseLaunches(): void;
   reaper: ProcessReaper;
   /** Ends the engine; the exit does not wait for it longer than `ENGINE_PATIENCE_MS`. */
   disposeEngine(): Promise<void>;
+  /** Called when the disk does not take what has to be saved. */
+  makeRoom(): void;
   exit(code: number): void;
 };
 
@@ -47,7 +51,7 @@ export class Quit {
 
   /** May be called any number of times; the last close of a window during the grace does so as well. */
   async request(): Promise<void> {
-    this.#asked = true;
+    this.#leave();
     await this.#save();
     if (this.#leaving) return;
     this.#beforeQuit.forEach(quietly);
@@ -58,9 +62,14 @@ export class Quit {
 
   /** For the signals that end a process: the children get their grace, the windows are not asked. */
   async onSignal(): Promise<void> {
-    this.#asked = true;
+    this.#leave();
     await Promise.all([this.#save(), this.#steps.reaper.killAll('SIGTERM', undefined, { early: true })]);
     await this.exitNow();
+  }
+
+  #leave(): void {
+    this.#asked = true;
+    this.#steps.refuseLaunches();
   }
 
   #save(): Promise<unknown> {
@@ -68,6 +77,7 @@ export class Quit {
   }
 
   exitNow(code = 0): Promise<void> {
+    this.#leave();
     this.#leaving ??= (async () => {
       this.#willQuit.forEach(quietly);
       flushFileWriters();
@@ -75,7 +85,11 @@ export class Quit {
         this.#steps.disposeEngine().catch((error) => console.error('[quit] the engine did not end well:', error)),
         new Promise((resolve) => setTimeout(resolve, ENGINE_PATIENCE_MS)),
       ]);
-      flushFileWriters(); // what the last pages wrote
+      // What the last pages wrote. The engine no longer takes the room that it is made.
+      if (!flushFileWriters()) {
+        this.#steps.makeRoom();
+        flushFileWriters();
+      }
       flushMainLog();
       this.#steps.exit(code);
     })();

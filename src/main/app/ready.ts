@@ -7,6 +7,7 @@ import { isBackgroundActive } from '../background/index.ts';
 import { bringIntoSight, createShell, currentDisplays, startCapabilities } from '../shell/index.ts';
 import { mayQuit, savePage } from '../windows/index.ts';
 import { capabilities } from './capabilities.ts';
+import { removeLeftovers } from '../base/files.ts';
 import { lastWords } from '../base/last-words.ts';
 import { installIntentDeps, resolveInstallIntent } from './install-intent.ts';
 import { Launch } from './launch.ts';
@@ -63,7 +64,6 @@ export async function ready(given: Ready): Promise<void> {
 
   quit.onSaveWindows(() => Promise.all(shell.windows.all().map(savePage)));
   quit.onBeforeQuit(() => {
-    lock.refuseLaunches();
     shell.beforeQuit(); // saves the windows' places, so it comes first
     for (const window of platform.windows.all()) window.close();
     void flushErrorTelemetry();
@@ -95,6 +95,7 @@ export async function ready(given: Ready): Promise<void> {
       }),
   });
   quit.onWillQuit(() => ends.dispose());
+  void removeLeftovers(userData, { except: ['engine'] });
 
   const target = parseOpenTarget(argv);
   if (background) console.log('[launch] cold --background start → headless (no window, by design)');

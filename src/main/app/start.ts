@@ -2,11 +2,12 @@
  * From the process's start to a running engine. What costs time runs side by side: the engine needs four times as long to
  * come up as this process, and meanwhile everything that will use it is loaded.
  */
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, statfsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type HeadStartOptions, startAhead } from '../../platform/chromium/head-start.ts';
-import { ProfileInUse, takeInstance } from '../../platform/desktop/single-instance.ts';
+import { removeCaches } from '../../platform/chromium/partition-files.ts';
+import { FolderUnusable, ProfileInUse, takeInstance } from '../../platform/desktop/single-instance.ts';
 import { EngineError } from '../../platform/errors.ts';
 import type { Platform } from '../../platform/index.ts';
 import { type LocalHost, readLocalHosts, resolverRules } from '../../shared/local-hosts.ts';
@@ -24,7 +25,8 @@ import { flushMainLog, openMainLog } from '../base/ulog.ts';
 type LocalService = { host: LocalHost; signIn(name: string): string };
 
 /** The children's grace and the engine's end; a launch that meets a quitting browser waits for it. */
-const LONGEST_QUIT_MS = 10_000;
+const LONGEST_QUIT_MS = 20_000;
+const LEAST_ROOM = 128 * 1024;
 
 export async function start(): Promise<void> {
   installErrorTelemetry();
@@ -52,11 +54,14 @@ async function run(): Promise<void> {
     return;
   }
   process.on('exit', () => lock.release());
+  makeRoom(userData);
 
   let engine: Promise<Platform> | null = null;
   const quit = new Quit({
     reaper,
+    refuseLaunches: () => lock.refuseLaunches(),
     disposeEngine: async () => (await engine)?.dispose(),
+    makeRoom: () => removeCaches(join(userData, 'engine')),
     exit: (code) => process.exit(code),
   });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit.onSignal());
@@ -126,6 +131,17 @@ async function localHosts(
   return [...hosts, service.host];
 }
 
+/** The engine needs a little, or it comes up and never shows a window. */
+function makeRoom(userData: string): void {
+  const isFull = () => {
+    const { blocks, bavail, bsize } = statfsSync(userData);
+    return blocks > 0 && bavail * bsize < LEAST_ROOM;
+  };
+  if (!isFull()) return;
+  removeCaches(join(userData, 'engine'));
+  if (isFull()) throw FolderUnusable.full(userData);
+}
+
 /** Headless runs are for looking at the program, several at a time: none touches the user's own data. */
 function temporaryUserData(): string {
   const folder = mkdtempSync(join(tmpdir(), 'quib-vantle-'));
@@ -149,6 +165,7 @@ async function refuse(error: unknown): Promise<void> {
   const known =
     error instanceof EngineError ||
     error instanceof ProfileInUse ||
+    error instanceof FolderUnusable ||
     error instanceof Misconfigured ||
     syscall !== undefined;
   const { lastWords } = await import('../base/last-words.ts');

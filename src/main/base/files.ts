@@ -1,7 +1,10 @@
-/** The one way to read and write our own JSON files: nothing half written, nothing unreadable thrown away. */
+/**
+ * The one way to read and write our own files. Nothing is half written, nothing unreadable thrown away, and nothing lost since
+ * the disk is full or refuses: what it does not take stays here, is read from here, and is offered to it again until it does.
+ */
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { mkdir, rm, writeFile } from 'node:fs/promises';
-import { dirname, resolve } from 'node:path';
+import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { dirname, join, resolve, sep } from 'node:path';
 
 export type WriteOptions = {
   /** Readable by the user alone (mode 0600). */
@@ -13,27 +16,35 @@ export type WriteOptions = {
 export type FileWriter = {
   /** Writes the snapshot of that time once `delayMs` has passed since the first call. */
   schedule(): void;
-  /** Writes now what is still waiting. Throws when that fails. */
+  /** Writes now what is still waiting. */
   flush(): void;
   /** Drops what is still waiting; later calls of `schedule` do nothing. */
   cancel(): void;
 };
+
+type Content = string | Uint8Array;
 
 /**
  * The file's content as `read` understands it. Null when the file is missing, and when it is damaged: not readable, no
  * JSON, or `read` throws or answers null. A damaged file is moved aside before the first write over it.
  */
 export function readJson<T>(file: string, read: (value: unknown) => T | null): T | null {
+  return readBytes(file, (content) => read(JSON.parse(content.toString())));
+}
+
+/** The same for a file that is no JSON, such as a sealed one. */
+export function readBytes<T>(file: string, read: (content: Buffer) => T | null): T | null {
   const path = resolve(file);
-  let text: string;
+  let content: Buffer;
   try {
-    text = readFileSync(path, 'utf8');
+    const kept = unsaved.get(path);
+    content = kept ? Buffer.from(kept.content as string) : readFileSync(path);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'ENOENT') damaged.add(path);
     return null;
   }
   try {
-    const value = read(JSON.parse(text));
+    const value = read(content);
     if (value !== null) {
       damaged.delete(path);
       return value;
@@ -54,126 +65,212 @@ export function markDamaged(file: string): void {
   damaged.add(resolve(file));
 }
 
-/** Moves the file to "<name>.damaged-<time>"; the new path, or null when there was nothing to move. */
-export function setAsideDamaged(file: string, now: number = Date.now()): string | null {
-  const path = resolve(file);
-  const aside = `${path}.damaged-${now}`;
-  try {
-    renameSync(path, aside);
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
-    damaged.delete(path);
-    return null;
-  }
-  damaged.delete(path);
-  return aside;
-}
-
 export function writeJsonAtomic(file: string, value: unknown, options: WriteOptions = {}): void {
   writeFileAtomic(file, toText(value, options), options);
 }
 
-export function writeFileAtomic(file: string, content: string | Uint8Array, { secret }: WriteOptions = {}): void {
+export function writeFileAtomic(file: string, content: Content, { secret }: WriteOptions = {}): void {
   const path = resolve(file);
-  const temporary = temporaryName(path);
-  mkdirSync(dirname(path), { recursive: true });
   try {
-    writeFileSync(temporary, content, { mode: secret ? 0o600 : 0o644 });
-    replace(temporary, path);
+    replaceSync(path, content, secret);
+    taken(path);
   } catch (error) {
-    rmSync(temporary, { force: true });
-    throw error;
+    keep(path, { content, secret }, error);
   }
+}
+
+/** For what may be lost, such as a preview: in the background, once, and it rejects when it fails. */
+export async function replaceFile(file: string, content: Content, { secret }: WriteOptions = {}): Promise<void> {
+  await replace(resolve(file), content, secret);
 }
 
 const MORE_MS_PER_CHARACTER = 2 / 1000;
 const LONGEST_MORE_MS = 4000;
 
 /**
- * A writer for a file that changes often. `snapshot` is asked when the time has come, and the disk is never waited for;
- * a failed write is reported to `failed` and tried again with the next change. A long file is written less often, since
- * making its text holds everything else up.
+ * A writer for a file that changes often. `snapshot` is asked when the time has come, and the disk is never waited for. A long
+ * file is written less often, since making its text holds everything else up.
  */
 export function createFileWriter(
   file: string,
   snapshot: () => unknown,
-  options: WriteOptions & { delayMs?: number; failed?: (error: unknown) => void } = {},
+  { delayMs = 250, ...options }: WriteOptions & { delayMs?: number } = {},
 ): FileWriter {
-  const { delayMs = 250, failed = (error) => console.error(`[files] ${file}:`, error) } = options;
   const path = resolve(file);
   let timer: NodeJS.Timeout | null = null;
   let generation = 0;
-  let unsaved = false;
+  let isWaiting = false;
   let cancelled = false;
   let pause = delayMs;
 
   const write = async (): Promise<void> => {
     timer = null;
     const mine = ++generation;
-    const temporary = temporaryName(path);
+    const text = toText(snapshot(), options);
+    pause = delayMs + Math.min(LONGEST_MORE_MS, text.length * MORE_MS_PER_CHARACTER);
+    const isNewest = () => mine === generation;
     try {
-      const text = toText(snapshot(), options);
-      pause = delayMs + Math.min(LONGEST_MORE_MS, text.length * MORE_MS_PER_CHARACTER);
-      await mkdir(dirname(path), { recursive: true });
-      await writeFile(temporary, text, { mode: options.secret ? 0o600 : 0o644 });
-      if (mine !== generation) return void (await rm(temporary, { force: true }));
-      replace(temporary, path);
-      unsaved = timer !== null;
+      if (!(await replace(path, text, options.secret, isNewest))) return;
+      taken(path);
     } catch (error) {
-      await rm(temporary, { force: true }).catch(() => {});
-      failed(error);
+      if (!isNewest()) return;
+      keep(path, { content: text, secret: options.secret }, error);
     }
+    isWaiting = timer !== null;
   };
 
   const writer: FileWriter = {
     schedule() {
       if (cancelled) return;
-      unsaved = true;
+      isWaiting = true;
       timer ??= setTimeout(write, pause).unref();
     },
     flush() {
-      if (!unsaved || cancelled) return;
+      if (!isWaiting || cancelled) return;
       if (timer) clearTimeout(timer);
       timer = null;
       generation++; // a write under way must not replace this newer one
+      isWaiting = false;
       writeJsonAtomic(path, snapshot(), options);
-      unsaved = false;
     },
     cancel() {
       if (timer) clearTimeout(timer);
       timer = null;
       generation++;
-      unsaved = false;
+      isWaiting = false;
       cancelled = true;
       writers.delete(writer);
+      taken(path);
     },
   };
   writers.add(writer);
   return writer;
 }
 
-/** At quit: whatever still waits is written at once. One file that fails does not keep the others from being saved. */
-export function flushFileWriters(): void {
+/** At quit: whatever still waits is written at once. False when the disk did not take everything. */
+export function flushFileWriters(): boolean {
   for (const writer of writers) {
     try {
       writer.flush();
     } catch (error) {
-      console.error('[files] not saved at quit:', error);
+      console.error('[files] not saved at quit:', error); // the others are, all the same
     }
+  }
+  return offerAgain();
+}
+
+/** For a folder that was deleted: what was meant for it would bring it back. */
+export function forgetFilesIn(folder: string): void {
+  for (const path of unsaved.keys()) if (path.startsWith(resolve(folder) + sep)) taken(path);
+}
+
+export type FileTrouble = { file: string; isFull: boolean; error: unknown };
+
+/** Told when the disk begins to refuse files, at once when it does already, and with null when it has taken them all. */
+export function onFileTrouble(listener: (trouble: FileTrouble | null) => void): void {
+  listeners.add(listener);
+  if (trouble) listener(trouble);
+}
+
+/** Processes that were killed while they wrote leave files behind, with whatever was in them. For a folder of ours alone. */
+export async function removeLeftovers(folder: string, { except = [] as string[] } = {}): Promise<void> {
+  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+    const path = join(folder, entry.name);
+    const [, pid] = /\.(\d+)-\d+\.tmp$/.exec(entry.name) ?? [];
+    if (entry.isDirectory() && !except.includes(entry.name)) await removeLeftovers(path);
+    else if (pid && Number(pid) !== process.pid) await rm(path, { force: true }).catch(() => {});
   }
 }
 
+const AGAIN_MS = 5000;
+
 const damaged = new Set<string>();
+const unsaved = new Map<string, { content: Content; secret: boolean | undefined }>();
 const writers = new Set<FileWriter>();
+const listeners = new Set<(trouble: FileTrouble | null) => void>();
+let trouble: FileTrouble | null = null;
+let again: NodeJS.Timeout | null = null;
 let counter = 0;
 
+function keep(path: string, file: { content: Content; secret: boolean | undefined }, error: unknown): void {
+  const { syscall, code = '' } = error as NodeJS.ErrnoException;
+  if (!syscall) throw error;
+  unsaved.set(path, file);
+  again ??= setTimeout(offerAgain, AGAIN_MS).unref();
+  if (!trouble) tell({ file: path, isFull: code === 'ENOSPC' || code === 'EDQUOT', error });
+}
+
+function taken(path: string): void {
+  if (unsaved.delete(path) && unsaved.size === 0) tell(null);
+}
+
+function tell(next: typeof trouble): void {
+  trouble = next;
+  for (const listener of listeners) listener(next);
+}
+
+function offerAgain(): boolean {
+  if (again) clearTimeout(again);
+  again = null;
+  for (const [path, { content, secret }] of unsaved) {
+    try {
+      replaceSync(path, content, secret);
+      taken(path);
+    } catch {
+      again ??= setTimeout(offerAgain, AGAIN_MS).unref();
+    }
+  }
+  return unsaved.size === 0;
+}
+
 const temporaryName = (path: string): string => `${path}.${process.pid}-${++counter}.tmp`;
+const modeOf = (secret = false) => ({ mode: secret ? 0o600 : 0o644 });
 
 function toText(value: unknown, { indent }: WriteOptions): string {
   return `${JSON.stringify(value, null, indent)}\n`;
 }
 
-function replace(temporary: string, path: string): void {
-  if (damaged.has(path)) setAsideDamaged(path);
+function replaceSync(path: string, content: Content, secret?: boolean): void {
+  const temporary = temporaryName(path);
+  try {
+    mkdirSync(dirname(path), { recursive: true });
+    writeFileSync(temporary, content, modeOf(secret));
+    moveInto(path, temporary);
+  } catch (error) {
+    rmSync(temporary, { force: true });
+    throw error;
+  }
+}
+
+/** False when the content was no longer wanted once it was written. */
+async function replace(path: string, content: Content, secret?: boolean, isWanted = () => true): Promise<boolean> {
+  const temporary = temporaryName(path);
+  try {
+    await mkdir(dirname(path), { recursive: true });
+    await writeFile(temporary, content, modeOf(secret));
+    if (isWanted()) {
+      moveInto(path, temporary);
+      return true;
+    }
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {});
+    throw error;
+  }
+  await rm(temporary, { force: true });
+  return false;
+}
+
+function moveInto(path: string, temporary: string): void {
+  if (damaged.has(path)) setAside(path);
   renameSync(temporary, path);
+}
+
+/** As "<name>.damaged-<time>". */
+function setAside(path: string): void {
+  try {
+    renameSync(path, `${path}.damaged-${Date.now()}`);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+  }
+  damaged.delete(path);
 }

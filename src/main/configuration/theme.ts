@@ -22,7 +22,7 @@ export function setTheme({ shell, win, isPrivate }: ShellWindowContext, value: u
   const { theme } = shell.platform;
   const mode = normalizeThemeSource(value);
   if (!isPrivate) {
-    saveThemeSource(shell.userData, mode); // before the change, which makes the other windows read it
+    writeJsonAtomic(file(shell.userData), { themeSource: mode }); // before the change, which makes the other windows read it
     theme.source = mode;
   }
   tell(win, 'vantle:state', patch(mode, mode === 'system' ? theme.dark : mode === 'dark'));
@@ -42,12 +42,3 @@ const file = (userData: string): string => join(userData, 'theme-pref.json');
 const loadThemeSource = (userData: string): ThemeSource =>
   readJson(file(userData), (value) => normalizeThemeSource((value as { themeSource?: unknown }).themeSource)) ??
   'system';
-
-/** A failed write costs the choice at the next start, nothing now. */
-function saveThemeSource(userData: string, themeSource: ThemeSource): void {
-  try {
-    writeJsonAtomic(file(userData), { themeSource });
-  } catch {
-    /* see above */
-  }
-}

@@ -5,7 +5,6 @@
 import { randomUUID } from 'node:crypto';
 import type { DefaultApp } from '../../shared/settings.ts';
 import { createFileWriter, type FileWriter, isDamaged, markDamaged, readJson } from '../base/files.ts';
-import { ulog } from '../base/ulog.ts';
 import {
   type DockAppRecord,
   type DockLoadRecovery,
@@ -19,7 +18,6 @@ import { spreadOrders } from './orders.ts';
 
 export const FAVORITES_GROUP_ID = 'g-favorites';
 const SAVE_DELAY_MS = 500;
-const RETRY_MS = 5000;
 
 export type DockPushPayload = {
   apps: DockAppRecord[];
@@ -60,11 +58,7 @@ export class DockStore {
     this.#file = file;
     this.#defaultApps = defaultApps;
     this.#now = now;
-    const failed = (error: unknown) => {
-      ulog('dock', 'the dock could not be saved, trying again', { error: String(error) }, 'error');
-      setTimeout(() => this.#writer.schedule(), RETRY_MS).unref();
-    };
-    this.#writer = createFileWriter(file, () => this.#snapshot(), { delayMs: SAVE_DELAY_MS, failed });
+    this.#writer = createFileWriter(file, () => this.#snapshot(), { delayMs: SAVE_DELAY_MS });
   }
 
   /** Never throws. Whatever had to be left out or repaired stays in the damaged file, which is kept. */
@@ -76,6 +70,7 @@ export class DockStore {
     for (const tab of dock.tabs) this.#tabs.set(tab.tabId, tab);
     this.#currentTabId = dock.currentTabId;
     if (this.hadLoadRecovery) markDamaged(this.#file);
+    if (this.isEmpty) return; // the file had another shape; what the windows saved knows more than the default apps
     const upgrade = (dock.seedVersion ?? 0) < SEED_VERSION;
     if (upgrade) {
       this.#addMissingDefaults();

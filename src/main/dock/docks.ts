@@ -62,10 +62,7 @@ export function dockScope(shell: Shell, localId: string = DEFAULT_LOCAL_ID): Doc
   const writer: FileWriter = createFileWriter(
     sessionFile,
     () => ({ ...scope.current, ...scope.view, dockRevision: scope.revision }),
-    {
-      delayMs: SAVE_SESSION_DELAY_MS,
-      failed: (error) => ulog('dock', 'the session could not be saved', { error: String(error) }, 'error'),
-    },
+    { delayMs: SAVE_SESSION_DELAY_MS },
   );
   sessionWriters.set(scope, writer);
   store.onChange(() => {

@@ -1,7 +1,8 @@
 /** Small pictures by id: the newest ones in memory and, where there is a folder, all of them on disk. */
 import { mkdirSync, readFileSync } from 'node:fs';
-import { readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
+import { replaceFile } from '../base/files.ts';
 
 export type SnapshotStoreOptions = {
   /** None keeps the pictures in memory alone. */
@@ -17,7 +18,6 @@ export class SnapshotStore {
   readonly #ext: string;
   readonly #mime: string;
   readonly #cap: number;
-  #writes = 0;
   /** In the order of their last use. */
   readonly #recent = new Map<string, Uint8Array>();
 
@@ -36,7 +36,7 @@ export class SnapshotStore {
   store(bytes: Uint8Array, id: string): void {
     if (!id) return;
     this.#touch(id, bytes);
-    if (this.#dir) void this.#write(this.#file(id), bytes).catch(() => {});
+    if (this.#dir) void replaceFile(this.#file(id), bytes, { secret: true }).catch(() => {});
   }
 
   dataUri(id: string): string | null {
@@ -62,13 +62,6 @@ export class SnapshotStore {
     this.#recent.set(id, bytes);
     const [oldest] = this.#recent.keys();
     if (this.#recent.size > this.#cap && oldest !== undefined) this.#recent.delete(oldest);
-  }
-
-  /** Renamed when whole, since a picture can be asked for at any time. */
-  async #write(file: string, bytes: Uint8Array): Promise<void> {
-    const temporary = `${file}.${++this.#writes}.tmp`;
-    await writeFile(temporary, bytes, { mode: 0o600 });
-    await rename(temporary, file);
   }
 
   #read(id: string): Uint8Array | null {

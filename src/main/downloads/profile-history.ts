@@ -50,12 +50,8 @@ export class ProfileDownloadHistory {
   save(records: DownloadRecord[]): boolean {
     const stored = { version: 1, records: this.#sound(records) };
     if (Buffer.byteLength(JSON.stringify(stored)) > FILE_LIMIT) return false;
-    try {
-      writeJsonAtomic(this.#file, stored, { secret: true });
-      return true;
-    } catch {
-      return false;
-    }
+    writeJsonAtomic(this.#file, stored, { secret: true });
+    return true;
   }
 
   #sound(records: unknown[]): z.infer<typeof entry>[] {

@@ -18,10 +18,6 @@ function setMediaPrefs(userData: string, change: Record<string, unknown>): Recor
   const prefs = Object.fromEntries(
     Object.entries({ ...loadMediaPrefs(userData), ...change }).filter(([, deviceId]) => deviceId),
   );
-  try {
-    writeJsonAtomic(file(userData), prefs);
-  } catch {
-    /* the choice holds until the browser closes */
-  }
+  writeJsonAtomic(file(userData), prefs);
   return prefs;
 }

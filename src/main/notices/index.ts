@@ -1,14 +1,19 @@
 /** Notices: those that the frame draws, and those of visited pages, which the desktop shows. */
 import type { Capability } from '../shell/index.ts';
 import { noticeCommands } from './commands.ts';
+import { followDisk, showDiskNotice } from './disk-notice.ts';
 import { pageNotes } from './page-notes.ts';
 
 export { DOWNLOADS_TOAST_ID, downloadsToast, parseRowAction, toastClicks } from './toasts.ts';
 
 export const notices: Capability = {
   name: 'notices',
-  start: (shell) => pageNotes.of(shell).serve(),
+  start(shell) {
+    followDisk(shell);
+    return pageNotes.of(shell).serve();
+  },
   commands: noticeCommands,
+  firstLoad: showDiskNotice,
   guestAttached: (context, guest) => pageNotes.of(context.shell).follow(context, guest),
   popupOpened: (context, popup) => pageNotes.of(context.shell).follow(context, popup),
 };

@@ -90,11 +90,7 @@ export class SitePermissions {
 
   #save(scope: SitePermissionScope): void {
     const entries = [...this.#load(scope)].map(([origin, perms]) => [origin, Object.fromEntries(perms)]);
-    try {
-      writeJsonAtomic(scope ?? this.#defaultFile, Object.fromEntries(entries));
-    } catch {
-      /* the decision holds until the program ends */
-    }
+    writeJsonAtomic(scope ?? this.#defaultFile, Object.fromEntries(entries));
   }
 }
 

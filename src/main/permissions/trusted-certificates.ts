@@ -5,7 +5,6 @@
 import { join } from 'node:path';
 import type { Session } from '../../platform/index.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
-import { ulog } from '../base/ulog.ts';
 
 export class TrustedCertificates {
   readonly #known = new WeakMap<Session, Set<string>>();
@@ -18,13 +17,7 @@ export class TrustedCertificates {
   add(session: Session, folder: string, host: string, fingerprint: string): void {
     if (!host || !fingerprint) return;
     const known = this.#of(session, folder).add(`${host} ${fingerprint}`);
-    if (!session.persistent) return;
-    try {
-      writeJsonAtomic(fileIn(folder), [...known]);
-    } catch (error) {
-      // It holds until the program ends; the page must not wait for a disk that is full.
-      ulog('chrome', `a trusted certificate could not be saved: ${(error as Error).message}`, {}, 'warn');
-    }
+    if (session.persistent) writeJsonAtomic(fileIn(folder), [...known]);
   }
 
   release(session: Session): void {

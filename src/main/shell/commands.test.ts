@@ -278,6 +278,8 @@ test('an icon is fetched once, whatever came of it', async () => {
 test.each([
   ['missing', undefined],
   ['beyond repair', '{"apps":'],
+  ['of another shape', '{"apps":{},"tabs":{}}'],
+  ['a list', '[]'],
 ])('a dock file that is %s: the windows’ own copy stands in, without its malformed records', async (_, content) => {
   const { shell, userData, open, told } = await setup();
   const session = {

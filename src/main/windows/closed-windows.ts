@@ -29,11 +29,7 @@ export class RecentlyClosedWindowStore {
   }
 
   save(windows: ClosedWindow[]): void {
-    try {
-      writeJsonAtomic(this.#file, { version: 1, windows: windows.slice(0, MAX_ENTRIES) });
-    } catch {
-      /* the list is a convenience */
-    }
+    writeJsonAtomic(this.#file, { version: 1, windows: windows.slice(0, MAX_ENTRIES) });
   }
 
   record(

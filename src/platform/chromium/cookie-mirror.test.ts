@@ -1,14 +1,16 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { setImmediate as turn } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import type { Cookie } from '../session.ts';
 import { CookieMirror, type Pending } from './cookie-mirror.ts';
 
 test('a keyring that opens late costs no account its sign-in, nor a sign-out that still has to happen', async () => {
-  const folder = mkdtempSync(join(tmpdir(), 'mirror-'));
-  const file = join(folder, 'cookies');
+  let stored: Uint8Array | null = null;
+  const file = {
+    read: () => stored,
+    write(content: Uint8Array) {
+      stored = content;
+    },
+  };
   const keyring = {
     available: true,
     backend: 'test',
@@ -49,5 +51,4 @@ test('a keyring that opens late costs no account its sign-in, nor a sign-out tha
     'work',
     'new',
   ]);
-  rmSync(folder, { recursive: true });
 });

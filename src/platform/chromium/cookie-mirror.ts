@@ -2,7 +2,6 @@
  * The few cookies that must be readable while no page of their partition lives, above all the sign-in cookie. Kept sealed
  * with the key from the desktop's keyring; without a keyring they are known only as long as this process runs.
  */
-import { readFileSync, renameSync, writeFileSync } from 'node:fs';
 import type { Secrets } from '../desktop.ts';
 import type { Cookie } from '../session.ts';
 import type { Fields } from './connection.ts';
@@ -11,15 +10,18 @@ import type { Fields } from './connection.ts';
 export type Pending = { method: 'Network.setCookie' | 'Network.deleteCookies'; params: Fields };
 type Entry = { cookies: Cookie[]; pending: Pending[] };
 
+/** Content that is there again at the next start. Who provides it sees to full disks and half-written files. */
+export type StoredFile = { read(): Uint8Array | null; write(content: Uint8Array): void };
+
 export class CookieMirror {
-  readonly #file: string;
+  readonly #file: StoredFile;
   readonly #secrets: () => Secrets | null;
   readonly #entries = new Map<string, Entry>();
   /** The keyring may open long after the first question, when the user has typed its password. */
   #isRead = false;
   #saving = false;
 
-  constructor(file: string, secrets: () => Secrets | null) {
+  constructor(file: StoredFile, secrets: () => Secrets | null) {
     this.#file = file;
     this.#secrets = secrets;
   }
@@ -42,10 +44,12 @@ export class CookieMirror {
     const secrets = this.#secrets();
     if (this.#isRead || !secrets?.available) return this.#entries;
     this.#isRead = true;
+    const sealed = this.#file.read();
+    if (!sealed) return this.#entries;
     try {
       const now = Date.now() / 1000;
       for (const [partition, { cookies, pending }] of Object.entries(
-        JSON.parse(secrets.decrypt(readFileSync(this.#file))) as Record<string, Entry>,
+        JSON.parse(secrets.decrypt(sealed)) as Record<string, Entry>,
       )) {
         const newer = this.#entries.get(partition);
         // The engine forgets cookies without an end when it ends itself.
@@ -53,7 +57,7 @@ export class CookieMirror {
         this.#entries.set(partition, { cookies: kept, pending: [...pending, ...(newer?.pending ?? [])] });
       }
     } catch {
-      /* none yet, or sealed with a key that is gone: the next page fills it again */
+      /* sealed with a key that is gone: the next page fills it again */
     }
     return this.#entries;
   }
@@ -66,8 +70,7 @@ export class CookieMirror {
       const secrets = this.#secrets();
       if (!secrets?.available) return;
       const kept = [...this.#load()].filter(([partition]) => partition === '' || partition.startsWith('persist:'));
-      writeFileSync(`${this.#file}.new`, secrets.encrypt(JSON.stringify(Object.fromEntries(kept))), { mode: 0o600 });
-      renameSync(`${this.#file}.new`, this.#file);
+      this.#file.write(secrets.encrypt(JSON.stringify(Object.fromEntries(kept))));
     });
   }
 }

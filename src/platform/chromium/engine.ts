@@ -11,6 +11,7 @@ import {
   rmdirSync,
   rmSync,
   statfsSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -18,6 +19,7 @@ import { homedir, hostname } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import { EngineError } from '../errors.ts';
 import { Connection } from './connection.ts';
 import versions from './versions.json' with { type: 'json' };
@@ -144,21 +146,19 @@ function writePreferences(profile: string): void {
   } catch {
     /* a new profile, or one the engine would not read either */
   }
-  writeFileSync(
-    `${file}.new`,
-    JSON.stringify({
-      ...known,
-      enable_do_not_track: true, // every request says "DNT: 1"
-      credentials_enable_service: false, // passwords are ours
-      // Stricter settings hide the machine from itself, and a shared screen comes from the window next door. Pages that may not
-      // use the camera get made-up names in place of local addresses all the same.
-      webrtc: { ip_handling_policy: 'default' },
-      // Some systems' engines refuse cookies to frames of other sites, and embedded pages cannot ask for them: signing in through
-      // such a frame would fail without a word.
-      profile: { ...(known.profile as object), cookie_controls_mode: 0 },
-    }),
-    { mode: 0o600 },
-  );
+  const wanted = {
+    ...known,
+    enable_do_not_track: true, // every request says "DNT: 1"
+    credentials_enable_service: false, // passwords are ours
+    // Stricter settings hide the machine from itself, and a shared screen comes from the window next door. Pages that may not
+    // use the camera get made-up names in place of local addresses all the same.
+    webrtc: { ip_handling_policy: 'default' },
+    // Some systems' engines refuse cookies to frames of other sites, and embedded pages cannot ask for them: signing in through
+    // such a frame would fail without a word.
+    profile: { ...(known.profile as object), cookie_controls_mode: 0 },
+  };
+  if (isDeepStrictEqual(wanted, known)) return; // a start on a full disk needs no room for it
+  writeFileSync(`${file}.new`, JSON.stringify(wanted), { mode: 0o600 });
   renameSync(`${file}.new`, file); // all that the engine remembers is in it: never half written
 }
 
@@ -186,7 +186,8 @@ function environmentFor(profile: string): NodeJS.ProcessEnv {
   for (const toolkit of ['gtk-3.0', 'gtk-4.0']) {
     mkdirSync(join(own, toolkit), { recursive: true });
     linkEntries(join(users, toolkit), join(own, toolkit), ['settings.ini']);
-    writeFileSync(join(own, toolkit, 'settings.ini'), '[Settings]\ngtk-decoration-layout=:\n');
+    const file = join(own, toolkit, 'settings.ini');
+    if (!statSync(file, { throwIfNoEntry: false })?.size) writeFileSync(file, '[Settings]\ngtk-decoration-layout=:\n');
   }
   return {
     ...process.env,

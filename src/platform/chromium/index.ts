@@ -16,7 +16,7 @@ import type { Sessions } from '../session.ts';
 import type { ShellWindowOptions, Windows } from '../window.ts';
 import { PageChannels } from './channels.ts';
 import { copyImage } from './copy-image.ts';
-import { CookieMirror } from './cookie-mirror.ts';
+import { CookieMirror, type StoredFile } from './cookie-mirror.ts';
 import type { Fields } from './connection.ts';
 import { Downloads } from './downloads.ts';
 import { EngineHost } from './engine-host.ts';
@@ -45,6 +45,7 @@ export type ChromiumOptions = HeadStartOptions & {
   theme?: () => 'light' | 'dark';
   /** Seals the sign-in cookie on disk. Asked for when it is needed, since the keyring takes a while to open. */
   secrets?: () => Secrets | null;
+  storedFile(path: string): StoredFile;
 };
 
 /** What the engine brings. The desktop's own services complete it to a `Platform`. */
@@ -79,7 +80,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     profile,
     theme,
     standIns: scriptText('stand-ins', door),
-    mirror: new CookieMirror(join(profile, 'vantle-cookies'), options.secrets ?? (() => null)),
+    mirror: new CookieMirror(options.storedFile(join(profile, 'vantle-cookies')), options.secrets ?? (() => null)),
     watched: { url: settings.serviceOrigin, names: [settings.authCookie, settings.ssoCookie] },
     canBorrow: () =>
       pages.all().some(({ kind, target, url, loading }) => kind === 'chrome' && target && url && !loading),

@@ -1,24 +1,42 @@
 /** Where the engine keeps a partition (seen in Chromium 156): a folder in that of each app, which here is one. */
 import { createHash } from 'node:crypto';
-import { existsSync, readdirSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 
 /** Whether a page has ever been in it. */
 export const hasPartitionFiles = (profile: string, partition: string): boolean =>
-  foldersOf(profile, partition).some((folder) => existsSync(folder));
+  foldersOf(profile, partition).length > 0;
 
 /** Clearing alone leaves what was stored in the engine's journals until they are written anew. */
 export async function removePartitionFiles(profile: string, partition: string): Promise<void> {
   for (const folder of foldersOf(profile, partition)) await rm(folder, { recursive: true, force: true, maxRetries: 3 });
 }
 
+/** What the engine would load or compute again. Only while it does not run. */
+export function removeCaches(profile: string): void {
+  const folders = [profile, join(profile, 'Default'), ...partitionFolders(join(profile, EXTENSIONS))];
+  for (const folder of folders.filter((path) => existsSync(path)))
+    for (const name of readdirSync(folder))
+      if (/Cache$/.test(name)) rmSync(join(folder, name), { recursive: true, force: true });
+}
+
 function foldersOf(profile: string, partition: string): string[] {
-  const apps = join(profile, 'Default/Storage/ext');
   const name = createHash('sha256')
     .update(partition.replace(/^persist:/, ''))
     .digest('hex')
     .slice(0, 12)
     .toUpperCase();
-  return existsSync(apps) ? readdirSync(apps).map((app) => join(apps, app, name)) : [];
+  return partitionFolders(join(profile, EXTENSIONS)).filter((folder) => basename(folder) === name);
+}
+
+const EXTENSIONS = 'Default/Storage/ext';
+
+/** An app's name there is in Base64, whose slashes make folders within folders. */
+function partitionFolders(folder: string): string[] {
+  const folders = existsSync(folder) ? readdirSync(folder, { withFileTypes: true }) : [];
+  return folders
+    .filter((entry) => entry.isDirectory())
+    .map(({ name }) => [name, join(folder, name)] as const)
+    .flatMap(([name, path]) => (/^(def|[0-9A-F]{12})$/.test(name) ? [path] : partitionFolders(path)));
 }

@@ -6,7 +6,7 @@ import type { Secrets } from '../desktop.ts';
 import type { Window } from '../window.ts';
 import { CookieMirror } from './cookie-mirror.ts';
 import type { Page } from './page.ts';
-import { click, openGuest, serveSite, startTestPlatform, type TestPlatform } from './testing/site.ts';
+import { click, openGuest, plainFile, serveSite, startTestPlatform, type TestPlatform } from './testing/site.ts';
 
 let platform: TestPlatform;
 let window: Window;
@@ -63,7 +63,7 @@ test('the sign-in cookie can be written and read before any page lives, and its 
   const file = join(platform.userData, 'engine/vantle-cookies');
   await expect.poll(() => secrets.decrypt(readFileSync(file))).toContain('secret-7');
   expect(readFileSync(file, 'latin1')).not.toContain('secret-7');
-  expect(new CookieMirror(file, () => secrets).read('')?.cookies).toMatchObject([{ value: 'secret-7' }]);
+  expect(new CookieMirror(plainFile(file), () => secrets).read('')?.cookies).toMatchObject([{ value: 'secret-7' }]);
 
   // A page may sign out without going anywhere.
   await guest.view(`load('${site.origin}/app')`);

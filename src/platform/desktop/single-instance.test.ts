@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { mkdtempSync, rmSync } from 'node:fs';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -53,7 +53,8 @@ test('of many launches at once exactly one stays', async () => {
   expect(said.toSorted()).toEqual(['handed over', 'handed over', 'handed over', 'handed over', 'held']);
 });
 
-test('a process that died leaves nothing in the way; one that hangs is named', async () => {
+test('a process that died leaves nothing in the way, nor does a damaged lock; one that hangs is named', async () => {
+  writeFileSync(join(userData, 'instance.lock'), 'no lock '.repeat(100));
   const crashed = await launchOther();
   crashed.child.kill('SIGKILL');
   const lock = await takeInstance(userData, { args: [], cwd: '/' });

@@ -1,5 +1,15 @@
 /** One running browser per userData folder. A later launch hands its arguments to the running one and ends. */
-import { mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
+import {
+  accessSync,
+  constants,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmdirSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { connect, createServer, type Server, type Socket } from 'node:net';
 import { tmpdir } from 'node:os';
 import { basename, dirname, join } from 'node:path';
@@ -22,6 +32,15 @@ export class ProfileInUse extends Error {
   override name = 'ProfileInUse';
 }
 
+/** Nothing can be kept in the folder. Its message can be shown to the user as it stands. */
+export class FolderUnusable extends Error {
+  override name = 'FolderUnusable';
+
+  static full(folder: string): FolderUnusable {
+    return new FolderUnusable(`The disk is full: there is no room in ${folder}. Make some, then start again.`);
+  }
+}
+
 /**
  * Takes the lock, or hands `launch` to the process that has it and resolves with null: then this process must end.
  * A holder that is just quitting is waited for.
@@ -31,13 +50,15 @@ export async function takeInstance(
   launch: Launch,
   { patience = 5000 } = {},
 ): Promise<InstanceLock | null> {
-  mkdirSync(userData, { recursive: true, mode: 0o700 });
+  const path = join(userData, 'instance.lock');
+  prepareFolder(userData, path);
   const addressFile = join(userData, 'instance.json');
   const until = Date.now() + patience;
   while (true) {
-    const held = lockFile(join(userData, 'instance.lock'));
-    if (held) return await serve(held, addressFile);
+    const held = lockFile(path);
+    if (held instanceof DatabaseSync) return await serve(held, addressFile);
     if (await handOver(addressFile, launch, until - Date.now())) return null;
+    if (held === 'damaged') truncateSync(path); // the same file still, so of several processes one gets its lock
     if (Date.now() >= until) {
       throw new ProfileInUse(
         `Another process uses the folder ${userData} but does not answer. End that process, then start again.`,
@@ -47,27 +68,45 @@ export async function takeInstance(
   }
 }
 
+function prepareFolder(userData: string, lockPath: string): void {
+  try {
+    mkdirSync(userData, { recursive: true, mode: 0o700 });
+    accessSync(userData, constants.W_OK);
+    writeFileSync(lockPath, '', { flag: 'a' });
+  } catch (error) {
+    if (/^(ENOSPC|EDQUOT)$/.test((error as NodeJS.ErrnoException).code ?? '')) throw FolderUnusable.full(userData);
+    throw new FolderUnusable(
+      `Nothing can be saved in the folder ${userData}. Allow writing there, or name another folder in QUIB_USER_DATA.`,
+    );
+  }
+}
+
 /** SQLite's exclusive lock is the one file lock that Node has on every system; it goes with the process. */
-function lockFile(path: string): DatabaseSync | null {
+function lockFile(path: string): DatabaseSync | 'taken' | 'damaged' {
   const file = new DatabaseSync(path, { timeout: 0 });
   try {
+    file.exec('PRAGMA journal_mode = MEMORY'); // else a full disk would keep the lock from everybody
     file.exec('BEGIN EXCLUSIVE');
     return file;
   } catch (error) {
     file.close();
-    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return null;
+    const { errcode = 0 } = error as { errcode?: number };
+    if (errcode === SQLITE_BUSY) return 'taken';
+    if (SQLITE_DAMAGED.includes(errcode)) return 'damaged';
     throw error;
   }
 }
 const SQLITE_BUSY = 5;
+const SQLITE_DAMAGED = [11, 26];
 
 async function serve(held: DatabaseSync, addressFile: string): Promise<InstanceLock> {
   const waiting: Launch[] = [];
   let listener: ((launch: Launch) => void) | null = null;
+  let refuses = false;
   const server = createServer((socket) => {
     void readLine(socket).then(
       (line) => {
-        const launch = parseLaunch(line);
+        const launch = refuses ? null : parseLaunch(line);
         socket.end(launch ? 'ok\n' : 'no\n');
         if (!launch) return;
         if (listener) listener(launch);
@@ -78,10 +117,11 @@ async function serve(held: DatabaseSync, addressFile: string): Promise<InstanceL
   });
   try {
     forgetAddress(addressFile); // left by a process that crashed
-    const address = freshAddress(dirname(addressFile));
+    const address = freshAddress(addressFile);
     await listen(server, address);
     server.unref();
-    writeFileSync(addressFile, JSON.stringify({ pid: process.pid, address }), { mode: 0o600 });
+    if (address !== nearAddress(addressFile))
+      writeFileSync(addressFile, JSON.stringify({ pid: process.pid, address }), { mode: 0o600 });
   } catch (error) {
     held.close();
     throw error;
@@ -92,6 +132,7 @@ async function serve(held: DatabaseSync, addressFile: string): Promise<InstanceL
       for (const launch of waiting.splice(0)) next(launch);
     },
     refuseLaunches() {
+      refuses = true;
       if (!server.listening) return;
       server.close();
       forgetAddress(addressFile);
@@ -106,24 +147,29 @@ async function serve(held: DatabaseSync, addressFile: string): Promise<InstanceL
 }
 
 /** In a folder that other users cannot enter. The system allows a socket only a short path (104 bytes at the least). */
-function freshAddress(userData: string): string {
+function freshAddress(addressFile: string): string {
   if (process.platform === 'win32') return `\\\\.\\pipe\\quib-vantle-${crypto.randomUUID()}`;
-  const near = join(userData, 'instance.socket');
+  const near = nearAddress(addressFile);
   return Buffer.byteLength(near) < 100 ? near : join(mkdtempSync(join(tmpdir(), 'quib-vantle-')), 'instance.socket');
 }
 
-function readAddress(addressFile: string): string | null {
+/** Needs no file that names it, which a full disk may not take. */
+const nearAddress = (addressFile: string): string => join(dirname(addressFile), 'instance.socket');
+
+/** Nobody may be there: the other process is only starting, or is gone. */
+function readAddress(addressFile: string): string {
   try {
     const { address } = JSON.parse(readFileSync(addressFile, 'utf8')) as { address: unknown };
-    return typeof address === 'string' ? address : null;
+    if (typeof address === 'string') return address;
   } catch {
-    return null; // the other process is only starting, or is gone
+    /* the usual place */
   }
+  return nearAddress(addressFile);
 }
 
 function forgetAddress(addressFile: string): void {
   const address = readAddress(addressFile);
-  if (address && basename(address) === 'instance.socket') {
+  if (basename(address) === 'instance.socket') {
     rmSync(address, { force: true });
     if (basename(dirname(address)).startsWith('quib-vantle-')) rmdirIfEmpty(dirname(address));
   }
@@ -145,9 +191,8 @@ const listen = (server: Server, address: string) =>
   });
 
 async function handOver(addressFile: string, launch: Launch, patience: number): Promise<boolean> {
-  const address = readAddress(addressFile);
-  if (!address || patience <= 0) return false;
-  const socket = connect(address);
+  if (patience <= 0) return false;
+  const socket = connect(readAddress(addressFile));
   const timer = setTimeout(() => socket.destroy(new Error('no answer')), patience);
   try {
     socket.write(`${JSON.stringify(launch)}\n`);

@@ -1,0 +1,35 @@
+/** Tells the user once when nothing can be saved, and takes the notice away when all is saved. */
+import type { Toast } from '../../shared/records.ts';
+import { type FileTrouble, onFileTrouble } from '../base/files.ts';
+import { ulog } from '../base/ulog.ts';
+import { perShell, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
+
+const ID = 'disk';
+const current = perShell(() => ({ notice: null as Toast | null }));
+
+export function followDisk(shell: Shell): void {
+  onFileTrouble((trouble) => {
+    const notice = trouble && toastFor(trouble);
+    current.of(shell).notice = notice;
+    if (trouble) ulog('files', 'the disk refuses files', { file: trouble.file, error: String(trouble.error) }, 'error');
+    for (const window of shell.windows.all())
+      if (!notice) tell(window, 'vantle:toast-dismiss', { id: ID });
+      else if (shell.windows.isPrimary(window)) tell(window, 'vantle:toast', notice);
+  });
+}
+
+/** For a window that opens later. */
+export function showDiskNotice({ shell, win, send }: ShellWindowContext): void {
+  const { notice } = current.of(shell);
+  if (notice && shell.windows.isPrimary(win)) send('vantle:toast', notice);
+}
+
+const toastFor = ({ isFull }: FileTrouble): Toast => ({
+  id: ID,
+  kind: 'info',
+  title: isFull ? 'Your disk is full' : 'Your changes cannot be saved',
+  meta: isFull
+    ? 'New tabs and settings cannot be saved. Make some room: they are kept until then.'
+    : 'The disk refuses them. They are kept while the browser is open, and it goes on trying.',
+  lifetime: 'sticky',
+});
