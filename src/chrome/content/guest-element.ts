@@ -51,7 +51,7 @@ const UNKNOWN_SCHEME = -302;
 /** Until the engine has told a busy page to stop. */
 const HALT_MS = 100;
 
-const guests = new Map<string, Guest>();
+const guests = new Map<string, ControlledGuest>();
 let port: MessagePort | null = null;
 
 export const createGuestView: CreateGuestView = ({ url, tabId }) => {
@@ -63,14 +63,14 @@ export const createGuestView: CreateGuestView = ({ url, tabId }) => {
 };
 
 /** The page that the window will show first, before there is a tab for it. */
-let first: { url: string; guest: Guest } | null = null;
+let first: { url: string; guest: ControlledGuest } | null = null;
 
 /** Takes over the element that the engine was told to make, and hears what happened in it so far. */
 export function openFirstGuest(): void {
   const made = globalThis.vantleFirst;
   if (!made) return;
   globalThis.vantleFirst = undefined;
-  first = { url: made.url, guest: new Guest(made.token, made.element) };
+  first = { url: made.url, guest: new ControlledGuest(made.token, made.element) };
   request(['open', made.token, null]);
   for (const event of made.unheard) made.element.dispatchEvent(event);
 }
@@ -82,15 +82,15 @@ export function dropFirstGuest(): void {
   first = null;
 }
 
-function open(url: string): Guest {
-  const guest = new Guest();
+function open(url: string): ControlledGuest {
+  const guest = new ControlledGuest();
   request(['open', guest.token, null]);
   guest.element.src = isForPages(url) ? toEngineAddress(url) : 'about:blank';
   if (!isForPages(url)) guest.refuse(url);
   return guest;
 }
 
-class Guest implements GuestView {
+class ControlledGuest implements GuestView {
   readonly element: ControlledFrame;
   id = -1;
   url = '';
@@ -110,7 +110,7 @@ class Guest implements GuestView {
   readonly #answers = new Map<number, PromiseWithResolvers<unknown>>();
   #lastRun = 0;
   /** What happened before anybody listened. */
-  #unheard: Parameters<Guest['news']>[] | null = [];
+  #unheard: Parameters<ControlledGuest['news']>[] | null = [];
 
   constructor(
     token = GUEST_NAME + crypto.randomUUID(),
@@ -368,7 +368,7 @@ class Guest implements GuestView {
 
   #openPopup({ wish, token, url, joined }: PopupOrder): void {
     const window = this.#wish(wish);
-    const popup = new Guest(token);
+    const popup = new ControlledGuest(token);
     popup.listen();
     floatPopup(popup, this.element, () => {
       if (joined) return window?.attach(popup.element);

@@ -14,7 +14,7 @@ import type {
   UpdateStatus,
 } from '../../shared/records.ts';
 import type { ContextMenuParams } from '../../shared/bridge/pages.ts';
-import type { CertRequest, DisplayMediaRequest, PermissionRequest } from '../../shared/bridge/permissions.ts';
+import type { CertificateQuestion, ScreenQuestion, PermissionQuestion } from '../../shared/bridge/permissions.ts';
 import type { ChatShare } from '../../shared/chat-share.ts';
 import type { DialogAbout } from '../dialogs/index.tsx';
 import type { MenuItem } from '../ui/overlay/menu-items.ts';
@@ -54,9 +54,9 @@ export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | 
   /** The name of a dialog that is about nothing in particular. */
   dialog: string | null;
   threatFeedback: ThreatFeedback | null;
-  permission: PermissionRequest | null;
-  displayMedia: DisplayMediaRequest | null;
-  certPrompt: CertRequest | null;
+  permission: PermissionQuestion | null;
+  displayMedia: ScreenQuestion | null;
+  certPrompt: CertificateQuestion | null;
   account: AccountMenu | null;
   /** Address prefix of the chosen search engine, from the main process. */
   searchQueryUrl?: string;

@@ -7,7 +7,7 @@ import { forgetAccount, refreshAccount } from './account-menu.ts';
 import { readAuthToken, signInUrl } from './auth-cookies.ts';
 import { forgetPageStorage } from './pending-accounts.ts';
 import { type ProfileRetirement, stageProfileRetirement } from './profile-retirement.ts';
-import type { CommandAnswer, Commands, Question, Shell, ShellWindowContext } from '../shell/index.ts';
+import type { CommandAnswer, Commands, ToConfirm, Shell, ShellWindowContext } from '../shell/index.ts';
 import { chooseSearchEngine } from './search-engine-choice.ts';
 
 const NOT_HERE = { ok: false as const, error: 'That account is not signed in here.' };
@@ -85,7 +85,7 @@ async function removeSignIn(shell: Shell, localId: string): Promise<void> {
 const refuse = (error: string) => ({ ok: false as const, error });
 const isOpen = ({ windows }: Shell, id: string) => id !== DEFAULT_LOCAL_ID && windows.ofIdentity(id).length > 0;
 
-function mayDelete(shell: Shell, id: string): Question<CommandAnswer<'accounts-delete-data'>> {
+function mayDelete(shell: Shell, id: string): ToConfirm<CommandAnswer<'accounts-delete-data'>> {
   if (isOpen(shell, id)) return { answer: refuse('Close every window for this account first.') };
   if (!isDeletableRoot(id)) return { answer: refuse('That account keeps its data in the main profile directory.') };
   const entry = shell.accounts.byLocalId(id);

@@ -1,10 +1,10 @@
 /** "--open=…" on the command line: what a window shows at once when an automated run wants to look at it. */
-import type { StatePatch } from '../../shared/bridge/shell.ts';
+import type { ToldState } from '../../shared/bridge/shell.ts';
 import type { PanelState } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
 
 type Tab = { id: string; url: string; title: string } | undefined;
-type OpenSeeds = Pick<StatePatch, 'ui' | 'split'>;
+type OpenSeeds = Pick<ToldState, 'ui' | 'split'>;
 
 const PANELS: Record<string, PanelState> = {
   taskmgr: { kind: 'taskmgr', pos: 'bottom', size: 260 },

@@ -1,5 +1,5 @@
 /** The dock as a window first shows it: which tabs there are, which of them it shows, and which may sleep. */
-import type { StatePatch } from '../../shared/bridge/shell.ts';
+import type { ToldState } from '../../shared/bridge/shell.ts';
 import type { ChromeTab, FirstPage, SplitView } from '../../shared/records.ts';
 import { reconcileSplit } from '../../shared/split.ts';
 import { perShell, resolveWindowViewState, type ShellWindowContext } from '../shell/index.ts';
@@ -9,7 +9,7 @@ import { takeVisits } from './visits.ts';
 
 const toldOfRecovery = perShell(() => false);
 
-export function dockState(context: ShellWindowContext): StatePatch {
+export function dockState(context: ShellWindowContext): ToldState {
   const scope = dockScopeFor(context);
   const opened = takeOpenedUrl(context);
   const openedTab = opened ? withOpenedTab(scope, opened) : null;
@@ -59,7 +59,7 @@ export function firstAddress(context: ShellWindowContext): Partial<FirstPage> {
 }
 
 /** Once, in the first window of the default identity. */
-function recoveryNotice(context: ShellWindowContext): Pick<StatePatch, 'toasts'> {
+function recoveryNotice(context: ShellWindowContext): Pick<ToldState, 'toasts'> {
   const { shell, isRestrictedIdentity, isIdentityPrimary } = context;
   const { store } = dockScopeFor(context);
   if (isRestrictedIdentity || !isIdentityPrimary || toldOfRecovery.of(shell) || !store) return {};

@@ -12,11 +12,11 @@ type Answer<Entry> = (
 ) => AnswerOf<Entry> | Promise<AnswerOf<Entry>>;
 
 /** What the question names beside its own words; the answer where there is nothing to ask about; or null to go on without one. */
-export type Question<Given = unknown> = { names?: string } | { answer: Given } | null;
+export type ToConfirm<Given = unknown> = { names?: string } | { answer: Given } | null;
 
 /** For what is declared as confirmed: the dispatcher asks between the two. */
 type ConfirmedAnswer<Entry> = {
-  question(context: ShellWindowContext, sent: Received<Entry>): Question<AnswerOf<Entry>>;
+  question(context: ShellWindowContext, sent: Received<Entry>): ToConfirm<AnswerOf<Entry>>;
   confirmed: Answer<Entry>;
 };
 

@@ -1,6 +1,6 @@
 /** What a capability of the main process is. Each exports one record from the index.ts of its folder; app/capabilities.ts names them all. */
 import type { Contents, ContextMenu, OpenRequest, Session, Window } from '../../platform/index.ts';
-import type { StatePatch } from '../../shared/bridge/shell.ts';
+import type { ToldState } from '../../shared/bridge/shell.ts';
 import type { FirstPage, PasswordSuggestion } from '../../shared/records.ts';
 import type { Commands, Routes } from './answers.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
@@ -30,7 +30,7 @@ export type Capability = {
   /** Once per window, after its chrome page loaded for the first time. */
   firstLoad?(context: ShellWindowContext): void;
   /** Its part of the state that a freshly loaded chrome page gets; `state` holds what those before it gave. */
-  state?(context: ShellWindowContext, state: StatePatch): StatePatch;
+  state?(context: ShellWindowContext, state: ToldState): ToldState;
   /** The chrome page has its state, also after each reload. */
   pageReady?(context: ShellWindowContext): void;
   focusChanged?(context: ShellWindowContext, focused: boolean): void;

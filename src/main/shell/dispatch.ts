@@ -3,7 +3,7 @@ import { BRIDGE_ROUTES } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { AnyRule, Confirmation } from '../../shared/bridge/declared.ts';
 import { isVantleCommand, VANTLE_COMMANDS, type VantleCommand } from '../../shared/bridge/vantle-commands.ts';
 import { ulog } from '../base/ulog.ts';
-import { fields, type Question } from './answers.ts';
+import { fields, type ToConfirm } from './answers.ts';
 import type { Capability } from './capability.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
 import { callerOriginFor, CommandRateLimiter, confirmDestructive } from './gate.ts';
@@ -13,7 +13,7 @@ type Entry = { rule: AnyRule; confirm?: Confirmation };
 type Answer = (context: ShellWindowContext, sent: object, whole: unknown) => unknown;
 type Answers = Map<
   string,
-  Answer | { question(context: ShellWindowContext, sent: object): Question; confirmed: Answer }
+  Answer | { question(context: ShellWindowContext, sent: object): ToConfirm; confirmed: Answer }
 >;
 
 const commands = perShell(({ capabilities }) => answersOf(capabilities, 'commands'));

@@ -1,5 +1,5 @@
 /** Answers a freshly loaded chrome page with its whole state, to which each capability adds its part. Runs again after each reload. */
-import type { StatePatch } from '../../shared/bridge/shell.ts';
+import type { ToldState } from '../../shared/bridge/shell.ts';
 import type { FirstPage } from '../../shared/records.ts';
 import type { Sent } from './answers.ts';
 import type { Capability } from './capability.ts';
@@ -23,9 +23,9 @@ export const shell: Capability = {
   },
 };
 
-function initialState(context: ShellWindowContext): StatePatch {
+function initialState(context: ShellWindowContext): ToldState {
   const { shell, win, view, isPrivate, profileState } = context;
-  let state: StatePatch = {
+  let state: ToldState = {
     primaryWindow: !isPrivate && shell.windows.isPrimary(win),
     privateWindow: isPrivate,
     profile: profileState && { id: profileState.id, name: profileState.name },

@@ -34,7 +34,7 @@ export type Arrival = {
 /** An element as its chrome page announces it. Some have their page before the engine shows it. */
 export type Announced = { owner: Page; opener: Page | null; page: Page | null };
 
-export type GuestHost = {
+export type GuestKeeper = {
   /** Makes the page of an element that has none yet. */
   create(token: string, element: Announced): Page;
   /** From now on the engine's events reach the page, the early ones first. */
@@ -46,7 +46,7 @@ export type GuestHost = {
 export class Guest {
   readonly token: string;
   state: 'new' | 'announced' | 'shown' | 'paired' | 'gone' = 'new';
-  readonly #host: GuestHost;
+  readonly #host: GuestKeeper;
   readonly #paired = Promise.withResolvers<Page>();
   readonly #watched = new DisposableStack();
   #element: Announced | null = null;
@@ -54,7 +54,7 @@ export class Guest {
   #page: Page | null = null;
   #waiting: GuestRequest[] = [];
 
-  constructor(token: string, host: GuestHost) {
+  constructor(token: string, host: GuestKeeper) {
     this.token = token;
     this.#host = host;
     this.#paired.promise.catch(() => {}); // not everybody waits for it

@@ -7,7 +7,7 @@ import { OWN_WORLD } from '../contents.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import { linkElement } from './element-link.ts';
-import { type Announced, type Arrival, Guest, type GuestHost } from './guest.ts';
+import { type Announced, type Arrival, Guest, type GuestKeeper } from './guest.ts';
 import type { Page } from './page.ts';
 import { findIn, stopFind } from './find.ts';
 import { type Pages, WITH_FRAMES } from './pages.ts';
@@ -26,7 +26,7 @@ export class Guests {
   readonly #guests = new Map<string, Guest>();
   /** All embedded pages that the engine shows, by their target. */
   readonly #arrivals = new Map<string, Arrival>();
-  readonly #host: GuestHost = {
+  readonly #host: GuestKeeper = {
     create: (token, { owner, opener }) => {
       const page = this.#pages.create({
         kind: opener ? 'popup' : 'guest',

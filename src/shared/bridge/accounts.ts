@@ -1,10 +1,18 @@
 import type { ListedAccount } from '../records.ts';
-import { accountWindows, confirmed, defaultWindows, everyWindow, later, type Refused, request } from './declared.ts';
+import {
+  accountWindows,
+  confirmed,
+  defaultWindows,
+  everyWindow,
+  unanswered,
+  type Refused,
+  request,
+} from './declared.ts';
 
 type Done = { ok: true };
 type Failed = { ok: false; error: string };
 
-export const accounts = {
+export const accountsBridge = {
   commands: {
     'accounts-list': request<() => { accounts: ListedAccount[]; currentLocalId: string }>({ from: everyWindow }),
     'accounts-switch': request<(account: { localId: string }) => Done | Failed>({ from: everyWindow }),
@@ -31,7 +39,7 @@ export const accounts = {
     'set-search-engine': request<(engine: { queryUrl: string }) => Done | Refused>({ from: everyWindow }),
     /** For the chrome page's own requests to the service. A hosted copy signs in for itself. */
     'quib-token': request<() => string | null>({ from: { ...accountWindows, hosted: false }, refused: null }),
-    'open-account': later(defaultWindows),
-    'open-billing': later(defaultWindows),
+    'open-account': unanswered(defaultWindows),
+    'open-billing': unanswered(defaultWindows),
   },
 };

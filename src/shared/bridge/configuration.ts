@@ -1,7 +1,7 @@
 import type { ChromeConfig } from '../records.ts';
 import { everyWindow, request } from './declared.ts';
 
-export const configuration = {
+export const configurationBridge = {
   commands: {
     /** Answers with the whole configuration. */
     'set-chrome-config': request<(change: Partial<ChromeConfig>) => ChromeConfig>({ from: everyWindow }),

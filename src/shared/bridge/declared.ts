@@ -60,7 +60,7 @@ export const confirmed = <Kind extends Signature>(
 ): Declared<Kind> & Confirmed => ({ rule: rule as AnyRule, confirm });
 
 /** Nobody answers it yet. Whoever brings the capability declares what it takes. */
-export const later = (from: Senders, rule: { perMinute?: number } = {}) =>
+export const unanswered = (from: Senders, rule: { perMinute?: number } = {}) =>
   request<() => Refused | null>({ from, absent: null, ...rule });
 
 type SignatureOf<Entry> = Entry extends Declared<infer Kind> ? Kind : never;

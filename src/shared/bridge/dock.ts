@@ -2,9 +2,9 @@ import type { SessionReply, SessionWrite } from '../records.ts';
 import { defaultWindows, event, everyWindow, type Refused, request } from './declared.ts';
 
 /** Names a visited page of the calling window. */
-type Guest = { webContentsId: number };
+type PageId = { webContentsId: number };
 
-export const dock = {
+export const dockBridge = {
   commands: {
     /** The chrome page writes the shared dock at once, one call for each tab while a session is restored. */
     'set-session': request<(session: SessionWrite) => SessionReply | null>({ from: everyWindow, perMinute: 300 }),
@@ -18,8 +18,8 @@ export const dock = {
       }) => ({ ok: true } & { destinationContentsId?: number }) | Refused
     >({ from: defaultWindows }),
     /** A data URL. Without a live page it is the picture taken last. */
-    'capture-webview': request<(tab: Guest & { tabId: string }) => string | null>({ from: everyWindow }),
-    'remember-thumb': request<(tab: Guest & { tabId: string }) => null>({ from: everyWindow }),
+    'capture-webview': request<(tab: PageId & { tabId: string }) => string | null>({ from: everyWindow }),
+    'remember-thumb': request<(tab: PageId & { tabId: string }) => null>({ from: everyWindow }),
   },
   events: {
     'vantle:new-tab': event<[tab: { url: string; background: boolean; fromAppStore?: boolean }]>('record'),

@@ -3,7 +3,7 @@ import { accountWindows, confirmed, type Refused, request, state } from './decla
 
 export type DownloadAction = 'open' | 'showInFolder' | 'openFolder' | 'clear' | 'dismiss';
 
-export const downloads = {
+export const downloadsBridge = {
   commands: {
     'list-downloads': request<() => DownloadRecord[]>({ from: accountWindows, refused: [] }),
     'download-action': confirmed<(act: { action: DownloadAction; id?: string }) => Refused | null>(

@@ -1,15 +1,15 @@
 import type { ExtensionListState } from '../records.ts';
-import { accountWindows, later, request } from './declared.ts';
+import { accountWindows, unanswered, request } from './declared.ts';
 
-export const extensions = {
+export const extensionsBridge = {
   commands: {
     'ext-list': request<() => ExtensionListState>({
       from: accountWindows,
       refused: { installed: [], states: {}, manifests: {} },
       absent: null,
     }),
-    'ext-action-click': later(accountWindows),
-    'ext-set-enabled': later(accountWindows),
-    'ext-remove': later(accountWindows),
+    'ext-action-click': unanswered(accountWindows),
+    'ext-set-enabled': unanswered(accountWindows),
+    'ext-remove': unanswered(accountWindows),
   },
 };

@@ -1,14 +1,14 @@
 /** Bookmarks, history and settings of other browsers. */
-import { defaultWindows, event, later, request } from './declared.ts';
+import { defaultWindows, event, unanswered, request } from './declared.ts';
 
-export const importing = {
+export const importBridge = {
   commands: {
-    'browser-data-onboarding-status': later(defaultWindows),
-    'browser-data-onboarding-dismiss': later(defaultWindows),
-    'browser-data-sources': later(defaultWindows),
+    'browser-data-onboarding-status': unanswered(defaultWindows),
+    'browser-data-onboarding-dismiss': unanswered(defaultWindows),
+    'browser-data-sources': unanswered(defaultWindows),
     /** What another browser's files hold is looked at by whoever shows it. */
     'import-bookmarks': request<(from?: { sourceId: string }) => unknown>({ from: defaultWindows, absent: null }),
-    'bookmark-import-notify': later(defaultWindows),
+    'bookmark-import-notify': unanswered(defaultWindows),
   },
   events: {
     'vantle:bookmark-import-undo':

@@ -1,7 +1,7 @@
 /** Lets developers' tools look into tabs. */
 import { event, everyWindow, request } from './declared.ts';
 
-export const inspect = {
+export const inspectBridge = {
   routes: {
     /** Tabs that were told before go by their id alone. Who hears "unwatched" sends everything the next time. */
     'vantle:inspect:set-source': request<

@@ -1,9 +1,9 @@
 /** Cameras, microphones and speakers, and what plays in the tabs. */
-import { everyWindow, later, request, state } from './declared.ts';
+import { everyWindow, unanswered, request, state } from './declared.ts';
 
 export type MediaEntry = { webContentsId: number; state: 'playing' | 'paused' };
 
-export const media = {
+export const mediaBridge = {
   commands: {
     'media-list': request<() => { devices: unknown[]; inUse: Record<string, unknown>; prefs: Record<string, unknown> }>(
       { from: everyWindow },
@@ -14,7 +14,7 @@ export const media = {
       from: everyWindow,
       absent: null,
     }),
-    'media-control-list': later(everyWindow),
+    'media-control-list': unanswered(everyWindow),
   },
   events: { 'vantle:media-playback': state<[playing: MediaEntry[]]>('list') },
 };

@@ -2,7 +2,7 @@
 import type { MenuInfo } from '../records.ts';
 import { everyWindow, request } from './declared.ts';
 
-export const menu = {
+export const menuBridge = {
   commands: {
     'menu-info': request<() => MenuInfo>({ from: everyWindow }),
     'make-default-browser': request<() => { ok: boolean; isDefault: boolean }>({ from: everyWindow }),

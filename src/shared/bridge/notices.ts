@@ -2,7 +2,7 @@
 import type { Toast } from '../records.ts';
 import { event, everyWindow, request } from './declared.ts';
 
-export const notices = {
+export const noticesBridge = {
   commands: {
     'toast-action': request<(button: { id: string; actionId: string }) => null>({ from: everyWindow }),
     'show-browser-toast': request<(toast: { id: string; title: string; meta?: string }) => null>({ from: everyWindow }),

@@ -1,9 +1,9 @@
 /** What the frame asks of visited pages, and hears of them. */
 import type { Metrics, PasswordSuggestion } from '../records.ts';
-import { event, everyWindow, later, type Refused, request } from './declared.ts';
+import { event, everyWindow, unanswered, type Refused, request } from './declared.ts';
 
 /** Names a visited page of the calling window. */
-type Guest = { webContentsId: number };
+type PageId = { webContentsId: number };
 
 export type PdfFile = { mimeType: string; filename: string };
 /** `navigationId` rises with each navigation of a page. */
@@ -28,21 +28,21 @@ export type ContextMenuParams = {
   chromeOwned?: boolean;
 };
 
-export const pages = {
+export const pagesBridge = {
   commands: {
-    'print-webview': request<(page: Guest) => { ok: boolean }>({ from: everyWindow }),
-    'capture-chat-share': request<(page: Guest) => string | null>({ from: everyWindow }),
+    'print-webview': request<(page: PageId) => { ok: boolean }>({ from: everyWindow }),
+    'capture-chat-share': request<(page: PageId) => string | null>({ from: everyWindow }),
     'zoom-step': request<(step: { dir: 1 | -1 }) => { zoomPct: number }>({ from: everyWindow }),
     'read-metrics': request<(pages: { views: { tabId: string; webContentsId: number; live: boolean }[] }) => Metrics>({
       from: everyWindow,
     }),
-    'picture-in-picture': request<(page: Partial<Guest>) => null>({ from: everyWindow, absent: null }),
+    'picture-in-picture': request<(page: Partial<PageId>) => null>({ from: everyWindow, absent: null }),
     'page-translation': request<
-      (page: Partial<Guest> & { action: 'translate' | 'restore'; targetLanguage?: string }) => null
+      (page: Partial<PageId> & { action: 'translate' | 'restore'; targetLanguage?: string }) => null
     >({ from: everyWindow, absent: null }),
-    'page-translation-info': later(everyWindow),
+    'page-translation-info': unanswered(everyWindow),
     'reader-extract': request<
-      (page: Guest) =>
+      (page: PageId) =>
         | {
             ok: true;
             content: string;
@@ -54,12 +54,12 @@ export const pages = {
           }
         | Refused
     >({ from: everyWindow, absent: null }),
-    'chat-extraction-authorize': later(everyWindow),
-    'chat-extraction-preview': later(everyWindow),
+    'chat-extraction-authorize': unanswered(everyWindow),
+    'chat-extraction-preview': unanswered(everyWindow),
   },
   events: {
     'vantle:context-menu': event<[menu: ContextMenuParams]>('record'),
-    'vantle:guest-focus': event<[page: Guest]>('record'),
+    'vantle:guest-focus': event<[page: PageId]>('record'),
     'vantle:pdf-response': event<[response: PdfResponse]>('record'),
   },
 };

@@ -1,7 +1,7 @@
 import type { Passkey } from '../records.ts';
 import { accountWindows, confirmed, request } from './declared.ts';
 
-export const passkeys = {
+export const passkeysBridge = {
   commands: {
     'passkey-list': request<
       () => { passkeys: Passkey[]; available: boolean; sync?: boolean; profileLocal?: true; reason?: string }

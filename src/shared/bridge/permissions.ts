@@ -4,13 +4,13 @@ import { accountWindows, event, everyWindow, type Refused, request } from './dec
 
 type Done = { ok: true };
 
-export type PermissionRequest = { id: number; permission: string; origin: string };
-export type DisplayMediaRequest = {
+export type PermissionQuestion = { id: number; permission: string; origin: string };
+export type ScreenQuestion = {
   id: number;
   origin: string;
   sources: { id: string; name: string; kind: string; thumbnail?: string }[];
 };
-export type CertRequest = {
+export type CertificateQuestion = {
   id: number;
   host: string;
   error: string;
@@ -21,7 +21,7 @@ export type CertRequest = {
   validExpiry: number;
 };
 
-export const permissions = {
+export const permissionsBridge = {
   commands: {
     'permission-respond': request<(answer: { id: number; allow: boolean }) => { ok: boolean }>({
       from: everyWindow,
@@ -46,9 +46,9 @@ export const permissions = {
     'site-permissions-reset': request<(site?: { origin?: string }) => Done | Refused>({ from: accountWindows }),
   },
   events: {
-    'vantle:permission-request': event<[asked: PermissionRequest]>('record'),
-    'vantle:display-media-request': event<[asked: DisplayMediaRequest]>('record'),
+    'vantle:permission-request': event<[asked: PermissionQuestion]>('record'),
+    'vantle:display-media-request': event<[asked: ScreenQuestion]>('record'),
     'vantle:display-media-dismiss': event<[asked: { id: number }]>('record'),
-    'vantle:cert-request': event<[asked: CertRequest]>('record'),
+    'vantle:cert-request': event<[asked: CertificateQuestion]>('record'),
   },
 };

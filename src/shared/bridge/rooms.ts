@@ -1,52 +1,52 @@
 /** Everything that passes between the chrome page and the main process, one entry for each capability. */
-import { accounts } from './accounts.ts';
-import { configuration } from './configuration.ts';
-import { dock } from './dock.ts';
-import { downloads } from './downloads.ts';
-import { extensions } from './extensions.ts';
-import { importing } from './import.ts';
-import { inspect } from './inspect.ts';
-import { media } from './media.ts';
-import { menu } from './menu.ts';
-import { notices } from './notices.ts';
-import { pages } from './pages.ts';
-import { passkeys } from './passkeys.ts';
-import { passwords } from './passwords.ts';
-import { permissions } from './permissions.ts';
-import { phoneHost } from './phone.ts';
-import { shell } from './shell.ts';
-import { sites } from './sites.ts';
-import { suggestions } from './suggestions.ts';
-import { sync } from './sync.ts';
-import { threats } from './threats.ts';
-import { tools } from './tools.ts';
-import { updates } from './updates.ts';
-import { windows } from './windows.ts';
+import { accountsBridge } from './accounts.ts';
+import { configurationBridge } from './configuration.ts';
+import { dockBridge } from './dock.ts';
+import { downloadsBridge } from './downloads.ts';
+import { extensionsBridge } from './extensions.ts';
+import { importBridge } from './import.ts';
+import { inspectBridge } from './inspect.ts';
+import { mediaBridge } from './media.ts';
+import { menuBridge } from './menu.ts';
+import { noticesBridge } from './notices.ts';
+import { pagesBridge } from './pages.ts';
+import { passkeysBridge } from './passkeys.ts';
+import { passwordsBridge } from './passwords.ts';
+import { permissionsBridge } from './permissions.ts';
+import { phoneBridge } from './phone.ts';
+import { shellBridge } from './shell.ts';
+import { sitesBridge } from './sites.ts';
+import { suggestionsBridge } from './suggestions.ts';
+import { syncBridge } from './sync.ts';
+import { threatsBridge } from './threats.ts';
+import { toolsBridge } from './tools.ts';
+import { updatesBridge } from './updates.ts';
+import { windowsBridge } from './windows.ts';
 
 const ROOMS = [
-  shell,
-  windows,
-  accounts,
-  configuration,
-  dock,
-  sites,
-  pages,
-  permissions,
-  notices,
-  downloads,
-  menu,
-  media,
-  passkeys,
-  passwords,
-  inspect,
-  extensions,
-  importing,
-  suggestions,
-  sync,
-  threats,
-  tools,
-  updates,
-  phoneHost,
+  shellBridge,
+  windowsBridge,
+  accountsBridge,
+  configurationBridge,
+  dockBridge,
+  sitesBridge,
+  pagesBridge,
+  permissionsBridge,
+  noticesBridge,
+  downloadsBridge,
+  menuBridge,
+  mediaBridge,
+  passkeysBridge,
+  passwordsBridge,
+  inspectBridge,
+  extensionsBridge,
+  importBridge,
+  suggestionsBridge,
+  syncBridge,
+  threatsBridge,
+  toolsBridge,
+  updatesBridge,
+  phoneBridge,
 ];
 
 type Kind = 'commands' | 'routes' | 'events';

@@ -12,7 +12,7 @@ import type {
 import { event, everyWindow, request, state } from './declared.ts';
 
 /** Fields of the page's store, of which `ui` merges one level deep, and news of what all windows of the identity share. */
-export type StatePatch = Partial<DockPatch> & {
+export type ToldState = Partial<DockPatch> & {
   primaryWindow?: boolean;
   privateWindow?: boolean;
   profile?: { id: string; name: string } | null;
@@ -38,7 +38,7 @@ export type StatePatch = Partial<DockPatch> & {
   visits?: { at: number }[];
 };
 
-export const shell = {
+export const shellBridge = {
   commands: {
     /** The window's whole state comes on "vantle:state". */
     ready: request<() => null>({ from: everyWindow }),
@@ -47,7 +47,7 @@ export const shell = {
     >({ from: everyWindow }),
   },
   events: {
-    'vantle:state': event<[patch: StatePatch]>('record'),
+    'vantle:state': event<[patch: ToldState]>('record'),
     /** An action of a menu bar, where the system has one. */
     'menu-action': event<[action: string]>('text'),
     /** `touched`: the page where it was pressed may have something to lose. */

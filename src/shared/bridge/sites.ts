@@ -14,7 +14,7 @@ export type PageManifest = {
   display?: string;
 };
 
-export const sites = {
+export const sitesBridge = {
   commands: {
     'sites-catalog': request<() => CatalogSite[]>({ from: everyWindow }),
     /** A data URL. */

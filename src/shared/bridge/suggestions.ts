@@ -3,7 +3,7 @@ import { defaultWindows, request } from './declared.ts';
 
 type Suggestions = { ok: true; suggestions: string[] } | { ok: false; error: string; suggestions: [] };
 
-export const suggestions = {
+export const suggestionsBridge = {
   routes: {
     'vantle:remote-suggestions:request': request<(search: { requestId: string; query: string }) => Suggestions>({
       from: defaultWindows,

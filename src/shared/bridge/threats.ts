@@ -3,7 +3,7 @@ import { event, everyWindow, accountWindows, request, state } from './declared.t
 
 export type ThreatVerdict = { action: 'block'; ruleId: string; category: string; host: string };
 
-export const threats = {
+export const threatsBridge = {
   commands: {
     'threat-policy': request<() => { rules: unknown[]; status: string }>({
       from: everyWindow,

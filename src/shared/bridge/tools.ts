@@ -1,6 +1,6 @@
 /** Programs that the browser fetches for itself, servers of tools, and what runs beside the pages. */
 import type { AdblockStats, Tool, ToolServer } from '../records.ts';
-import { everyWindow, later, type Refused, request, state } from './declared.ts';
+import { everyWindow, unanswered, type Refused, request, state } from './declared.ts';
 
 type Done = { ok: true };
 
@@ -11,7 +11,7 @@ export type ToolProgress = {
   detail?: string;
 };
 
-export const tools = {
+export const toolsBridge = {
   commands: {
     'binaries-list': request<() => { tools: Tool[] }>({ from: everyWindow, absent: { tools: [] } }),
     'binaries-install': request<(tool: { name: string }) => { ok: boolean }>({
@@ -31,10 +31,10 @@ export const tools = {
       from: everyWindow,
       absent: { enabled: false, active: false, blocked: 0 },
     }),
-    'feedback-capable': later(everyWindow),
-    'feedback-precapture': later(everyWindow),
-    'feedback-shot': later(everyWindow),
-    'feedback-submit': later(everyWindow),
+    'feedback-capable': unanswered(everyWindow),
+    'feedback-precapture': unanswered(everyWindow),
+    'feedback-shot': unanswered(everyWindow),
+    'feedback-submit': unanswered(everyWindow),
   },
   events: { 'vantle:binaries-progress': state<[progress: ToolProgress]>('record') },
 };

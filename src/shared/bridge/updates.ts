@@ -1,15 +1,15 @@
 import type { UpdateStatus } from '../records.ts';
-import { confirmed, everyWindow, later, type Refused, request, state } from './declared.ts';
+import { confirmed, everyWindow, unanswered, type Refused, request, state } from './declared.ts';
 
-export const updates = {
+export const updatesBridge = {
   commands: {
     'check-for-updates': request<() => Refused | null>({
       from: everyWindow,
       absent: { ok: false, reason: 'unavailable' },
     }),
     // Both are asked for on the routes of the same names.
-    'get-update-status': later(everyWindow),
-    'install-update': later(everyWindow),
+    'get-update-status': unanswered(everyWindow),
+    'install-update': unanswered(everyWindow),
   },
   routes: {
     'get-update-status': request<() => UpdateStatus | null>({ from: everyWindow, absent: null }),

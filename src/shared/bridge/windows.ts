@@ -1,13 +1,13 @@
 /** A window's buttons and its page's own fields, and the windows that were closed lately. */
 import type { ClosedWindow } from '../records.ts';
-import { accountWindows, event, everyWindow, later, type Refused, request } from './declared.ts';
+import { accountWindows, event, everyWindow, unanswered, type Refused, request } from './declared.ts';
 
 type Done = { ok: true };
 
 /** What the chrome page says of the pages of a window that is to close. */
 export type LeaveWord = 'heard' | 'asking' | 'stay' | 'leave';
 
-export const windows = {
+export const windowsBridge = {
   commands: {
     /** Where the pointer is within the window. */
     'cursor-point': request<() => { x: number; y: number; width: number; height: number } | null>({
@@ -34,7 +34,7 @@ export const windows = {
     >({ from: accountWindows }),
     'remove-closed-window': request<(window: { id: string }) => Done | Refused>({ from: accountWindows }),
     'clear-closed-windows': request<() => Done | Refused>({ from: accountWindows }),
-    'guest-frames': later(everyWindow),
+    'guest-frames': unanswered(everyWindow),
   },
   events: {
     'vantle:recently-closed-windows': event<[]>('nothing'),
