@@ -49,11 +49,16 @@ export function connectSmall(
     },
   );
   const release = parent ? holdParent(parent, window) : () => {};
+  const close = window.close.bind(window);
   window.once('closed', () => {
     off();
     release();
   });
   return Object.assign(window, {
+    close() {
+      release();
+      close();
+    },
     onMessage(listener: (channel: string, ...args: unknown[]) => void) {
       listeners.add(listener);
       for (const message of early ?? []) listener(...message);
@@ -86,7 +91,10 @@ function holdParent(parent: Window, window: Window): () => void {
   };
   hold(1);
   const ends = [parent.on('focus', () => window.focus()), parent.on('closed', () => window.close())];
+  let isHeld = true;
   return () => {
+    if (!isHeld) return;
+    isHeld = false;
     for (const end of ends) end();
     if (parent.destroyed) return;
     hold(-1);
