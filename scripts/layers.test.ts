@@ -23,6 +23,8 @@ test.each([
   [
     'past the interfaces, to the engine',
     [{ from: 'src/main/dock/docks.ts', to: 'src/platform/chromium/page.ts' }],
-    ['src/main/dock/docks.ts imports src/platform/chromium/page.ts: src/main may use src/platform, src/shared.'],
+    [
+      'src/main/dock/docks.ts imports src/platform/chromium/page.ts: src/main may use src/platform, src/shared, src/windows.',
+    ],
   ],
 ])('%s', (_, imports, said) => expect(brokenLayers(imports)).toEqual(said));

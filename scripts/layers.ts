@@ -6,13 +6,15 @@ import { root } from './setup.mjs';
 /** What each folder may import beside itself. The innermost one that holds a file counts. */
 const MAY: Record<string, readonly string[]> = {
   'src/shared': [],
-  'src/platform': ['src/shared'],
+  'src/platform': ['src/shared', 'src/windows'],
   'src/platform/chromium': ['src/platform', 'src/shared'],
   'src/guest': ['src/shared'],
   'src/chrome': ['src/shared'],
-  'src/main': ['src/platform', 'src/shared'],
+  // The other side knows no more of them than what is said.
+  'src/windows': ['src/shared'],
+  'src/main': ['src/platform', 'src/shared', 'src/windows'],
   // Only the start knows which engine it is.
-  'src/main/app': ['src/main', 'src/platform', 'src/platform/chromium', 'src/shared'],
+  'src/main/app': ['src/main', 'src/platform', 'src/platform/chromium', 'src/shared', 'src/windows'],
 };
 /** Files, log, HTTP, paths and children: for everybody, and standing on nobody. */
 const FLOOR = 'base';

@@ -14,6 +14,7 @@ import type {
   Tray,
 } from './desktop.ts';
 import type { Source } from './events.ts';
+import type { OpenOwnWindow } from './own-window.ts';
 import type { Pictures } from './pictures.ts';
 import type { Sessions } from './session.ts';
 import type { Windows } from './window.ts';
@@ -25,6 +26,7 @@ export type * from './desktop.ts';
 export { EngineError, isPageGone, PageGone } from './errors.ts';
 export type { Source, Unlisten } from './events.ts';
 export { Emitter } from './events.ts';
+export type * from './own-window.ts';
 export type * from './pictures.ts';
 export type * from './session.ts';
 export type * from './window.ts';
@@ -35,6 +37,8 @@ export interface Platform {
   readonly sessions: Sessions;
   readonly channels: Channels;
   readonly dialogs: Dialogs;
+  /** Opens one of the windows in `src/windows`: what holds more than a question. */
+  readonly openWindow: OpenOwnWindow;
   readonly secrets: Secrets;
   readonly notifications: Notifications;
   readonly tray: Tray;

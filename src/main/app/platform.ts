@@ -3,17 +3,19 @@ import { join } from 'node:path';
 import { type ChromiumOptions, createChromium } from '../../platform/chromium/index.ts';
 import { type Bus, connectBus, sessionAddress } from '../../platform/desktop/bus.ts';
 import { createDialogs } from '../../platform/desktop/dialogs.ts';
+import { createFileChooser } from '../../platform/desktop/file-chooser.ts';
 import { createClipboard, EngineDisplays, pixelsOf, type RunOnPage } from '../../platform/desktop/engine-page.ts';
 import { createShortcuts } from '../../platform/desktop/media-keys.ts';
 import { createMetrics } from '../../platform/desktop/metrics.ts';
 import { createNotifications } from '../../platform/desktop/notifications.ts';
+import { createOwnWindows } from '../../platform/desktop/own-windows.ts';
 import { createPointer } from '../../platform/desktop/pointer.ts';
 import { createPowerSaver } from '../../platform/desktop/power-saver.ts';
 import { openSecrets, systemKeyring } from '../../platform/desktop/secrets.ts';
 import { createSystem } from '../../platform/desktop/system.ts';
 import { createTheme, type DesktopTheme } from '../../platform/desktop/theme.ts';
 import { createTray } from '../../platform/desktop/tray.ts';
-import type { Display, Platform, Secrets } from '../../platform/index.ts';
+import type { Display, Platform, Secrets, SmallWindowOptions } from '../../platform/index.ts';
 import { readBytes, readJson, writeFileAtomic, writeJsonAtomic } from '../base/files.ts';
 
 export type PlatformOptions = Omit<ChromiumOptions, 'theme' | 'secrets' | 'storedFile'> & {
@@ -73,6 +75,8 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   theme.on('changed', chromium.themeChanged);
   // X11 has one scale for all displays.
   const windows = Object.assign(chromium.windows, { cursor: createPointer(() => displays.all()[0]?.scale ?? 1) });
+  const openSmall = (small: SmallWindowOptions) => chromium.windows.openSmall(small);
+  const openWindow = createOwnWindows(openSmall, options.dist);
   return {
     ...chromium,
     windows,
@@ -80,10 +84,11 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
     notifications,
     tray,
     theme,
-    dialogs: createDialogs(
-      (small) => chromium.windows.openSmall(small),
-      (title, message) => process.stderr.write(`${title}: ${message}\n`),
-    ),
+    openWindow,
+    dialogs: {
+      ...createDialogs(openSmall, (title, message) => process.stderr.write(`${title}: ${message}\n`)),
+      ...createFileChooser(openWindow),
+    },
     clipboard: createClipboard(run),
     secrets: keyring.secrets,
     shortcuts: createShortcuts(bus, { name }),

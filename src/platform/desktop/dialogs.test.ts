@@ -7,6 +7,7 @@ import { startTestPlatform } from '../chromium/testing/site.ts';
 import type { SmallWindow, Window } from '../window.ts';
 import { createDialogs } from './dialogs.ts';
 import { createFileChooser } from './file-chooser.ts';
+import { createOwnWindows } from './own-windows.ts';
 
 let platform: Awaited<ReturnType<typeof startTestPlatform>>;
 let home: string;
@@ -17,7 +18,11 @@ const openSmall = async (...args: Parameters<typeof platform.windows.openSmall>)
   return window;
 };
 beforeAll(async () => {
+  const { buildWindow } = (await import(new URL('../../../scripts/build.ts', import.meta.url).href)) as {
+    buildWindow(name: string, outDir: string): Promise<void>;
+  };
   platform = await startTestPlatform();
+  await buildWindow('choose-file', join(platform.dist, 'windows'));
   home = mkdtempSync(join(tmpdir(), 'chooser-'));
   mkdirSync(join(home, 'Downloads/inner'), { recursive: true });
   for (const name of ['a.txt', 'logins.csv', '.hidden.csv']) writeFileSync(join(home, 'Downloads', name), name);
@@ -141,7 +146,7 @@ test('a prompt gives the text, or null', async () => {
 }, 90_000);
 
 test('choosing a file: by keys among those that fit, by a typed path, a folder, and none', async () => {
-  const chooser = createFileChooser(openSmall, home);
+  const chooser = createFileChooser(createOwnWindows(openSmall, platform.dist), home);
   const filters = [
     { name: 'Tables', extensions: ['csv'] },
     { name: 'All files', extensions: ['*'] },
@@ -184,7 +189,7 @@ test('choosing a file: by keys among those that fit, by a typed path, a folder, 
 }, 90_000);
 
 test('saving asks before it replaces a file, and gives a new one the ending of its kind', async () => {
-  const chooser = createFileChooser(openSmall, home);
+  const chooser = createFileChooser(createOwnWindows(openSmall, platform.dist), home);
   const save = () =>
     chooser.saveFile({ title: 'Export', name: 'logins.csv', filters: [{ name: 'Tables', extensions: ['csv'] }] });
   const asked = (window: Window) =>

@@ -1,10 +1,11 @@
 /** Questions to the user in small windows of their own, which no page can draw, script or cover. */
 import type { Dialogs } from '../desktop.ts';
 import type { SmallWindow, SmallWindowOptions, Window } from '../window.ts';
-import { createFileChooser } from './file-chooser.ts';
 import { questionPage } from './pages/question.ts';
 
-export type OpenSmall = (options: SmallWindowOptions) => Promise<SmallWindow>;
+type OpenSmall = (options: SmallWindowOptions) => Promise<SmallWindow>;
+/** Choosing files takes more than a question: see `file-chooser.ts`. */
+type Questions = Omit<Dialogs, 'openFile' | 'saveFile'>;
 type Answer = { index: number; texts: string[] } | null;
 type Question = {
   title: string;
@@ -19,7 +20,7 @@ type Question = {
 const NAME = 'Quib Vantle';
 const WIDTH = 460;
 
-export function createDialogs(openSmall: OpenSmall, report: (title: string, message: string) => void): Dialogs {
+export function createDialogs(openSmall: OpenSmall, report: (title: string, message: string) => void): Questions {
   const ask = async ({ title, parent, signal, text, buttons, width, height }: Question): Promise<Answer> => {
     signal?.throwIfAborted();
     const window = await openSmall({
@@ -48,7 +49,7 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
     });
   };
 
-  const dialogs: Dialogs = {
+  const dialogs: Questions = {
     async messageBox({
       type = 'none',
       title = NAME,
@@ -114,8 +115,6 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
       });
       return answer?.index === 1 ? { name: answer.texts[0] ?? '', secret: answer.texts[1] ?? '' } : null;
     },
-
-    ...createFileChooser(openSmall),
 
     async errorBox(title, message) {
       report(title, message);

@@ -4,20 +4,18 @@ import { homedir } from 'node:os';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import type { Dialogs } from '../desktop.ts';
 import type { Window } from '../window.ts';
-import type { OpenSmall } from './dialogs.ts';
-import { chooserPage } from './pages/chooser.ts';
-import type { ChooserSetup, Entry, Filter, Folder } from './pages/messages.ts';
-import { CHOOSER_BODY, CHOOSER_STYLE } from './pages/chooser-look.ts';
+import type { ChooseFile, Entry, Filter, Folder } from '../../windows/choose-file/contract.ts';
+import type { OpenOwnWindow } from '../own-window.ts';
 
 type Request = {
   title: string;
-  mode: ChooserSetup['mode'];
+  mode: ChooseFile['given']['mode'];
   name?: string;
   filters?: Filter[] | undefined;
   parent?: Window | null | undefined;
 };
 
-export function createFileChooser(openSmall: OpenSmall, home = homedir()): Pick<Dialogs, 'openFile' | 'saveFile'> {
+export function createFileChooser(openWindow: OpenOwnWindow, home = homedir()): Pick<Dialogs, 'openFile' | 'saveFile'> {
   let last = ''; // people choose from the same folder again
 
   const choose = async ({ title, mode, name = '', filters = [], parent }: Request): Promise<string | null> => {
@@ -26,55 +24,46 @@ export function createFileChooser(openSmall: OpenSmall, home = homedir()): Pick<
     let folder = await readFolder(start)
       .catch(() => readFolder(home))
       .catch(() => readFolder('/'));
-    const setup: ChooserSetup = { mode, name: basename(name), filters, places, folder };
-    const window = await openSmall({
+    const window = await openWindow<ChooseFile>('choose-file', {
       title,
       width: 760,
       height: 520,
       resizable: true,
-      parent: parent && !parent.destroyed ? parent : null,
-      body: CHOOSER_BODY,
-      style: CHOOSER_STYLE,
-      script: `(${chooserPage})(send, on, ${JSON.stringify(setup)});`,
+      parent,
+      given: { mode, name: basename(name), filters, places, folder },
     });
-    return new Promise((done) => {
-      const finish = (path: string) => {
-        last = mode === 'folder' ? path : dirname(path);
-        done(path);
-        window.close();
-      };
-      const show = async (path: string, select?: string) => {
-        folder = await readFolder(path);
-        window.send('folder', { ...folder, select });
-      };
-      const take = async (typed: string, extension: string, replace: boolean) => {
-        let path = resolve(folder.path, typed.replace(/^~(?=\/|$)/, home));
-        let there = await stat(path).catch(() => null);
-        if (there?.isDirectory()) return mode === 'folder' ? finish(path) : show(path);
-        if (mode !== 'save')
-          return there && mode === 'file' ? finish(path) : window.send('problem', `There is no ${mode} “${typed}”.`);
-        if (/[\\/]$/.test(typed) || !(await isFolder(dirname(path))))
-          return window.send('problem', `There is no folder “${/[\\/]$/.test(typed) ? typed : dirname(path)}”.`);
-        if (!there && extension && !extname(path)) {
-          path += `.${extension}`;
-          there = await stat(path).catch(() => null);
-        }
-        return there && !replace ? window.send('exists', typed, basename(path)) : finish(path);
-      };
-      // Reading may take long on a slow disk; of two clicks the later one counts.
-      let order = Promise.resolve();
-      const inOrder = (work: () => unknown) => {
-        order = order
-          .then(async () => void (await work()))
-          .catch((error: Error) => window.send('problem', reason(error)));
-      };
-      window.onMessage((channel, path, extension, replace) => {
-        if (channel === 'show')
-          inOrder(() => show(resolve(folder.path, String(path)), path === '..' ? basename(folder.path) : undefined));
-        if (channel === 'take') inOrder(() => take(String(path), String(extension ?? ''), replace === true));
-      });
-      window.on('closed', () => done(null));
-    });
+    const finish = (path: string) => {
+      last = mode === 'folder' ? path : dirname(path);
+      window.close(path);
+    };
+    const show = async (path: string, select = '') => {
+      folder = await readFolder(path);
+      window.say('folder', folder, select);
+    };
+    const take = async (typed: string, extension: string, replace: boolean) => {
+      let path = resolve(folder.path, typed.replace(/^~(?=\/|$)/, home));
+      let there = await stat(path).catch(() => null);
+      if (there?.isDirectory()) return mode === 'folder' ? finish(path) : show(path);
+      if (mode !== 'save')
+        return there && mode === 'file' ? finish(path) : window.say('problem', `There is no ${mode} “${typed}”.`);
+      if (/[\\/]$/.test(typed) || !(await isFolder(dirname(path))))
+        return window.say('problem', `There is no folder “${/[\\/]$/.test(typed) ? typed : dirname(path)}”.`);
+      if (!there && extension && !extname(path)) {
+        path += `.${extension}`;
+        there = await stat(path).catch(() => null);
+      }
+      return there && !replace ? window.say('exists', typed, basename(path)) : finish(path);
+    };
+    // Reading may take long on a slow disk; of two clicks the later one counts.
+    let order = Promise.resolve();
+    const inOrder = (work: () => unknown) => {
+      order = order.then(async () => void (await work())).catch((error: Error) => window.say('problem', reason(error)));
+    };
+    window.on('show', (path) =>
+      inOrder(() => show(resolve(folder.path, path), path === '..' ? basename(folder.path) : undefined)),
+    );
+    window.on('take', (typed, extension, replace) => inOrder(() => take(typed, extension, replace)));
+    return window.answer;
   };
 
   return {

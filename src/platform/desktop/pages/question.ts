@@ -1,7 +1,5 @@
-import type { Send } from './messages.ts';
-
 /** Runs in the page of a message box or prompt. Sent there as text, so it uses nothing from outside. */
-export function questionPage(send: Send): void {
+export function questionPage(send: (channel: string, ...args: unknown[]) => void): void {
   // A click or key meant for what was there a moment ago must not agree to anything.
   const CARE = 500;
   const buttons = [...document.querySelectorAll<HTMLButtonElement>('[data-answer]')];

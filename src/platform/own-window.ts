@@ -1,0 +1,28 @@
+import type { WindowContract } from '../shared/own-window.ts';
+import type { Window } from './window.ts';
+
+/** An open window of `src/windows`, seen from the main process. */
+export type OwnWindow<Contract extends WindowContract> = {
+  readonly window: Window;
+  /** Null when the user closes it. */
+  readonly answer: Promise<Contract['answer'] | null>;
+  on<Name extends keyof Contract['says'] & string>(
+    name: Name,
+    listener: (...details: Contract['says'][Name]) => void,
+  ): void;
+  say<Name extends keyof Contract['hears'] & string>(name: Name, ...details: Contract['hears'][Name]): void;
+  close(answer?: Contract['answer']): void;
+};
+
+export type OpenOwnWindow = <Contract extends WindowContract>(
+  name: Contract['name'],
+  options: {
+    title: string;
+    width: number;
+    height: number;
+    resizable?: boolean;
+    /** Takes no input until the window is closed. */
+    parent?: Window | null | undefined;
+    given: Contract['given'];
+  },
+) => Promise<OwnWindow<Contract>>;

@@ -1,0 +1,28 @@
+/**
+ * Windows of ours that hold more than a question. Each has a folder in `src/windows`, named like the window, with `page.html`,
+ * `page.css`, `page.ts` and a `contract.ts` that says what it and the main process tell each other. All of that travels as JSON.
+ */
+export type WindowContract = {
+  /** The folder. */
+  name: string;
+  /** What the window is opened with. */
+  given: unknown;
+  /** What its page tells the main process. */
+  says: Record<string, unknown[]>;
+  /** What it is told meanwhile. */
+  hears: Record<string, unknown[]>;
+  /** What comes of it in the end, unless the user just closes it. */
+  answer: unknown;
+};
+
+/** The default export of `page.ts`, which also imports `page.css`. Called once the markup is there. */
+export type WindowScript<Contract extends WindowContract> = (window: {
+  given: Contract['given'];
+  say<Name extends keyof Contract['says'] & string>(name: Name, ...details: Contract['says'][Name]): void;
+  on<Name extends keyof Contract['hears'] & string>(
+    name: Name,
+    listener: (...details: Contract['hears'][Name]) => void,
+  ): void;
+  /** Without an answer the user did not want to give one. */
+  close(answer?: Contract['answer']): void;
+}) => void;

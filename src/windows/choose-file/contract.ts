@@ -1,0 +1,28 @@
+/** Choosing files and folders. The window only shows: the main process reads the folders and decides what may be chosen. */
+export type ChooseFile = {
+  name: 'choose-file';
+  given: {
+    mode: 'file' | 'folder' | 'save';
+    name: string;
+    filters: Filter[];
+    places: { name: string; path: string }[];
+    folder: Folder;
+  };
+  says: {
+    show: [path: string];
+    take: [typed: string, extension: string, replace: boolean];
+  };
+  hears: {
+    /** `select`: the entry to begin with. */
+    folder: [folder: Folder, select: string];
+    problem: [text: string];
+    /** There is a file of that name: replace it? */
+    exists: [typed: string, name: string];
+  };
+  /** The path. */
+  answer: string;
+};
+
+export type Filter = { name: string; extensions: string[] };
+export type Entry = { name: string; folder: boolean; size: number; modified: number };
+export type Folder = { path: string; parent: string | null; entries: Entry[] };
