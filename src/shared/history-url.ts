@@ -45,7 +45,7 @@ export const tabUrl = (url: string): string => shortened(url, TAB_LIMIT);
 
 /** null for whatever is not a web page. */
 export function historySafeUrl(raw: string): string | null {
-  const url = URL.parse(raw);
+  const url = URL.parse(tabUrl(raw)); // taking one of megabytes apart would hold everything up
   if (!url || (url.protocol !== 'http:' && url.protocol !== 'https:')) return null;
   url.username = '';
   url.password = '';
@@ -57,9 +57,10 @@ export function historySafeUrl(raw: string): string | null {
 /** Without its last parts, as far as it takes. */
 function shortened(address: string, limit: number): string {
   if (address.length <= limit || !/^https?:/.test(address)) return address;
-  const url = new URL(address);
-  for (const part of ['hash', 'search', 'pathname'] as const) {
-    if (url.href.length > limit) url[part] = '';
+  for (const mark of ['#', '?']) {
+    const end = address.indexOf(mark);
+    if (end >= 0) address = address.slice(0, end);
+    if (address.length <= limit) return address;
   }
-  return url.href;
+  return `${new URL(address).origin}/`;
 }
