@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import type { Page } from './harness/page.ts';
+import { openTab, type Page } from './harness/page.ts';
+import { startWith, testApp } from './harness/session.ts';
 
 const asksToLeave = (frame: Page) =>
   frame.until(
@@ -85,6 +86,62 @@ test('what was typed into a page that minds is not lost without a question, whoe
   await frame.click('text=/hang of alpha.test', { button: 'middle' });
   await expect.poll(() => app.tabs(), { timeout: 20_000 }).toEqual([expect.stringContaining('quibnet.test/home')]);
 });
+
+test('nor does it get lost to sleep, with a sign-out, with a popup, or to another tab of the same app', async () => {
+  await using app = await startApp({ start: false });
+  const frame = await startWith(
+    app,
+    [
+      { url: 'https://alpha.test/app', app: 'a1' },
+      { url: 'https://alpha.test/popup', title: 'Popups' },
+    ],
+    {
+      apps: [testApp('t1')],
+      activeAppId: 'a1',
+    },
+  );
+  const work = async (page: Page) => {
+    await page.run("document.body.innerHTML = '<input>'; onbeforeunload = (event) => event.preventDefault(); 0");
+    await page.click('input');
+    await page.type('work');
+  };
+  const stay = async (page: Page) => {
+    await asksToLeave(frame);
+    await frame.press('Enter');
+    await frame.until("!document.querySelector('.page-dialog')");
+    expect(await page.run("document.querySelector('input').value")).toBe('work');
+  };
+  const page = await app.tab('/app');
+  await work(page);
+
+  await openTab(frame, 'https://alpha.test/app?again', page);
+  await (await app.tab('/app?again')).until("document.readyState === 'complete'");
+  await frame.press('Control+Shift+H');
+  await stay(page);
+  await frame.click('text=alpha.test/app?again');
+  await frame.click('[data-drag-id=a1]', { button: 'right' });
+  await frame.click('text=Hibernate');
+  await stay(page);
+
+  await frame.click('text=Popups');
+  const opener = await app.tab('/popup');
+  await opener.click('#small');
+  const popup = await app.tab('/child');
+  await work(popup);
+  await popup.press('Escape');
+  await stay(popup);
+  await frame.click('.popup-frame > button');
+  await stay(popup);
+  await frame.press('Control+w');
+  await asksToLeave(frame);
+  await frame.click('text=Leave');
+  await frame.until("!document.querySelector('.popup-frame')");
+
+  await frame.click('[data-id=sidebar-account]');
+  await frame.click('text=Sign out of Ada');
+  await stay(page);
+  expect(await app.windows()).toHaveLength(1);
+}, 120_000);
 
 test('a window whose page minds stays as it is until the user agrees to its end', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/leave'] });

@@ -1,45 +1,9 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { ChromeTab, SessionPayload } from '../src/shared/records.ts';
-import { type App, startApp } from './harness/app.ts';
+import { startApp } from './harness/app.ts';
 import { openTab, type Page, until } from './harness/page.ts';
+import { startWith } from './harness/session.ts';
 
 const page = (title: string) => `https://alpha.test/page?title=${title}`;
-
-/** Starts with these tabs, as after a restart: the first is shown, the others sleep. */
-async function startWith(
-  app: App,
-  tabs: (Partial<ChromeTab> & { url: string })[],
-  more: Partial<SessionPayload> = {},
-): Promise<Page> {
-  const session: SessionPayload = {
-    tabs: tabs.map((tab, index) => ({
-      id: `t${index + 1}`,
-      app: null,
-      group: null,
-      title: '',
-      loading: false,
-      canGoBack: false,
-      canGoForward: false,
-      hibernated: true,
-      crashed: false,
-      ...tab,
-    })),
-    apps: [],
-    groups: [],
-    activeTabId: 't1',
-    activeAppId: null,
-    split: null,
-    ...more,
-  };
-  mkdirSync(app.userData, { recursive: true });
-  writeFileSync(join(app.userData, 'chrome-session.json'), JSON.stringify(session));
-  await app.start();
-  const frame = await app.window();
-  await frame.until("document.querySelector('.guest-frame')");
-  return frame;
-}
 
 /** The title of the page in front. */
 const shown = (frame: Page) =>

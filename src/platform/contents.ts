@@ -16,7 +16,8 @@ export const PAGE_WORLD = 0;
 
 export type LoadFailure = { code: number; description: string; url: string; mainFrame: boolean };
 export type NavigationStart = { url: string; mainFrame: boolean; sameDocument: boolean; byPage: boolean };
-export type Committed = { url: string; sameDocument: boolean; mainFrame: boolean };
+/** `remembered`: loaded anew for a step in the history, so that it stands at its top. */
+export type Committed = { url: string; sameDocument: boolean; mainFrame: boolean; remembered?: boolean };
 export type ResponseHead = { url: string; status: number; statusText: string; mimeType: string };
 export type ConsoleLine = {
   level: 'debug' | 'log' | 'info' | 'warn' | 'error';

@@ -168,8 +168,10 @@ export class DockClient {
   #withSharedPage(tab: ChromeTab): ChromeTab {
     const other = this.#elsewhere.get(tab.id);
     if (!other) return tab;
-    if (other.url === tab.url)
-      return { ...tab, url: other.tab.url, title: other.tab.title, favicon: other.tab.favicon };
+    if (other.url === tab.url) {
+      const { url, title, favicon, backStack, fwdStack } = other.tab;
+      return { ...tab, url, title, favicon, backStack, fwdStack };
+    }
     this.#elsewhere.delete(tab.id);
     return tab;
   }

@@ -3,6 +3,7 @@
  * token is the element's name; the engine hands it to the new page, which pairs the two.
  */
 import type { TimedKey } from './page-key.ts';
+import type { Past, Stacks } from './past.ts';
 
 export const GUEST_PORT = 'quib:guests';
 export const GUEST_NAME = 'quib-guest:';
@@ -17,13 +18,17 @@ export type GuestState = {
   loading: boolean;
   touched: boolean;
   posted: boolean;
+  /** Left out while it is what was told before. */
+  stacks?: Stacks;
 };
 
 /** From the element: verb, token and what belongs to the verb. */
 export type GuestRequest =
   | ['open', string, string | null]
   | ['closed', string]
-  | ['load', string, string]
+  | ['load' | 'undo', string, string]
+  /** What an earlier page of the same tab has left. */
+  | ['remember', string, Past]
   | ['back' | 'forward' | 'reload' | 'leave-fullscreen' | 'stop-find' | 'interrupt' | 'halt', string]
   | ['run', string, number, string, boolean]
   | ['answer', string, number, unknown]

@@ -38,6 +38,7 @@ export const SENSITIVE_KEY_SOURCE = SENSITIVE_KEY.source;
 
 /** A page can give itself addresses of megabytes, and any number of them. */
 const VISIT_LIMIT = 2000;
+const CLOSED_LIMIT = 10_000;
 const TAB_LIMIT = 100_000;
 
 /** The address as a tab's record may keep it: long enough for what editors put into theirs. */
@@ -45,13 +46,25 @@ export const tabUrl = (url: string): string => shortened(url, TAB_LIMIT);
 
 /** null for whatever is not a web page. */
 export function historySafeUrl(raw: string): string | null {
+  const url = withoutSecrets(raw);
+  if (url) url.hash = '';
+  return url && shortened(url.href, VISIT_LIMIT);
+}
+
+/** For a tab that may be opened again, where the fragment often names what it showed. */
+export function closedSafeUrl(raw: string): string | null {
+  const url = withoutSecrets(raw);
+  if (url?.hash.split(/[#?&]/).some((part) => isSensitiveKey(part.split('=')[0]!))) url.hash = '';
+  return url && shortened(url.href, CLOSED_LIMIT);
+}
+
+function withoutSecrets(raw: string): URL | null {
   const url = URL.parse(tabUrl(raw)); // taking one of megabytes apart would hold everything up
   if (!url || (url.protocol !== 'http:' && url.protocol !== 'https:')) return null;
   url.username = '';
   url.password = '';
-  url.hash = '';
   for (const name of new Set(url.searchParams.keys())) if (isSensitiveKey(name)) url.searchParams.delete(name);
-  return shortened(url.href, VISIT_LIMIT);
+  return url;
 }
 
 /** Without its last parts, as far as it takes. */

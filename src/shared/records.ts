@@ -19,6 +19,9 @@ export type ChromeTab = {
   crashed: boolean;
   favicon?: string;
   cachedUrl?: string;
+  /** The addresses behind the one it shows, oldest first, and those ahead, nearest first. */
+  backStack?: string[];
+  fwdStack?: string[];
   badge?: number;
 };
 

@@ -1,6 +1,6 @@
+import { nearPast } from '../../shared/past.ts';
 import { tell } from '../bridge/vantle.ts';
 import { closeFocusedPopup } from '../content/popup-frame.ts';
-import { beginClosedTabNavigationReplay } from '../content/recently-closed-navigation.ts';
 import { addTab, closeTab, dockOf, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { browsingHistory } from '../state/browsing-history.ts';
@@ -48,8 +48,8 @@ function reopenClosedTab({ state, dispatch }: CommandContext, id?: string): void
   const group = state.groups.some((known) => known.id === entry.group) ? entry.group : null;
   const next = addTab(dockOf(state), entry.url, { group });
   const tab = next.tabs.at(-1)!;
-  const first = beginClosedTabNavigationReplay(tab.id, entry.navigation);
   browsingHistory().restoreTabNavigation(tab.id, entry.navigation);
-  const reopened = { ...tab, title: entry.title, favicon: entry.favicon, ...(first && { cachedUrl: first }) };
+  const way = entry.navigation && nearPast(entry.navigation);
+  const reopened = { ...tab, title: entry.title, favicon: entry.favicon, ...way };
   dispatch({ ...next, tabs: next.tabs.with(-1, reopened) });
 }

@@ -3,6 +3,7 @@ import { isForPages } from '../../shared/contact-address.ts';
 import { LEAVE_QUESTION } from '../../shared/guest-reports.ts';
 import { GUEST_NAME, GUEST_PORT, type GuestNews, type GuestRequest, type GuestState } from '../../shared/guest-wire.ts';
 import type { TimedKey } from '../../shared/page-key.ts';
+import type { Stacks } from '../../shared/past.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import type { ChromeBoot } from '../../shared/records.ts';
 import { askOverPage, askToLeave } from './page-dialog.ts';
@@ -54,10 +55,11 @@ const HALT_MS = 100;
 const guests = new Map<string, ControlledGuest>();
 let port: MessagePort | null = null;
 
-export const createGuestView: CreateGuestView = ({ url, tabId }) => {
+export const createGuestView: CreateGuestView = ({ url, tabId, past }) => {
   const guest = tabId && first?.url === url ? first.guest : open(url);
   if (guest === first?.guest) first = null;
   if (tabId) guest.element.dataset.tabId = tabId;
+  if (past && past.entries.length > 1) request(['remember', guest.token, past]);
   guest.listen();
   return guest;
 };
@@ -96,6 +98,7 @@ class ControlledGuest implements GuestView {
   url = '';
   canGoBack = false;
   canGoForward = false;
+  stacks: Stacks = {};
   loading = false;
   touched = false;
   posted = false;
@@ -237,6 +240,9 @@ class ControlledGuest implements GuestView {
   load(url: string): void {
     if (isForPages(url)) this.#ask(['load', this.token, url]);
     else this.refuse(url);
+  }
+  undo(url: string): void {
+    this.#ask(['undo', this.token, url]);
   }
   back(): void {
     this.#ask(['back', this.token]);

@@ -3,9 +3,10 @@
  * frame in which it was picked.
  */
 import type { LeaveWord } from '../../shared/bridge/windows.ts';
+import { pastOf } from '../../shared/past.ts';
 import { paneRect } from '../../shared/split.ts';
 import { tell } from '../bridge/vantle.ts';
-import { dockOf, hibernateTabs, selectTab, wakeTab } from '../state/app-model.ts';
+import { addTab, dockOf, hibernateTabs, selectTab, wakeTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { notifyInspectContentChanged } from '../state/inspect-source.ts';
 import {
@@ -26,10 +27,10 @@ import { dropFirstGuest } from './guest-element.ts';
 import type { CreateGuestView } from './guest-view.ts';
 import { leaveKeyboard } from './keyboard.ts';
 import { liveTabs, tabsToEvict, touchMru } from './live-tabs.ts';
+import { leavesApp } from './navigation-policy.ts';
 import { followPage } from './page-events.ts';
 import { answerField, askToResend, isStandingStill } from './page-dialog.ts';
 import { clearTrouble, setTrouble, troubleOf } from './page-trouble.ts';
-import { isClosedTabNavigationReplay } from './recently-closed-navigation.ts';
 import { TabPage } from './tab-page.ts';
 import { ThumbKeeper } from './thumb-keeper.ts';
 
@@ -131,14 +132,13 @@ export class GuestHost {
 
   #open(tabId: string, address: string): void {
     const { card, store, history, create } = this.#options;
-    const past = history.tabNavigation(tabId);
-    const url = this.#firstLoads.get(tabId) ?? address;
-    const isKnown = past !== undefined && !isClosedTabNavigationReplay(tabId);
-    const isReturning = isKnown && !this.#firstLoads.has(tabId);
+    const wish = this.#firstLoads.get(tabId);
     this.#firstLoads.delete(tabId);
-    const page = new TabPage({ tabId, url, create, past: isKnown ? () => history.tabNavigation(tabId) : undefined });
-    if (isReturning)
-      page.pendingRestore = { url, scroll: past.scroll?.[past.index], form: past.form && { ...past.form, url } };
+    const tab = tabById(store.getState().tabs, tabId);
+    const behind = [...(tab?.backStack ?? []), ...(tab?.title ? [address] : [])]; // without a title it has shown nothing yet
+    const past = wish === undefined ? pastOf(address, tab ?? {}) : pastOf(wish, { backStack: behind });
+    const page = new TabPage({ tabId, create, url: wish ?? address, past });
+    if (wish === undefined) page.pendingRestore = history.tabPlace(tabId, address);
     const giveAgain = () => {
       if (page === this.#active() && this.#isKeyboardFree(null)) page.focus({ isAstray: true });
     };
@@ -251,13 +251,13 @@ export class GuestHost {
         maxLive,
         [...asked.keys()].filter((id) => asked.get(id)),
       );
-      const unasked = evicted.filter((id) => !asked.has(id) && this.#held.get(id)?.page.view.touched);
+      const unasked = evicted.filter((id) => !asked.has(id) && this.#held.get(id)?.page.mayObject);
       if (unasked.length === 0) {
         this.#evicting = undefined;
         if (evicted.length > 0) store.dispatch(hibernateTabs(state, evicted));
         return;
       }
-      await Promise.all(unasked.map(async (id) => asked.set(id, (await this.#held.get(id)!.page.minds()) !== false)));
+      await Promise.all(unasked.map(async (id) => asked.set(id, (await this.#held.get(id)?.page.hasWork()) === true)));
     }
   }
 
@@ -309,10 +309,27 @@ export class GuestHost {
           asking();
           store.dispatch(selectTab(dockOf(store.getState()), page.tabId));
         };
-        if (!(await page.mayLeave(null, show))) return false;
+        if (!(await page.mayEnd(show))) return false;
       }
       return true;
     })();
+  }
+
+  /** One that the user has chosen is asked about. Of several, those with something to lose stay awake. */
+  #keepAwake(tabIds: string[]): Promise<string[]> | null {
+    const { store } = this.#options;
+    const pages = tabIds.map((id) => this.#held.get(id)?.page).filter((page) => page?.mayObject) as TabPage[];
+    if (pages.length === 0) return null;
+    if (tabIds.length > 1)
+      return Promise.all(pages.map(async (page) => ((await page.hasWork()) ? [page.tabId] : []))).then((kept) =>
+        kept.flat(),
+      );
+    const before = store.getState().activeTabId;
+    return this.#mayClose(tabIds)!.then((may) => {
+      if (!may) return tabIds;
+      if (before) store.dispatch((state) => selectTab(dockOf(state), before)); // the question has brought it to the front
+      return [];
+    });
   }
 
   #contentIds(): ContentId[] {
@@ -367,13 +384,17 @@ export class GuestHost {
       },
       loadInTab,
       loadURL: (url) => {
-        const { activeTabId } = store.getState();
-        if (activeTabId) loadInTab(activeTabId, url);
+        const { activeTabId, activeAppId, apps } = store.getState();
+        const app = apps.find(({ id }) => id === activeAppId);
+        // It would end in a tab of its own anyway, and the app's page need not leave for that.
+        if (app && leavesApp(app, url)) store.dispatch((state) => addTab(dockOf(state), url));
+        else if (activeTabId) loadInTab(activeTabId, url);
       },
-      back: () => leave(-1, (page) => page.back()),
-      forward: () => leave(1, (page) => page.forward()),
+      back: () => leave(-1, (page) => page.view.back()),
+      forward: () => leave(1, (page) => page.view.forward()),
       reload: () => void this.#reload(),
       mayClose: (tabIds) => this.#mayClose(tabIds),
+      keepAwake: (tabIds) => this.#keepAwake(tabIds),
       stop: () => active()?.view.stop(),
       edit: (operation) => active()?.view.edit(operation),
       copyImageAt: (x, y) => active()?.view.copyImageAt(x, y),

@@ -3,13 +3,19 @@
  * everything here can be read inside an event. `createGuestView` (guest-element.ts) makes one on the engine's own element.
  */
 import type { TimedKey } from '../../shared/page-key.ts';
+import type { Past, Stacks } from '../../shared/past.ts';
 
 export type GuestViewEvents = {
   /** The main process knows the guest from now on; `id` is set. */
   attached: [];
   'start-loading': [];
-  /** A new document or an address changed in place. Never the engine's own error page. */
-  navigate: [{ url: string; inPage: boolean; mainFrame: boolean }];
+  /**
+   * A new document or an address changed in place. Never the engine's own error page. `remembered`: loaded anew for a step in
+   * the history, so that it stands at its top.
+   */
+  navigate: [{ url: string; inPage: boolean; mainFrame: boolean; remembered?: boolean }];
+  /** Where the tab has been is known otherwise than by a navigation. */
+  past: [];
   'dom-ready': [];
   title: [string];
   favicons: [string[]];
@@ -40,6 +46,8 @@ export interface GuestView {
   readonly url: string;
   readonly canGoBack: boolean;
   readonly canGoForward: boolean;
+  /** The addresses around the one at hand. */
+  readonly stacks: Stacks;
   readonly loading: boolean;
   /** The user has clicked or typed in this document, which may have something to lose. */
   touched: boolean;
@@ -50,6 +58,8 @@ export interface GuestView {
 
   /** Each load makes an entry in the page's history. Failures are told by events. */
   load(url: string): void;
+  /** Back to the page at this address, as if the tab had never gone on from there. */
+  undo(url: string): void;
   back(): void;
   forward(): void;
   reload(): void;
@@ -77,4 +87,5 @@ export interface GuestView {
   dispose(): void;
 }
 
-export type CreateGuestView = (options: { url: string; tabId: string }) => GuestView;
+/** `past` ends at the address that the view opens, or goes on behind it. */
+export type CreateGuestView = (options: { url: string; tabId: string; past?: Past }) => GuestView;

@@ -23,13 +23,16 @@ export const newNavPolicyState = (url: string): NavPolicyState => ({ lastInScope
 
 type Arrival = { app: DockApp | undefined; url: string; now: number; state: NavPolicyState; mainFrame: boolean };
 
+export const leavesApp = ({ scope }: DockApp, url: string): boolean =>
+  navigationLeavesApp(url, scope) && !isAuthPopup(url, settings());
+
 /** `state` belongs to the tab and is kept up to date here. */
 export function decideNav({ app, url, now, state, mainFrame }: Arrival): NavDecision {
   if (!mainFrame) return { kind: 'ignore' };
-  const leaves = !!app && navigationLeavesApp(url, app.scope) && !isAuthPopup(url, settings());
+  const leaves = !!app && leavesApp(app, url);
   const mayOpen = shouldSpawnScopeLeave({ guard: state.guard, url, leaves, now });
   if (!leaves) {
-    if (app) state.lastInScope = url;
+    state.lastInScope = url; // a tab may become an app while it shows this page
     return { kind: 'patch', url };
   }
   if (!mayOpen) return { kind: 'ignore' };

@@ -1,6 +1,9 @@
 /** A page's own "alert", "confirm" and "prompt", and whether it may be left, drawn over that page alone: other tabs stay usable. */
 import './page-dialog.css';
 
+/** So long a menu from which the question came may take to close, and to give the focus back to where it was. */
+const MENU_MS = 300;
+
 export type PageDialog = { kind: string; text: string; url: string; initial: string };
 
 /** The page has something that would be lost. Staying is the answer of whoever presses a key without reading. */
@@ -78,6 +81,9 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
   guest.after(box); // in the frame of the page, so that it goes where the page goes
   box.show();
   takeFocus();
+  setTimeout(() => {
+    if (box.checkVisibility() && !box.contains(document.activeElement)) takeFocus();
+  }, MENU_MS);
   field?.select();
   return promise;
 }

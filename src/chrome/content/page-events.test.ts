@@ -1,5 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
+import { pastOf } from '../../shared/past.ts';
 import { mkTab } from '../state/app-model.ts';
 import { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { storageFor } from '../state/storage.ts';
@@ -7,7 +8,6 @@ import { createChromeStore, initialState } from '../state/store.ts';
 import type { GuestView, GuestViewEvents } from './guest-view.ts';
 import { followPage } from './page-events.ts';
 import { troubleOf } from './page-trouble.ts';
-import { beginClosedTabNavigationReplay } from './recently-closed-navigation.ts';
 import { TabPage } from './tab-page.ts';
 
 const [a, b] = ['https://a.test/', 'https://b.test/'] as const;
@@ -20,6 +20,7 @@ function setUp() {
     url: '',
     canGoBack: false,
     canGoForward: false,
+    stacks: {},
     load: vi.fn(),
     back: vi.fn(),
     setMuted: vi.fn(),
@@ -35,12 +36,12 @@ function setUp() {
   const tab = { ...mkTab(a), cachedUrl: a };
   const store = createChromeStore({ ...initialState, tabs: [tab], activeTabId: tab.id });
   const history = new BrowsingHistoryStore(storageFor({ privateSessionId: tab.id }));
-  const page = new TabPage({ tabId: tab.id, url: a, create: () => view as unknown as GuestView });
+  const page = new TabPage({ tabId: tab.id, url: a, create: () => view as unknown as GuestView, past: pastOf(a, {}) });
   followPage(page, { store, history, stoppedLoading: () => {} });
-  const arrive = (url: string) => {
+  const arrive = (url: string, more = {}) => {
     tell('start-loading');
     view.url = url;
-    tell('navigate', { url, inPage: false, mainFrame: true });
+    tell('navigate', { url, inPage: false, mainFrame: true, ...more });
     tell('stop-loading');
   };
   return { view, tell, arrive, history, tabId: tab.id, tab: () => store.getState().tabs[0]! };
@@ -60,38 +61,14 @@ test('a page that cannot be loaded is no page the tab has been to', () => {
   expect(history.search().map(({ url }) => url)).toEqual([a, b]);
 });
 
-test('the pages that a reopened tab goes through are no visits; at its end the place in the page is back', async () => {
-  vi.useFakeTimers();
+test('a page that is loaded again for a step back stands where it was left, and no other page does', () => {
   const { view, arrive, history, tabId } = setUp();
-  beginClosedTabNavigationReplay(tabId, { entries: [a, b], index: 0, scroll: [{ x: 0, y: 70 }, null] });
   arrive(a);
-  vi.runAllTimers();
-  expect(view.load).toHaveBeenCalledWith(b);
-  arrive(b);
-  vi.runAllTimers();
-  expect(view.back).toHaveBeenCalled();
-  expect(history.search()).toEqual([]);
-  arrive(a);
-  expect(history.search()).toHaveLength(1);
+  history.recordTabScroll(tabId, a, { x: 0, y: 70 });
+  view.stacks = { backStack: [a] };
+  arrive(`${a}#other`, { remembered: true });
+  expect(view.run).not.toHaveBeenCalledWith('window.scrollTo(0, 70)');
+  view.stacks = { fwdStack: [`${a}#other`] };
+  arrive(a, { remembered: true });
   expect(view.run).toHaveBeenCalledWith('window.scrollTo(0, 70)');
-  vi.useRealTimers();
-});
-
-test('a reopened tab ends at its own page also when an earlier one is gone or leads elsewhere', () => {
-  for (const obstacle of ['gone', 'moved']) {
-    vi.useFakeTimers();
-    const { view, tell, arrive, tabId } = setUp();
-    view.load.mockClear();
-    beginClosedTabNavigationReplay(tabId, { entries: [b, a], index: 1 });
-    if (obstacle === 'moved') arrive('https://sign-in.test/');
-    else {
-      tell('start-loading');
-      tell('load-failed', { code: -102, url: b, mainFrame: true });
-      tell('stop-loading');
-    }
-    vi.runAllTimers();
-    vi.useRealTimers();
-    expect(view.load.mock.calls, obstacle).toEqual([[a]]);
-    expect(troubleOf(tabId)).toBeNull();
-  }
 });

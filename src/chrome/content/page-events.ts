@@ -1,18 +1,15 @@
 /** What happens in a tab's page, told to the store, the history and the tab's neighbours. */
 import { tabUrl } from '../../shared/history-url.ts';
+import { pastOf } from '../../shared/past.ts';
 import type { ChromeTab } from '../../shared/records.ts';
 import { addTab, dockOf, selectTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { closeTabOfPage } from '../state/closed-tabs.ts';
 import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
+import type { GuestViewEvents } from './guest-view.ts';
 import { decideNav, type NavPolicyState, newNavPolicyState } from './navigation-policy.ts';
 import { clearTrouble, setTrouble } from './page-trouble.ts';
-import {
-  advanceClosedTabNavigationReplay,
-  cancelClosedTabNavigationReplay,
-  isClosedTabNavigationReplay,
-} from './recently-closed-navigation.ts';
 import type { TabPage } from './tab-page.ts';
 import { watchPage } from './watch-page.ts';
 
@@ -32,18 +29,12 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
   const watch = watchPage(tabId, view, history);
   let policy: NavPolicyState | undefined;
 
-  const giveUpReplay = () => {
-    cancelClosedTabNavigationReplay(tabId);
-    page.pendingRestore = null;
-    hideReplay();
+  const way = () => {
+    const { canGoBack, canGoForward, stacks } = view;
+    return { canGoBack, canGoForward, backStack: stacks.backStack, fwdStack: stacks.fwdStack };
   };
-  /** The pages on a reopened tab's way are nothing to look at. */
-  const hideReplay = () => {
-    page.frame.style.opacity = isClosedTabNavigationReplay(tabId) ? '0' : '';
-  };
-  hideReplay();
 
-  const arrived = (url: string, mainFrame: boolean) => {
+  const arrived = ({ url, inPage, mainFrame, remembered }: GuestViewEvents['navigate'][0]) => {
     if (mainFrame) clearTrouble(tabId);
     const here = tab();
     const app = store.getState().apps.find(({ id }) => id === here?.app);
@@ -51,37 +42,30 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     const decision = decideNav({ app, url, now: Date.now(), state: policy, mainFrame });
     if (decision.kind === 'ignore') return;
     if (decision.kind === 'spawn-and-restore') {
-      giveUpReplay();
+      page.pendingRestore = null;
       store.dispatch((state) => addTab(dockOf(state), decision.url, { after: tabId }));
-      page.load(decision.restore);
+      view.undo(decision.restore);
       return;
     }
-    const step = advanceClosedTabNavigationReplay(tabId, url);
-    hideReplay();
-    // After this event, so that whoever else hears it sees the tab where it is.
-    if (step?.kind === 'load') return void setTimeout(() => page.load(step.url));
-    if (step?.kind === 'back') return void setTimeout(() => view.back());
-    if (step?.instead) return void setTimeout(() => page.load(step.instead!));
-    if (step?.url) page.pendingRestore = { url: step.url, scroll: step.scroll, form: step.form };
-    if (!isClosedTabNavigationReplay(tabId)) history.recordTabNavigation(tabId, url);
+    history.recordTabNavigation(tabId, pastOf(url, view.stacks));
+    if (remembered && !inPage) page.pendingRestore = history.tabPlace(tabId, url);
     history.recordNavigation({ url, title: here?.title });
     // The address to wake at has served; kept any longer it would bring the tab back to an old page.
-    patch({ url: tabUrl(url), canGoBack: page.canGoBack, canGoForward: page.canGoForward, cachedUrl: undefined });
+    patch({ url: tabUrl(url), ...way(), cachedUrl: undefined });
   };
 
   const stopped = async () => {
     const { failedUrl, pendingRestore } = page;
     const { url } = view;
     page.failedUrl = page.pendingRestore = null;
-    const isReplaying = isClosedTabNavigationReplay(tabId);
     patch({
-      loading: isReplaying,
-      canGoBack: page.canGoBack,
-      canGoForward: page.canGoForward,
-      ...(url && !failedUrl && !isReplaying && { url: tabUrl(url) }),
+      loading: false,
+      canGoBack: view.canGoBack,
+      canGoForward: view.canGoForward,
+      ...(url && !failedUrl && { url: tabUrl(url) }),
     });
     stoppedLoading(tabId);
-    if (failedUrl || isReplaying) return;
+    if (failedUrl) return;
     const wanted = tab()?.url;
     if (!url && wanted) {
       return setTrouble(tabId, { kind: 'stopped', url: wanted }, () => {
@@ -93,11 +77,13 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     watch.restart();
   };
 
+  const show = () => store.dispatch((state) => selectTab(dockOf(state), tabId));
+
   const stops = [
     view.on('start-loading', () => patch({ loading: true })),
-    view.on('navigate', ({ url, mainFrame }) => arrived(url, mainFrame)),
+    view.on('navigate', arrived),
+    view.on('past', () => patch(way())),
     view.on('title', (title) => {
-      if (isClosedTabNavigationReplay(tabId)) return;
       history.updateTitle(view.url || (tab()?.url ?? ''), title);
       patch({ title });
     }),
@@ -105,11 +91,8 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     view.on('stop-loading', () => void stopped()),
     view.on('load-failed', ({ code, url, mainFrame }) => {
       if (!mainFrame || code === ABORTED) return;
-      const wanted = isClosedTabNavigationReplay(tabId) ? tab()?.url : null;
-      giveUpReplay();
+      page.pendingRestore = null;
       page.failedUrl = url;
-      // An earlier page of a reopened tab is gone; the one that was closed may not be.
-      if (wanted && wanted !== url) return void setTimeout(() => page.load(wanted));
       setTrouble(tabId, { kind: 'failed', url, code }, () => {
         clearTrouble(tabId);
         view.reload();
@@ -117,15 +100,17 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
       patch({ loading: false });
     }),
     view.on('crashed', () => {
-      giveUpReplay();
+      page.pendingRestore = null;
       setTrouble(tabId, { kind: 'crashed' }, () => {
         clearTrouble(tabId);
         patch({ crashed: false });
       });
       patch({ crashed: true, loading: false });
     }),
-    view.on('show-wish', () => store.dispatch((state) => selectTab(dockOf(state), tabId))),
-    view.on('close-wish', () => closeTabOfPage(store, tabId)),
+    view.on('show-wish', show),
+    view.on('close-wish', async () => {
+      if (await page.mayEnd(show)) closeTabOfPage(store, tabId);
+    }),
     view.on('fullscreen', (on) => {
       const { fullscreenTabId } = store.getState();
       if (on || fullscreenTabId === tabId) store.dispatch({ fullscreenTabId: on ? tabId : null });

@@ -3,8 +3,17 @@
  * is hidden with it.
  */
 import type { GuestView } from './guest-view.ts';
+import { mayEnd, mayObject, minds } from './page-work.ts';
 import './popup-frame.css';
 import { popupHead } from './popup-head.ts';
+
+const popups = new WeakMap<Element, GuestView>();
+
+/** All of them end with the page over which they lie. */
+export const popupsIn = (place: HTMLElement): GuestView[] =>
+  [...place.querySelectorAll(':scope > .popup-frame > controlledframe')].flatMap(
+    (element) => popups.get(element) ?? [],
+  );
 
 export const topPopup = (place: HTMLElement): HTMLElement | undefined =>
   [...place.querySelectorAll<HTMLElement>(':scope > .popup-frame > controlledframe')].at(-1);
@@ -37,6 +46,7 @@ export function floatPopup(popup: GuestView, opener: HTMLElement, start: () => v
   close.title = close.ariaLabel = 'Close';
   close.textContent = '✕';
   frame.append(popupHead(popup), popup.element, close);
+  popups.set(popup.element, popup);
 
   const end = () => {
     owner.removeEventListener('guest-closed', end);
@@ -45,15 +55,26 @@ export function floatPopup(popup: GuestView, opener: HTMLElement, start: () => v
     popup.dispose();
     if (hadKeyboard) owner.focus();
   };
-  close.addEventListener('click', end);
-  frame.addEventListener('keydown', ({ key }) => key === 'Escape' && end());
-  frame.addEventListener('close', end);
-  for (const event of ['close-wish', 'closed', 'crashed'] as const) popup.on(event, end);
+  const leave = async () => {
+    if (await mayEnd(popup)) end();
+  };
+  close.addEventListener('click', leave);
+  frame.addEventListener('close', leave);
+  frame.addEventListener('keydown', ({ key, target }) => {
+    const isAnswer = target instanceof Element && target.closest('.page-dialog');
+    if (key === 'Escape' && !isAnswer) void leave();
+  });
+  // One with something to lose stays below what takes its place.
+  frame.addEventListener('replaced', async () => {
+    if (!mayObject(popup) || !(await minds(popup))) end();
+  });
+  popup.on('close-wish', leave);
+  for (const event of ['closed', 'crashed'] as const) popup.on(event, end);
   owner.addEventListener('guest-closed', end);
 
   const isOpenerInUse = document.activeElement === opener;
   place.append(frame);
   start();
-  for (const other of replaced) other.dispatchEvent(new Event('close'));
+  for (const other of replaced) other.dispatchEvent(new Event('replaced'));
   if (isOpenerInUse) popup.element.focus();
 }

@@ -1,19 +1,19 @@
 /** One tab's page: its frame in the content card, the engine's view in it, and the way through its history. */
+import type { Past } from '../../shared/past.ts';
 import type { PaneRect } from '../../shared/split.ts';
 import { paneFrameCss } from '../../shared/split.ts';
-import type { ClosedFormState, ClosedTabNavigation, ClosedTabScroll } from '../state/closed-navigation.ts';
+import type { ClosedFormState, ClosedTabScroll } from '../state/closed-navigation.ts';
 import { buildClosedFormRestoreScript } from './closed-form-state.ts';
 import type { CreateGuestView, GuestView } from './guest-view.ts';
 import { answerField, askToLeave, isAskedToLeave } from './page-dialog.ts';
 import { passedOn } from '../../shared/page-key.ts';
 import { giveKeyboard } from './keyboard.ts';
-import { topPopup } from './popup-frame.ts';
+import { mayEnd, mayObject, minds } from './page-work.ts';
+import { popupsIn, topPopup } from './popup-frame.ts';
 import { scrollScript } from './watch-page.ts';
 
 /** A page that hangs cannot say what it would lose, and must not hold up who wants to be rid of it. */
 const HANGING_OBJECTION_MS = 1000;
-/** One on a busy machine was seen to need seconds, and what was typed there would be lost without a word. */
-const OBJECTION_MS = 6000;
 /** Who says nothing for so long, asked directly, hangs. */
 const SILENCE_MS = 2000;
 
@@ -24,8 +24,7 @@ type Options = {
   tabId: string;
   url: string;
   create: CreateGuestView;
-  /** Where the tab has been, for a page that comes back after the engine forgot it. */
-  past?: () => ClosedTabNavigation | undefined;
+  past: Past;
 };
 
 export class TabPage {
@@ -37,13 +36,10 @@ export class TabPage {
   pendingRestore: PendingRestore | null = null;
   /** The address of the last failed load, until the page stops loading. */
   failedUrl: string | null = null;
-  readonly #past: Options['past'];
   /** Where the user wants to go from here, while the page is asked. */
   #leaving: (() => void) | null = null;
   #unanswered = false;
   #isPrinting = false;
-  /** Back or Forward went beyond what the engine knows; from then on only we know the way. */
-  #ownWay = false;
   #isOnItsWay = false;
   #next: string | null = null;
   /** The address that the browser has sent the page to, until it is there, and the one that it was on its way to before. */
@@ -54,9 +50,8 @@ export class TabPage {
 
   constructor({ tabId, url, create, past }: Options) {
     this.tabId = tabId;
-    this.#past = past;
     this.#target = url;
-    this.view = create({ url, tabId });
+    this.view = create({ url, tabId, past });
     const { element } = this.view;
     this.frame = element.parentElement ?? document.createElement('div'); // the window's first page is in its place already
     this.frame.className = 'guest-frame';
@@ -127,33 +122,35 @@ export class TabPage {
     else this.#next = url;
   }
 
-  /** Only then is it worth asking. Who closes a tab while a question lies over its page has answered it. */
+  /** With its popups, which end with it. */
   get mayObject(): boolean {
-    return this.view.touched && !answerField(this.frame);
+    return !answerField(this.frame) && this.#views().some(mayObject);
   }
 
-  /** Whether the page itself says that something would be lost. Null when it is too busy to answer. */
-  async minds(way: string | number | null = null): Promise<boolean | null> {
-    const late = new Promise<null>((resolve) =>
-      setTimeout(resolve, this.hangs ? HANGING_OBJECTION_MS : OBJECTION_MS, null),
-    );
-    const answer = await Promise.race([
-      this.view.run(`quibMinds(${JSON.stringify(way)})`).then(
-        (answer) => answer === true,
-        () => false,
-      ),
-      late,
-    ]);
+  /** One that is too busy to answer counts as well. */
+  async hasWork(): Promise<boolean> {
+    const answers = await Promise.all(this.#views().map((view) => mayObject(view) && minds(view)));
+    return answers.some((answer) => answer !== false);
+  }
+
+  /** False when something would be lost and the user stays. `show` brings the page in sight. */
+  async mayEnd(show: () => void): Promise<boolean> {
+    for (const view of this.#views()) {
+      if (view === this.view ? !(await this.#mayLeave(null, show)) : !(await mayEnd(view, show))) return false;
+    }
+    return true;
+  }
+
+  #views(): GuestView[] {
+    return [this.view, ...popupsIn(this.frame)];
+  }
+
+  /** Also false when it went elsewhere before the answer. */
+  async #mayLeave(way: string | number | null, show = () => {}): Promise<boolean> {
+    if (!mayObject(this.view)) return true;
+    const answer = await minds(this.view, way, this.hangs ? HANGING_OBJECTION_MS : undefined);
     this.hangs = answer === null;
-    return answer;
-  }
-
-  /**
-   * False when the page has something to lose and the user stays, or when it went elsewhere before the answer. `way` is for
-   * steps that may stay in the same document: an address, or a number of steps in the history. `show` brings the page in sight.
-   */
-  async mayLeave(way: string | number | null, show = () => {}): Promise<boolean> {
-    if (!(await this.minds(way))) return true;
+    if (!answer) return true;
     if (answerField(this.frame)) return false; // asked already
     show();
     return askToLeave(this.view.element);
@@ -163,32 +160,14 @@ export class TabPage {
   leave(way: string | number | null, go: () => void): void {
     const isAsked = this.#leaving !== null;
     if (!isAsked && isAskedToLeave(this.frame)) return; // about something else, which comes first
-    if (!isAsked && !this.mayObject) return go();
+    if (!isAsked && !mayObject(this.view)) return go();
     this.#leaving = go;
     if (isAsked) return;
-    void this.mayLeave(way).then((may) => {
+    void this.#mayLeave(way).then((may) => {
       const last = this.#leaving;
       this.#leaving = null;
       if (may) last?.();
     });
-  }
-
-  get canGoBack(): boolean {
-    return (!this.#ownWay && this.view.canGoBack) || this.#neighbour(-1) !== undefined;
-  }
-
-  get canGoForward(): boolean {
-    return (!this.#ownWay && this.view.canGoForward) || this.#neighbour(1) !== undefined;
-  }
-
-  back(): void {
-    if (!this.#ownWay && this.view.canGoBack) this.view.back();
-    else this.#goOwnWay(-1);
-  }
-
-  forward(): void {
-    if (!this.#ownWay && this.view.canGoForward) this.view.forward();
-    else this.#goOwnWay(1);
   }
 
   /** The form first, since filling it may move the page. */
@@ -236,20 +215,6 @@ export class TabPage {
     const next = this.#next;
     this.#next = null;
     if (next !== null) this.view.load(next);
-  }
-
-  #neighbour(by: 1 | -1): string | undefined {
-    const past = this.#past?.();
-    return past?.entries[past.index + by];
-  }
-
-  #goOwnWay(by: 1 | -1): void {
-    const past = this.#past?.();
-    const url = this.#neighbour(by);
-    if (!past || url === undefined) return;
-    this.#ownWay = true;
-    this.pendingRestore = { url, scroll: past.scroll?.[past.index + by] };
-    this.load(url);
   }
 
   #whenAttached(act: () => void): void {

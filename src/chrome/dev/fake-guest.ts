@@ -1,3 +1,4 @@
+import { nearPast } from '../../shared/past.ts';
 import type { CreateGuestView } from '../content/guest-view.ts';
 
 let lastId = 0;
@@ -21,6 +22,9 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
     loading: false,
     touched: false,
     posted: false,
+    get stacks() {
+      return nearPast({ entries, index });
+    },
     get canGoBack() {
       return index > 0;
     },
@@ -35,6 +39,9 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
     load(next: string) {
       entries.splice(++index, Infinity, next);
       arrive();
+    },
+    undo() {
+      view.back();
     },
     back() {
       if (index > 0) {

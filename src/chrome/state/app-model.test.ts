@@ -114,12 +114,14 @@ test('a page that is a web app joins its app, and becomes one only when the cata
     hasManifest: true,
     display: 'standalone',
   };
-  const joined = classifyLoadedTab(
-    dock('z a1:old', { apps: [{ id: 'a1', scope: 'https://z.test/', selectedTabId: 'old' }] }),
-    'z',
-    manifest,
-  );
-  expect(joined).toMatchObject({ tabs: [{ id: 'z', app: 'a1' }], activeAppId: 'a1', apps: [{ selectedTabId: 'z' }] });
+  const apps = [{ id: 'a1', scope: 'https://z.test/', selectedTabId: 'old' }];
+  expect(classifyLoadedTab(dock('z', { apps }), 'z', manifest)).toMatchObject({
+    tabs: [{ id: 'z', app: 'a1' }],
+    activeAppId: 'a1',
+    apps: [{ selectedTabId: 'z' }],
+  });
+  const inUse = dock('z a1:old', { apps });
+  expect(classifyLoadedTab(inUse, 'z', manifest)).toBe(inUse);
   const alone = dock('z');
   expect(classifyLoadedTab(alone, 'z', manifest)).toBe(alone);
   verdicts().seedRegisteredApps([{ url: 'https://z.test/', title: 'Notes' }], { registered: true });

@@ -238,20 +238,21 @@ export function demoteAppToTab<S extends DockSlice>(slice: S, appId: string): S 
   return { ...next, activeAppId: null, activeTabId: shown?.id ?? slice.activeTabId };
 }
 
-/** A page that turned out to be a web app joins the app it belongs to, or becomes one when the catalog knows it. */
+/**
+ * A page that turned out to be a web app joins the app it belongs to, or becomes one when the catalog knows it. It never takes
+ * the place of a page that the app has open, which may hold work.
+ */
 export function classifyLoadedTab<S extends DockSlice>(slice: S, tabId: string, manifest: PageManifest | null): S {
   const tab = slice.tabs.find(({ id }) => id === tabId);
   if (!tab || tab.app || tab.group || !isRealPwa(manifest)) return slice;
   const app = matchScopedApp(slice, tab.url);
   if (!app) return verdicts().registeredAppFor(tab.url) ? promoteTabToApp(slice, tabId, manifest) : slice;
 
-  const replaced = app.selectedTabId === tabId ? null : app.selectedTabId;
-  const tabs = slice.tabs
-    .filter(({ id }) => id !== replaced)
-    .map((other) => (other.id === tabId ? { ...other, app: app.id, group: null } : other));
-  const shown = slice.activeTabId === tabId || (replaced !== null && slice.activeTabId === replaced);
+  if (appTabId(slice, app)) return slice;
+
+  const tabs = slice.tabs.map((other) => (other.id === tabId ? { ...other, app: app.id, group: null } : other));
   const joined = { ...slice, tabs, apps: setSelected(slice.apps, app.id, tabId) };
-  return shown ? { ...joined, activeTabId: tabId, activeAppId: app.id } : joined;
+  return slice.activeTabId === tabId ? { ...joined, activeAppId: app.id } : joined;
 }
 
 /** What a window shows when its last tab has gone: one app with the home page. */

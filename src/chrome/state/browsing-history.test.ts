@@ -85,32 +85,38 @@ test('an import takes plausible visits once, up to the room there is, and can be
   ).toMatchObject({ added: 9999, rejected: 2001 });
 });
 
-test('a closed tab keeps its way: back and forward move in it, a new page cuts it', () => {
+test('a closed tab keeps its way and its places; what is stored of it holds no secrets', () => {
   const { history } = setUp();
-  const tab = { ...mkTab('https://d.test/'), title: 'D' };
-  const visit = (...hosts: string[]) => {
-    for (const host of hosts) history.recordTabNavigation(tab.id, `https://${host}.test/`);
-  };
-  visit('a', 'b', 'c', 'b');
-  history.recordTabScroll(tab.id, 'https://b.test/', { x: 0, y: 99.6 });
-  history.recordTabScroll(tab.id, 'https://c.test/', { x: 0, y: 5 }); // too late: the tab has moved on
-  visit('d', 'b', 'd');
-  history.recordTabFormState(tab.id, 'https://d.test/', {
-    url: 'https://d.test/#x',
-    controls: [{ ordinal: 1, kind: 'text', value: 'hello' }],
-  });
+  const tab = { ...mkTab('https://d.test/?code=5#/inbox'), title: 'D' };
+  const entries = ['https://a.test/', tab.url, 'https://c.test/#access_token=x'];
+  const controls = [{ ordinal: 1, kind: 'text', value: 'hello' }];
+  history.recordTabNavigation(tab.id, { entries: entries.slice(0, 1), index: 0 });
+  history.recordTabScroll(tab.id, entries[0]!, { x: 0, y: 99.6 });
+  history.recordTabNavigation(tab.id, { entries, index: 1 });
+  history.recordTabScroll(tab.id, entries[0]!, { x: 0, y: 5 }); // too late: the tab has moved on
+  history.recordTabFormState(tab.id, 'https://d.test/?code=5#/sent', { url: 'https://d.test/?code=5#/sent', controls });
+  expect(history.tabPlace(tab.id, tab.url)?.form).toBeUndefined();
+  history.recordTabFormState(tab.id, tab.url, { url: tab.url, controls });
+  const way = { entries, index: 1, scroll: [{ x: 0, y: 100 }, null, null], form: { url: tab.url, controls } };
   const entry = history.recordClosedTab(tab);
-  expect(entry?.navigation).toEqual({
-    entries: ['https://a.test/', 'https://b.test/', 'https://d.test/'],
-    index: 2,
-    scroll: [null, { x: 0, y: 100 }, null],
-    form: { url: 'https://d.test/', controls: [{ ordinal: 1, kind: 'text', value: 'hello' }] },
-  });
+  expect(entry).toMatchObject({ url: tab.url, navigation: way });
+  expect(history.recentlyClosed()).toMatchObject([
+    {
+      url: 'https://d.test/#/inbox',
+      navigation: {
+        ...way,
+        entries: ['https://a.test/', 'https://d.test/#/inbox', 'https://c.test/'],
+        form: { url: 'https://d.test/#/inbox', controls },
+      },
+    },
+  ]);
   expect(history.popRecentlyClosed()).toEqual(entry);
   expect(history.popRecentlyClosed()).toBeNull();
 
-  visit(...Array.from({ length: 21 }, (_, index) => `p${index}`));
-  expect(history.tabNavigation(tab.id)).toMatchObject({ index: 19, entries: { 0: 'https://p1.test/', length: 20 } });
+  const long = Array.from({ length: 41 }, (_, index) => `https://a.test/${index}`);
+  history.recordTabNavigation(tab.id, { entries: long, index: 20 });
+  history.recordClosedTab({ ...tab, url: long[20]! });
+  expect(history.recentlyClosed()[0]?.navigation).toEqual({ entries: long.slice(5, 25), index: 15 });
 });
 
 test('an app that closes with all its tabs is one change', () => {

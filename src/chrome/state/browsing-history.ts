@@ -1,9 +1,12 @@
 /** Visited pages and recently closed tabs of this identity, and the way of each open tab. */
-import { historySafeUrl } from '../../shared/history-url.ts';
+import { closedSafeUrl, historySafeUrl } from '../../shared/history-url.ts';
+import type { Past } from '../../shared/past.ts';
 import type { ChromeTab } from '../../shared/records.ts';
 import { tell } from '../bridge/vantle.ts';
 import {
+  type ClosedFormState,
   type ClosedTabNavigation,
+  type ClosedTabScroll,
   navigated,
   normalizeClosedFormState,
   normalizeClosedNavigation,
@@ -34,6 +37,8 @@ export class BrowsingHistoryStore {
   readonly #listeners = new Set<() => void>();
   /** Where each open tab has been; reaches storage only when the tab closes. */
   readonly #tabNavigation = new Map<string, ClosedTabNavigation>();
+  /** Closed tabs with their addresses as they were. What is stored holds none of their secrets. */
+  readonly #closedWhole = new Map<string, { url: string; navigation: ClosedTabNavigation }>();
 
   constructor(storage: PageStorage | null, now: () => number = Date.now, saving?: (changes: HistoryChange[]) => void) {
     this.#keeper = new HistoryKeeper(storage, now, () => this.#tellListeners(), saving);
@@ -153,15 +158,16 @@ export class BrowsingHistoryStore {
       .reverse()
       .slice(0, CLOSED_LIMIT);
     if (newest.length > 0) this.#keeper.change({ closed: newest });
-    return entries;
+    return entries.map((entry) => entry && this.#whole(entry));
   }
 
   #closedEntry({ id, url: address, title, favicon, group }: ClosedTab, closedAt: number): RecentlyClosedEntry | null {
-    const url = historySafeUrl(address);
+    const url = closedSafeUrl(address);
     if (!url) return null;
-    const navigation = normalizeClosedNavigation(this.#tabNavigation.get(id) ?? { entries: [url], index: 0 });
+    const way = this.#tabNavigation.get(id) ?? { entries: [address], index: 0 };
+    const navigation = normalizeClosedNavigation(way);
     this.#tabNavigation.delete(id);
-    return {
+    const entry = {
       id: newId('c', closedAt),
       url,
       title: cleanTitle(title),
@@ -170,7 +176,15 @@ export class BrowsingHistoryStore {
       closedAt,
       ...(navigation && { navigation }),
     };
+    this.#closedWhole.set(entry.id, { url: address, navigation: way });
+    for (const old of this.#closedWhole.keys()) {
+      if (this.#closedWhole.size <= CLOSED_LIMIT) break;
+      this.#closedWhole.delete(old);
+    }
+    return entry;
   }
+
+  #whole = (entry: RecentlyClosedEntry): RecentlyClosedEntry => ({ ...entry, ...this.#closedWhole.get(entry.id) });
 
   recentlyClosed(limit = CLOSED_LIMIT): RecentlyClosedEntry[] {
     return this.read().recentlyClosed.slice(0, Math.max(0, limit));
@@ -184,7 +198,7 @@ export class BrowsingHistoryStore {
   takeRecentlyClosed(id: string): RecentlyClosedEntry | null {
     const entry = this.read().recentlyClosed.find((closed) => closed.id === id);
     if (entry) this.#keeper.change({ reopened: id });
-    return entry ?? null;
+    return entry ? this.#whole(entry) : null;
   }
 
   clearRecentlyClosed(): void {
@@ -193,27 +207,22 @@ export class BrowsingHistoryStore {
 
   // The way of each open tab. A sample counts only while its page is still the one the tab shows.
 
-  recordTabNavigation(tabId: string, rawUrl: string): void {
-    const url = historySafeUrl(rawUrl);
-    if (url) this.#tabNavigation.set(tabId, navigated(this.#tabNavigation.get(tabId), url));
+  recordTabNavigation(tabId: string, past: Past): void {
+    this.#tabNavigation.set(tabId, navigated(this.#tabNavigation.get(tabId), past));
   }
 
-  recordTabScroll(tabId: string, rawUrl: string, position: unknown): void {
-    const navigation = this.#current(tabId, rawUrl);
+  recordTabScroll(tabId: string, url: string, position: unknown): void {
+    const navigation = this.#current(tabId, url);
     const scroll = normalizeClosedTabScroll(position);
     if (!navigation || !scroll) return;
     const slots = navigation.scroll ?? navigation.entries.map(() => null);
     this.#tabNavigation.set(tabId, { ...navigation, scroll: slots.with(navigation.index, scroll) });
   }
 
-  recordTabFormState(tabId: string, rawUrl: string, sample: unknown): void {
-    const navigation = this.#current(tabId, rawUrl);
+  recordTabFormState(tabId: string, url: string, sample: unknown): void {
+    const navigation = this.#current(tabId, url);
     if (!navigation) return;
-    const shown = navigation.entries[navigation.index]!;
-    const captured = (sample ?? {}) as { url?: unknown };
-    const capturedAt = typeof captured.url === 'string' ? historySafeUrl(captured.url) : null;
-    if (capturedAt && capturedAt !== shown) return;
-    const form = normalizeClosedFormState(capturedAt ? { ...captured, url: shown } : sample, shown);
+    const form = normalizeClosedFormState(sample, url);
     const { form: _, ...rest } = navigation;
     this.#tabNavigation.set(tabId, form ? { ...rest, form } : rest);
   }
@@ -222,14 +231,22 @@ export class BrowsingHistoryStore {
     return this.#tabNavigation.get(tabId);
   }
 
-  restoreTabNavigation(tabId: string, value: unknown): void {
-    const navigation = normalizeClosedNavigation(value);
+  /** How the page at this very address was left; null when the tab showed another one last. */
+  tabPlace(
+    tabId: string,
+    url: string,
+  ): { url: string; scroll?: ClosedTabScroll | null; form?: ClosedFormState } | null {
+    const navigation = this.#current(tabId, url);
+    return navigation && { url, scroll: navigation.scroll?.[navigation.index], form: navigation.form };
+  }
+
+  restoreTabNavigation(tabId: string, navigation: ClosedTabNavigation | undefined): void {
     if (navigation) this.#tabNavigation.set(tabId, navigation);
   }
 
-  #current(tabId: string, rawUrl: string): ClosedTabNavigation | null {
+  #current(tabId: string, url: string): ClosedTabNavigation | null {
     const navigation = this.#tabNavigation.get(tabId);
-    return navigation && navigation.entries[navigation.index] === historySafeUrl(rawUrl) ? navigation : null;
+    return navigation?.entries[navigation.index] === url ? navigation : null;
   }
 
   #forget(entries: { id: string }[]): void {

@@ -1,5 +1,6 @@
 /** What is remembered of a tab's way: its pages, the one it shows, scroll positions and opted-in form values. */
-import { historySafeUrl } from '../../shared/history-url.ts';
+import { closedSafeUrl } from '../../shared/history-url.ts';
+import type { Past } from '../../shared/past.ts';
 
 export type ClosedTabScroll = { x: number; y: number };
 export type ClosedFormControl = { ordinal: number; kind: 'text' | 'search' | 'url' | 'textarea'; value: string };
@@ -12,7 +13,8 @@ export type ClosedTabNavigation = {
   form?: ClosedFormState;
 };
 
-export const CLOSED_NAVIGATION_LIMIT = 20;
+const CLOSED_NAVIGATION_LIMIT = 20;
+const CLOSED_BACK_LIMIT = 15;
 const CLOSED_SCROLL_MAX = 10_000_000;
 export const CLOSED_FORM_CONTROL_LIMIT = 12;
 export const CLOSED_FORM_VALUE_LIMIT = 2048;
@@ -21,27 +23,23 @@ export const CLOSED_FORM_ORDINAL_LIMIT = 127;
 /** All but tab, line feed and carriage return. */
 export const REFUSED_CONTROL = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\u007f]/;
 
-/** The tab went to `url`: one step back, one forward, or a new branch. */
-export function navigated(navigation: ClosedTabNavigation | undefined, url: string): ClosedTabNavigation {
-  if (!navigation) return { entries: [url], index: 0 };
-  const { entries, index, scroll } = navigation;
-  if (entries[index] === url) return navigation;
-  if (entries[index - 1] === url) return { entries, index: index - 1, scroll };
-  if (entries[index + 1] === url) return { entries, index: index + 1, scroll };
-  const kept = [...entries.slice(0, index + 1), url].slice(-CLOSED_NAVIGATION_LIMIT);
-  return {
-    entries: kept,
-    index: kept.length - 1,
-    scroll: scroll && [...scroll.slice(0, index + 1), null].slice(-CLOSED_NAVIGATION_LIMIT),
-  };
+/** The tab went elsewhere. Its places in other pages stay with their addresses. */
+export function navigated(before: ClosedTabNavigation | undefined, { entries, index }: Past): ClosedTabNavigation {
+  const places = new Map(before?.entries.map((url, position) => [url, before.scroll?.[position] ?? null]));
+  const scroll = entries.map((url) => places.get(url) ?? null);
+  const form = before?.form?.url === entries[index] ? before?.form : undefined;
+  return { entries, index, ...(scroll.some(Boolean) && { scroll }), ...(form && { form }) };
 }
 
 export function normalizeClosedNavigation(value: unknown): ClosedTabNavigation | null {
   if (!isRecord(value) || !Array.isArray(value.entries)) return null;
-  const offset = Math.max(0, value.entries.length - CLOSED_NAVIGATION_LIMIT);
+  const offset = Math.max(
+    0,
+    Math.min(value.entries.length - CLOSED_NAVIGATION_LIMIT, Number(value.index) - CLOSED_BACK_LIMIT),
+  );
   const entries = value.entries
-    .slice(offset)
-    .map((entry) => (typeof entry === 'string' ? historySafeUrl(entry) : null));
+    .slice(offset, offset + CLOSED_NAVIGATION_LIMIT)
+    .map((entry) => (typeof entry === 'string' ? closedSafeUrl(entry) : null));
   if (!entries.every((entry) => entry !== null)) return null;
   const index = Number(value.index) - offset;
   const selected = entries[index];
@@ -49,7 +47,10 @@ export function normalizeClosedNavigation(value: unknown): ClosedTabNavigation |
 
   const given: unknown[] | null = Array.isArray(value.scroll) ? value.scroll.slice(offset) : null;
   const scroll = given && entries.map((_, position) => normalizeClosedTabScroll(given[position]));
-  const form = normalizeClosedFormState(value.form, selected);
+  const form = normalizeClosedFormState(
+    isRecord(value.form) && { ...value.form, url: closedSafeUrl(String(value.form.url)) },
+    selected,
+  );
   return { entries, index, ...(scroll?.some(Boolean) && { scroll }), ...(form && { form }) };
 }
 

@@ -1,25 +1,26 @@
 /** Tabs that a patch removes: remembered as recently closed, and brought back by Undo. */
-import type { ChromeTab } from '../../shared/records.ts';
-import { cancelClosedTabNavigationReplay } from '../content/recently-closed-navigation.ts';
-import { closeApp, closeTab, dockOf } from './app-model.ts';
+import type { ChromeTab, DockApp, TabGroup } from '../../shared/records.ts';
+import { closeApp, closeTab, dockOf, setSelected } from './app-model.ts';
 import { browsingHistory, type RecentlyClosedEntry } from './browsing-history.ts';
 import { IS_MOBILE } from './platform.ts';
 import type { ChromeStore } from './store.ts';
 import type { ChromeAction, ChromePatch, ChromeState, DockSlice } from './types.ts';
 
-export type ClosedTabUndo = { value: ChromeTab; index: number }[];
+type Removed<T> = { value: T; index: number };
+export type ClosedUndo = {
+  tabs: Removed<ChromeTab>[];
+  apps: Removed<DockApp>[];
+  groups: Removed<TabGroup>[];
+  /** The tab that came because none was left. */
+  seed: ChromeTab | null;
+};
 
 /** Gives what was remembered, by tab. */
 export function rememberRemovedTabs(state: ChromeState, patch: ChromeAction): Map<string, RecentlyClosedEntry | null> {
-  const removed = (captureClosedTabs(state, tabsOf(patch)) ?? []).map(({ value }) => value);
+  const removed = missing(state.tabs, tabsOf(patch) ?? state.tabs).map(({ value }) => value);
   if (removed.length === 0) return new Map();
   const entries = browsingHistory().recordClosedTabs(removed);
-  return new Map(
-    removed.map(({ id }, index) => {
-      cancelClosedTabNavigationReplay(id);
-      return [id, entries[index] ?? null];
-    }),
-  );
+  return new Map(removed.map(({ id }, index) => [id, entries[index] ?? null]));
 }
 
 /** A page that closes itself is remembered too, but nobody is offered to undo what they did not do. */
@@ -29,26 +30,60 @@ export function closeTabOfPage({ getState, dispatch }: ChromeStore, tabId: strin
   dispatch(patch);
 }
 
-export function captureClosedTabs(
-  state: Pick<ChromeState, 'tabs'>,
-  next: ChromeTab[] | undefined,
-): ClosedTabUndo | null {
-  if (!next || next === state.tabs) return null;
-  const kept = new Set(next.map(({ id }) => id));
-  const removed = state.tabs.map((value, index) => ({ value, index })).filter(({ value }) => !kept.has(value.id));
-  return removed.length > 0 ? removed : null;
+/** Null when the patch closes no tab. */
+export function captureClosed(state: ChromeState, action: ChromeAction): ClosedUndo | null {
+  const tabs = missing(state.tabs, tabsOf(action) ?? state.tabs);
+  if (tabs.length === 0) return null;
+  const next = { ...state, ...(action as Partial<DockSlice>) };
+  const [first] = next.tabs;
+  const isSeed = next.tabs.length === 1 && !state.tabs.some(({ id }) => id === first!.id);
+  return {
+    tabs,
+    apps: missing(state.apps, next.apps),
+    groups: missing(state.groups, next.groups),
+    seed: isSeed ? first! : null,
+  };
 }
 
-export function restoreClosedTabs(
-  { tabs, apps, groups }: Pick<ChromeState, 'tabs' | 'apps' | 'groups'>,
-  undo: ClosedTabUndo,
-): ChromePatch {
-  const restored = undo.reduce(
+function missing<T extends { id: string }>(all: T[], kept: T[]): Removed<T>[] {
+  if (all === kept) return [];
+  const ids = new Set(kept.map(({ id }) => id));
+  return all.map((value, index) => ({ value, index })).filter(({ value }) => !ids.has(value.id));
+}
+
+/** Those that lose their page by it. */
+export function tabsThatSleep({ tabs }: Pick<ChromeState, 'tabs'>, next: ChromeTab[] | undefined): string[] {
+  if (!next || next === tabs) return [];
+  const awake = new Set(tabs.filter(({ hibernated }) => !hibernated).map(({ id }) => id));
+  return next.filter(({ id, hibernated }) => hibernated && awake.has(id)).map(({ id }) => id);
+}
+
+/** Everything stands where it stood: an app with its tile, and the last tab with its groups. */
+export function restoreClosed(state: ChromeState, { tabs, apps, groups, seed }: ClosedUndo): ChromePatch {
+  // What the window showed since nothing else was left has served, unless somebody has used it.
+  const isUnused = state.tabs.some(({ id, url, canGoBack }) => id === seed?.id && url === seed.url && !canGoBack);
+  const dock = isUnused
+    ? {
+        ...state,
+        tabs: state.tabs.filter(({ id }) => id !== seed?.id),
+        apps: state.apps.filter(({ id }) => id !== seed?.app),
+      }
+    : state;
+  const first = tabs[0]!.value;
+  return {
+    tabs: putBack(dock.tabs, tabs),
+    apps: tabs.reduce((list, { value }) => setSelected(list, value.app, value.id), putBack(dock.apps, apps)),
+    groups: putBack(dock.groups, groups),
+    activeTabId: first.id,
+    activeAppId: first.app,
+  };
+}
+
+function putBack<T extends { id: string }>(list: T[], removed: Removed<T>[]): T[] {
+  return removed.reduce(
     (list, { value, index }) => (list.some(({ id }) => id === value.id) ? list : list.toSpliced(index, 0, value)),
-    tabs,
+    list,
   );
-  const first = undo[0]?.value;
-  return { tabs: restored, apps, groups, ...(first && { activeTabId: first.id, activeAppId: first.app }) };
 }
 
 /** What a patch made for `before` closes, closed in a state that has changed since. */
@@ -57,12 +92,8 @@ export function closeLater(
   { tabs = before.tabs, apps = before.apps }: Partial<DockSlice>,
   now: ChromeState,
 ): DockSlice {
-  const missing = <T extends { id: string }>(all: T[], kept: T[]) => {
-    const ids = new Set(kept.map(({ id }) => id));
-    return all.filter(({ id }) => !ids.has(id));
-  };
-  const withoutTabs = missing(before.tabs, tabs).reduce((dock, { id }) => closeTab(dock, id), dockOf(now));
-  return missing(before.apps, apps).reduce((dock, { id }) => closeApp(dock, id), withoutTabs);
+  const withoutTabs = missing(before.tabs, tabs).reduce((dock, { value }) => closeTab(dock, value.id), dockOf(now));
+  return missing(before.apps, apps).reduce((dock, { value }) => closeApp(dock, value.id), withoutTabs);
 }
 
 export const tabsOf = (action: ChromeAction): ChromeTab[] | undefined =>

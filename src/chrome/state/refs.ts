@@ -22,6 +22,8 @@ export type ContentNav = {
   stop(): void;
   /** null, at once, when none of the tabs' pages can have anything to lose. Else the user may be asked. */
   mayClose(tabIds: string[]): Promise<boolean> | null;
+  /** The same for tabs that are to sleep. Answers those that stay awake. */
+  keepAwake(tabIds: string[]): Promise<string[]> | null;
   edit(operation: 'cut' | 'copy' | 'paste'): void;
   copyImageAt(x: number, y: number): void;
   replaceMisspelling(word: string): void;

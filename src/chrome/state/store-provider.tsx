@@ -2,18 +2,21 @@
 import { type ReactNode, useEffect, useMemo } from 'react';
 import { UPDATE_TOAST_ID, updateToast } from '../../shared/update-toast.ts';
 import { tell } from '../bridge/vantle.ts';
+import { appHomeUrl, hibernateTabs } from './app-model.ts';
 import { browsingHistory } from './browsing-history.ts';
 import {
-  type ClosedTabUndo,
-  captureClosedTabs,
+  type ClosedUndo,
+  captureClosed,
   closeLater,
   rememberRemovedTabs,
-  restoreClosedTabs,
+  restoreClosed,
   tabsOf,
+  tabsThatSleep,
 } from './closed-tabs.ts';
 import { syncDock } from './dock-sync.ts';
 import { IS_MOBILE } from './platform.ts';
 import { navRef } from './refs.ts';
+import { verdicts } from './pwa-verdict-cache.ts';
 import { type ChromeStore, createChromeStore } from './store.ts';
 import { DispatchCtx, StateCtx } from './store-context.ts';
 import { connect } from './subscriptions.ts';
@@ -49,20 +52,21 @@ export function StoreProvider({ children }: { children: ReactNode }) {
   );
 }
 
-/** The dispatch that components get: tabs that a patch drops may object, and can be had back. */
+/** The dispatch that components get: tabs that a patch drops or puts to sleep may object, and closed ones can be had back. */
 export function offeringUndo(store: ChromeStore): Dispatch {
-  const perform = (action: ChromeAction, closed: ClosedTabUndo | null) => {
+  const perform = (action: ChromeAction, closed: ClosedUndo | null) => {
     const before = store.getState();
     const remembered = rememberRemovedTabs(before, action);
     store.dispatch(action);
     if (!closed) return;
 
     const id = `${CLOSED}${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
-    const only = closed.length === 1 ? closed[0]!.value : null;
+    const only = closed.tabs.length === 1 ? closed.tabs[0]!.value : null;
     registerLocalToastAction(id, (actionId) => {
       if (actionId === 'undo') {
         for (const [tabId, entry] of remembered) browsingHistory().restoreTabNavigation(tabId, entry?.navigation);
-        store.dispatch((state) => restoreClosedTabs(state, closed));
+        for (const { value } of closed.apps) verdicts().unexcludeOrigin(appHomeUrl(value) ?? ''); // its removal had excluded it
+        store.dispatch((state) => restoreClosed(state, closed));
       }
       store.dispatch(({ toasts }) => ({ toasts: dismissToast(toasts, id) }));
     });
@@ -70,7 +74,7 @@ export function offeringUndo(store: ChromeStore): Dispatch {
       toasts: upsertToast(toasts, {
         id,
         kind: 'info',
-        title: only ? 'Tab closed' : `${closed.length} tabs closed`,
+        title: only ? 'Tab closed' : `${closed.tabs.length} tabs closed`,
         ...(only?.title && { meta: only.title }),
         actions: [{ id: 'undo', label: 'Undo', primary: true }],
         lifetime: 'auto',
@@ -83,16 +87,26 @@ export function offeringUndo(store: ChromeStore): Dispatch {
       .slice(0, -MOST_UNDOS))
       runLocalToastAction(old.id, 'dismiss');
   };
-  return (action) => {
+  return (given) => {
     const before = store.getState();
-    const closed = captureClosedTabs(before, tabsOf(action));
-    const answer = closed && navRef.current?.mayClose(closed.map(({ value }) => value.id));
+    const action = typeof given === 'function' ? given(before) : given;
+    const sleeping = tabsThatSleep(before, tabsOf(action));
+    const awake = sleeping.length > 0 ? navRef.current?.keepAwake(sleeping) : null;
+    if (awake) {
+      void awake.then((kept) => {
+        const agreed = sleeping.filter((id) => !kept.includes(id));
+        store.dispatch((state) => hibernateTabs(state, agreed));
+      });
+      return;
+    }
+    const closed = captureClosed(before, action);
+    const answer = closed && navRef.current?.mayClose(closed.tabs.map(({ value }) => value.id));
     if (!answer) return perform(action, closed);
     void answer.then((may) => {
       if (!may) return;
       const now = store.getState();
       const later = closeLater(before, action as Partial<DockSlice>, now);
-      perform(later, captureClosedTabs(now, later.tabs));
+      perform(later, captureClosed(now, later));
     });
   };
 }

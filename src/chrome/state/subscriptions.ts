@@ -35,11 +35,12 @@ export function connect(
   const closeAppStore = () => dispatch({ ui: { appStore: null } });
 
   const openUrl = (url: string, background: boolean) => {
-    const app = matchScopedApp(getState(), url);
+    // What is opened beside a page leaves it where it is, also when both belong to one app.
+    const app = background ? undefined : matchScopedApp(getState(), url);
     if (app) return openInApp(store, app, url);
     const verdict = verdicts().registeredAppFor(url);
     dispatch((state) => {
-      if (verdict?.pwa && !verdicts().isExcluded(url))
+      if (!background && verdict?.pwa && !verdicts().isExcluded(url))
         return addApp(dockOf(state), url, verdict.name, verdict.icon, verdict.scope);
       const next = addTab(dockOf(state), url, { activate: !background });
       if (!state.split || state.split.right) return next;

@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
-import { addTab, closeApp, closeTab, mkApp, mkTab } from './app-model.ts';
+import { addTab, closeApp, closeTab, dockOf, mkApp, mkTab } from './app-model.ts';
 import { browsingHistory } from './browsing-history.ts';
 import { type ContentNav, navRef } from './refs.ts';
-import { createChromeStore, initialState } from './store.ts';
+import { type ChromeStore, createChromeStore, initialState } from './store.ts';
 import { offeringUndo } from './store-provider.tsx';
 import { runLocalToastAction } from './toast-model.ts';
 
@@ -11,7 +11,7 @@ test('a closed tab is remembered, and Undo puts it back where it was, with its w
   const tabs = ['a', 'b', 'c'].map((host) => ({ ...mkTab(`https://${host}.test/`), title: host }));
   const [, middle] = tabs;
   const store = createChromeStore({ ...initialState, tabs, activeTabId: middle!.id });
-  for (const url of ['https://before.test/', 'https://b.test/']) browsingHistory().recordTabNavigation(middle!.id, url);
+  browsingHistory().recordTabNavigation(middle!.id, { entries: ['https://before.test/', 'https://b.test/'], index: 1 });
 
   offeringUndo(store)(closeTab(store.getState(), middle!.id));
   const { toasts } = store.getState();
@@ -22,6 +22,28 @@ test('a closed tab is remembered, and Undo puts it back where it was, with its w
   expect(store.getState()).toMatchObject({ tabs, activeTabId: middle!.id, toasts: [] });
   expect(browsingHistory().tabNavigation(middle!.id)).toMatchObject({ index: 1 });
   expect(runLocalToastAction(toasts[0]!.id, 'undo')).toBe(false);
+});
+
+test('Undo brings an app back with its tile, and the last tab with its groups instead of the page that came for it', () => {
+  const app = mkApp(0, 'Notes');
+  const group = { id: 'g1', title: 'Group', order: 0 };
+  const tab = mkTab('https://notes.test/1', app.id);
+  const grouped = mkTab('https://b.test/', null, group.id);
+  const start = { ...initialState, apps: [{ ...app, selectedTabId: tab.id }], groups: [group] };
+  const undo = (store: ChromeStore) => runLocalToastAction(store.getState().toasts[0]!.id, 'undo');
+
+  const withApp = createChromeStore({ ...start, tabs: [tab, grouped], activeTabId: tab.id, activeAppId: app.id });
+  const before = dockOf(withApp.getState());
+  offeringUndo(withApp)(closeApp(withApp.getState(), app.id));
+  expect(withApp.getState().apps).toEqual([]);
+  undo(withApp);
+  expect(dockOf(withApp.getState())).toEqual(before);
+
+  const last = createChromeStore({ ...start, apps: [], tabs: [grouped], activeTabId: grouped.id });
+  offeringUndo(last)(closeTab(last.getState(), grouped.id));
+  expect(last.getState()).toMatchObject({ groups: [], apps: [{}] });
+  undo(last);
+  expect(last.getState()).toMatchObject({ tabs: [grouped], groups: [group], apps: [], activeTabId: grouped.id });
 });
 
 test('tabs closed one after another leave a few notices, the newest', () => {

@@ -2,6 +2,7 @@
 import type { Cookie, Session } from '../../platform/index.ts';
 import type { AccountMenu } from '../../shared/records.ts';
 import { postJson } from '../base/http.ts';
+import { mayClose } from '../windows/index.ts';
 import { ulog } from '../base/ulog.ts';
 import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { perShell, type Shell, tell } from '../shell/index.ts';
@@ -146,7 +147,8 @@ async function handOver(shell: Shell, from: string, to: string): Promise<void> {
   if (!moved && !isPending) return;
   const left = isPending || accounts.byLocalId(from)?.signedOut ? windows.ofIdentity(from) : [];
   shell.openAccountWindow(to);
-  setImmediate(() => {
+  setImmediate(async () => {
+    if (!(await mayClose(shell, left))) return;
     for (const window of left) if (!window.destroyed) window.close();
   });
 }

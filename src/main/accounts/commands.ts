@@ -1,6 +1,7 @@
 /** The accounts on this device: list, switch, add, sign out, and delete a secondary account's local data. */
 import { randomUUID } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
+import { mayClose } from '../windows/index.ts';
 import { ulog } from '../base/ulog.ts';
 import { type AccountEntry, DEFAULT_LOCAL_ID, isDeletableRoot } from '../identities/index.ts';
 import { forgetAccount, refreshAccount } from './account-menu.ts';
@@ -53,6 +54,8 @@ async function signOut(shell: Shell, entry: AccountEntry | null): Promise<Comman
   if (!entry) return { ok: false, error: 'That account is not signed in.' };
   const { accounts, windows } = shell;
   const { localId, userId } = entry;
+  if (!(await mayClose(shell, windows.ofIdentity(localId))))
+    return { ok: false, error: 'A page is not to be left yet.' };
   const next = accounts.nextAfter(userId);
   await removeSignIn(shell, localId);
   accounts.signOut(userId);

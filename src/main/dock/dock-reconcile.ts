@@ -81,12 +81,22 @@ function putContainer(store: DockStore, container: Container): void {
   if (stored.pinned !== container.pinned) store.setPinned(container.appId, container.pinned);
 }
 
-function putTab(store: DockStore, { id, url, title, favicon }: ChromeTab, appId: string, active: boolean): void {
+function putTab(store: DockStore, tab: ChromeTab, appId: string, active: boolean): void {
+  const { id, url, title, favicon, backStack = [], fwdStack = [] } = tab;
+  const page = { url, title, favicon, backStack, fwdStack };
   const stored = store.getTab(id);
-  if (!stored)
-    return void store.createTab({ tabId: id, appId, url, customUrl: url, title, favicon, background: !active });
+  if (!stored) return void store.createTab({ tabId: id, appId, customUrl: url, ...page, background: !active });
   if (stored.appId !== appId) store.moveTab(id, appId);
   const home = stored.url ?? stored.customUrl ?? '';
-  if (home !== url || (stored.title ?? '') !== title || (stored.favicon ?? '') !== (favicon ?? ''))
-    store.navigateTab(id, { url, title, favicon });
+  if (
+    home !== url ||
+    (stored.title ?? '') !== title ||
+    (stored.favicon ?? '') !== (favicon ?? '') ||
+    !sameAddresses(stored.backStack, backStack) ||
+    !sameAddresses(stored.fwdStack, fwdStack)
+  )
+    store.navigateTab(id, page);
 }
+
+const sameAddresses = (stored: string[] = [], next: string[]): boolean =>
+  stored.length === next.length && stored.every((url, position) => url === next[position]);

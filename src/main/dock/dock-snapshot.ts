@@ -81,6 +81,8 @@ function toTab(tab: DockTabRecord, owner: DockAppRecord | undefined): ChromeTab 
     loading: false,
     canGoBack: !!backStack?.length,
     canGoForward: !!fwdStack?.length,
+    ...(backStack?.length && { backStack }),
+    ...(fwdStack?.length && { fwdStack }),
     hibernated: hibernated === true,
     crashed: false,
   };

@@ -32,7 +32,9 @@ export type DockStoreOptions = { file: string; defaultApps: DefaultApp[]; now?: 
 type AppContent = Partial<Omit<DockAppRecord, 'appId' | 'type' | 'order' | 'pinned' | 'selectedTabId' | 'rev'>>;
 type NewApp = Pick<DockAppRecord, 'appId' | 'type'> & AppContent & Partial<Pick<DockAppRecord, 'order' | 'pinned'>>;
 type NewTab = Pick<DockTabRecord, 'appId'> &
-  Partial<Pick<DockTabRecord, 'tabId' | 'url' | 'customUrl' | 'title' | 'favicon'>> & { background?: boolean };
+  Partial<Pick<DockTabRecord, 'tabId' | 'url' | 'customUrl' | 'title' | 'favicon' | 'backStack' | 'fwdStack'>> & {
+    background?: boolean;
+  };
 type Navigation = Partial<Pick<DockTabRecord, 'url' | 'title' | 'favicon' | 'backStack' | 'fwdStack'>>;
 
 export class DockStore {
@@ -337,7 +339,7 @@ export class DockStore {
 
   #addTab(fields: Omit<NewTab, 'background'> & Pick<DockTabRecord, 'lastActive'>): DockTabRecord {
     const tabId = fields.tabId ?? randomUUID().replaceAll('-', '').slice(0, 21);
-    const tab = this.#touchTab({ ...fields, tabId, backStack: [], fwdStack: [], order: this.#nextOrder(), rev: '' });
+    const tab = this.#touchTab({ backStack: [], fwdStack: [], ...fields, tabId, order: this.#nextOrder(), rev: '' });
     this.#tabs.set(tabId, tab);
     return tab;
   }

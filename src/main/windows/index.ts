@@ -7,7 +7,7 @@ import { closeWindow } from './leaving.ts';
 import { followWindowKeys } from './window-keys.ts';
 
 export { closedWindows } from './closed-window-commands.ts';
-export { mayQuit, savePage } from './leaving.ts';
+export { mayClose, mayQuit, savePage } from './leaving.ts';
 
 export const windows: Capability = {
   name: 'windows',

@@ -24,9 +24,11 @@ export async function closeWindow(shell: Shell, window: Window): Promise<void> {
   if (!window.destroyed) window.close();
 }
 
+export const mayQuit = (shell: Shell): Promise<boolean> => mayClose(shell, shell.windows.all());
+
 /** One after another; the first page that is to stay ends it. */
-export async function mayQuit(shell: Shell): Promise<boolean> {
-  for (const window of shell.windows.all()) {
+export async function mayClose(shell: Shell, windows: Window[]): Promise<boolean> {
+  for (const window of windows) {
     if (!window.destroyed && hasWork(shell, window) && !(await ask(shell, window))) return false;
   }
   return true;

@@ -1,10 +1,14 @@
 /** Ties a page to its element: what happens goes there, and what only the element can do is asked of it. */
 import { GUEST_PORT, type GuestState } from '../../shared/guest-wire.ts';
 import { PageGone } from '../errors.ts';
+import type { Stacks } from '../../shared/past.ts';
 import type { GuestElement, Page } from './page.ts';
 
 export function linkElement(page: Page, owner: Page, token: string): void {
+  let told: Stacks | null = null;
+  const newStacks = () => (page.stacks === told ? {} : { stacks: (told = page.stacks) });
   const state = (): GuestState => ({
+    ...newStacks(),
     url: page.url,
     canGoBack: page.canGoBack,
     canGoForward: page.canGoForward,
@@ -15,9 +19,9 @@ export function linkElement(page: Page, owner: Page, token: string): void {
   const tell = (event: string, payload: unknown = null) => owner.send(GUEST_PORT, event, token, payload, state());
   if (owner.kind === 'chrome') page.shown = false; // until its element says so
   page.on('start-loading', () => tell('start-loading'));
-  page.on('committed', ({ url, sameDocument, mainFrame }) => {
+  page.on('committed', ({ url, sameDocument, mainFrame, remembered }) => {
     if (mainFrame && !sameDocument) page.touched = false;
-    tell('navigate', { url, inPage: sameDocument, mainFrame });
+    tell('navigate', { url, inPage: sameDocument, mainFrame, remembered });
   });
   page.on('input', () => {
     if (page.touched) return;
@@ -34,17 +38,16 @@ export function linkElement(page: Page, owner: Page, token: string): void {
   page.on('printing', (on) => tell('printing', on));
   page.on('focus', () => tell('focus'));
   page.on('destroyed', () => tell('closed'));
-  page.element = questions(
-    page,
-    (id, name, args) => owner.send(GUEST_PORT, 'command', token, [id, name, ...args]),
-    () => tell('attached', page.id),
-  );
+  page.element = questions(page, (id, name, args) => owner.send(GUEST_PORT, 'command', token, [id, name, ...args]), {
+    attached: () => tell('attached', page.id),
+    remembered: () => tell('past'),
+  });
 }
 
 function questions(
   page: Page,
   order: (id: number, name: string, args: unknown[]) => void,
-  attached: () => void,
+  news: Pick<GuestElement, 'attached' | 'remembered'>,
 ): GuestElement {
   const asked = new Map<number, PromiseWithResolvers<unknown>>();
   let last = 0;
@@ -52,7 +55,7 @@ function questions(
     for (const { reject } of asked.values()) reject(new PageGone('The page is gone.'));
   });
   return {
-    attached,
+    ...news,
     tell: (name, ...args) => order(0, name, args),
     ask(name, ...args) {
       const answer = Promise.withResolvers<unknown>();

@@ -101,6 +101,38 @@ test('a hidden guest loads, and each quick load makes its entry in the history',
   expect(await guest.view('canGoForward')).toBe(true);
 }, 60_000);
 
+test('a page goes back and forward beyond what the engine knows, loading only the pages it goes to', async () => {
+  const at = (path: string) => site.origin + path;
+  const guest = await openGuest(platform, window, at('/a?2'), '', {
+    entries: ['/a?0', '/a?1', '/a?2', '/a?3'].map(at),
+    index: 2,
+  });
+  await guest.settled();
+  const stands = (path: string, back: string[], ahead: string[]) =>
+    expect
+      .poll(async () => [await guest.view('url'), await guest.view('stacks')])
+      .toEqual([
+        at(path),
+        { ...(back.length > 0 && { backStack: back.map(at) }), ...(ahead.length > 0 && { fwdStack: ahead.map(at) }) },
+      ]);
+  await stands('/a?2', ['/a?0', '/a?1'], ['/a?3']);
+  await guest.view('back()');
+  await stands('/a?1', ['/a?0'], ['/a?2', '/a?3']);
+  await guest.page.run(`history.pushState(0, '', '/a?new')`);
+  await stands('/a?new', ['/a?0', '/a?1'], []);
+  await guest.view('back()');
+  await guest.view('back()'); // faster than pages come
+  await stands('/a?0', [], ['/a?1', '/a?new']);
+  await guest.view('forward()');
+  await stands('/a?1', ['/a?0'], ['/a?new']);
+  await expect.poll(() => guest.view('loading')).toBe(false); // until then it would take the page's place
+  await guest.page.run(`location.href = '/b'`);
+  await stands('/b', ['/a?0', '/a?1'], []);
+  await guest.view(`undo('${at('/a?1')}')`);
+  await stands('/a?1', ['/a?0'], []);
+  expect(await guest.view('canGoForward')).toBe(false);
+}, 60_000);
+
 test('only our script reaches the channels, in every frame and under a strict policy, and the engine names the sender', async () => {
   const heard: Sender['frame'][] = [];
   const off = platform.channels.listen('quib:focus', 'guest', ({ frame }) => heard.push(frame));

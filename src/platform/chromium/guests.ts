@@ -221,6 +221,11 @@ export class Guests {
     switch (verb) {
       case 'load':
         return void page.load(message[2]).catch(() => {});
+      case 'remember':
+        page.remember(message[2]);
+        return page.element?.remembered();
+      case 'undo':
+        return page.undo(message[2]);
       case 'back':
         return page.back();
       case 'forward':

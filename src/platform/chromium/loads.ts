@@ -5,7 +5,9 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
 import type { ContentsEvents, LoadFailure } from '../contents.ts';
+import { nearPast, type Past, type Stacks } from '../../shared/past.ts';
 import type { Fields } from './connection.ts';
+import { type Step, Way } from './way.ts';
 
 const ERROR_PAGE = 'chrome-error://';
 const FAILED = -2;
@@ -33,12 +35,16 @@ export class Loads {
   byPage = false;
   canGoBack = false;
   canGoForward = false;
+  /** The addresses around the one at hand. */
+  stacks: Stacks = {};
   /** Judges each load that the page itself starts. */
   guard: ((url: string, redirect: boolean) => boolean) | null = null;
 
   readonly #host: LoadsHost;
   /** What the engine does, which may be ahead of what has been told. */
   #busy = false;
+  /** The address that the last load set out for; redirects may have led elsewhere. */
+  #begun = '';
   #onErrorPage = false;
   /** The address that the main frame is on its way to. */
   #target: string | null = null;
@@ -50,8 +56,9 @@ export class Loads {
   #asked = '';
   #asksWithForm = false;
   #posting = false;
-  #history: { id: number; url: string }[] = [];
-  #position = 0;
+  readonly #way = new Way();
+  /** On its way to be the only page in the engine's list. */
+  #alone: (Step & { address: string }) | null = null;
   /** A frame within the page went elsewhere since, which may be a step of its own. */
   #isStale = false;
   /** Events wait here while the history is read. */
@@ -59,6 +66,12 @@ export class Loads {
 
   constructor(host: LoadsHost) {
     this.#host = host;
+  }
+
+  /** What an earlier page of the same tab has left. */
+  remember(past: Past): void {
+    this.#way.remember(past);
+    this.#readWay();
   }
 
   get onErrorPage(): boolean {
@@ -85,6 +98,7 @@ export class Loads {
     if (this.#onErrorPage && navigationType === 'reload') return; // the engine tries again by itself
     clearTimeout(this.#ending);
     this.#undecided = null;
+    this.#begun = address;
     this.byPage = address === this.#asked;
     this.#asked = '';
     this.#posting = navigationType === 'reload' ? this.posted : this.byPage && this.#asksWithForm;
@@ -109,7 +123,7 @@ export class Loads {
     const address = frame.url + (frame.urlFragment ?? '');
     this.#onErrorPage = address.startsWith(ERROR_PAGE);
     if (this.#onErrorPage) {
-      this.#readHistory(frame.unreachableUrl);
+      this.#readHistory(frame.unreachableUrl, this.#takeAlone(this.#begun));
       if (this.#failure) this.#fail(this.#failure);
       return;
     }
@@ -117,11 +131,11 @@ export class Loads {
     this.#target = null;
     this.posted = this.#posting;
     this.#begin();
-    this.#arrive(address, false);
+    this.#arrive(address, false, this.#takeAlone(this.#begun));
   }
 
   moved(address: string): void {
-    this.#arrive(address, true);
+    this.#arrive(address, true, this.#takeAlone(address));
   }
 
   /** The engine is done with the frame, whatever came of it. */
@@ -165,17 +179,32 @@ export class Loads {
     this.#isStale = true;
   }
 
-  /** The entry that many steps away. Steps may be asked for faster than pages come. */
-  async step(by: number): Promise<{ id: number } | null> {
+  /** Where that many steps lead. A page that the engine does not know must be loaded next. */
+  async step(by: number): Promise<Step | null> {
     if (this.#isStale) {
       const { entries, currentIndex } = await this.#host.send('Page.getNavigationHistory');
       this.#isStale = false;
-      this.#history = entries;
-      this.#position = currentIndex;
+      this.#way.arrived(entries, currentIndex);
     }
-    const entry = this.#history[this.#position + by];
-    if (entry) this.#position += by;
-    return entry ?? null;
+    return this.#expect(this.#way.step(by));
+  }
+
+  /** Back to the page at `url`, as if the tab had never gone on from there. */
+  undo(url: string): Step {
+    return this.#expect(this.#way.undo(url));
+  }
+
+  #expect<Wish extends Step | null>(step: Wish): Wish {
+    this.#alone = step?.around ? { ...step, address: toEngineAddress(step.url) } : null;
+    return step;
+  }
+
+  /** Null when another load was faster, or took its place. */
+  #takeAlone(begun: string): Step | null {
+    if (begun !== this.#alone?.address) return null;
+    const step = this.#alone;
+    this.#alone = null;
+    return step;
   }
 
   /** The page crashed or its engine ended. */
@@ -203,7 +232,7 @@ export class Loads {
 
   #end(): void {
     this.#busy = false;
-    this.#target = null;
+    this.#target = this.#alone = null;
     this.tell(() => {
       this.loading = false;
       this.#host.emit('stop-loading');
@@ -229,18 +258,23 @@ export class Loads {
     this.#end();
   }
 
-  #arrive(address: string, sameDocument: boolean): void {
-    this.#readHistory(address);
+  #arrive(address: string, sameDocument: boolean, alone: Step | null): void {
+    this.#readHistory(address, alone);
     const url = fromEngineAddress(address);
     this.tell(() => {
       this.url = url;
-      this.#host.emit('committed', { url, sameDocument, mainFrame: true });
+      this.#host.emit('committed', {
+        url,
+        sameDocument,
+        mainFrame: true,
+        ...(alone && alone.id === undefined && { remembered: true }),
+      });
     });
   }
 
   /** The page's process tells of a new document a moment before the engine has it in the history. */
-  #readHistory(address: string): void {
-    const before = this.#history[this.#position]?.id;
+  #readHistory(address: string, alone: Step | null): void {
+    const before = this.#way.current?.id;
     this.#then(async () => {
       const asked = Date.now();
       for (let tries = 1; ; tries++) {
@@ -253,14 +287,20 @@ export class Loads {
           continue;
         }
         if (!answer) return;
-        const { entries, currentIndex } = answer;
-        this.#history = entries;
-        this.#position = currentIndex;
-        this.canGoBack = currentIndex > 0;
-        this.canGoForward = currentIndex < entries.length - 1;
-        return;
+        const isAlone =
+          alone !== null && (await this.#host.send('Page.resetNavigationHistory').then(Boolean, () => false));
+        if (isAlone && current) this.#way.arrivedAlone(current, alone.around!);
+        else this.#way.arrived(answer.entries, answer.currentIndex);
+        return this.#readWay();
       }
     });
+  }
+
+  #readWay(): void {
+    const { past } = this.#way;
+    this.canGoBack = past.index > 0;
+    this.canGoForward = past.index < past.entries.length - 1;
+    this.stacks = nearPast(past);
   }
 
   #then(step: () => Promise<void>): void {

@@ -1,6 +1,7 @@
 /** A page on the engine: its mirrored state, its events in their order, and what can be done with it. */
 import { STATUS_CODES } from 'node:http';
 import type { TimedKey } from '../../shared/page-key.ts';
+import type { Past, Stacks } from '../../shared/past.ts';
 import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import type { Contents, ContentsEvents, ContentsKind, LoadFailure, OpenRequest, OpenVerdict } from '../contents.ts';
@@ -25,6 +26,7 @@ import type { ScriptText } from './page-scripts.ts';
 import { PassedKeys } from './passed-keys.ts';
 import { Scripts } from './scripts.ts';
 import type { PartitionSession } from './session.ts';
+import type { Step } from './way.ts';
 
 export type PageOptions = {
   id: number;
@@ -35,6 +37,7 @@ export type PageOptions = {
 };
 export type GuestElement = {
   attached(): void;
+  remembered(): void;
   tell(command: string, ...args: unknown[]): void;
   ask(command: string, ...args: unknown[]): Promise<unknown>;
   answered(id: number, value: unknown): void;
@@ -176,6 +179,13 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
   get posted(): boolean {
     return this.#loads.posted;
+  }
+  /** Where the tab has been, also with the pages that it had before this one. */
+  get stacks(): Stacks {
+    return this.#loads.stacks;
+  }
+  remember(past: Past): void {
+    this.#loads.remember(past);
   }
   get canGoBack(): boolean {
     return this.#loads.canGoBack;
@@ -410,13 +420,21 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#step(1);
   }
 
+  /** Back to the page at `url`, as if the tab had never gone on from there. */
+  undo(url: string): void {
+    this.#take(this.#loads.undo(url));
+  }
+
   #step(by: number): void {
     void this.#loads.step(by).then(
-      (entry) => {
-        if (entry) void this.#link.send('Page.navigateToHistoryEntry', { entryId: entry.id });
-      },
+      (step) => step && this.#take(step),
       () => {},
     ); // the page is gone
+  }
+
+  #take({ id, url }: Step): void {
+    if (id !== undefined) void this.#link.send('Page.navigateToHistoryEntry', { entryId: id });
+    else void this.load(url).catch(() => {});
   }
 
   close(): void {

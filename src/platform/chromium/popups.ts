@@ -43,4 +43,5 @@ export function openPopup(
   opener.openPolicy?.opened?.(page);
   // Without a tie to its opener the element loads it anew.
   opener.element?.tell('popup', { wish, token, url, joined: arrival !== null });
+  if (arrival) page.element?.attached(); // once more, now that there is an element to hear it
 }

@@ -1,0 +1,78 @@
+import { expect, test } from 'vitest';
+import { startApp } from './harness/app.ts';
+import { openTab, type Page, until } from './harness/page.ts';
+import { startWith, testApp } from './harness/session.ts';
+
+const step = async (frame: Page, way: 'Back' | 'Forward', page: Page, until: string) => {
+  await frame.click(`[aria-label=${way}]:not(:disabled)`);
+  await page.until(`document.readyState === 'complete' && ${until}`);
+};
+
+test('a tab that sleeps, is reopened or restored has its way, and only the pages that are gone to are loaded', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=A'] });
+  const frame = await app.window();
+  const page = await app.tab('title=A');
+  await page.until("document.readyState === 'complete'");
+  await page.run("location.href = '/long?sign-out'");
+  await page.until("location.search === '?sign-out' && document.readyState === 'complete'");
+  await page.run("history.pushState(null, '', '/long?sign-out=no#/one'); location.hash = '/two'; scrollTo(0, 700); 0");
+  await new Promise((resolve) => setTimeout(resolve, 700)); // where it stands is noted a moment later
+  const visits = () => app.sites.visitsOf('/long').length;
+
+  await openTab(frame, 'alpha.test/page?title=Other');
+  await app.tab('title=Other');
+  await frame.press('Control+Shift+H');
+  await until(async () => !(await app.tabs()).some((url) => url.includes('/long')), 'sleep');
+  expect(visits()).toBe(1);
+  await frame.click('text=/long of alpha.test');
+  const woken = await app.tab('#/two');
+  await woken.until('scrollY === 700');
+  await step(frame, 'Back', woken, "location.hash === '#/one'");
+  await step(frame, 'Forward', woken, "location.hash === '#/two'");
+  expect(visits()).toBe(2);
+
+  await frame.until("document.querySelector('[aria-label=Forward]').disabled");
+  await frame.press('Control+w');
+  await until(async () => !(await app.tabs()).some((url) => url.includes('/long')), 'the end of the page');
+  await frame.press('Control+Shift+T');
+  const reopened = await app.tab('#/two');
+  expect(visits()).toBe(3);
+  await step(frame, 'Back', reopened, "location.hash === '#/one'");
+  await frame.until("!document.querySelector('[aria-label=Forward]').disabled");
+
+  await app.stop();
+  await app.start();
+  const again = await app.window();
+  await again.click('text=/long of alpha.test');
+  const restored = await app.tab('#/one');
+  await restored.until("document.readyState === 'complete'");
+  expect(visits()).toBe(4);
+  await step(again, 'Forward', restored, "location.hash === '#/two'");
+  await step(again, 'Back', restored, "location.hash === '#/one'");
+  await step(again, 'Back', restored, "location.search === '?sign-out'");
+  await step(again, 'Back', restored, "document.title === 'A'");
+  expect(await again.run("document.querySelector('[aria-label=Back]').disabled")).toBe(true);
+}, 120_000);
+
+test('an app keeps its page and its way back when links lead out of it or open beside it', async () => {
+  await using app = await startApp({ start: false });
+  const frame = await startWith(app, [{ url: 'https://alpha.test/app?one', app: 'a1' }], {
+    apps: [testApp('t1')],
+    activeAppId: 'a1',
+  });
+  const page = await app.tab('/app');
+  await page.until("document.readyState === 'complete'");
+  await page.run("location.href = '/app?two'");
+  await page.until("location.search === '?two' && document.readyState === 'complete'");
+  await page.click('#out');
+  await app.tab('/page');
+  await frame.until("document.querySelectorAll('.guest-frame').length === 2");
+  await frame.click('[data-drag-id=a1]');
+  await page.until("location.search === '?two' && document.readyState === 'complete'");
+  await page.run("document.querySelector('#out').href = '/app?three'; 0");
+  await page.click('#out', { button: 'middle' });
+  await (await app.tab('/app?three')).until("document.readyState === 'complete'");
+  expect(await page.run('location.search')).toBe('?two');
+  await step(frame, 'Back', page, "location.search === '?one'");
+  expect(await app.tabs()).toHaveLength(3);
+}, 120_000);

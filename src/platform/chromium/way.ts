@@ -1,0 +1,85 @@
+/**
+ * The pages that a tab has been to and can go back to. The engine knows those since it shows the tab. What lay before and
+ * behind them, before the tab slept or the program ended, is known here alone: a step there loads that one page, and the
+ * engine begins its own list anew with it.
+ */
+import { fromEngineAddress } from '../../shared/own-address.ts';
+import type { Past } from '../../shared/past.ts';
+
+export type EngineEntry = { id: number; url: string };
+/**
+ * To an entry of the engine's, or to a page that has to be loaded. With `around` it is then the only one in the engine's list,
+ * and these lie about it.
+ */
+export type Step = { id?: number; url: string; around?: { before: string[]; after: string[] } };
+
+export class Way {
+  #before: string[] = [];
+  #entries: EngineEntry[] = [];
+  #current = 0;
+  #after: string[] = [];
+  /** Where the steps asked for so far lead, counted over all of them. Steps may be asked for faster than pages come. */
+  #at = 0;
+
+  /** What is known from an earlier page of the tab. The engine may have shown the new one already. */
+  remember({ entries, index }: Past): void {
+    this.#before = entries.slice(0, index);
+    this.#after = this.#entries.length > 1 ? [] : entries.slice(index + 1); // it went on from there
+    this.#at = this.#before.length + this.#current;
+  }
+
+  get current(): EngineEntry | undefined {
+    return this.#entries[this.#current];
+  }
+
+  get past(): Past {
+    return { entries: this.#all(), index: this.#before.length + this.#current };
+  }
+
+  step(by: number): Step | null {
+    const all = this.#all();
+    const url = all[this.#at + by];
+    if (url === undefined) return null;
+    this.#at += by;
+    const id = this.#entries[this.#at - this.#before.length]?.id;
+    if (id !== undefined) return { id, url };
+    return { url, around: { before: all.slice(0, this.#at), after: all.slice(this.#at + 1) } };
+  }
+
+  /** Back to the page at `url`, as if the tab had never gone on from there. */
+  undo(url: string): Step {
+    const all = this.#all();
+    const at = this.past.index - (all[this.past.index - 1] === url ? 1 : 0); // else it has taken that page's place
+    const before = all.slice(0, at);
+    return {
+      id: at < this.past.index ? this.#entries[this.#current - 1]?.id : undefined,
+      url,
+      around: { before, after: [] },
+    };
+  }
+
+  /** The engine's list as it is now. */
+  arrived(entries: EngineEntry[], current: number): void {
+    const isSame = (entry: EngineEntry, position: number) =>
+      entry.id === this.#entries[position]?.id || (position === current && current === this.#current);
+    const isNewBranch = this.#entries.length > 0 && (entries.length !== this.#entries.length || !entries.every(isSame));
+    if (isNewBranch) this.#after = [];
+    this.#settle(entries, current);
+  }
+
+  arrivedAlone(entry: EngineEntry, { before, after }: NonNullable<Step['around']>): void {
+    this.#before = before;
+    this.#after = after;
+    this.#settle([entry], 0);
+  }
+
+  #settle(entries: EngineEntry[], current: number): void {
+    this.#entries = entries;
+    this.#current = current;
+    this.#at = this.#before.length + current;
+  }
+
+  #all(): string[] {
+    return [...this.#before, ...this.#entries.map(({ url }) => fromEngineAddress(url)), ...this.#after];
+  }
+}
