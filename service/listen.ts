@@ -17,7 +17,8 @@ export async function listen(
   upgrade?: (request: IncomingMessage, socket: Socket) => void,
 ): Promise<Listening> {
   const answer = (scheme: string) => async (request: IncomingMessage, response: ServerResponse) => {
-    const url = URL.parse(request.url ?? '/', `${scheme}://${request.headers.host ?? name}`);
+    // Put together as text: "//other.test/" as a path of ours would else count as another host.
+    const url = request.url?.startsWith('/') && URL.parse(`${scheme}://${request.headers.host ?? name}${request.url}`);
     if (!url) return void response.writeHead(400).end();
     try {
       await respond({ url, request, response });

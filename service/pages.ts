@@ -54,7 +54,7 @@ const pages: Record<string, (call: Call) => boolean | Promise<boolean>> = {
   '/auth/set-password': signIn,
   '/sign-out': (call) => {
     if (call.request.method !== 'POST') return redirect(call, '/home');
-    call.store.signOut(cookie(call));
+    call.store.signOut(cookie(call) ?? '');
     return redirect(
       call,
       '/oauth',

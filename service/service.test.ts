@@ -1,4 +1,5 @@
 import { mkdtempSync, rmSync, statSync } from 'node:fs';
+import { get } from 'node:http';
 import { request } from 'node:https';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -74,12 +75,34 @@ test('a name signs in, and its account outlives a restart but not a sign-out', a
   expect(service.host.spki).toBe(spki);
   expect(statSync(file).mode & 0o777).toBe(0o600);
   expect(await menu(token)).toMatchObject({ name: '<i>Ada', billingState: 'ok', searchEngineId: 'brave' });
-  service.signOut();
+  service.signOutAll();
   expect(await menu(token)).toBe(401);
 });
 
-test('tests read what it received and make it misbehave', async () => {
+test('other sites change nothing, and leave nothing behind', async () => {
   service = await startService();
+  const token = service.signIn('Ada');
+  const form = 'name=Eve';
+  for (const origin of ['https://evil.test', 'https://quibnet.test.evil.test', 'http://quibnet.test', 'null'])
+    for (const path of ['/oauth', '/sign-out', '/api/feedbackReportCreateNoAuth'])
+      expect(await ask(path, { body: form, headers: { origin } }), path).toMatchObject({ status: 403, cookie: '' });
+  expect((await ask('/sign-out', { body: '' })).status).toBe(303); // from nobody
+  expect(await menu(token)).toMatchObject({ name: 'Ada' });
+  expect((await ask('/home', { headers: { origin: 'https://evil.test' } })).status).toBe(200);
+  expect((await ask('/oauth', { body: form, headers: { origin: 'https://quibnet.test' } })).location).toBe('/home');
+  expect(service.received).toEqual([]);
+
+  const plain = (host: string) =>
+    new Promise((resolve, reject) => {
+      const options = { port: service.host.plainPort, path: '//evil.test/x', headers: { host } };
+      get(options, ({ headers, statusCode }) => resolve(headers.location ?? statusCode)).on('error', reject);
+    });
+  expect(await plain('quibnet.test')).toBe('https://quibnet.test//evil.test/x');
+  expect(await plain('evil.test')).toBe(421);
+});
+
+test('tests read what it received and make it misbehave', async () => {
+  service = await startService({ keepsRequests: true });
   const report = JSON.stringify({ input: { type: 'bug' } });
   service.behave('/api/feedbackReportCreateNoAuth', { status: 503 });
   expect((await ask('/api/feedbackReportCreateNoAuth', { body: report })).status).toBe(503);

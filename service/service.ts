@@ -2,7 +2,7 @@
  * The Quibnet service on this machine: sign-in, home page, apps, account and the requests that the browser makes. Small but
  * real: what a person sees works. Tests read what it received and tell it to misbehave.
  */
-import type { IncomingHttpHeaders } from 'node:http';
+import type { IncomingHttpHeaders, IncomingMessage } from 'node:http';
 import type { LocalHost } from '../src/shared/local-hosts.ts';
 import { answerApi } from './api.ts';
 import { type Exchange, listen } from './listen.ts';
@@ -30,27 +30,28 @@ export type Behaviour = {
 export type Service = {
   readonly host: LocalHost;
   readonly origin: string;
-  /** Every request in the order of arrival; empty it between steps of a test. */
+  /** Every request in the order of arrival, when it was started to keep them; empty it between steps of a test. */
   readonly received: Received[];
   /** From now on a path is answered like this; without a behaviour it is itself again. */
   behave(path: string, behaviour?: Behaviour): void;
   /** Signs a name in as the sign-in page does; the token is the value of the sign-in cookie. */
   signIn(name: string): string;
-  /** Without a token everybody is signed out. */
-  signOut(token?: string): void;
+  signOut(token: string): void;
+  signOutAll(): void;
   close(): Promise<void>;
 };
 
-/** A development machine keeps a day's worth; nobody reads the older ones. */
-const MAX_RECEIVED = 5000;
 const MAX_BODY = 8 * 1024 * 1024;
 
 export async function startService({
   name = 'quibnet.test',
   file,
+  keepsRequests = false,
 }: {
   name?: string;
   file?: string;
+  /** For tests: anybody's page could fill the memory of a service that people use. */
+  keepsRequests?: boolean;
 } = {}): Promise<Service> {
   const store = new Store(name, file);
   const received: Received[] = [];
@@ -58,19 +59,21 @@ export async function startService({
 
   const respond = async (exchange: Exchange) => {
     const { url, request, response } = exchange;
+    if (!isWithin(url.hostname, name)) return response.writeHead(421).end(); // reached under a name that is not ours
     if (url.protocol === 'http:')
       return response.writeHead(308, { location: `https://${url.host}${url.pathname}${url.search}` }).end();
+    if (isFromElsewhere(request, name)) return response.writeHead(403, { connection: 'close' }).end();
     const body = await readBody(exchange);
     if (body === null) return;
-    received.push({
-      method: request.method ?? 'GET',
-      host: url.hostname,
-      path: url.pathname,
-      query: url.searchParams,
-      headers: request.headers,
-      body,
-    });
-    if (received.length > MAX_RECEIVED) received.shift();
+    if (keepsRequests)
+      received.push({
+        method: request.method ?? 'GET',
+        host: url.hostname,
+        path: url.pathname,
+        query: url.searchParams,
+        headers: request.headers,
+        body,
+      });
     const behaviour = behaviours.get(url.pathname);
     if (behaviour && (await misbehave(behaviour, exchange))) return;
     const call = {
@@ -94,7 +97,17 @@ export async function startService({
     behave: (path, behaviour) => void (behaviour ? behaviours.set(path, behaviour) : behaviours.delete(path)),
     signIn: (person) => store.signIn(person),
     signOut: (token) => store.signOut(token),
+    signOutAll: () => store.signOutAll(),
   };
+}
+
+const isWithin = (host: string, name: string): boolean => host === name || host.endsWith(`.${name}`);
+
+/** Pages of other sites may lead people here, and change nothing. Browsers name the origin with all that could. */
+function isFromElsewhere({ method, headers: { origin } }: IncomingMessage, name: string): boolean {
+  if (method === 'GET' || method === 'HEAD' || origin === undefined) return false;
+  const from = URL.parse(origin);
+  return from?.protocol !== 'https:' || !isWithin(from.hostname, name);
 }
 
 /** Null when the body was refused; the answer is sent then. */

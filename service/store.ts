@@ -55,9 +55,13 @@ export class Store {
     return token;
   }
 
-  signOut(token?: string): void {
-    if (token === undefined) this.#data.tokens = {};
-    else delete this.#data.tokens[token];
+  signOut(token: string): void {
+    delete this.#data.tokens[token];
+    this.save();
+  }
+
+  signOutAll(): void {
+    this.#data.tokens = {};
     this.save();
   }
 

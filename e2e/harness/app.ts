@@ -28,7 +28,7 @@ const root = join(import.meta.dirname, '../..');
 const node = join(root, 'node_modules/node/bin/node');
 
 export async function startApp(options: AppOptions = {}): Promise<App> {
-  const [service, sites] = await Promise.all([startService(), startSites()]);
+  const [service, sites] = await Promise.all([startService({ keepsRequests: true }), startSites()]);
   const app = new App(options, service, sites);
   try {
     if (!options.firstStart) await copyProfile(join(app.userData, 'engine'), prepareProfile);
