@@ -1,6 +1,6 @@
 /** Serves the chrome page's files to the installed app, on a loopback port that the engine alone is told about. */
 import { readFileSync } from 'node:fs';
-import type { RequestListener, Server } from 'node:http';
+import type { IncomingHttpHeaders, RequestListener, Server } from 'node:http';
 import { type AddressInfo, createServer } from 'node:net';
 import { extname, join, normalize } from 'node:path';
 
@@ -22,8 +22,16 @@ const TYPES: Record<string, string> = {
 
 export type AppServer = { port: number; warmUp(path: string): void; close(): void };
 
+/**
+ * The engine maps the address for all that it shows, so a visited page could ask here and know the browser by the answer. What
+ * the engine fetches for the app itself belongs to no site and is no navigation; pages cannot say so (seen in 156).
+ */
+const isFromPage = ({ 'sec-fetch-site': site, 'sec-fetch-mode': mode }: IncomingHttpHeaders): boolean =>
+  site !== undefined && (site !== 'none' || mode !== 'no-cors');
+
 export async function startAppServer(folder: string): Promise<AppServer> {
   const answer: RequestListener = (request, response) => {
+    if (isFromPage(request.headers)) return void request.socket.destroy(); // as if nobody were here
     const send = (type: string, body: string | Uint8Array) =>
       response.writeHead(200, { 'content-type': type, 'cache-control': 'no-cache' }).end(body);
     try {
