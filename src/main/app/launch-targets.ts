@@ -1,15 +1,15 @@
 /** What a command line or the desktop asks us to open. */
 import { resolve } from 'node:path';
-import { pathToFileURL } from 'node:url';
+import { fileURLToPath, pathToFileURL } from 'node:url';
 import { BACKGROUND_FLAG } from '../base/switches.ts';
 
 const OPEN_FILE_EXT = /\.(?:html?|pdf|md)$/i;
 
-/** The address of a file that we open ourselves, else null. */
-export function openFileUrl(path: string, folder: string = process.cwd()): string | null {
-  if (!OPEN_FILE_EXT.test(path)) return null;
+/** The address of a file that we open ourselves, else null. Desktops hand files over by their path or by their address. */
+export function openFileUrl(file: string, folder: string = process.cwd()): string | null {
   try {
-    return pathToFileURL(resolve(folder, path)).href;
+    if (/^file:/i.test(file)) return fileURLToPath(file) && new URL(file).href;
+    return OPEN_FILE_EXT.test(file) ? pathToFileURL(resolve(folder, file)).href : null;
   } catch {
     return null;
   }

@@ -14,6 +14,8 @@ test.each([
   [['HTTPS://A.test/x?y'], 'HTTPS://A.test/x?y'],
   [['/tmp/a.txt', 'ftp://a.test/', 'javascript:1'], null],
   [['a b#c.html'], 'file:///work/a%20b%23c.html'],
+  [['file:///tmp/a%20b.png#c'], 'file:///tmp/a%20b.png#c'],
+  [['file://other.machine/a.html'], null],
 ])('the command line %j opens %s', (args, target) => {
   expect(parseOpenTarget(['quib-vantle', ...args], '/work')).toBe(target);
 });
