@@ -2,6 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
+import { userFolder } from '../../platform/desktop/user-folders.ts';
 
 /** The folder that holds package.json, `src` and `dist`. */
 export const appRoot = (): string => resolve(import.meta.dirname, '../../..');
@@ -26,7 +27,7 @@ export const quibDir = (): string => join(homePath(), '.quib-vantle');
 
 export const logsPath = (): string => join(quibDir(), 'logs');
 
-export const downloadsPath = (): string => process.env.QUIB_DOWNLOADS || join(homePath(), 'Downloads');
+export const downloadsPath = (): string => process.env.QUIB_DOWNLOADS || userFolder('Downloads', homePath());
 
 type Package = { version: string; packaged: boolean };
 let facts: Package | undefined;

@@ -4,9 +4,9 @@
  */
 import { constants, mkdirSync, rmSync } from 'node:fs';
 import { copyFile, link, mkdir, rm } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { dirname, join, parse } from 'node:path';
 import type { Contents } from '../contents.ts';
+import { userFolder } from '../desktop/user-folders.ts';
 import { Emitter, type Unlisten } from '../events.ts';
 import type { DownloadItem } from '../session.ts';
 import type { Fields } from './connection.ts';
@@ -184,7 +184,7 @@ export class Downloads {
       try {
         item.savePath = await moveToFreeName(
           file,
-          item.savePath || join(homedir(), 'Downloads', safeName(item.suggestedName)),
+          item.savePath || join(userFolder('Downloads'), safeName(item.suggestedName)),
         );
         return item.emit('done', { state: 'completed' });
       } catch (error) {

@@ -1,7 +1,8 @@
 /** Choosing files and folders. The window only shows: this side reads the folders and decides what may be chosen. */
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, extname, join, resolve } from 'node:path';
+import { userFolder } from './user-folders.ts';
 import type { Dialogs } from '../desktop.ts';
 import type { Window } from '../window.ts';
 import type { ChooseFile, Entry, Filter, Folder } from '../../windows/choose-file/contract.ts';
@@ -105,16 +106,9 @@ async function readFolder(path: string): Promise<Folder> {
 
 /** The user's folders under the names that the desktop gave them, and what is plugged in. */
 async function usualPlaces(home: string): Promise<{ name: string; path: string }[]> {
-  const config = await readFile(
-    join(process.env.XDG_CONFIG_HOME || join(home, '.config'), 'user-dirs.dirs'),
-    'utf8',
-  ).catch(() => '');
-  const named = new Map(
-    [...config.matchAll(/^XDG_(\w+)_DIR="(.*)"$/gm)].map(([, kind, path]) => [kind, path!.replace('$HOME', home)]),
-  );
-  const own = ['Desktop', 'Documents', 'Downloads', 'Music', 'Pictures', 'Videos'].map((name) => ({
+  const own = (['Desktop', 'Documents', 'Downloads', 'Music', 'Pictures', 'Videos'] as const).map((name) => ({
     name,
-    path: named.get(name === 'Downloads' ? 'DOWNLOAD' : name.toUpperCase()) ?? join(home, name),
+    path: userFolder(name, home),
   }));
   const mounts =
     process.platform === 'darwin'
