@@ -85,6 +85,8 @@ export function postJson(
 
 let localHosts: LocalHost[] = [];
 let agent: Agent | null = null;
+/** Follows the proxy that the environment names. */
+let outside: Agent | null = null;
 
 class LocalAgent extends Agent {
   override createConnection(
@@ -115,9 +117,11 @@ function once(url: URL, options: HttpRequest, signal: AbortSignal): Promise<Http
       },
     };
     const fail = (error: Error) => reject(signal.aborted && signal.reason instanceof Error ? signal.reason : error);
-    const request = secure
-      ? httpsRequest(url, { ...sent, agent: (agent ??= new LocalAgent({ keepAlive: true, maxSockets: 16 })) })
-      : httpRequest(url, sent);
+    const agentFor = (host: string) =>
+      localHost(host)
+        ? (agent ??= new LocalAgent({ keepAlive: true, maxSockets: 16 }))
+        : (outside ??= new Agent({ keepAlive: true, maxSockets: 16, proxyEnv: process.env }));
+    const request = secure ? httpsRequest(url, { ...sent, agent: agentFor(url.hostname) }) : httpRequest(url, sent);
     request.on('error', fail);
     request.on('response', (response) => {
       const chunks: Buffer[] = [];

@@ -68,7 +68,7 @@ export async function startEngine(
       'pipe',
       'pipe',
     ],
-    env: environmentFor(options.profile),
+    env: { ...environmentFor(options.profile), ...withoutProxy(options.hostRules) },
   });
   const connection = new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable);
   const ended = new Promise<string>((resolve) => {
@@ -109,6 +109,7 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     'HardwareMediaKeyHandling',
     'GlobalMediaControls', // media keys and controls are ours
     'MediaRouter', // looks for devices in the network
+    'NetworkTimeServiceQuerying', // asks its maker for the time, for a warning of its own that nobody sees here
     'SpareRendererForSitePerProcess', // a process kept ready, which no page in a partition of its own can take
   ];
   return [
@@ -125,6 +126,7 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     '--disable-sync',
     '--disable-domain-reliability',
     '--disable-pings', // no traffic for accounts and statistics
+    '--gaia-url=http://localhost:1', // else it asks its maker again and again who is signed in to the engine itself
     '--disable-blink-features=AutomationControlled', // the pipe would make pages take the user for a robot, and refuse to sign them in
     '--enable-gpu-rasterization',
     '--allow-pre-commit-input', // else a new document swallows keys until it is painted, for half a second, the browser's shortcuts too
@@ -194,6 +196,12 @@ function environmentFor(profile: string): NodeJS.ProcessEnv {
     XDG_CONFIG_HOME: own,
     PATH: `${withoutDesktopTools(profile)}${delimiter}${process.env.PATH ?? ''}`,
   };
+}
+
+/** The engine follows the system's proxy, which knows nothing of names that are served on this machine. */
+function withoutProxy(hostRules: string[]): NodeJS.ProcessEnv {
+  const names = hostRules.flatMap((rule) => /^MAP (\S+):\d+ /.exec(rule)?.[1] ?? []);
+  return { no_proxy: [process.env.no_proxy ?? process.env.NO_PROXY, ...new Set(names)].filter(Boolean).join(',') };
 }
 
 /** With these the engine would enter the chrome page in the desktop's menu as an app of its own, which also takes seconds. */
