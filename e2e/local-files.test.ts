@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import type { Page } from './harness/page.ts';
+import { Page } from './harness/page.ts';
 import { wav } from './sites/files.ts';
 
 test('a file given at the start is shown with what lies beside it, and nothing else of the machine can be read', async () => {
@@ -69,4 +69,51 @@ test('a long recording in a page plays from any place, and a long text is whole'
   await (await app.tab('long.md')).until(
     "document.body.textContent.length === 1_000_003 && document.body.textContent.endsWith('end')",
   );
+});
+
+test('no page opens a file, whichever way it goes, but the user does', async () => {
+  await using app = await startApp({ start: false });
+  for (const name of ['open', 'secret']) writeFileSync(join(app.home, `${name}.html`), `the ${name} text`);
+  await app.start(['open.html']); // files are served from here on
+  const name = (await (await app.tab('open.html')).run<string>('location.href')).replace('open.html', 'secret.html');
+  app.launch(['https://alpha.test/page?title=Site']);
+  const site = await app.tab('title=Site');
+  const texts = async () => {
+    const { targetInfos } = await app.protocol.send('Target.getTargets', { filter: [{}] });
+    const shown = targetInfos.filter(({ type }: { type: string }) => type === 'webview' || type === 'iframe');
+    return Promise.all(
+      shown.map(async ({ targetId }: { targetId: string }) =>
+        (await Page.attach(app.protocol, targetId)).run('document.body.innerText').catch(() => ''),
+      ),
+    );
+  };
+  // Nor does it find the browser's own pages, by which it could know the browser.
+  const seesOurs = "fetch('http://vantle.localhost:8910/icon.png', { mode: 'no-cors' }).then(() => true, () => false)";
+  expect(await site.run(seesOurs)).toBe(false);
+  const ways: Record<string, () => Promise<unknown>> = {
+    window: () => site.run(`void open('${name}')`),
+    'a window that goes on': () =>
+      site.run(`{ const other = open('/page'); setTimeout(() => { other.location = '${name}'; }, 500); }`),
+    'Ctrl and click': () => site.click('a', { modifiers: 2 }),
+    'middle click': () => site.click('a', { button: 'middle' }),
+    'the name that people use': () => site.run(`void open('file://${join(app.home, 'secret.html')}')`),
+    frame: () =>
+      site.run(`{ document.body.append(Object.assign(document.createElement('iframe'), { src: '${name}' })); }`),
+    form: () => site.run(`document.querySelector('form').submit()`),
+    redirect: () => site.run(`void (location.href = '/redirect?to=${encodeURIComponent(name)}')`),
+    'two at once': () => site.run(`location.href = '${name}#a'; void (location.href = '${name}#b')`),
+  };
+  for (const [way, go] of Object.entries(ways)) {
+    await site.send('Page.navigate', { url: 'https://alpha.test/page' });
+    await site.until("location.pathname === '/page' && document.readyState === 'complete'");
+    await site.run(
+      `document.body.innerHTML = '<a href="${name}">more</a><form method="post" action="${name}"></form>'`,
+    );
+    await go();
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    expect(await texts(), way).not.toContain('the secret text');
+  }
+
+  app.launch(['secret.html']);
+  await expect.poll(texts, { timeout: 30_000 }).toContain('the secret text');
 });

@@ -108,6 +108,8 @@ export interface Contents extends Source<ContentsEvents> {
   readonly opener: Contents | null;
 
   readonly url: string;
+  /** The address that was asked for last from outside of the page, by the user or by us. Where the page itself leads never stands here. */
+  readonly wanted: string;
   readonly title: string;
   readonly loading: boolean;
   readonly audible: boolean;

@@ -130,14 +130,16 @@ export interface Session {
 
   /** Holds matching requests until judged, so keep the patterns narrow: what matches none costs nothing. */
   onRequest(patterns: string[], judge: (request: RequestInfo) => RequestVerdict): Unlisten;
-  /** Answers every address below a prefix by ourselves, for example "quib-ext://name/". */
+  /** Answers every address below a prefix by ourselves, for example "quib-ext://name/"; null refuses. */
   serve(
     prefix: string,
     answer: (request: {
       url: string;
       headers: Record<string, string>;
       contents: Contents | null;
-    }) => OwnAnswer | Promise<OwnAnswer>,
+      /** The document of the page itself, not of a frame in it. */
+      mainFrame: boolean;
+    }) => OwnAnswer | null | Promise<OwnAnswer | null>,
   ): Unlisten;
 
   /**

@@ -24,7 +24,8 @@ export type GuestState = {
 
 /** From the element: verb, token and what belongs to the verb. */
 export type GuestRequest =
-  | ['open', string, string | null]
+  /** With the address that it shows first. */
+  | ['open', string, string]
   | ['closed', string]
   | ['load' | 'undo', string, string]
   /** What an earlier page of the same tab has left. */

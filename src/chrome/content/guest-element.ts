@@ -73,7 +73,7 @@ export function openFirstGuest(): void {
   if (!made) return;
   globalThis.vantleFirst = undefined;
   first = { url: made.url, guest: new ControlledGuest(made.token, made.element) };
-  request(['open', made.token, null]);
+  request(['open', made.token, made.url]);
   for (const event of made.unheard) made.element.dispatchEvent(event);
 }
 
@@ -86,7 +86,7 @@ export function dropFirstGuest(): void {
 
 function open(url: string): ControlledGuest {
   const guest = new ControlledGuest();
-  request(['open', guest.token, null]);
+  request(['open', guest.token, url]);
   guest.element.src = isForPages(url) ? toEngineAddress(url) : 'about:blank';
   if (!isForPages(url)) guest.refuse(url);
   return guest;

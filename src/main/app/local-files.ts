@@ -9,7 +9,7 @@ import { fileURLToPath } from 'node:url';
 import type { Contents, OwnAnswer, Platform, Session, Unlisten } from '../../platform/index.ts';
 
 const FILES = 'file:///';
-/** The word about a navigation may come after its request, and that about a new page after the requests of what lies beside it. */
+/** The word about a new page may come after the requests of what lies beside it. */
 const WORD_MS = 2000;
 
 /** Scripts, forms and popups work, but the page's origin is nobody's: it reads no other file, not even as a frame. */
@@ -53,24 +53,26 @@ const PREPARED_MS = 60_000;
 export function serveLocalFiles(platform: Platform): { prepare(): void } {
   const serving = new Map<Session, Unlisten>();
   let preparedUntil = 0;
-  /** The file that the user asked a tab to show, which no page can do. */
-  const asked = new WeakMap<Contents, string>();
+  const shown = new WeakMap<Contents, Shown>();
+  /** Pages can name any file; only what was asked for from outside of them opens, and what opened so before. */
+  const mayShow = (contents: Contents, url: string) =>
+    withoutHash(URL.parse(contents.wanted)?.href ?? '') === url || shown.get(contents)?.files.has(url) === true;
 
   const serve = (session: Session) => {
     if (serving.has(session)) return;
     serving.set(
       session,
-      session.serve(FILES, async ({ url, contents }) => {
-        if (!contents) return refusal(403, 'This file was not opened by you.');
+      session.serve(FILES, async ({ url: address, contents, mainFrame }) => {
+        const url = withoutHash(address);
         const path = pathOf(url);
-        if (!path) return refusal(400, 'This is no address of a file.');
+        if (!contents || !path) return null;
         const isAllowed = async () =>
-          asked.get(contents) === withoutHash(url) ||
-          (isFile(contents.url) && (await liesBeside(path, pathOf(contents.url))));
+          (mainFrame && mayShow(contents, url)) || (await liesBeside(path, shown.get(contents)?.now ?? null));
         for (const until = Date.now() + WORD_MS; !(await isAllowed()); ) {
-          if (Date.now() > until) return refusal(403, 'This file was not opened by you.');
+          if (Date.now() > until) return null;
           await new Promise((resolve) => setTimeout(resolve, 10));
         }
+        if (mainFrame) shown.get(contents)?.files.add(url);
         return read(path);
       }),
     );
@@ -84,11 +86,11 @@ export function serveLocalFiles(platform: Platform): { prepare(): void } {
 
   platform.contents.on('created', (contents) => {
     const { session } = contents;
+    const here: Shown = { files: new Set(), now: null };
+    shown.set(contents, here);
     let again = '';
-    contents.on('navigation-start', ({ url, mainFrame, byPage }) => {
-      if (!mainFrame || byPage || !isFile(url)) return;
-      asked.set(contents, withoutHash(url));
-      if (serving.has(session)) return;
+    contents.on('navigation-start', ({ url, mainFrame }) => {
+      if (!mainFrame || !isFile(url) || !mayShow(contents, withoutHash(url)) || serving.has(session)) return;
       again = url; // this attempt may have left before its requests are held
       serve(session);
     });
@@ -100,9 +102,8 @@ export function serveLocalFiles(platform: Platform): { prepare(): void } {
     contents.on('committed', ({ url, mainFrame, sameDocument }) => {
       if (!mainFrame || sameDocument) return;
       again = '';
-      if (isFile(url)) return;
-      asked.delete(contents); // or the site that came after the file could load it
-      stopWhenUnused(session);
+      here.now = here.files.has(withoutHash(url)) ? pathOf(url) : null;
+      if (!isFile(url)) stopWhenUnused(session);
     });
     contents.on('destroyed', () => stopWhenUnused(session));
   });
@@ -118,6 +119,9 @@ export function serveLocalFiles(platform: Platform): { prepare(): void } {
     },
   };
 }
+
+/** The files that a tab has shown, to which it can go back, and the path of the one that it shows now. */
+type Shown = { files: Set<string>; now: string | null };
 
 const isFile = (address: string): boolean => address.startsWith(FILES);
 const withoutHash = (address: string): string => address.split('#')[0]!;

@@ -64,7 +64,7 @@ function setUp(answers: Record<string, Answer> = {}) {
     guests,
     listeners,
     ask,
-    open: () => ask('open', TOKEN, null),
+    open: () => ask('open', TOKEN, 'https://a.test/'),
     show: () => guests.arrived(connection, { sessionId: 'guest', targetInfo: { targetId: TARGET } }),
     load: () => ask('load', TOKEN, 'https://a.test/'),
     starts: () =>

@@ -32,7 +32,7 @@ export type Arrival = {
 };
 
 /** An element as its chrome page announces it. Some have their page before the engine shows it. */
-export type Announced = { owner: Page; opener: Page | null; page: Page | null };
+export type Announced = { owner: Page; page: Page | null; wanted?: string };
 
 export type GuestKeeper = {
   /** Makes the page of an element that has none yet. */

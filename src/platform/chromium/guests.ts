@@ -27,12 +27,12 @@ export class Guests {
   /** All embedded pages that the engine shows, by their target. */
   readonly #arrivals = new Map<string, Arrival>();
   readonly #host: GuestKeeper = {
-    create: (token, { owner, opener }) => {
+    create: (token, { owner, wanted }) => {
       const page = this.#pages.create({
-        kind: opener ? 'popup' : 'guest',
+        kind: 'guest',
         session: owner.session,
         window: owner.window,
-        opener,
+        wanted,
       });
       linkElement(page, owner, token);
       return page;
@@ -59,7 +59,7 @@ export class Guests {
 
   /** For an element that comes at our wish, whose page may be known already. */
   expect(token: string, owner: Page, page: Page | null = null): Promise<Page> {
-    return this.announce(token, { owner, opener: null, page }).whenPaired();
+    return this.announce(token, { owner, page }).whenPaired();
   }
 
   /** The page of such an element wants a window of its own. */
@@ -207,10 +207,7 @@ export class Guests {
 
   #request(owner: Page, message: GuestRequest): void {
     const [verb, token] = message;
-    if (verb === 'open') {
-      const opener = message[2] ? (this.#guests.get(message[2])?.page ?? null) : null;
-      return void this.announce(token, { owner, opener, page: null });
-    }
+    if (verb === 'open') return void this.announce(token, { owner, wanted: message[2], page: null });
     const guest = this.#guests.get(token); // none: its page is gone, and the element has yet to hear of it
     if (verb !== 'closed') guest?.ask(owner, message);
     else if (guest?.owner === owner) guest.end();

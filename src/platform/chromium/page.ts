@@ -34,6 +34,7 @@ export type PageOptions = {
   session: PartitionSession;
   window: Window | null;
   opener?: Contents | null;
+  wanted?: string;
 };
 export type GuestElement = {
   attached(): void;
@@ -50,6 +51,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly window: Window | null;
   readonly opener: Contents | null;
 
+  wanted: string;
   title = '';
   audible = false;
   focused = false;
@@ -112,6 +114,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.session = options.session;
     this.window = options.window;
     this.opener = options.opener ?? null;
+    this.wanted = options.wanted ?? '';
     this.#channels = channels;
     this.#scriptText = scriptText;
     this.disposables.defer(() => {
@@ -390,6 +393,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   async load(url: string): Promise<void> {
+    this.wanted = url;
     await this.#link.attached;
     await this.#link.send('Page.navigate', { url: toEngineAddress(url) });
   }

@@ -3,6 +3,7 @@
  * the chrome page then floats the page over its opener.
  */
 import { GUEST_NAME } from '../../shared/guest-wire.ts';
+import { reachedFrom } from '../../shared/own-address.ts';
 import type { OpenRequest } from '../contents.ts';
 import { linkElement } from './element-link.ts';
 import type { Guests } from './guests.ts';
@@ -24,18 +25,19 @@ export function openPopup(
   owner: Page,
   opener: Page,
   wish: number,
-  { url, disposition, width, height }: Wish,
+  { url: address, disposition, width, height }: Wish,
 ): void {
   const arrival = guests.nextOpenedBy(opener);
-  const request = { url, disposition: DISPOSITIONS[disposition] ?? 'popup', width, height };
-  if (opener.openPolicy?.judge(request) === 'deny') {
+  const url = reachedFrom(opener.url, address);
+  const request = { url: url ?? '', disposition: DISPOSITIONS[disposition] ?? 'popup', width, height };
+  if (url === null || opener.openPolicy?.judge(request) === 'deny') {
     arrival?.settled.resolve(null);
     return opener.element?.tell('refuse', wish);
   }
-  const page = pages.create({ kind: 'popup', session: opener.session, window: opener.window, opener });
+  const page = pages.create({ kind: 'popup', session: opener.session, window: opener.window, opener, wanted: url });
   const token = GUEST_NAME + crypto.randomUUID();
   linkElement(page, owner, token);
-  const guest = guests.announce(token, { owner, opener, page });
+  const guest = guests.announce(token, { owner, page });
   if (arrival) {
     guest.show(arrival);
     void page.catchUp().catch(() => {});

@@ -14,7 +14,8 @@ type Answer = (request: {
   url: string;
   headers: Record<string, string>;
   contents: Contents | null;
-}) => OwnAnswer | Promise<OwnAnswer>;
+  mainFrame: boolean;
+}) => OwnAnswer | null | Promise<OwnAnswer | null>;
 type Send = (method: string, params?: Fields) => Promise<Fields>;
 
 export class SessionRequests {
@@ -70,10 +71,17 @@ export class SessionRequests {
     send: Send,
     { requestId, request, resourceType }: Fields,
   ): Promise<void> {
+    const mainFrame = frame.main && resourceType === 'Document';
     try {
       const served = [...this.#served].find(({ prefix }) => request.url.startsWith(prefix));
       if (served) {
-        const answer = await served.answer({ url: fromEngineAddress(request.url), headers: request.headers, contents });
+        const answer = await served.answer({
+          url: fromEngineAddress(request.url),
+          headers: request.headers,
+          contents,
+          mainFrame,
+        });
+        if (!answer) return void send('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
         const { status, headers, body } = answer;
         if (typeof body === 'object' && 'path' in body)
           return void send('Fetch.continueRequest', { requestId, url: await offerFile(headers, body) });
@@ -95,7 +103,7 @@ export class SessionRequests {
           headers,
           contents,
           frameUrl: frame.url,
-          mainFrame: frame.main && resourceType === 'Document',
+          mainFrame,
         });
         if (!verdict) continue;
         if ('cancel' in verdict) return void send('Fetch.failRequest', { requestId, errorReason: 'BlockedByClient' });
