@@ -35,7 +35,8 @@ export async function clearSiteData(
   try {
     // Cookies know no ports, storage does.
     const hosts = new Set([bare]);
-    for (const cookie of await session.cookies.get({})) if (within(hostOf(cookie))) hosts.add(hostOf(cookie));
+    for (const host of (await session.cookies.get({})).map(hostOf))
+      if (host !== hostname && within(host)) hosts.add(host);
     if (asked.includes('cookies'))
       await session.cookies.clear((cookie) => within(hostOf(cookie)) || isSentTo(hostname, cookie.domain));
     const origins = new Set([...hosts].flatMap((host) => [`https://${host}`, `http://${host}`]));

@@ -84,7 +84,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
           command('Network.deleteCookies', { name, domain, path, partitionKey }),
         ),
       );
-      await this.#read(command);
+      await this.lookThrough(command);
     };
     const live = this.#source.live();
     if (live) await work(live);
@@ -95,7 +95,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     const apply = async (command: CookieCommand) => {
       const answers = await Promise.all(changes.map(({ method, params }) => command(method, params)));
       if (answers.some(({ success = true }) => !success)) throw new Error(`The engine refused the cookie "${name}".`);
-      await this.#read(command);
+      await this.lookThrough(command);
     };
     const live = this.#source.live();
     if (live) return apply(live);
@@ -127,7 +127,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
       while (this.#again) {
         this.#again = false;
         const live = this.#source.live();
-        if (live) await this.#read(live).catch(() => {}); // the page went away; the next one is looked at again
+        if (live) await this.lookThrough(live).catch(() => {}); // the page went away; the next one is looked at again
       }
     })().finally(() => {
       this.#looking = null;
@@ -135,9 +135,16 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     return this.#looking;
   }
 
-  async #read(command: CookieCommand): Promise<void> {
+  /** Through a page that is there anyway. */
+  async lookThrough(command: CookieCommand): Promise<void> {
     const { cookies } = await command('Network.getCookies', { urls: [this.#source.watched.url] });
     this.#compare(cookies.map(fromEngine));
+  }
+
+  /** For a partition that nobody will use again. */
+  forget(): void {
+    this.#known = null;
+    this.#source.mirror.forget(this.#source.partition);
   }
 
   #mirrored(): Map<string, Cookie> {

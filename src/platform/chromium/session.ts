@@ -165,14 +165,18 @@ export class PartitionSession implements api.Session {
   }
 
   async clearStorage(options: Parameters<api.Session['clearStorage']>[0] = {}): Promise<void> {
+    const clear = async (command: CookieCommand) => {
+      await clearPartition(command, options);
+      await this.cookies.lookThrough(command);
+    };
     const live = this.#command();
-    if (live) await clearPartition(live, options);
-    else if (this.persistent) await this.#borrow((command) => clearPartition(command, options)); // any other ended with its last page
-    await this.cookies.look();
+    if (live) await clear(live);
+    else if (this.persistent) await this.#borrow(clear); // any other ended with its last page
   }
   async forget(): Promise<void> {
     await this.clearStorage();
     if (this.#profile && this.partition && this.persistent) await removePartitionFiles(this.#profile, this.partition);
+    this.cookies.forget(); // last, since whoever heard of the cleared cookies has looked for others
   }
   addWordToDictionary(): boolean {
     return false;
