@@ -65,3 +65,9 @@ export function splitSite(address: string, domainOf: (hostname: string) => strin
   const domain = domainOf(hostname) || hostname;
   return { before: hostname.slice(0, -domain.length), domain, after: port ? `:${port}` : '' };
 }
+
+/** Within a sentence. It gets longer than `max` only for a domain that is. */
+export function shortenSite({ before, domain, after }: SiteName, max = 48): string {
+  const room = Math.max(1, max - domain.length - after.length);
+  return (before.length <= room ? before : `…${before.slice(before.length + 1 - room)}`) + domain + after;
+}

@@ -1,8 +1,10 @@
 /** What pages ask of the user: a permission, a picture of the screen, trust in a certificate. The main process acts on it. */
 import { useLayoutEffect, useRef, useState } from 'react';
+import { shortenSite } from '../../shared/web-address.ts';
 import { tell } from '../bridge/vantle.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
+import { useSiteName } from '../ui/site-address.tsx';
 import './dialogs.css';
 import './guest-prompts.css';
 
@@ -76,7 +78,7 @@ function PermissionPrompt() {
     >
       <div className="form">
         <p>
-          <b>{hostOf(request.origin)}</b> wants to {WISHES[request.permission] ?? request.permission}.
+          <Site url={request.origin} /> wants to {WISHES[request.permission] ?? request.permission}.
         </p>
         <div className="form-actions">
           <button type="button" className="button" onClick={() => answer(false)}>
@@ -104,7 +106,7 @@ function ScreenShareDialog() {
     <Dialog key={request.id} title="Share your screen" width={620} onClose={() => answer()} data-id="screen-share">
       <div className="form">
         <p>
-          Choose what <b>{hostOf(request.origin)}</b> can see. Nothing is shared until you select a source.
+          Choose what <Site url={request.origin} /> can see. Nothing is shared until you select a source.
         </p>
         <fieldset className="share-sources" aria-label="Share sources">
           {request.sources.map(({ id, name, kind, thumbnail }) => (
@@ -160,7 +162,7 @@ function CertPrompt() {
     >
       <div className="form">
         <p>
-          <b>{host}</b> presented a certificate this device cannot verify —{' '}
+          <Site url={`https://${host}`} /> presented a certificate this device cannot verify —{' '}
           {REASONS[error] ?? 'it could not be validated'}.
         </p>
         <p className="form-note">
@@ -178,7 +180,9 @@ function CertPrompt() {
         <div className="checks">
           <label>
             <input type="checkbox" checked={remember} onChange={() => setRemember(!remember)} />
-            Remember this certificate for {host}
+            <div>
+              Remember this certificate for <Site url={`https://${host}`} />
+            </div>
           </label>
         </div>
         <div className="form-actions">
@@ -194,4 +198,8 @@ function CertPrompt() {
   );
 }
 
-const hostOf = (origin: string) => origin.replace(/^[a-z][a-z0-9+.-]*:\/\//i, '').replace(/\/.*$/s, '') || 'This site';
+/** Whoever asks cannot push the name they registered out of sight. */
+function Site({ url }: { url: string }) {
+  const name = useSiteName(url);
+  return <b>{name ? shortenSite(name) : 'This site'}</b>;
+}

@@ -2,6 +2,7 @@
 import { type Contents, OWN_WORLD, type Sender } from '../../platform/index.ts';
 import { type NoteNews, type NotePermission, NOTES, type NoteWish, type PageNote } from '../../shared/page-notes.ts';
 import type { SitePermState } from '../../shared/records.ts';
+import { shortSiteName } from '../../shared/site-name.ts';
 import { askPermission, permissionState } from '../permissions/index.ts';
 import { bringToFront, perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
 
@@ -32,7 +33,7 @@ function notesOf(shell: Shell) {
     id: string,
     { title, body, silent, tag }: PageNote,
   ) => {
-    const text = [url.host, body.slice(0, LONGEST)].filter(Boolean).join('\n');
+    const text = [shortSiteName(url.href), body.slice(0, LONGEST)].filter(Boolean).join('\n');
     const note = await notifications.show({ title: title.slice(0, LONGEST), body: text, silent });
     const place = `${page.id} ${id}`;
     const group = tag && `${owner.localId} ${url.origin} ${tag}`;

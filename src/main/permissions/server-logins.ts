@@ -1,5 +1,6 @@
 /** Sites behind a password of their server, and proxies that want one: asked in a window of the browser's own, which no page can draw. */
 import type { Dialogs, Login, LoginRequest } from '../../platform/index.ts';
+import { shortSiteName } from '../../shared/site-name.ts';
 
 /** A server may name its place as it likes; nobody reads more than this, and it must not push the buttons out of sight. */
 const LONGEST_NAME = 120;
@@ -8,13 +9,14 @@ export async function askForLogin(
   dialogs: Dialogs,
   { contents, origin, realm, proxy, again, signal }: LoginRequest,
 ): Promise<Login | null> {
-  const { host, protocol } = new URL(origin);
   const place = realm.replace(/\s+/g, ' ').trim().slice(0, LONGEST_NAME);
   return await dialogs.login({
-    message: `${proxy ? 'The proxy ' : ''}${host} asks for a name and a password.`,
+    message: `${proxy ? 'The proxy ' : ''}${shortSiteName(origin)} asks for a name and a password.`,
     detail: [
       place && `It calls this place “${place}”.`,
-      protocol === 'http:' && !proxy && 'The connection is not secure: others on the way could read what you enter.',
+      origin.startsWith('http:') &&
+        !proxy &&
+        'The connection is not secure: others on the way could read what you enter.',
     ]
       .filter(Boolean)
       .join('\n'),
