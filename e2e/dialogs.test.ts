@@ -50,7 +50,7 @@ test('clearing a site is asked in a window of its own: Enter keeps everything, o
   expect(loads()).toBe(2);
 });
 
-test('a download lands in the folder for downloads, leaves the page where it is, and is told of', async () => {
+test('a download lands in the folder for downloads, leaves the page where it is, and is told of for a moment; a failed one says why', async () => {
   await using app = await startApp();
   const frame = await app.window();
   app.launch(['https://alpha.test/page?title=Here']);
@@ -66,11 +66,16 @@ test('a download lands in the folder for downloads, leaves the page where it is,
   await page.click('#get');
   await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['notes (1).txt', 'notes.txt']);
   await frame.until("!document.querySelector('.popup-frame')"); // opened for the file alone
-  await frame.until("document.querySelector('[data-id=toast-downloads]').innerText.includes('2 downloads complete')");
+  await frame.until("!document.querySelector('[data-id=toast-downloads]')");
   expect(await frame.run("vantle.invoke('list-downloads')")).toMatchObject([
     { path: join(app.downloads, 'notes (1).txt'), received: 2000 },
     { path: join(app.downloads, 'notes.txt') },
   ]);
+  await page.run("document.getElementById('get').href = '/download?name=half.txt&size=900000&ms=500&broken'");
+  await page.click('#get');
+  await frame.until(
+    "document.querySelector('[data-id=toast-downloads]')?.innerText.match(/^Download failed[^]*The connection broke off/)",
+  );
   await frame.click('[data-id=toast-downloads] [aria-label=Dismiss]');
   await expect.poll(() => frame.run("vantle.invoke('list-downloads')"), SOON).toEqual([]);
 });

@@ -123,7 +123,7 @@ export const pages: Record<string, Page> = {
     body: (_exchange, { method, body }) => `<pre id="sent">${method} ${text(body)}</pre>`,
   },
   '/download': {
-    about: 'A file: ?name= (also one that can harm), ?size= in bytes, ?ms= it takes',
+    about: 'A file: ?name= (also one that can harm), ?size= in bytes, ?ms= it takes, ?broken after half of it',
     respond: async ({ url, response }) => {
       const name = url.searchParams.get('name') ?? 'notes.txt';
       const size = number(url, 'size', 1000);
@@ -135,6 +135,7 @@ export const pages: Record<string, Page> = {
       for (let part = 0; part < 10 && !response.destroyed; part++) {
         response.write(Buffer.alloc(Math.floor((size * (part + 1)) / 10) - Math.floor((size * part) / 10), 'quib'));
         await wait(number(url, 'ms', 0) / 10);
+        if (part === 5 && url.searchParams.has('broken')) response.destroy();
       }
       response.end();
     },

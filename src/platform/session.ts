@@ -75,6 +75,9 @@ export type DisplayMediaRequest = { contents: Contents; origin: string; video: b
 /** The requesting page itself, one screen or window, or nothing. */
 export type DisplayMediaAnswer = 'this-tab' | { id: string; name: string } | null;
 
+/** What ended a download that nobody cancelled: the connection, the disk, the folder it was for, or the engine. */
+export type DownloadProblem = 'connection' | 'no-room' | 'folder' | 'engine';
+
 export type DownloadItem = Source<{
   updated: [{ state: 'progressing' | 'interrupted' }];
   done: [{ state: 'completed' | 'cancelled' | 'interrupted' }];
@@ -88,6 +91,8 @@ export type DownloadItem = Source<{
   readonly startedAt: number;
   savePath: string;
   readonly cancelled: boolean;
+  /** Known when it is done as "interrupted". */
+  readonly problem: DownloadProblem | null;
   /** In a "begins" listener: nothing is ever written at the save path. */
   cancel(): void;
 };

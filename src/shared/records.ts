@@ -153,6 +153,8 @@ export type DownloadRecord = {
   received: number;
   total: number;
   state: 'progressing' | 'completed' | 'failed' | 'cancelled';
+  /** Why it failed, for the eye. */
+  reason?: string;
   startedAt: number;
   finishedAt?: number;
 };

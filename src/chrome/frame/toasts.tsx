@@ -3,8 +3,8 @@ import { useEffect, useRef } from 'react';
 import type { DownloadRecord, Toast, ToastAction } from '../../shared/records.ts';
 import { UPDATE_INSTALL_ACTION } from '../../shared/update-toast.ts';
 import { tell } from '../bridge/vantle.ts';
-import { useStore } from '../state/store-context.ts';
-import { runLocalToastAction } from '../state/toast-model.ts';
+import { useDispatch, useStore } from '../state/store-context.ts';
+import { dismissToast, runLocalToastAction } from '../state/toast-model.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Surface } from '../ui/surface.tsx';
 import { type TransitionRow, useListTransition } from '../ui/transitions.tsx';
@@ -26,7 +26,7 @@ export function ToastLayer() {
   if (rows.length === 0) return null;
   return (
     <section className="toast-layer" aria-label="Notices" aria-live="polite">
-      {rows.map((row) => (
+      {rows.toReversed().map((row) => (
         <ToastCard key={row.item.id} {...row} />
       ))}
     </section>
@@ -34,12 +34,18 @@ export function ToastLayer() {
 }
 
 function ToastCard({ item: toast, cls }: TransitionRow<Toast>) {
+  const downloads = (toast.downloads ?? []) as ToastDownload[];
+  const dispatch = useDispatch();
   const act = (actionId: string) => {
     if (actionId === UPDATE_INSTALL_ACTION && toast.kind === 'update') vantle.installUpdate().catch(() => {});
-    else if (!runLocalToastAction(toast.id, actionId)) tell('toast-action', { id: toast.id, actionId });
+    else if (!runLocalToastAction(toast.id, actionId)) {
+      tell('toast-action', { id: toast.id, actionId });
+      // It goes from the window where it was answered, whoever sent it there. A file can be opened and then shown.
+      if (!downloads.some(({ actions = [] }) => actions.some(({ id }) => id === actionId)))
+        dispatch(({ toasts }) => ({ toasts: dismissToast(toasts, toast.id) }));
+    }
   };
-  const hold = useDismissTimer(toast, cls === 'exit', () => act('dismiss'));
-  const downloads = (toast.downloads ?? []) as ToastDownload[];
+  const hold = useDismissTimer(toast, cls === 'exit', () => act(downloads.length > 0 ? 'seen' : 'dismiss'));
   return (
     <Surface variant="toast" className={`toast ${toast.kind} ${cls}`} data-id={`toast-${toast.id}`} {...hold}>
       <header>
@@ -98,21 +104,28 @@ function Actions({ actions = [], onAct }: { actions?: ToastAction[]; onAct(id: s
 }
 
 /** Runs while nobody reads the card; who looks at it or has the focus in it gets the whole time again. */
-function useDismissTimer({ lifetime, durationMs = DEFAULT_MS }: Toast, leaving: boolean, dismiss: () => void) {
+function useDismissTimer(toast: Toast, leaving: boolean, dismiss: () => void) {
+  const { lifetime, durationMs = DEFAULT_MS } = toast;
   const latest = useRef(dismiss);
   useEffect(() => {
     latest.current = dismiss;
   });
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const runs = lifetime === 'auto' && !leaving;
+  const isRead = useRef(false);
   const stop = () => clearTimeout(timer.current);
   const start = () => {
     stop();
-    if (runs) timer.current = setTimeout(() => latest.current(), Math.min(MAX_MS, Math.max(MIN_MS, durationMs)));
+    if (runs && !isRead.current)
+      timer.current = setTimeout(() => latest.current(), Math.min(MAX_MS, Math.max(MIN_MS, durationMs)));
   };
   useEffect(() => {
     start();
     return stop;
-  }, [runs]);
-  return { onPointerEnter: stop, onPointerLeave: start, onFocus: stop, onBlur: start };
+  }, [runs, toast]);
+  const read = (reads: boolean) => () => {
+    isRead.current = reads;
+    start();
+  };
+  return { onPointerEnter: read(true), onPointerLeave: read(false), onFocus: read(true), onBlur: read(false) };
 }

@@ -11,6 +11,9 @@ const HIDE_DELAY_MS = 350;
 const CURSOR_POLL_MS = 150;
 const CURSOR_POLL_MAX_MS = 600;
 
+/** An open menu or popover, and what is dragged, hang on the sidebar: it stays where it is. */
+const HOLDS = '.ov-catch:not([data-closed]), .drag-sheet';
+
 export function useReveal() {
   const floating = useStore(isSidebarFloating);
   const topMode = useStore((state) => state.config.mode === 'top');
@@ -22,6 +25,8 @@ export function useReveal() {
   const revealed = !floating || hovered || menuOpen;
   const sliding = useSlideFlag(revealed);
   const hideTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  /** A tab on its way to another window. */
+  const dragging = useRef(false);
   /** The system doesn't tell where the pointer is: leaving the panel has to do. */
   const blind = useRef(false);
 
@@ -30,12 +35,31 @@ export function useReveal() {
     hideTimer.current = undefined;
   }, []);
   const hideSoon = useCallback(() => {
-    hideTimer.current = setTimeout(() => {
+    let wasHeld = false;
+    const look = () => {
+      const held = dragging.current || document.querySelector(HOLDS) !== null;
+      if (held || wasHeld) {
+        wasHeld = held; // then the pointer has time to say that it is here
+        hideTimer.current = setTimeout(look, HIDE_DELAY_MS);
+        return;
+      }
       hideTimer.current = undefined;
       setHovered(false);
-    }, HIDE_DELAY_MS);
+    };
+    hideTimer.current = setTimeout(look, HIDE_DELAY_MS);
   }, []);
   useEffect(() => keep, [keep]);
+  useEffect(() => {
+    const drag = ({ type }: Event) => {
+      dragging.current = type === 'dragstart';
+    };
+    addEventListener('dragstart', drag);
+    addEventListener('dragend', drag);
+    return () => {
+      removeEventListener('dragstart', drag);
+      removeEventListener('dragend', drag);
+    };
+  }, []);
 
   const enter = (event: PointerEvent) => {
     const { clientX: x, clientY: y } = event;

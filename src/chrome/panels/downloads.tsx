@@ -31,7 +31,7 @@ export function Downloads() {
   );
 }
 
-function Row({ download: { id, name, state, received, total } }: { download: DownloadRecord }) {
+function Row({ download: { id, name, state, received, total, reason } }: { download: DownloadRecord }) {
   const pct = total > 0 ? Math.round((received / total) * 100) : 0;
   return (
     <div className="panel-row">
@@ -45,7 +45,7 @@ function Row({ download: { id, name, state, received, total } }: { download: Dow
             ? `${pct}% · ${megabytes(received)}`
             : state === 'completed'
               ? megabytes(total || received)
-              : state}
+              : (reason ?? state)}
         </small>
       </div>
       {state === 'completed' ? (

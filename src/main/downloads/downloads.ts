@@ -1,6 +1,6 @@
 /** Follows the downloads of all windows: the identity's list, its one notice, and what the user does with a file. */
 import { join } from 'node:path';
-import type { DownloadItem, Session } from '../../platform/index.ts';
+import type { DownloadItem, DownloadProblem, Session } from '../../platform/index.ts';
 import type { DownloadRecord, Toast } from '../../shared/records.ts';
 import { downloadsPath } from '../base/paths.ts';
 import { type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
@@ -9,6 +9,13 @@ import { IdentityDownloads } from './identity-downloads.ts';
 import { ProfileDownloadHistory } from './profile-history.ts';
 
 type Attachment = { profile: string | undefined; stop(): void; active: Set<DownloadItem> };
+
+const REASONS: Record<DownloadProblem, string> = {
+  connection: 'The connection broke off. Start it again from its page.',
+  'no-room': 'There is no room left on the disk.',
+  folder: 'It cannot be written to the folder for downloads.',
+  engine: 'It ended with the pages. Start it again from its page.',
+};
 
 /** Between two pictures of the progress: each takes the whole list to every window. */
 const PROGRESS_MS = 250;
@@ -87,6 +94,7 @@ export class Downloads {
       this.#records.dismiss(profile);
       this.#shell.windows.sendToPrimary(profile, 'vantle:toast-dismiss', { id: DOWNLOADS_TOAST_ID });
     }
+    if (action === 'seen') this.#records.markSeen(profile);
     if (action === 'clear' || action === 'dismiss') this.#changed(profile, { save: true });
     return null;
   }
@@ -107,7 +115,8 @@ export class Downloads {
     });
     active.add(item);
     const follow = (state: DownloadRecord['state']) => {
-      this.#records.update(profile, id, { path: item.savePath, received: item.received, total: item.total, state });
+      const { savePath: path, received, total, problem } = item;
+      this.#records.update(profile, id, { path, received, total, state, ...(problem && { reason: REASONS[problem] }) });
       if (state === 'progressing') this.#tellSoon(profile);
       else this.#changed(profile, { save: true });
     };
@@ -135,8 +144,7 @@ export class Downloads {
     this.#behind.delete(profile);
     const list = this.newestFirst(profile);
     for (const window of this.#shell.windows.ofIdentity(profile)) tell(window, 'vantle:downloads', list);
-    if (this.#records.isDismissed(profile)) return;
-    const toast = downloadsToast(this.#records.list(profile));
+    const toast = downloadsToast(this.#records.news(profile));
     if (toast) this.#say(profile, toast);
     else this.#shell.windows.sendToPrimary(profile, 'vantle:toast-dismiss', { id: DOWNLOADS_TOAST_ID });
   }

@@ -3,8 +3,8 @@ import type { DownloadRecord } from '../../shared/records.ts';
 
 export const HISTORY_LIMIT = 200;
 
-type Scope = { records: DownloadRecord[]; dismissed: boolean };
-type Change = Partial<Pick<DownloadRecord, 'path' | 'received' | 'total' | 'state'>>;
+type Scope = { records: DownloadRecord[]; dismissed: boolean; seen: Set<string> };
+type Change = Partial<Pick<DownloadRecord, 'path' | 'received' | 'total' | 'state' | 'reason'>>;
 
 export class IdentityDownloads {
   readonly #scopes = new Map<string, Scope>();
@@ -60,11 +60,24 @@ export class IdentityDownloads {
     const scope = this.#scope(profile);
     if (scope.records.length === 0)
       scope.records = records.slice(-HISTORY_LIMIT).map((record) => ({ ...record, id: this.#nextId() }));
+    this.markSeen(profile);
   }
 
   clearFinished(profile: string | undefined): void {
     const scope = this.#scope(profile);
     scope.records = scope.records.filter(({ state }) => state === 'progressing');
+  }
+
+  /** What the notice is about: downloads that run, and those that ended since it was last there. */
+  news(profile: string | undefined): DownloadRecord[] {
+    const { dismissed, seen } = this.#scope(profile);
+    return dismissed ? [] : this.list(profile).filter(({ id }) => !seen.has(id));
+  }
+
+  /** The notice went by itself. The list keeps everything. */
+  markSeen(profile: string | undefined): void {
+    const scope = this.#scope(profile);
+    scope.seen = new Set(scope.records.filter(({ state }) => state !== 'progressing').map(({ id }) => id));
   }
 
   /** The user closed the notice: it stays away until something new is downloaded. */
@@ -73,17 +86,13 @@ export class IdentityDownloads {
     this.#scope(profile).dismissed = true;
   }
 
-  isDismissed(profile: string | undefined): boolean {
-    return this.#scope(profile).dismissed;
-  }
-
   releaseProfile(profile: string): void {
     this.#scopes.delete(keyOf(profile));
   }
 
   #scope(profile: string | undefined): Scope {
     const key = keyOf(profile);
-    const scope = this.#scopes.get(key) ?? { records: [], dismissed: false };
+    const scope = this.#scopes.get(key) ?? { records: [], dismissed: false, seen: new Set() };
     this.#scopes.set(key, scope);
     return scope;
   }

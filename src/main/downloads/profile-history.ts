@@ -19,6 +19,7 @@ const entry = z
     received: count,
     total: count,
     state: z.enum(['completed', 'failed']),
+    reason: z.string().max(200).optional(),
     startedAt: count,
     finishedAt: count,
   })

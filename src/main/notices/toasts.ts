@@ -9,6 +9,10 @@ export const PUSH_OPEN_ACTION = 'open';
 export const DEMO_TOAST_KINDS = ['update', 'update-progress', 'download', 'download-done', 'push', 'info'] as const;
 export type DemoToastKind = (typeof DEMO_TOAST_KINDS)[number];
 
+const DONE_MS = 6000;
+/** There is more to read. */
+const FAILED_MS = 12_000;
+
 export type DownloadsToastRow = {
   id: string;
   name: string;
@@ -17,7 +21,7 @@ export type DownloadsToastRow = {
   state: 'progressing' | 'completed' | 'failed';
   actions: ToastAction[];
 };
-export type ToastedDownload = Pick<DownloadRecord, 'id' | 'name' | 'received' | 'total' | 'state'>;
+export type ToastedDownload = Pick<DownloadRecord, 'id' | 'name' | 'received' | 'total' | 'state' | 'reason'>;
 export type PushFrame = { title: string; body: string; action?: string; url?: string; avatar?: string };
 
 type Owner = (context: ShellWindowContext, actionId: string) => unknown;
@@ -55,7 +59,7 @@ export class ToastClicks {
   }
 }
 
-export function rowOf({ id, name, received, total, state }: ToastedDownload): DownloadsToastRow {
+export function rowOf({ id, name, received, total, state, reason = 'Failed' }: ToastedDownload): DownloadsToastRow {
   const row = { id, name };
   if (state === 'completed') {
     return {
@@ -69,12 +73,12 @@ export function rowOf({ id, name, received, total, state }: ToastedDownload): Do
       ],
     };
   }
-  if (state === 'failed') return { ...row, pct: 0, meta: 'Failed', state, actions: [] };
+  if (state === 'failed') return { ...row, pct: 0, meta: reason, state, actions: [] };
   const meta = total > 0 ? `${megabytes(received)} / ${megabytes(total)} MB` : `${megabytes(received)} MB`;
   return { ...row, pct: total > 0 ? Math.round((received / total) * 100) : 0, meta, state: 'progressing', actions: [] };
 }
 
-/** One notice for all downloads of an identity. It stays, so that the finished file's "Open" does too. */
+/** One notice for the newest downloads of an identity. It stays while one runs, and long enough after that to press "Open". */
 export function downloadsToast(records: ToastedDownload[]): Toast | null {
   const rows = records.filter(({ state }) => state !== 'cancelled');
   if (rows.length === 0) return null;
@@ -101,7 +105,7 @@ export function downloadsToast(records: ToastedDownload[]): Toast | null {
     ...(meta && { meta }),
     state: active > 0 ? 'progressing' : done > 0 ? 'completed' : 'failed',
     pct: Math.round(share * 100),
-    lifetime: 'sticky',
+    ...(active > 0 ? { lifetime: 'sticky' } : { lifetime: 'auto', durationMs: failed > 0 ? FAILED_MS : DONE_MS }),
     downloads: rows.map(rowOf),
   };
 }

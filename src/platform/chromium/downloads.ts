@@ -3,12 +3,12 @@
  * moves to its place, and it never replaces another one.
  */
 import { constants, mkdirSync, rmSync } from 'node:fs';
-import { copyFile, link, mkdir, rm } from 'node:fs/promises';
+import { copyFile, link, mkdir, rm, statfs } from 'node:fs/promises';
 import { dirname, join, parse } from 'node:path';
 import type { Contents } from '../contents.ts';
 import { userFolder } from '../desktop/user-folders.ts';
 import { Emitter, type Unlisten } from '../events.ts';
-import type { DownloadItem } from '../session.ts';
+import type { DownloadItem, DownloadProblem } from '../session.ts';
 import type { Fields } from './connection.ts';
 
 type Listener = (item: DownloadItem) => void;
@@ -52,6 +52,7 @@ export class Download extends Emitter<Events> implements DownloadItem {
   total = 0;
   savePath = '';
   cancelled = false;
+  problem: DownloadProblem | null = null;
   readonly #stop: () => void;
 
   constructor(
@@ -117,7 +118,10 @@ export class Downloads {
   /** Each time the engine starts. What an earlier run left unfinished goes. */
   start(): void {
     const { folder, send } = this.#host;
-    for (const item of this.#running.values()) item.emit('done', { state: 'interrupted' });
+    for (const item of this.#running.values()) {
+      item.problem = 'engine';
+      item.emit('done', { state: 'interrupted' });
+    }
     this.#running.clear();
     rmSync(folder, { recursive: true, force: true });
     mkdirSync(folder, { recursive: true, mode: 0o700 });
@@ -189,11 +193,21 @@ export class Downloads {
         return item.emit('done', { state: 'completed' });
       } catch (error) {
         console.warn('[downloads] a finished file could not be saved:', error);
+        item.problem = (error as NodeJS.ErrnoException).code === 'ENOSPC' ? 'no-room' : 'folder';
       }
+    } else if (!item.cancelled) {
+      // The engine gives no reason.
+      item.problem = (await hasRoom(this.#host.folder, item.total - item.received)) ? 'connection' : 'no-room';
     }
     await rm(file, { force: true });
     item.emit('done', { state: item.cancelled ? 'cancelled' : 'interrupted' });
   }
+}
+
+/** For what was still to come, or a little where nobody knows how much that was. */
+async function hasRoom(folder: string, missing: number): Promise<boolean> {
+  const { bavail, bsize } = await statfs(folder);
+  return bavail * bsize > Math.max(missing, 1_048_576);
 }
 
 const safeName = (name: string): string => name.replace(/[/\\\0]/g, '_').replace(/^\.+/, '') || 'download';
