@@ -20,6 +20,7 @@ export function startFind(): void {
   quibHost.on('quib:find', (id, wanted) => {
     stop();
     matches = search(wanted as string);
+    report('quib:found', id as number, frame, matches.length, firstInView(matches));
     if (matches.length === 0) return;
     if (!sheet) {
       sheet = new CSSStyleSheet();
@@ -27,7 +28,6 @@ export function startFind(): void {
     }
     if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet);
     CSS.highlights.set('quib-find', new Highlight(...matches));
-    report('quib:found', id as number, frame, matches.length, firstInView(matches));
   });
   quibHost.on('quib:show-found', (wanted, index) => {
     const current = wanted === frame ? matches[index as number] : undefined;

@@ -10,6 +10,8 @@ import type { Connection, Fields } from './connection.ts';
 
 export type FrameRecord = { id: string; url: string; origin: string; top: boolean };
 export type Receive = (message: PageMessage, frame: FrameRecord, reply: (ok: boolean, value: unknown) => void) => void;
+/** Sends to one document. */
+export type Tell = (channel: string, ...args: unknown[]) => void;
 type World = { sessionId: string; contextId: number; frameId: string; frame: FrameRecord };
 
 /** More than a page that loads can collect; one that never connects must not fill the memory. */
@@ -19,6 +21,7 @@ const MOST_TRIES = 6;
 export class Frames {
   readonly #connection: Connection;
   readonly #receive: Receive;
+  readonly #joined: (tell: Tell) => void;
   readonly #worlds = new Map<string, World>();
   /** The newest document of each frame that is not connected yet. */
   readonly #newest = new Map<string, FrameRecord>();
@@ -26,9 +29,11 @@ export class Frames {
   readonly #below = new Set<string>();
   #early: HostMessage[] = [];
 
-  constructor(connection: Connection, receive: Receive) {
+  /** `joined` hears of each document that can be talked to from now on. */
+  constructor(connection: Connection, receive: Receive, joined: (tell: Tell) => void) {
     this.#connection = connection;
     this.#receive = receive;
+    this.#joined = joined;
   }
 
   /** A new document is in the frame. Those of the old one, and all frames below a new main document, are gone. */
@@ -65,6 +70,7 @@ export class Frames {
     void send('Runtime.addBinding', { name: BINDING, executionContextId: contextId });
     void send('Runtime.evaluate', { contextId, expression: `${script}\nquibConnect()` });
     if (top) for (const message of this.#early.splice(0)) this.#deliver(world, message);
+    this.#joined((channel, ...args) => this.#deliver(world, ['event', channel, args]));
   }
 
   /** The page is gone: nothing more is tried. */
@@ -114,10 +120,15 @@ export class Frames {
   }
 
   send(channel: string, args: unknown[]): void {
-    const message: HostMessage = ['event', channel, args];
-    const worlds = [...this.#worlds.values()];
-    if (!worlds.some((world) => world.frame.top) && this.#early.length < EARLY_LIMIT) this.#early.push(message);
-    for (const world of worlds) this.#deliver(world, message);
+    const hasMain = [...this.#worlds.values()].some((world) => world.frame.top);
+    if (!hasMain && this.#early.length < EARLY_LIMIT) this.#early.push(['event', channel, args]);
+    this.sendNow(channel, args);
+  }
+
+  /** Nothing of it waits for documents to come. Answers how many have it. */
+  sendNow(channel: string, args: unknown[]): number {
+    for (const world of this.#worlds.values()) this.#deliver(world, ['event', channel, args]);
+    return this.#worlds.size;
   }
 
   #deliver({ sessionId, contextId }: World, message: HostMessage): void {

@@ -17,7 +17,7 @@ import type { Fields } from './connection.ts';
 import { consoleLine } from './console-line.ts';
 import type { EngineWindow } from './engine-window.ts';
 import { startDownload } from './forced-download.ts';
-import { Frames } from './frames.ts';
+import { Frames, type Tell } from './frames.ts';
 import { Loads } from './loads.ts';
 import { PageLogins } from './logins.ts';
 import { PageLink, type Target } from './page-link.ts';
@@ -73,6 +73,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly #channels: PageChannels;
   readonly #scriptText: ScriptText;
   readonly #leaving = new Emitter<{ left: [] }>();
+  readonly #joining = new Emitter<{ joined: [Tell] }>();
   readonly #link = new PageLink();
   #frames: Frames | null = null;
   readonly #scripts = new Scripts(this.#link.send, () => this.target?.targetId);
@@ -129,6 +130,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#frames = new Frames(
       target.connection,
       (message, frame, reply) => void this.#channels.receive(message, { contents: this, frame }, reply),
+      (tell) => this.#joining.emit('joined', tell),
     );
     if (this.#consoleOn) void this.#link.send('Runtime.enable');
   }
@@ -160,6 +162,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   /** Hears once that the document at hand is leaving, or the one that is still to come. */
   onceLeft(listener: () => void): Unlisten {
     return this.#leaving.once('left', listener);
+  }
+
+  /** Hears of each document in the page, frames included, once messages reach it. */
+  onJoined(listener: (tell: Tell) => void): Unlisten {
+    return this.#joining.on('joined', listener);
   }
 
   #leaveDocument(): void {
@@ -500,6 +507,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   sendTo(frameId: string, channel: string): void {
     this.#frames?.sendTo(frameId, channel);
+  }
+
+  /** To the documents that can hear it now. Answers how many those are. */
+  sendNow(channel: string, ...args: unknown[]): number {
+    return this.#frames?.sendNow(channel, args) ?? 0;
   }
 
   setZoom(factor: number): void {
