@@ -16,8 +16,15 @@ export const PAGE_WORLD = 0;
 
 export type LoadFailure = { code: number; description: string; url: string; mainFrame: boolean };
 export type NavigationStart = { url: string; mainFrame: boolean; sameDocument: boolean; byPage: boolean };
-/** `remembered`: loaded anew for a step in the history, so that it stands at its top. */
-export type Committed = { url: string; sameDocument: boolean; mainFrame: boolean; remembered?: boolean };
+export type Committed = {
+  url: string;
+  sameDocument: boolean;
+  mainFrame: boolean;
+  /** Loaded anew for a step in the history, so that it stands at its top. */
+  remembered?: boolean;
+  /** Of a new document of the main frame. */
+  mimeType?: string;
+};
 export type ResponseHead = { url: string; status: number; statusText: string; mimeType: string };
 export type ConsoleLine = {
   level: 'debug' | 'log' | 'info' | 'warn' | 'error';

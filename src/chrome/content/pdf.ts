@@ -1,4 +1,4 @@
-/** Which tabs show a PDF file: by their address, or by what the main process read in the response of their page. */
+/** Which tabs show a PDF file, by what their servers answered: address and title are what a page likes to say. */
 import { useSyncExternalStore } from 'react';
 import type { PdfFile, PdfResponse } from '../../shared/bridge/pages.ts';
 import { webContentsIdOf } from '../state/refs.ts';
@@ -9,10 +9,6 @@ const FALLBACK_NAME = 'document.pdf';
 
 export function pdfDocument(url: string, title: string, response: PdfFile | null): PdfDocument | null {
   if (/^data:application\/pdf[;,]/i.test(url)) return { url, filename: pdfName(title) ?? FALLBACK_NAME };
-  const address = URL.parse(url);
-  if (!address || !['http:', 'https:', 'file:'].includes(address.protocol)) return null;
-  const named = pdfName(address.pathname) ?? pdfName(title);
-  if (named) return { url, filename: named };
   return response?.mimeType === 'application/pdf' ? { url, filename: response.filename || FALLBACK_NAME } : null;
 }
 

@@ -6,6 +6,7 @@ import { type Capability, fields, type ShellWindowContext, tell } from '../shell
 import { followChromeMenu, followPageMenu } from './context-menus.ts';
 import { mergeMetrics } from './metrics.ts';
 import { followOutsideLinks, refusesOutsideLink } from './outside-links.ts';
+import { followPdfs } from './pdf-responses.ts';
 import { encodeScreenshot } from './screenshot.ts';
 import { pageZoom, pageZoomPercent, stepZoom } from './zoom.ts';
 
@@ -48,6 +49,7 @@ export const pages: Capability = {
     if (!isPrivate) logLoads(guest);
     followOutsideLinks(shell, guest);
     followPageMenu(context, guest);
+    followPdfs(win, guest);
   },
   popupOpened: ({ shell }, popup) => followOutsideLinks(shell, popup),
   refusesWindow: ({ shell }, opener, { url }) => refusesOutsideLink(shell, opener, url),

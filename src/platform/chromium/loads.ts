@@ -131,11 +131,11 @@ export class Loads {
     this.#target = null;
     this.posted = this.#posting;
     this.#begin();
-    this.#arrive(address, false, this.#takeAlone(this.#begun));
+    this.#arrive(address, { sameDocument: false, mimeType: frame.mimeType }, this.#takeAlone(this.#begun));
   }
 
   moved(address: string): void {
-    this.#arrive(address, true, this.#takeAlone(address));
+    this.#arrive(address, { sameDocument: true }, this.#takeAlone(address));
   }
 
   /** The engine is done with the frame, whatever came of it. */
@@ -258,15 +258,15 @@ export class Loads {
     this.#end();
   }
 
-  #arrive(address: string, sameDocument: boolean, alone: Step | null): void {
+  #arrive(address: string, document: { sameDocument: boolean; mimeType?: string }, alone: Step | null): void {
     this.#readHistory(address, alone);
     const url = fromEngineAddress(address);
     this.tell(() => {
       this.url = url;
       this.#host.emit('committed', {
         url,
-        sameDocument,
         mainFrame: true,
+        ...document,
         ...(alone && alone.id === undefined && { remembered: true }),
       });
     });
