@@ -140,3 +140,40 @@ test.skipIf(!hasBus)(
     expect(sent).toHaveLength(3);
   },
 );
+
+test('a page sees the clipboard and the screen only after a question that it cannot raise by itself', async () => {
+  await using app = await startApp();
+  const frame = await app.window();
+  app.launch(['https://alpha.test/page?title=Looks']);
+  const page = await app.tab('Looks');
+  await page.click('h1');
+  await page.send('Input.insertText', { text: 'x' });
+  const say = (call: string) =>
+    `${call}.then((value) => { document.title = 'Got ' + value; }, ({ name }) => { document.title = name; })`;
+  await page.run(`void ${say('navigator.clipboard.readText()')}`);
+  await frame.until("document.body.innerText.includes('alpha.test wants to see what you have copied.')");
+  await answer(frame, 'Block');
+  await page.until("document.title === 'NotAllowedError'");
+
+  // Neither a pretended press nor a frame that was not given it gets as far as the question.
+  const raise = (target: string) =>
+    `document.title = ''; Object.defineProperty(${target}.UserActivation.prototype, 'isActive', { value: true }); void ${say(`${target}.navigator.mediaDevices.getDisplayMedia()`)}`;
+  await page.run(
+    `document.body.append(Object.assign(document.createElement('iframe'), { name: 'shut', allow: "display-capture 'none'", src: '/page' }))`,
+  );
+  await page.until("frames.shut.document.querySelector('h1')");
+  await page.run(raise('frames.shut'));
+  await page.until("document.title === 'NotAllowedError'");
+  await new Promise((resolve) => setTimeout(resolve, 5500)); // the press counts no longer
+  await page.send('Runtime.evaluate', { expression: raise('window') });
+  await page.until("document.title === 'NotAllowedError'");
+  expect(await frame.text()).not.toContain('Share your screen');
+  await page.click('h1');
+  await page.run(raise('window'));
+  await frame.until("document.body.innerText.includes('Share your screen')");
+  expect(
+    await page.run(
+      "['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker'].some((name) => name in window || name in frames.shut)",
+    ),
+  ).toBe(false);
+});

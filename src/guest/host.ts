@@ -12,6 +12,15 @@ declare global {
   var quibConnect: () => void;
 }
 
+const perDocument: (() => void)[] = [];
+let lastDocument = document;
+
+/** Now, and again when the blank document of a new frame gives way to one of its site: window and scripts stay then. */
+export function forEachDocument(run: () => void): void {
+  perDocument.push(run);
+  run();
+}
+
 export function installHost(): void {
   if ((globalThis as { quibHost?: QuibHost }).quibHost) return;
   const early: string[] = [];
@@ -21,6 +30,9 @@ export function installHost(): void {
     if (!globalThis.quibSend) return;
     write = globalThis.quibSend;
     for (const text of early.splice(0)) write(text);
+    if (document === lastDocument) return;
+    lastDocument = document;
+    for (const run of perDocument) run();
   };
   Object.defineProperty(globalThis, 'quibHost', { value: host });
   Object.defineProperty(globalThis, 'quibReceive', { value: (text: string) => receive(JSON.parse(text)) });

@@ -13,6 +13,7 @@ const WISHES: Record<string, string> = {
   geolocation: 'know your location',
   notifications: 'send you notifications',
   'display-capture': 'capture your screen',
+  'clipboard-read': 'see what you have copied',
   midi: 'use MIDI devices',
   midiSysex: 'use MIDI devices',
   pointerLock: 'lock your pointer',

@@ -14,6 +14,7 @@ const LABELS: Record<string, string> = {
   midi: 'MIDI devices',
   pointerLock: 'Pointer lock',
   'display-capture': 'Screen sharing',
+  'clipboard-read': 'Reading the clipboard',
   popups: 'Popups and new windows',
   'automatic-downloads': 'Automatic downloads',
 };

@@ -8,7 +8,7 @@ import { keepDoor } from '../door.ts';
 import { takeFocusAgain } from '../focus-again.ts';
 import { startFind } from '../find.ts';
 import { hideName } from '../hidden-name.ts';
-import { installHost } from '../host.ts';
+import { forEachDocument, installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
 import { guardWork } from '../leave.ts';
 import { mayAsk } from '../may-ask.ts';
@@ -24,14 +24,14 @@ const run: PageScripts['every-page'] = ({ service, door }) => {
   reportInput({ shortcuts: !inChromePage });
   reportContextMenu();
   if (!inChromePage) {
-    styleScrollbars();
+    forEachDocument(styleScrollbars);
     suggestFromLists();
     startFind();
     keepOutside();
     keepDoor(door, mayAsk);
   }
   if (window.top !== window) {
-    reportRefusal();
+    forEachDocument(reportRefusal);
     takeFocusAgain();
   }
   if (window.top === window && !inChromePage) {

@@ -2,6 +2,7 @@
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { throughDoor } from '../door.ts';
 import { offerNotices } from '../stand-ins/notices.ts';
+import { hideFilePickers } from '../stand-ins/file-pickers.ts';
 import { tellGranted } from '../stand-ins/permission-state.ts';
 import { offerSharing } from '../stand-ins/screen-share.ts';
 
@@ -10,5 +11,6 @@ const run: PageScripts['stand-ins'] = (door) => {
   offerSharing(host);
   offerNotices(host);
   tellGranted(host);
+  hideFilePickers();
 };
 export default run;

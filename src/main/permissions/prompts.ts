@@ -29,6 +29,7 @@ const SENSITIVE_PERMS = [
   'midiSysex',
   'pointerLock',
   'display-capture',
+  'clipboard-read',
 ];
 /** Frames of ever new sites could else ask for ever, each of them once. */
 const MOST_REFUSALS = 3;
@@ -201,6 +202,7 @@ class Prompts {
   async #shareScreen(session: Session, { contents, origin, video }: DisplayMediaRequest): Promise<DisplayMediaAnswer> {
     const owner = this.#ownerOf(contents, session);
     if (!owner || !video || contents === owner.win.contents) return null;
+    if (this.permissionState(owner, 'display-capture', origin) === 'block') return null;
     this.#screens.refuse((question) => question.owner === owner);
     const message = { origin, sources: [THIS_TAB] };
     const question = this.#screens.ask(owner, contents, message);

@@ -14,6 +14,7 @@ export const TRACKED_PERMS = [
   'midi',
   'pointerLock',
   'display-capture',
+  'clipboard-read',
   'popups',
   'automatic-downloads',
 ] as const;

@@ -173,12 +173,12 @@ test("the browser's shortcuts never reach the page; everything else does, and is
   guest.page.on('input', (input) => inputs.push(input));
   guest.page.on('context-menu', (menu) => menus.push(menu));
   await click(guest.page, 30, 20);
-  await press(guest.page, 't', { control: true });
+  await press(guest.page, 'r', { control: true });
   await press(guest.page, 'x', { text: 'x' });
   await click(guest.page, 30, 20, 'right');
   await expect.poll(() => menus.length).toBe(1);
   expect(await guest.page.run('keys')).toEqual(['x']);
-  expect(commands).toEqual(['new-tab']);
+  expect(commands).toEqual(['reload']);
   expect(inputs.map(({ type, on }) => [type, on])).toEqual([
     ['mouseDown', 'control'],
     ['keyDown', undefined],
