@@ -3,7 +3,7 @@ import { habitualCommand, keyToCommand } from '../shared/keys.ts';
 import { passedOn } from '../shared/page-key.ts';
 import type { FoundLink } from '../shared/guest-reports.ts';
 import { report } from './report.ts';
-import { noteTyped } from './typed-order.ts';
+import { keepTypedOrder, noteTyped } from './typed-order.ts';
 
 /** Keys with Ctrl that would make the engine's own window do something. The page may still use them. */
 const ENGINE_KEYS = new Set([
@@ -137,6 +137,7 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
     if (event.isTrusted && isEngines) event.preventDefault();
   }
 
+  keepTypedOrder();
   zoomByWheel();
   hearKeysInEmptyPage();
 

@@ -4,51 +4,38 @@
  */
 import { passedOn } from '../shared/page-key.ts';
 
-type Typed = { letter: string; time: number };
-
 /** Longer than a letter is on its way. */
 const KEPT_MS = 3000;
 
-let last: Typed[] = [];
-/** A letter that is passed on to us now, since its event tells when it was sent and not when it was pressed. */
-let expected: Typed | null = null;
+/** In the order in which they stand in the text. */
+let last: { letter: string; time: number }[] = [];
 
-declare global {
-  var quibInsertEarlier: (typed: [letter: string, time: number]) => boolean;
+export function keepTypedOrder(): void {
+  addEventListener('mousedown', () => (last = []), { capture: true, passive: true });
 }
-
-globalThis.quibInsertEarlier = ([letter, time]) => {
-  const later = last.filter((typed) => typed.time > time);
-  if (later.length > 0 && insertBefore(later.map((typed) => typed.letter).join(''), letter)) {
-    last.splice(last.length - later.length, 0, { letter, time });
-    return true;
-  }
-  expected = { letter, time };
-  return false;
-};
 
 export function noteTyped(event: KeyboardEvent): void {
-  const now = performance.timeOrigin + event.timeStamp;
+  const time = performance.timeOrigin + event.timeStamp; // of the press, also for a letter that was passed on
   const letter = passedOn(event)?.text;
-  const typed = expected?.letter === letter ? expected : null;
-  expected = null;
-  if (!letter || letter === '\r') last = [];
-  else last = [...last.filter(({ time }) => now - time < KEPT_MS), typed ?? { letter, time: now }];
+  if (!letter || letter === '\r') {
+    last = [];
+    return;
+  }
+  last = last.filter((typed) => time - typed.time < KEPT_MS);
+  const place = last.findLastIndex((typed) => typed.time < time) + 1;
+  const later = last.slice(place).map((typed) => typed.letter);
+  if (later.length > 0 && insertBefore(later.join(''), letter)) event.preventDefault();
+  last.splice(place, 0, { letter, time });
 }
-
-addEventListener('mousedown', () => (last = []), { capture: true, passive: true });
 
 /** False when the letters are not what stands before the caret: the page has made something else of them. */
 function insertBefore(typed: string, letter: string): boolean {
   const selection = getSelection();
-  if (!selection || selection.type !== 'Caret') return false;
+  if (selection?.type !== 'Caret') return false;
   for (const _ of typed) selection.modify('extend', 'backward', 'character');
-  if (selection.toString() !== typed) {
-    selection.modify('move', 'forward', 'character'); // to where it was
-    return false;
-  }
-  selection.modify('move', 'backward', 'character');
-  document.execCommand('insertText', false, letter);
+  const isThere = selection.toString() === typed;
+  selection.modify('move', isThere ? 'backward' : 'forward', 'character'); // to one end
+  if (!isThere || !document.execCommand('insertText', false, letter)) return false;
   for (const _ of typed) selection.modify('move', 'forward', 'character');
   return true;
 }

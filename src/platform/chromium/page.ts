@@ -98,11 +98,6 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
         () => false,
       ),
     wantKeyboard: () => this.element?.tell('keyboard'),
-    insertEarlier: (letter, time) =>
-      this.run(`quibInsertEarlier(${JSON.stringify([letter, time])})`, { world: OWN_WORLD }).then(
-        (inserted) => inserted === true,
-        () => false,
-      ),
   });
   #consoleOn = false;
   #wantsTools = false;

@@ -3,7 +3,7 @@ import { PassedKeys } from './passed-keys.ts';
 
 const key = (code: string) => ({
   key: { key: code, code, location: 0, modifiers: 0, autoRepeat: false, windowsVirtualKeyCode: 0 },
-  time: 0,
+  time: 1000,
 });
 
 test('keys that the engine gives back to the frame do not go round; each arrives once the page has the keyboard, or ends', async () => {
@@ -16,7 +16,6 @@ test('keys that the engine gives back to the frame do not go round; each arrives
     const keys = new PassedKeys({
       hasKeyboard: async () => hasKeyboard,
       wantKeyboard,
-      insertEarlier: async () => false,
       async send(_method, { type, code }) {
         if (type === 'keyUp') return {};
         (hasKeyboard ? page : frame).push(code);

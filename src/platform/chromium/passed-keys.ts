@@ -7,12 +7,10 @@ type Options = {
   hasKeyboard(): Promise<boolean>;
   /** Asks the frame to give it, once more. */
   wantKeyboard(): void;
-  /** True when the page had letters already that were pressed later, and has put this one before them. */
-  insertEarlier(letter: string, time: number): Promise<boolean>;
 };
 
-/** Longer than a key needs to come back. */
-const ROUND_MS = 1000;
+/** The engine rounds times. Nobody presses one key twice within so little. */
+const SAME_MS = 2;
 /** Longer than the engine needs to move the keyboard, even on a busy machine. */
 const MOVE_MS = 2000;
 const LOOK_MS = 50;
@@ -23,8 +21,8 @@ const LOOK_MS = 50;
  */
 export class PassedKeys {
   readonly #options: Options;
-  /** By the key's code. */
-  readonly #sent = new Map<string, { at: number; time: number }>();
+  /** When the key was pressed. The event that is made of it says the same, so that the page can put letters in their order. */
+  readonly #sent = new Map<string, number>();
   #last = Promise.resolve();
 
   constructor(options: Options) {
@@ -33,17 +31,15 @@ export class PassedKeys {
 
   press({ key, time }: TimedKey): void {
     const now = performance.now();
-    const last = this.#sent.get(key.code);
-    const isBack = last !== undefined && now < last.at + ROUND_MS;
-    const pressed = isBack ? last.time : time;
+    const isBack = Math.abs(time - (this.#sent.get(key.code) ?? 0)) < SAME_MS;
     this.#last = this.#last.then(async () => {
       if (isBack && !(await this.#isPagesTurn(now + MOVE_MS))) return;
-      const { send, insertEarlier } = this.#options;
-      if (key.text && key.text !== '\r' && (await insertEarlier(key.text, pressed))) return;
-      this.#sent.set(key.code, { at: performance.now(), time: pressed });
+      const { send } = this.#options;
+      this.#sent.set(key.code, time);
       void send('Input.dispatchKeyEvent', {
         type: key.text ? 'keyDown' : 'rawKeyDown',
         unmodifiedText: key.text,
+        timestamp: time / 1000,
         ...key,
       });
       void send('Input.dispatchKeyEvent', { type: 'keyUp', ...key, text: undefined });
