@@ -1,16 +1,12 @@
-import { mkdtempSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { basename, join } from 'node:path';
+import { basename } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { type DownloadItem, Emitter } from '../../platform/index.ts';
-import { settingsFor } from '../../shared/settings.ts';
-import { capabilities } from '../app/capabilities.ts';
-import { createShell } from '../shell/index.ts';
-import { fakePlatform } from '../shell/testing/fake-platform.ts';
+import { startMain } from '../shell/testing/main.ts';
 import { downloads } from './index.ts';
 
 test('a finished file opens from the notice and from the list only after a box that no page can answer', async () => {
-  const platform = fakePlatform();
+  await using main = startMain();
+  const { platform, shell, open } = main;
   const openPath = vi.fn(async () => '');
   const begins: ((item: DownloadItem) => void)[] = [];
   Object.assign(platform.system, { openPath });
@@ -20,26 +16,22 @@ test('a finished file opens from the notice and from the list only after a box t
       return () => {};
     },
   });
-  const userData = mkdtempSync(join(tmpdir(), 'downloads-'));
-  const settings = settingsFor('https://quibnet.test');
-  const shell = createShell({ platform, settings, userData, version: '1.0', capabilities });
   await downloads.start?.(shell, { open() {}, quit() {} });
-  const window = shell.openUnifiedShell({ forceNew: true });
-  const ask = (command: string, args?: object) => platform.invoke(window, 'vantle:invoke', command, args);
+  const window = await open();
+  const ask = (command: string, args?: object) => main.ask(window, command, args);
 
   const item = Object.assign(new Emitter<Record<string, unknown[]>>(), { suggestedName: 'report.pdf', total: 3 });
   for (const begin of begins) begin(item as never);
   item.emit('done', { state: 'completed' });
   const [{ id }] = (await ask('list-downloads')) as [{ id: string }];
-  const open = [
+  const ways = [
     () => ask('toast-action', { id: 'downloads', actionId: `open:${id}` }),
     () => ask('download-action', { action: 'open', id }),
   ];
-  for (const way of open) expect(await way()).toBeNull();
+  for (const way of ways) expect(await way()).toBeNull();
   expect(platform.boxes).toMatchObject([{ title: 'Open download' }, { title: 'Open download' }]);
   expect(openPath).not.toHaveBeenCalled();
   platform.answer = 1;
-  for (const way of open) await way();
+  for (const way of ways) await way();
   expect(openPath.mock.calls.map(([path]: unknown[]) => basename(String(path)))).toEqual(['report.pdf', 'report.pdf']);
-  window.close();
 });

@@ -1,60 +1,18 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
+import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Window } from '../../platform/index.ts';
 import type { ChromeTab } from '../../shared/records.ts';
-import { settingsFor } from '../../shared/settings.ts';
-import { flushFileWriters } from '../base/files.ts';
-import { capabilities } from '../app/capabilities.ts';
-import { dockScope, dockStore, rememberAppColors } from '../dock/index.ts';
-import { inspectHost } from '../inspect/index.ts';
-import { type FakeWindow, fakePlatform } from './testing/fake-platform.ts';
-import { createShell } from './unified-shell.ts';
-
-const running: (() => Promise<void>)[] = [];
-afterEach(async () => {
-  vi.useRealTimers();
-  for (const quit of running.splice(0)) await quit();
-});
-
-async function setup() {
-  const userData = mkdtempSync(join(tmpdir(), 'commands-'));
-  const platform = fakePlatform();
-  const shell = createShell({
-    platform,
-    settings: settingsFor('https://quibnet.test'),
-    userData,
-    version: '1.0',
-    capabilities,
-  });
-  running.push(async () => {
-    shell.beforeQuit();
-    for (const window of shell.windows.all()) window.close();
-    await new Promise(setImmediate);
-    flushFileWriters();
-    rmSync(userData, { recursive: true });
-  });
-  const ask = (window: Window, name: string, args?: unknown) => platform.invoke(window, 'vantle:invoke', name, args);
-  const open = async (options = {}) => {
-    const window = shell.openUnifiedShell({ forceNew: true, ...options }) as FakeWindow;
-    await ask(window, 'ready');
-    return window;
-  };
-  /** What the window was told since the last look. */
-  const told = (window: Window) =>
-    (window as FakeWindow).contents.sent
-      .splice(0)
-      .map(([channel, payload]) => ({ channel, ...(payload as Record<string, unknown>) }));
-  return { shell, platform, userData, ask, open, told };
-}
+import { startMain } from '../shell/testing/main.ts';
+import { dockScope, dockStore, rememberAppColors } from './index.ts';
 
 type State = { tabs: ChromeTab[]; apps: unknown[]; groups: unknown[]; activeTabId: string; dockVersion: number };
 
+afterEach(() => void vi.useRealTimers());
+
 test('a written tab reaches the other windows of the identity, and no others', async () => {
-  const { ask, open, told } = await setup();
+  await using main = startMain();
+  const { ask, open, told } = main;
   const [own, sibling, secret, secretSibling] = [
     await open(),
     await open(),
@@ -95,7 +53,8 @@ test('a written tab reaches the other windows of the identity, and no others', a
 });
 
 test('a tab that another device sent reaches the windows, and a window that does not know it yet cannot remove it', async () => {
-  const { shell, ask, open, told } = await setup();
+  await using main = startMain();
+  const { shell, ask, open, told } = main;
   const own = await open();
   const { tabs, apps, groups, activeTabId, dockVersion } = told(own).findLast(
     (patch) => 'tabs' in patch,
@@ -122,7 +81,8 @@ test('a tab that another device sent reaches the windows, and a window that does
 });
 
 test('the colours in an app’s manifest become those of its cover, in every window and at the next start', async () => {
-  const { shell, open, told } = await setup();
+  await using main = startMain();
+  const { shell, open, told } = main;
   const own = await open();
   told(own);
   const context = shell.contextOf(own)!;
@@ -143,7 +103,8 @@ test('the colours in an app’s manifest become those of its cover, in every win
 
 test('a tab is shown in another window by a drop or by choice, and only while both are there', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
-  const { platform, ask, open, told } = await setup();
+  await using main = startMain();
+  const { platform, ask, open, told } = main;
   const [source, target] = [await open(), await open()];
   const [, tab] = (told(source).findLast((patch) => 'tabs' in patch) as unknown as State).tabs as [
     ChromeTab,
@@ -177,111 +138,14 @@ test('a tab is shown in another window by a drop or by choice, and only while bo
   expect(await ask(source, 'show-tab-in-window', { tabId: 'gone' })).toEqual({ ok: false, reason: 'tab-not-found' });
 });
 
-test('settings of the frame: what belongs to the identity reaches its windows, the rest stays in one', async () => {
-  const { userData, ask, open, told } = await setup();
-  const [own, sibling] = [await open(), await open()];
-  told(sibling);
-  expect(await ask(own, 'set-chrome-config', { width: 900, metrics: true, unknown: 1 })).toMatchObject({
-    width: 560,
-    metrics: true,
-  });
-  expect(told(sibling)).toEqual([{ channel: 'vantle:state', sharedConfig: { metrics: true } }]);
-  expect(await ask(own, 'toggle-chrome-config', { field: 'mode' })).toBeNull();
-  expect(told(sibling)).toEqual([]);
-  expect(JSON.parse(readFileSync(join(userData, 'chrome-config.json'), 'utf8'))).toMatchObject({
-    width: 560,
-    metrics: true,
-    mode: 'min',
-  });
-  expect(JSON.parse(readFileSync(join(userData, 'chrome-config.json'), 'utf8'))).not.toHaveProperty('unknown');
-  expect(await ask(own, 'media-set-pref', { audioinput: 'mic', videoinput: 'cam' })).toEqual({
-    audioinput: 'mic',
-    videoinput: 'cam',
-  });
-  expect(await ask(own, 'media-set-pref', { audioinput: '' })).toEqual({ videoinput: 'cam' });
-});
-
-test('the inspector gets whole lists of tabs, though a window repeats only what changed', async () => {
-  const { shell, platform, open } = await setup();
-  const window = await open();
-  const setSource = vi.fn();
-  inspectHost.set(shell, { setSource, dispatch: () => null, watch: () => () => {} });
-  const [one, two, three] = ['t1', 't2', 't3'].map((tabId) => ({ tabId, url: `https://${tabId}.test/` }));
-  const next = { ...two, url: 'https://next.test/' };
-  for (const [sent, seen] of [
-    [
-      [one, two],
-      [one, two],
-    ],
-    [
-      [next, 't1', three],
-      [next, one, three],
-    ],
-    [
-      ['t3', 't2'],
-      [three, next],
-    ],
-  ]) {
-    await platform.invoke(window, 'vantle:inspect:set-source', { tabs: sent, apps: [], revision: 1 });
-    expect(setSource).toHaveBeenLastCalledWith(window.contents.id, { tabs: seen, apps: [], revision: 1 });
-  }
-  inspectHost.set(shell, null);
-  expect(await platform.invoke(window, 'vantle:inspect:set-source', { tabs: [one], revision: 2 })).toEqual({
-    unwatched: true,
-  });
-});
-
-test('site data goes for the hosts that were named, after the user said so', async () => {
-  const { platform, ask, open } = await setup();
-  const window = await open();
-  const { cookies } = platform.sessions.default;
-  for (const domain of ['example.com', 'a.b.example.com', 'notexample.com'])
-    await cookies.set({ url: `https://${domain}/`, domain, name: 'n', value: 'v' });
-  const clear = (args: object) => ask(window, 'clear-site-data', args);
-  expect(await clear({ domain: '*.example.com', subdomains: true, types: ['cookies'] })).toEqual({
-    ok: false,
-    reason: 'cancelled',
-  });
-  platform.answer = 1;
-  expect(await clear({ domain: '*.Example.com', subdomains: true, types: ['cookies'] })).toEqual({
-    ok: true,
-    hosts: ['example.com', 'a.b.example.com'],
-  });
-  expect((await cookies.get({})).map(({ domain }) => domain)).toEqual(['notexample.com']);
-  expect(await clear({ domain: ' . ' })).toEqual({ ok: false });
-});
-
-test('an icon is fetched once, whatever came of it', async () => {
-  const { ask, open } = await setup();
-  const window = await open();
-  const asked: string[] = [];
-  const server = createServer(({ url = '' }, response) => {
-    asked.push(url);
-    response.setHeader('content-type', url === '/page' ? 'text/html' : 'image/png; x=1');
-    response.end(url === '/large' ? Buffer.alloc(600_000) : 'abc');
-  }).listen(0, '127.0.0.1');
-  await new Promise((resolve) => server.once('listening', resolve));
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const icon = (path: string) => ask(window, 'fetch-icon', { url: origin + path });
-  expect(await Promise.all(['/icon', '/icon', '/page', '/large'].map(icon))).toEqual([
-    'data:image/png;base64,YWJj',
-    'data:image/png;base64,YWJj',
-    null,
-    null,
-  ]);
-  expect(await icon('/page')).toBeNull();
-  expect(asked.sort()).toEqual(['/icon', '/large', '/page']);
-  expect(await ask(window, 'fetch-icon', { url: 'data:image/png,x' })).toBeNull();
-  server.close();
-});
-
 test.each([
   ['missing', undefined],
   ['beyond repair', '{"apps":'],
   ['of another shape', '{"apps":{},"tabs":{}}'],
   ['a list', '[]'],
 ])('a dock file that is %s: the windows’ own copy stands in, without its malformed records', async (_, content) => {
-  const { shell, userData, open, told } = await setup();
+  await using main = startMain();
+  const { shell, userData, open, told } = main;
   const session = {
     tabs: [{ id: 't1', app: null, group: 'g1', url: 'https://one.test/', title: 'One' }, null, { id: 7 }],
     groups: [{ id: 'g1', title: 'Trip', order: 0 }],

@@ -1,0 +1,29 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startMain } from '../shell/testing/main.ts';
+
+test('settings of the frame: what belongs to the identity reaches its windows, the rest stays in one', async () => {
+  await using main = startMain();
+  const { userData, ask, open, told } = main;
+  const [own, sibling] = [await open(), await open()];
+  told(sibling);
+  expect(await ask(own, 'set-chrome-config', { width: 900, metrics: true, unknown: 1 })).toMatchObject({
+    width: 560,
+    metrics: true,
+  });
+  expect(told(sibling)).toEqual([{ channel: 'vantle:state', sharedConfig: { metrics: true } }]);
+  expect(await ask(own, 'toggle-chrome-config', { field: 'mode' })).toBeNull();
+  expect(told(sibling)).toEqual([]);
+  expect(JSON.parse(readFileSync(join(userData, 'chrome-config.json'), 'utf8'))).toMatchObject({
+    width: 560,
+    metrics: true,
+    mode: 'min',
+  });
+  expect(JSON.parse(readFileSync(join(userData, 'chrome-config.json'), 'utf8'))).not.toHaveProperty('unknown');
+  expect(await ask(own, 'media-set-pref', { audioinput: 'mic', videoinput: 'cam' })).toEqual({
+    audioinput: 'mic',
+    videoinput: 'cam',
+  });
+  expect(await ask(own, 'media-set-pref', { audioinput: '' })).toEqual({ videoinput: 'cam' });
+});

@@ -1,0 +1,50 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { expect, test } from 'vitest';
+import { startMain } from '../shell/testing/main.ts';
+
+test('site data goes for the hosts that were named, after the user said so', async () => {
+  await using main = startMain();
+  const { platform, ask, open } = main;
+  const window = await open();
+  const { cookies } = platform.sessions.default;
+  for (const domain of ['example.com', 'a.b.example.com', 'notexample.com'])
+    await cookies.set({ url: `https://${domain}/`, domain, name: 'n', value: 'v' });
+  const clear = (args: object) => ask(window, 'clear-site-data', args);
+  expect(await clear({ domain: '*.example.com', subdomains: true, types: ['cookies'] })).toEqual({
+    ok: false,
+    reason: 'cancelled',
+  });
+  platform.answer = 1;
+  expect(await clear({ domain: '*.Example.com', subdomains: true, types: ['cookies'] })).toEqual({
+    ok: true,
+    hosts: ['example.com', 'a.b.example.com'],
+  });
+  expect((await cookies.get({})).map(({ domain }) => domain)).toEqual(['notexample.com']);
+  expect(await clear({ domain: ' . ' })).toEqual({ ok: false });
+});
+
+test('an icon is fetched once, whatever came of it', async () => {
+  await using main = startMain();
+  const { ask, open } = main;
+  const window = await open();
+  const asked: string[] = [];
+  const server = createServer(({ url = '' }, response) => {
+    asked.push(url);
+    response.setHeader('content-type', url === '/page' ? 'text/html' : 'image/png; x=1');
+    response.end(url === '/large' ? Buffer.alloc(600_000) : 'abc');
+  }).listen(0, '127.0.0.1');
+  await new Promise((resolve) => server.once('listening', resolve));
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const icon = (path: string) => ask(window, 'fetch-icon', { url: origin + path });
+  expect(await Promise.all(['/icon', '/icon', '/page', '/large'].map(icon))).toEqual([
+    'data:image/png;base64,YWJj',
+    'data:image/png;base64,YWJj',
+    null,
+    null,
+  ]);
+  expect(await icon('/page')).toBeNull();
+  expect(asked.sort()).toEqual(['/icon', '/large', '/page']);
+  expect(await ask(window, 'fetch-icon', { url: 'data:image/png,x' })).toBeNull();
+  server.close();
+});
