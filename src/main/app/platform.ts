@@ -1,7 +1,8 @@
 /** Puts the engine and the desktop's services together. They come up side by side. */
 import { join } from 'node:path';
 import { type ChromiumOptions, createChromium } from '../../platform/chromium/index.ts';
-import { type Bus, connectBus, sessionAddress } from '../../platform/desktop/bus.ts';
+import { type Bus, connectBus } from '../../platform/desktop/bus.ts';
+import { sessionAddress } from '../../platform/desktop/bus-address.ts';
 import { createDialogs } from '../../platform/desktop/dialogs.ts';
 import { createFileChooser } from '../../platform/desktop/file-chooser.ts';
 import { createClipboard, EngineDisplays, pixelsOf, type RunOnPage } from '../../platform/desktop/engine-page.ts';

@@ -1,5 +1,6 @@
 /** What the user is told when no window can be shown any more: on standard error and, from a desktop's menu, as a notice. */
-import { connectBus, sessionAddress } from '../../platform/desktop/bus.ts';
+import { connectBus } from '../../platform/desktop/bus.ts';
+import { sessionAddress } from '../../platform/desktop/bus-address.ts';
 import { createNotifications } from '../../platform/desktop/notifications.ts';
 import { appName } from './paths.ts';
 

@@ -1,6 +1,7 @@
 /** A connection to the desktop's message bus (D-Bus): calls, signals, and objects that others call. */
 import { connect as connectSocket, type Socket } from 'node:net';
 import type { Unlisten } from '../events.ts';
+import { socketPath } from './bus-address.ts';
 import { plain, Reader, splitSignature, Writer } from './bus-wire.ts';
 
 export { plain, Variant } from './bus-wire.ts';
@@ -67,11 +68,6 @@ const FIELD_TYPES = ['', 'o', 's', 's', 's', 'u', 's', 's', 'g', 'u'];
 type Head = { [Name in keyof typeof FIELDS]?: Name extends 'replyTo' ? number : string };
 type Message = Head & { type: number; flags: number; serial: number; body: unknown[] };
 
-/** The session bus that the environment names, or null where there is none. */
-export function sessionAddress(env: Record<string, string | undefined>): string | null {
-  return env.DBUS_SESSION_BUS_ADDRESS || (env.XDG_RUNTIME_DIR ? `unix:path=${env.XDG_RUNTIME_DIR}/bus` : null);
-}
-
 export async function connectBus(address: string, { timeout = 2000 } = {}): Promise<Bus> {
   const socket = connectSocket(socketPath(address));
   socket.unref(); // the desktop alone keeps no program running
@@ -86,19 +82,6 @@ export async function connectBus(address: string, { timeout = 2000 } = {}): Prom
   } finally {
     clearTimeout(timer);
   }
-}
-
-function socketPath(addresses: string): string {
-  for (const address of addresses.split(';')) {
-    const [transport, rest = ''] = address.split(/:(.*)/s);
-    if (transport !== 'unix') continue;
-    const fields = Object.fromEntries(
-      rest.split(',').map((field) => field.split(/=(.*)/s).slice(0, 2).map(decodeURIComponent)),
-    );
-    if (fields.path) return fields.path;
-    if (fields.abstract) return `\0${fields.abstract}`;
-  }
-  throw new Error(`No way to reach a message bus at "${addresses}"`);
 }
 
 class Connection implements Bus {
