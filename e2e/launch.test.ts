@@ -1,5 +1,7 @@
 import { once } from 'node:events';
 import { mkdirSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
@@ -78,4 +80,26 @@ test.each<[string, Record<string, string>, RegExp]>([
   expect(await once(started, 'exit')).toEqual([1, null]);
   expect(app.output).toMatch(sentence);
   expect(app.read('browser-accounts.json')).toBe('{"version":1');
+});
+
+test('the proxy of the system is used for the outside, and not for what this machine serves', async () => {
+  const asked: string[] = [];
+  const proxy = createServer((request, response) => {
+    asked.push(request.url!);
+    response.end('<title>By proxy</title>');
+  }).on('connect', ({ url }, socket) => {
+    asked.push(url!);
+    socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
+  });
+  await once(proxy.listen(0, '127.0.0.1'), 'listening');
+  const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  try {
+    await using app = await startApp({ env: { http_proxy: address, https_proxy: address } });
+    await app.tab('chat.quibnet.test');
+    app.launch(['http://outside.example/page']);
+    expect(await (await app.tab('outside.example')).run('document.title')).toBe('By proxy');
+    expect(asked.filter((url) => url.includes('.test'))).toEqual([]);
+  } finally {
+    proxy.close();
+  }
 });
