@@ -102,6 +102,11 @@ test('three identities side by side have cookies, storage and tabs of their own;
     ).toEqual([name]);
   }
 
+  const tab = await app.tab('zebra-secret');
+  await tab.run('document.body.innerHTML = \'<a href="/download?name=stripes.txt&zebra-secret">stripes</a>\'');
+  await tab.click('a');
+  await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['stripes.txt']);
+
   await expect.poll(() => filesWith(app.home, 'zebra-own').length, SOON).toBeGreaterThan(0);
   expect(filesWith(app.home, 'zebra-secret')).toEqual([]);
   await closeWindow(app, secret);

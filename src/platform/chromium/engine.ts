@@ -58,7 +58,7 @@ export async function startEngine(
   }
   await waitForProfile(options.profile);
   writePreferences(options.profile);
-  keepNoIcons(options.profile);
+  keepNoAddresses(options.profile);
 
   const child = spawn(program, switchesFor(options), {
     stdio: [
@@ -165,14 +165,18 @@ function writePreferences(profile: string): void {
 }
 
 /**
- * The engine keeps the icons of visited pages with their addresses in its profile, those of private windows too. We have our
- * own, so it finds a folder where it wants to put its file.
+ * The engine keeps the icons of visited pages and all downloads with their addresses in its profile, those of private windows
+ * too. We have our own lists, so it finds a folder where it wants to put each file.
  */
-function keepNoIcons(profile: string): void {
-  const place = join(profile, 'Default/Favicons');
-  if (lstatSync(place, { throwIfNoEntry: false })?.isDirectory()) return;
-  for (const name of [place, `${place}-journal`]) rmSync(name, { force: true });
-  mkdirSync(join(place, 'not used'), { recursive: true });
+function keepNoAddresses(profile: string): void {
+  for (const name of ['Favicons', 'History']) {
+    const place = join(profile, 'Default', name);
+    if (lstatSync(place, { throwIfNoEntry: false })?.isDirectory()) continue;
+    // The last one holds what the others have had; without it no download would begin, so the engine may make it anew.
+    for (const old of [place, `${place}-journal`, join(profile, 'Default/shared_proto_db')])
+      rmSync(old, { recursive: true, force: true });
+    mkdirSync(join(place, 'not used'), { recursive: true });
+  }
 }
 
 /**
