@@ -152,6 +152,8 @@ function writePreferences(profile: string): void {
     ...known,
     enable_do_not_track: true, // every request says "DNT: 1"
     credentials_enable_service: false, // passwords are ours
+    // Else it asks its maker's server at each certificate it refuses, and its page with the reason waits for the answer.
+    alternate_error_pages: { enabled: false },
     // Stricter settings hide the machine from itself, and a shared screen comes from the window next door. Pages that may not
     // use the camera get made-up names in place of local addresses all the same.
     webrtc: { ip_handling_policy: 'default' },

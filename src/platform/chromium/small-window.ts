@@ -98,8 +98,21 @@ function holdParent(parent: Window, window: Window): () => void {
     for (const end of ends) end();
     if (parent.destroyed) return;
     hold(-1);
-    parent.focus();
+    giveFocus(parent);
   };
+}
+
+const FOCUS_MS = 250;
+
+/** When the desktop has closed the question, the engine (156) does not note that the parent got the focus, and gives it no key. */
+function giveFocus(parent: Window): void {
+  parent.focus();
+  const look = () => {
+    const { target } = (parent as EngineWindow).frame;
+    if (target && !parent.focused && !holders.get(parent))
+      void target.connection.send('Page.bringToFront', {}, target.sessionId);
+  };
+  setTimeout(look, FOCUS_MS).unref();
 }
 
 const baseStyle = () => readFileSync(new URL('./small-window.css', import.meta.url), 'utf8');
