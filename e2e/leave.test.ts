@@ -123,6 +123,7 @@ test('nor does it get lost to sleep, with a sign-out, with a popup, or to anothe
   await frame.click('text=Hibernate');
   await stay(page);
 
+  await frame.until("!document.querySelector('[data-overlay-backdrop]:not([data-closed])')"); // the menu has closed
   await frame.click('text=Popups');
   const opener = await app.tab('/popup');
   await opener.click('#small');

@@ -41,7 +41,7 @@ const VISIT_LIMIT = 2000;
 const CLOSED_LIMIT = 10_000;
 const TAB_LIMIT = 100_000;
 
-/** The address as a tab's record may keep it: long enough for what editors put into theirs. */
+/** A page's address as everybody hears of it: long enough for what editors put into theirs. */
 export const tabUrl = (url: string): string => shortened(url, TAB_LIMIT);
 
 /** null for whatever is not a web page. */

@@ -362,7 +362,7 @@ export class GuestHost {
     return {
       takeKeyboard: () => {
         const page = active();
-        page?.view.keepKeys();
+        page?.front.keepKeys();
         if (page && this.#isKeyboardFree(null)) this.#giveKeyboard(page);
       },
       noteTouched: () => {
@@ -378,8 +378,8 @@ export class GuestHost {
       takeBack: (key) => {
         const page = active();
         if (page && !page.takesKeys && !page.hangs) return false;
-        page?.view.keepKeys();
-        page?.view.press(key);
+        page?.front.keepKeys();
+        page?.front.press(key);
         return true;
       },
       loadInTab,

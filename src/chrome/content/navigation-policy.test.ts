@@ -19,6 +19,12 @@ test('an app keeps to its scope, opens one tab for what leads out, and follows a
   expect(arrive(away, 18_000)).toBe('spawn-and-restore');
 });
 
+test('a tab that was made into an app goes back to the page it became one with', () => {
+  const state = newNavPolicyState('https://first.test/');
+  decideNav({ app: undefined, url: home, now: 0, state, mainFrame: true });
+  expect(decideNav({ app, url: away, now: 0, state, mainFrame: true })).toMatchObject({ restore: home });
+});
+
 test('frames are ignored, signing in and tabs without an app are followed', () => {
   const decide = (url: string, more = {}) =>
     decideNav({ app, url, now: 0, state: newNavPolicyState(home), mainFrame: true, ...more }).kind;

@@ -1,5 +1,4 @@
 /** What happens in a tab's page, told to the store, the history and the tab's neighbours. */
-import { tabUrl } from '../../shared/history-url.ts';
 import { pastOf } from '../../shared/past.ts';
 import type { ChromeTab } from '../../shared/records.ts';
 import { addTab, dockOf, selectTab } from '../state/app-model.ts';
@@ -48,10 +47,11 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
       return;
     }
     history.recordTabNavigation(tabId, pastOf(url, view.stacks));
+    if (inPage) watch.moved();
     if (remembered && !inPage) page.pendingRestore = history.tabPlace(tabId, url);
     history.recordNavigation({ url, title: here?.title });
     // The address to wake at has served; kept any longer it would bring the tab back to an old page.
-    patch({ url: tabUrl(url), ...way(), cachedUrl: undefined });
+    patch({ url, ...way(), cachedUrl: undefined });
   };
 
   const stopped = async () => {
@@ -62,7 +62,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
       loading: false,
       canGoBack: view.canGoBack,
       canGoForward: view.canGoForward,
-      ...(url && !failedUrl && { url: tabUrl(url) }),
+      ...(url && !failedUrl && { url }),
     });
     stoppedLoading(tabId);
     if (failedUrl) return;

@@ -91,6 +91,11 @@ export class TabPage {
     Object.assign(this.frame.style, rect.visible ? { display: '', left, width } : { display: 'none' });
   }
 
+  /** Whose turn it is when the user types here. */
+  get front(): GuestView {
+    return popupsIn(this.frame).at(-1) ?? this.view;
+  }
+
   /** What lies over the page has the keyboard before it: a question, or a popup. */
   focus(how?: { isAstray: boolean }): void {
     const field = answerField(this.frame);

@@ -13,8 +13,9 @@ export function watchPage(
   tabId: string,
   view: GuestView,
   history: BrowsingHistoryStore,
-): { restart(): void; stop(): void } {
+): { restart(): void; moved(): void; stop(): void } {
   let current = 0;
+  let settling: ReturnType<typeof setTimeout> | undefined;
   const follow = async () => {
     const turn = ++current;
     try {
@@ -31,7 +32,15 @@ export function watchPage(
   };
   return {
     restart: () => void follow(),
-    stop: () => void current++,
+    /** To another address within the document, which may stand where it stood. */
+    moved: () => {
+      clearTimeout(settling);
+      settling = setTimeout(() => void follow(), QUIET_MS);
+    },
+    stop: () => {
+      clearTimeout(settling);
+      current++;
+    },
   };
 }
 

@@ -3,6 +3,7 @@
  * address, history and loading already right inside it, and none for the engine's own error page and its retries.
  */
 import { setTimeout as delay } from 'node:timers/promises';
+import { tabUrl } from '../../shared/history-url.ts';
 import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
 import type { ContentsEvents, LoadFailure } from '../contents.ts';
 import { nearPast, type Past, type Stacks } from '../../shared/past.ts';
@@ -16,6 +17,8 @@ const ABORTED = -3;
 const PATIENCE_MS = 400;
 /** After a refusal it is sure to come, but from a window that may be drawing itself for the first time. */
 const REFUSAL_PATIENCE_MS = 5000;
+/** Characters of all addresses in a page's history. */
+const HEAVY = 500_000;
 /** For the engine to note a new document in its history: usually nothing, more when all processors are busy. */
 const HISTORY_MS = 300;
 
@@ -232,7 +235,8 @@ export class Loads {
 
   #end(): void {
     this.#busy = false;
-    this.#target = this.#alone = null;
+    this.#target = null;
+    this.#takeAlone(this.#begun); // stopped on its way; one that was asked for meanwhile is still to begin
     this.tell(() => {
       this.loading = false;
       this.#host.emit('stop-loading');
@@ -260,7 +264,7 @@ export class Loads {
 
   #arrive(address: string, document: { sameDocument: boolean; mimeType?: string }, alone: Step | null): void {
     this.#readHistory(address, alone);
-    const url = fromEngineAddress(address);
+    const url = tabUrl(fromEngineAddress(address));
     this.tell(() => {
       this.url = url;
       this.#host.emit('committed', {
@@ -283,14 +287,15 @@ export class Loads {
         const current = answer?.entries[answer.currentIndex];
         const isNew = current?.url === address && (current.id !== before || tries > 2);
         if (!isNew && (!answer || /^https?:/.test(address)) && Date.now() - asked < HISTORY_MS) {
-          await delay(2);
+          await delay(2 ** tries);
           continue;
         }
         if (!answer) return;
-        const isAlone =
-          alone !== null && (await this.#host.send('Page.resetNavigationHistory').then(Boolean, () => false));
-        if (isAlone && current) this.#way.arrivedAlone(current, alone.around!);
-        else this.#way.arrived(answer.entries, answer.currentIndex);
+        if (!alone) this.#way.arrived(answer.entries, answer.currentIndex);
+        const around = alone?.around ?? (isHeavy(answer.entries) ? this.#way.around : null);
+        const isAlone = around && (await this.#host.send('Page.resetNavigationHistory').then(Boolean, () => false));
+        if (isAlone && current) this.#way.arrivedAlone(current, around);
+        else if (alone) this.#way.arrived(answer.entries, answer.currentIndex);
         return this.#readWay();
       }
     });
@@ -311,3 +316,7 @@ export class Loads {
     });
   }
 }
+
+/** Some pages give themselves addresses of megabytes, and the engine tells all of them each time. Then we keep the list instead. */
+const isHeavy = (entries: { url: string }[]): boolean =>
+  entries.length > 1 && entries.reduce((sum, { url }) => sum + url.length, 0) > HEAVY;

@@ -3,6 +3,7 @@
  * behind them, before the tab slept or the program ended, is known here alone: a step there loads that one page, and the
  * engine begins its own list anew with it.
  */
+import { tabUrl } from '../../shared/history-url.ts';
 import { fromEngineAddress } from '../../shared/own-address.ts';
 import type { Past } from '../../shared/past.ts';
 
@@ -34,6 +35,11 @@ export class Way {
 
   get past(): Past {
     return { entries: this.#all(), index: this.#before.length + this.#current };
+  }
+
+  get around(): NonNullable<Step['around']> {
+    const { entries, index } = this.past;
+    return { before: entries.slice(0, index), after: entries.slice(index + 1) };
   }
 
   step(by: number): Step | null {
@@ -80,6 +86,6 @@ export class Way {
   }
 
   #all(): string[] {
-    return [...this.#before, ...this.#entries.map(({ url }) => fromEngineAddress(url)), ...this.#after];
+    return [...this.#before, ...this.#entries.map(({ url }) => tabUrl(fromEngineAddress(url))), ...this.#after];
   }
 }
