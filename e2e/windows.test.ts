@@ -7,8 +7,6 @@ import { type Page, until } from './harness/page.ts';
 
 const SOON = { timeout: 15_000 };
 type Place = { x: number; y: number; width: number; height: number };
-const place = (window: Page) =>
-  window.run<Place>('({ x: screenX, y: screenY, width: outerWidth, height: outerHeight })');
 const byPlace = (a: Place, b: Place) => a.x - b.x || a.y - b.y;
 const layout = (app: App) =>
   JSON.parse(app.read('chrome-window-state.json') ?? '{"windows":[]}').windows as (Place & {
@@ -118,7 +116,7 @@ test('a window from a display that is gone opens where it can be seen, and a dam
   layLayout(app, [{ width: 'wide' }, { x: 5100, y: 60, width: 900, height: 650, display }]);
   await app.start();
   const window = await app.window();
-  await expect.poll(async () => (await place(window)).x, SOON).toBeLessThan(1000);
+  await window.until('screenX >= 0 && screenX + outerWidth <= screen.availWidth', SOON.timeout);
   expect(await app.windows()).toHaveLength(1);
 });
 

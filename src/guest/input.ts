@@ -133,7 +133,8 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
     const key = event.key.toLowerCase();
     const control = event.ctrlKey || event.metaKey;
     const isEngines =
-      (control ? ENGINE_KEYS : ENGINE_PLAIN_KEYS).has(key) || (control && event.shiftKey && ENGINE_SHIFT_KEYS.has(key));
+      (control ? ENGINE_KEYS : ENGINE_PLAIN_KEYS).has(key) ||
+      (event.shiftKey && (control ? ENGINE_SHIFT_KEYS.has(key) : key === 'escape')); // which shows its own task manager
     if (event.isTrusted && isEngines) event.preventDefault();
   }
 

@@ -234,6 +234,9 @@ class ControlledGuest implements GuestView {
       return;
     }
     if (event === 'attached') this.id = payload as number;
+    // Chromium 156 forgets this document when Escape ends a page's full screen in a window whose size stays the same.
+    if (event === 'fullscreen' && !payload && document.fullscreenElement === this.element)
+      void document.exitFullscreen().catch(() => {}); // it is leaving already
     for (const listener of [...(this.#listeners.get(event) ?? [])]) listener(...(payload === null ? [] : [payload]));
   }
 

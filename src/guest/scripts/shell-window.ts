@@ -36,6 +36,7 @@ function watchWindow(): void {
   const tell = () => quibHost.send(WINDOW_CHANNEL);
   addEventListener('resize', tell);
   document.addEventListener('visibilitychange', tell);
+  matchMedia('(display-mode: fullscreen)').addEventListener('change', tell); // without another size where no panel takes room
   let place = '';
   let looks = 0;
   const look = () => {

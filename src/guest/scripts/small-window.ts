@@ -14,9 +14,11 @@ const run: PageScripts['small-window'] = ({ title, body, style, theme }) => {
     });
   addEventListener('keydown', (event) => {
     const control = event.ctrlKey || event.metaKey;
-    const isEdit = control && !event.altKey && EDITS.includes(event.key);
+    // With Shift these two show the engine's settings and its task manager.
+    const isEngines = event.shiftKey && (event.key === 'Delete' || event.key === 'Escape');
+    const isEdit = control && !event.altKey && !isEngines && EDITS.includes(event.key);
     if (event.ctrlKey && event.key === 'w') send('close-window');
-    if (/^F\d+$/.test(event.key) || (control && !isEdit)) event.preventDefault();
+    if (/^F\d+$/.test(event.key) || isEngines || (control && !isEdit)) event.preventDefault();
   });
   addEventListener('contextmenu', (event) => {
     if (!(event.target as Element).matches?.('input, textarea')) event.preventDefault();

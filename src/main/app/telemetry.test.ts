@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { PageGone } from '../../platform/errors.ts';
 import { setLocalHosts } from '../base/http.ts';
 import {
   buildUpdateOutcomeEntry,
@@ -44,7 +45,7 @@ afterAll(() => {
 test('errors and warnings reach the service in one batch, without noise and without what must stay here', async () => {
   const problem = new Error('broken');
   console.warn('while opening https://ann:pw@a.test/x?token=1', problem);
-  console.error('Error sending from webFrameMain: gone');
+  console.error('while asking a page', new PageGone('The page is gone.'));
   console.error('');
   console.error('x'.repeat(9000));
   console.error({ code: 7 });

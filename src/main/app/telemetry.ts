@@ -1,6 +1,7 @@
 /** Errors and warnings of this process, reported to the service in batches. Broken telemetry never disturbs the browser. */
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
+import { isPageGone } from '../../platform/errors.ts';
 import { appVersion, quibDir } from '../base/paths.ts';
 import { recordRingEntry, scrubAddresses } from '../base/ulog.ts';
 
@@ -32,9 +33,6 @@ const MAX_BUFFER = 100;
 const FLUSH_TIMEOUT_MS = 5000;
 const FLUSH_INTERVAL_MS = 10_000;
 const MAX_MESSAGE = 8000;
-/** The engine's own noise about visited pages that did not load, which is no fault of ours. */
-const GUEST_NAV_FAILURE = /\bguest\b.*\bnavigation\b.*\b(?:failed|aborted)\b|\bnet::ERR_[A-Z_]+/i;
-const FAILED_TO_LOAD_URL_WARNING = /\bfailed to load (?:the )?url\b/i;
 
 /** Runs once. Until `connectTelemetry` names the service, entries wait in the buffer. */
 export function installErrorTelemetry(): void {
@@ -120,14 +118,6 @@ export function buildUpdateOutcomeEntry(
   };
 }
 
-export function isBenignShellNoise(message: string): boolean {
-  return (
-    message.startsWith('Error sending from webFrameMain:') ||
-    GUEST_NAV_FAILURE.test(message) ||
-    FAILED_TO_LOAD_URL_WARNING.test(message)
-  );
-}
-
 /** A random number of this installation, kept across runs. */
 export function getInstallId(): string {
   const known = currentInstallId();
@@ -164,14 +154,15 @@ function report(kind: string, thrown: unknown): void {
   const message = thrown instanceof Error ? thrown.message : String(thrown);
   const stack = thrown instanceof Error ? (thrown.stack ?? null) : null;
   process.stderr.write(`[electron-main] ${kind}: ${scrubAddresses(stack ?? message)}\n`);
-  capture('error', 'exception', [`[electron-main] ${kind}: ${message}`], stack);
+  if (!isPageGone(thrown)) capture('error', 'exception', [`[electron-main] ${kind}: ${message}`], stack);
   void flushErrorTelemetry();
 }
 
 function capture(level: 'error' | 'warn', type: 'console' | 'exception', args: unknown[], stack?: string | null): void {
+  if (args.some(isPageGone)) return; // pages come and go, which is no fault of ours
   try {
     const message = scrubAddresses(args.map(stringifyArg).join(' ')).slice(0, MAX_MESSAGE);
-    if (!message || isBenignShellNoise(message)) return;
+    if (!message) return;
     const timestamp = Date.now();
     const thrown = stack ?? args.find((arg): arg is Error => arg instanceof Error)?.stack;
     push({

@@ -1,8 +1,8 @@
 /** What happens once in a window's life, when its chrome page has loaded for the first time. */
-import type { Window } from '../../platform/index.ts';
+import type { Rect, Window } from '../../platform/index.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
-import { bringIntoSight } from './window-state.ts';
+import { clampIntoWorkArea } from './window-state.ts';
 
 export function firstLoad(context: ShellWindowContext): void {
   const { shell, win, savedView } = context;
@@ -19,11 +19,17 @@ function show({ shell: { env }, win }: ShellWindowContext): void {
   win.show({ activate: !inBackground });
 }
 
-/** The displays known at the start are those of the last time. The page knows the one that it is on or nearest to. */
+/**
+ * A new window is all in sight. The system may have placed it before it had its size, and the displays known at the start are
+ * those of the last time; the page knows the one that it is on or nearest to.
+ */
 async function checkPlace(win: Window, env: Shell['env']): Promise<void> {
   if (env.QUIB_BACKGROUND_LAUNCH === '1') return;
-  const [x, y, width, height] = (await win.contents.run(
-    '[screen.availLeft, screen.availTop, screen.availWidth, screen.availHeight]',
-  )) as [number, number, number, number];
-  bringIntoSight(win, [{ id: '', workArea: { x, y, width, height }, scaleFactor: 1 }]);
+  const [place, area] = (await win.contents.run(`[
+    { x: screenX, y: screenY, width: outerWidth, height: outerHeight },
+    { x: screen.availLeft, y: screen.availTop, width: screen.availWidth, height: screen.availHeight },
+  ]`)) as [Rect, Rect];
+  if (win.destroyed || win.maximized || win.minimized || win.fullscreen) return; // the desktop looks after these
+  const fitting = clampIntoWorkArea(place, area);
+  if (JSON.stringify(fitting) !== JSON.stringify(place)) win.setBounds(fitting);
 }

@@ -21,23 +21,23 @@ export async function appOrigin(connection: Connection, profile: string, version
   return origin;
 }
 
-async function install(connection: Connection, version: string): Promise<string> {
-  // The developer page needs a loaded profile, which a window brings; it stays off the screen for this second.
-  const opener = await connection.send('Target.createTarget', {
-    url: 'about:blank',
-    newWindow: true,
-    left: -4000,
-    top: 0,
-    width: 200,
-    height: 100,
-  });
-  // Where the desktop keeps windows on the screen, it is put away instead.
+/** For a window that the engine needs for a second and nobody should see. */
+export const OFF_SCREEN = { newWindow: true, left: -4000, top: 0, width: 200, height: 100 };
+
+/** Where the desktop keeps windows on the screen. */
+export function putAway(connection: Connection, targetId: string): void {
   void connection
-    .send('Browser.getWindowForTarget', { targetId: opener.targetId })
+    .send('Browser.getWindowForTarget', { targetId })
     .then(({ windowId }) =>
       connection.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'minimized' } }),
     )
-    .catch(() => {});
+    .catch(() => {}); // closed already
+}
+
+async function install(connection: Connection, version: string): Promise<string> {
+  // The developer page needs a loaded profile, which a window brings.
+  const opener = await connection.send('Target.createTarget', { url: 'about:blank', ...OFF_SCREEN });
+  putAway(connection, opener.targetId);
   const tool = await connection.send('Target.createTarget', { url: 'chrome://iwa-dev/', hidden: true });
   try {
     const { sessionId } = await connection.send('Target.attachToTarget', { targetId: tool.targetId, flatten: true });

@@ -4,7 +4,7 @@
  */
 import { EngineError, EngineGone } from '../errors.ts';
 import { Emitter } from '../events.ts';
-import { appOrigin } from './app-install.ts';
+import { appOrigin, OFF_SCREEN, putAway } from './app-install.ts';
 import type { Connection, Fields } from './connection.ts';
 import { type Engine, startEngine } from './engine.ts';
 import { type HeadStart, launchApp, prepareForPages, SHELL_PAGE } from './head-start.ts';
@@ -94,7 +94,8 @@ export class EngineHost extends Emitter<EngineEvents> {
   createHidden = async (): Promise<string> => {
     const early = await this.#create({ hidden: true }).catch(() => null);
     if (early) return early;
-    const opener = await this.#create({ newWindow: true, left: -4000, top: 0, width: 200, height: 100 });
+    const opener = await this.#create(OFF_SCREEN);
+    putAway(this.connection, opener);
     try {
       return await this.#create({ hidden: true });
     } finally {

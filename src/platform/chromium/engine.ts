@@ -132,7 +132,14 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     '--allow-pre-commit-input', // else a new document swallows keys until it is painted, for half a second, the browser's shortcuts too
     ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []), // containers; it would crash there
     // Runs that nobody watches fetch nothing either; for people it brings lists of bad certificates and translation models.
-    ...(headless ? ['--headless=new', '--disable-background-networking', '--disable-component-update'] : []),
+    ...(headless
+      ? [
+          '--headless=new',
+          '--screen-info={1920x1080}', // else no window would fit on it
+          '--disable-background-networking',
+          '--disable-component-update',
+        ]
+      : []),
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []), // root cannot have the sandbox; the second hides the warning bar
     ...switches,
   ];
@@ -152,6 +159,7 @@ function writePreferences(profile: string): void {
     ...known,
     enable_do_not_track: true, // every request says "DNT: 1"
     credentials_enable_service: false, // passwords are ours
+    incognito: { mode_availability: 1 }, // so are private windows
     // Else it asks its maker's server at each certificate it refuses, and its page with the reason waits for the answer.
     alternate_error_pages: { enabled: false },
     // Stricter settings hide the machine from itself, and a shared screen comes from the window next door. Pages that may not

@@ -11,7 +11,7 @@ const ADDRESS_MS = 2000;
 
 /** Whether a page has such a window. The others are embedded, or hidden, or part of the print dialog. */
 export const isStray = (type: string, url: string): boolean =>
-  (type === 'page' || type === 'app') && !url.startsWith('chrome://print/');
+  url.startsWith('devtools:') || ((type === 'page' || type === 'app') && !url.startsWith('chrome://print/'));
 
 /** Closes the page and hands its address on, as soon as it is known. */
 export function turnBack(
