@@ -148,8 +148,6 @@ export interface Contents extends Source<ContentsEvents> {
     given: Parameters<PageScripts[Name]>,
     options?: { world?: number; gesture?: boolean },
   ): Promise<Awaited<ReturnType<PageScripts[Name]>>>;
-  /** Runs in every frame of every document from now on, before the page's own scripts. */
-  addScript(script: string, options?: { world?: number }): Promise<Unlisten>;
   /** For the document at hand, or with `always` for those to come as well. */
   insertStyle(css: string, options?: { always?: boolean }): Promise<Unlisten>;
   /** Reaches listeners that our own script in the page registered, in the order of the calls. */

@@ -2,6 +2,7 @@
  * What one identity's pages share: a storage partition with its cookies, permissions, certificates and downloads. Every
  * request of every session says "DNT: 1" and "Sec-GPC: 1"; the engine itself sees to that.
  */
+import type { GivenTo, LaidScript } from '../shared/page-scripts.ts';
 import type { Contents } from './contents.ts';
 import type { Source, Unlisten } from './events.ts';
 
@@ -132,6 +133,17 @@ export interface Session {
 
   /** Listeners run in order; `first` puts one in front. An item cancelled by one is still shown to the later ones. */
   onDownload(listener: (item: DownloadItem) => void, options?: { first?: boolean }): Unlisten;
+
+  /**
+   * Lays a script of `src/guest/scripts` into every document and frame to come, before its first script. It talks to the main
+   * process on channels of its choice, which the page can neither hear nor use. Each script costs every new tab time, so
+   * name the addresses that it is for: "*" and "?" stand for any text and sign.
+   */
+  addScript<Name extends LaidScript>(
+    name: Name,
+    given: GivenTo<Name>,
+    options: { world: 'page' | 'own'; match?: string[] },
+  ): Unlisten;
 
   /** Holds matching requests until judged, so keep the patterns narrow: what matches none costs nothing. */
   onRequest(patterns: string[], judge: (request: RequestInfo) => RequestVerdict): Unlisten;

@@ -26,6 +26,15 @@ export interface PageScripts {
   'page-window-wishes': () => void;
 }
 
+/** Where a script is laid: `match` is the source of a regular expression for addresses, null for everywhere. */
+export type Place = { door: string; match: string | null; isPageWorld: boolean };
+/** The scripts that `Session.addScript` lays into visited pages, and what each is given besides its place. */
+export type LaidScript = {
+  [Name in keyof PageScripts]: Parameters<PageScripts[Name]> extends [Place, ...unknown[]] ? Name : never;
+}[keyof PageScripts];
+export type GivenTo<Name extends LaidScript> =
+  Parameters<PageScripts[Name]> extends [Place, ...infer Given] ? Given : never;
+
 /** What a page says of itself as an app. `manifest` is whatever its server sent. */
 export type ManifestFacts = {
   manifest: unknown;

@@ -25,6 +25,8 @@ export type Arrival = {
   early: [string, Fields][];
   /** Whose rules it was told before its first request. */
   preparedFor: PartitionSession | null;
+  /** Whose scripts it has. */
+  scriptsOf: PartitionSession | null;
   /** The page that it turned out to be; null when it never became one. */
   settled: PromiseWithResolvers<Page | null>;
   /** Called when the engine has it no longer. */

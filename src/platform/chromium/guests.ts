@@ -88,6 +88,7 @@ export class Guests {
       early: [],
       isJudged: false,
       preparedFor: null,
+      scriptsOf: null,
       settled: Promise.withResolvers(),
       left: () => {},
     };
@@ -97,6 +98,7 @@ export class Guests {
     connection.listen(sessionId, (method, params) => {
       arrival.early.push([method, params]);
       if (method === 'Page.frameNavigated') begun.resolve();
+      arrival.scriptsOf?.scripts.heard(sessionId, method, params);
     });
     void send('Page.enable');
     // Only popups may have their first document already; for others the blank one before it is not worth the time.
@@ -120,6 +122,8 @@ export class Guests {
     const blank = openerId === undefined;
     for (const { method, params } of sure?.preparations({ blank }) ?? likely?.framePreparations({ blank }) ?? [])
       void send(method, params);
+    arrival.scriptsOf = sure ?? likely;
+    arrival.scriptsOf?.scripts.arrived(sessionId, targetId, send);
     void send('Runtime.runIfWaitingForDebugger');
     // Both share a process, which stands still in "window.open" until the opener, or the frame in it, is told to go on (seen in 156).
     if (opener) opener.sendToFrames('Runtime.runIfWaitingForDebugger', {});
@@ -192,9 +196,14 @@ export class Guests {
     return null;
   }
 
-  #connect(page: Page, { connection, sessionId, targetId, openerId, preparedFor, early }: Arrival): void {
+  #connect(page: Page, { connection, sessionId, targetId, openerId, preparedFor, scriptsOf, early }: Arrival): void {
     if (preparedFor !== page.session)
       for (const { method, params } of page.session.preparations()) void connection.send(method, params, sessionId);
+    if (scriptsOf !== page.session) {
+      scriptsOf?.scripts.withdraw(sessionId);
+      page.session.scripts.arrived(sessionId, targetId, (method, params) => connection.send(method, params, sessionId));
+    }
+    page.disposables.defer(() => page.session.scripts.left(sessionId));
     this.#pages.attach(page, { connection, sessionId, targetId });
     page.element?.attached();
     for (const [method, params] of early.splice(0)) this.#pages.event(page, connection, sessionId, method, params);

@@ -79,7 +79,8 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const sessions = new PartitionSessions({
     profile,
     theme,
-    standIns: scriptText('stand-ins', door),
+    scriptText,
+    door,
     mirror: new CookieMirror(options.storedFile(join(profile, 'vantle-cookies')), options.secrets ?? (() => null)),
     watched: { url: settings.serviceOrigin, names: [settings.authCookie, settings.ssoCookie] },
     canBorrow: () =>

@@ -481,11 +481,6 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     });
   }
 
-  async addScript(script: string, options?: { world?: number }): Promise<Unlisten> {
-    await this.#link.attached;
-    return this.#scripts.addAlways(script, options);
-  }
-
   async insertStyle(css: string, options?: { always?: boolean }): Promise<Unlisten> {
     await this.#link.attached;
     return this.#scripts.insertStyle(css, options);

@@ -112,6 +112,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
         : this.#frameArrived(page, connection, params);
     if (method === 'Target.detachedFromTarget') {
       connection.forget(params.sessionId);
+      page.session.scripts.left(params.sessionId);
       return page.frameLeft(params.sessionId);
     }
     if (method === 'Fetch.requestPaused') {
@@ -129,10 +130,11 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     }
     if (method === 'Fetch.authRequired')
       return void page.logins.wanted((command, fields) => connection.send(command, fields, sessionId), params);
+    page.session.scripts.heard(sessionId, method, params);
     page.handle(sessionId, method, params);
   }
 
-  #frameArrived(page: Page, connection: Connection, { sessionId }: Fields): void {
+  #frameArrived(page: Page, connection: Connection, { sessionId, targetInfo }: Fields): void {
     connection.listen(sessionId, (method, params) => this.event(page, connection, sessionId, method, params));
     void connection.send('Page.enable', {}, sessionId);
     void connection.send(
@@ -142,6 +144,9 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     );
     void connection.send('Target.setAutoAttach', WITH_FRAMES, sessionId);
     for (const { method, params } of page.session.framePreparations()) void connection.send(method, params, sessionId);
+    page.session.scripts.arrived(sessionId, targetInfo.targetId, (method, params) =>
+      connection.send(method, params, sessionId),
+    );
     page.frameArrived(sessionId);
     void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
   }

@@ -6,6 +6,7 @@ import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts'
 import type { Contents } from '../contents.ts';
 import type { Unlisten } from '../events.ts';
 import type { OwnAnswer, RequestInfo, RequestVerdict } from '../session.ts';
+import { escapePattern, patternSource } from './address-patterns.ts';
 import type { Fields } from './connection.ts';
 import { offerFile } from './file-streams.ts';
 
@@ -40,7 +41,7 @@ export class SessionRequests {
   command(): { method: string; params: Fields } | null {
     const patterns = [
       ...[...this.#judges].flatMap((rule) => rule.patterns),
-      ...[...this.#served].map(({ prefix }) => `${escape(prefix)}*`),
+      ...[...this.#served].map(({ prefix }) => `${escapePattern(prefix)}*`),
     ];
     return patterns.length
       ? { method: 'Fetch.enable', params: { patterns: patterns.map((urlPattern) => ({ urlPattern })) } }
@@ -139,17 +140,9 @@ export class SessionRequests {
 const headerList = (headers: Record<string, string>) =>
   Object.entries(headers).map(([name, value]) => ({ name, value }));
 
-/** The engine's patterns know "*", "?" and a backslash before either. */
-const escape = (text: string): string => text.replace(/[*?\\]/g, '\\$&');
-
 const compiled = new Map<string, RegExp>();
 function matches(pattern: string, url: string): boolean {
   let test = compiled.get(pattern);
-  if (!test) {
-    const source = pattern.replace(/\\([*?\\])|[*?]|[.+^${}()|[\]\\]/g, (part, literal) =>
-      literal ? `\\${literal}` : part === '*' ? '.*' : part === '?' ? '.' : `\\${part}`,
-    );
-    compiled.set(pattern, (test = new RegExp(`^${source}$`, 's')));
-  }
+  if (!test) compiled.set(pattern, (test = new RegExp(patternSource(pattern), 's')));
   return test.test(url);
 }

@@ -1,3 +1,4 @@
+import type { GivenTo, LaidScript, PageScripts } from '../../shared/page-scripts.ts';
 import type { Contents } from '../contents.ts';
 import type { Unlisten } from '../events.ts';
 import type * as api from '../session.ts';
@@ -6,8 +7,10 @@ import type { Fields } from './connection.ts';
 import type { CookieMirror } from './cookie-mirror.ts';
 import { type CookieCommand, type CookieSource, PartitionCookies } from './cookies.ts';
 import { SessionDownloads } from './downloads.ts';
+import { LaidScripts, sourceOf } from './laid-scripts.ts';
 import { SessionLogins } from './logins.ts';
 import type { Page } from './page.ts';
+import type { ScriptText } from './page-scripts.ts';
 import { hasPartitionFiles, removePartitionFiles } from './partition-files.ts';
 import { SessionPermissions } from './permissions.ts';
 import { SessionRequests } from './requests.ts';
@@ -23,8 +26,8 @@ export type SessionParts = {
   mirror: CookieMirror;
   watched: CookieSource['watched'];
   theme: () => 'light' | 'dark';
-  /** Runs in every document before its own scripts, in its own world. */
-  standIns: string;
+  scriptText: ScriptText;
+  door: string;
   canBorrow(): boolean;
   borrow<T>(session: PartitionSession, work: (command: CookieCommand) => Promise<T>): Promise<T>;
 };
@@ -45,15 +48,21 @@ export class PartitionSession implements api.Session {
   readonly #borrow: <T>(work: (command: CookieCommand) => Promise<T>) => Promise<T>;
   readonly #service: string;
   readonly #theme: SessionParts['theme'];
-  readonly #standIns: string;
+  readonly #scriptText: ScriptText;
+  readonly #door: string;
+  readonly scripts = new LaidScripts();
   readonly #profile: string | undefined;
   /** In this run: the engine writes its files a while later. */
   #hadPages = false;
 
-  constructor(partition: string, { profile, mirror, watched, theme, standIns, canBorrow, borrow }: SessionParts) {
+  constructor(
+    partition: string,
+    { profile, mirror, watched, theme, scriptText, door, canBorrow, borrow }: SessionParts,
+  ) {
     this.#profile = profile;
     this.#theme = theme;
-    this.#standIns = standIns;
+    this.#scriptText = scriptText;
+    this.#door = door;
     this.partition = partition;
     this.#service = new URL(watched.url).hostname;
     this.cookies = new PartitionCookies({
@@ -80,7 +89,7 @@ export class PartitionSession implements api.Session {
   framePreparations({ blank = false } = {}): { method: string; params: Fields }[] {
     const script = {
       method: 'Page.addScriptToEvaluateOnNewDocument',
-      params: { source: this.#standIns, runImmediately: !blank },
+      params: { source: this.#scriptText('stand-ins', this.#door), runImmediately: !blank },
     };
     return [this.#appearance(), script, ...[this.requests.command()].filter((command) => command !== null)];
   }
@@ -156,6 +165,15 @@ export class PartitionSession implements api.Session {
   }
   onDownload(...rule: Parameters<api.Session['onDownload']>): Unlisten {
     return this.downloads.listen(...rule);
+  }
+  addScript<Name extends LaidScript>(
+    name: Name,
+    given: GivenTo<Name>,
+    { world, match }: { world: 'page' | 'own'; match?: string[] },
+  ): Unlisten {
+    const place = { door: this.#door, match: sourceOf(match), isPageWorld: world === 'page' };
+    const source = this.#scriptText(name, ...([place, ...given] as unknown as Parameters<PageScripts[Name]>));
+    return this.scripts.add(source, world === 'own' ? `quib-${name}` : null, place.match);
   }
   onRequest(...rule: Parameters<api.Session['onRequest']>): Unlisten {
     return this.requests.judge(...rule);

@@ -15,6 +15,13 @@ import type { StoredFile } from '../cookie-mirror.ts';
 import type { Page } from '../page.ts';
 import { plainIcon } from './icon.ts';
 
+declare module '../../../shared/page-scripts.ts' {
+  /** What stands in `src/guest/testing`. */
+  interface PageScripts {
+    'laid-sample': (place: Place, word: string) => void;
+  }
+}
+
 const root = fileURLToPath(new URL('../../../..', import.meta.url));
 
 export type Site = Record<string, string | RequestListener>;
@@ -174,8 +181,10 @@ async function buildTestPage(dist: string): Promise<void> {
   mkdirSync(join(page, '.well-known'), { recursive: true });
   await Promise.all([
     bundle('src/chrome/content/guest-element.ts', 'page.js', page),
-    ...readdirSync(join(root, 'src/guest/scripts')).map((file) =>
-      bundle(`src/guest/scripts/${file}`, file.replace('.ts', '.js'), join(dist, 'pages')),
+    ...['src/guest/scripts', 'src/guest/testing'].flatMap((folder) =>
+      readdirSync(join(root, folder)).map((file) =>
+        bundle(`${folder}/${file}`, file.replace('.ts', '.js'), join(dist, 'pages')),
+      ),
     ),
   ]);
   writeFileSync(join(dist, 'bridge-script.js'), '');

@@ -1,0 +1,46 @@
+/** What every script has in common that is laid into the pages of a session. */
+import type { Place } from '../shared/page-scripts.ts';
+import type { QuibHost } from '../shared/quib-host.ts';
+import { throughDoor } from './door.ts';
+
+declare global {
+  /** Only in worlds of our own. */
+  var quibLaidIn: Document | undefined;
+}
+
+/** Calls `run` in each document that the script is for, with the way to the main process. */
+export function lay({ door, match, isPageWorld }: Place, run: (host: QuibHost) => void): void {
+  const fits = match === null ? null : new RegExp(match, 's');
+  const isBlank = location.href.startsWith('about:');
+  if (fits && !isBlank && !fits.test(location.href)) return;
+  const host = throughDoor(door); // before the page's first script, which could listen in
+  const start = () => {
+    if (fits && !fits.test(location.href)) return;
+    if (!isPageWorld) {
+      if (globalThis.quibLaidIn === document) return; // it came in time after all
+      globalThis.quibLaidIn = document;
+    }
+    run(host);
+  };
+  start();
+  if (fits && isBlank) whenReplaced(start);
+}
+
+/** A frame that the page has looked into while it was blank keeps its window for the next document of the site. */
+function whenReplaced(start: () => void): void {
+  const blank = document;
+  addEventListener(
+    'pagehide',
+    () => {
+      const { port1, port2 } = new MessageChannel();
+      let looks = 0;
+      port1.onmessage = () => {
+        if (document !== blank) start();
+        else if (++looks < MOST_LOOKS) port2.postMessage(null);
+      };
+      port2.postMessage(null);
+    },
+    { once: true },
+  );
+}
+const MOST_LOOKS = 1000;

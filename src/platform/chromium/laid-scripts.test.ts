@@ -1,0 +1,71 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Window } from '../window.ts';
+import { openGuest, serveSite, startTestPlatform, type TestPlatform } from './testing/site.ts';
+
+let platform: TestPlatform;
+let window: Window;
+let site: Awaited<ReturnType<typeof serveSite>>;
+const start =
+  '<script>isStarted = true; seen = []; addEventListener = new Proxy(addEventListener, { apply: (...call) => { seen.push(call[2][0]); return Reflect.apply(...call); } })</script>';
+
+beforeAll(async () => {
+  site = await serveSite({
+    '/plain': `${start}plain`,
+    '/moved': (_request, response) => void response.writeHead(302, { location: '/wanted/late' }).end(),
+    '/wanted/late': `${start}late`,
+    // A frame that its page has looked into keeps the window of its blank document.
+    '/wanted/page': (_request, response) =>
+      void response
+        .writeHead(200, { 'content-type': 'text/html' })
+        .end(`${start}<iframe name="own" src="/wanted/frame"></iframe><script>own.touched = true</script>
+          <iframe src="http://other.quib.test:${site.port}/wanted/frame"></iframe><iframe src="/plain"></iframe>`),
+    '/wanted/frame': `${start}frame`,
+  });
+  platform = await startTestPlatform({ hostRules: ['MAP *.quib.test 127.0.0.1'] });
+  window = platform.openWindow();
+}, 90_000);
+afterAll(async () => {
+  await platform?.end();
+  site?.close();
+}, 30_000);
+
+test.each(['page', 'own'] as const)(
+  'a script in a world of its kind (%s) is there before the page, only where it is wanted, and talks to us alone',
+  async (world) => {
+    const told: unknown[] = [];
+    const heard: unknown[] = [];
+    const ends = [
+      platform.channels.handle('sample:here', 'guest', ({ frame }, word, isFirst) => {
+        told.push([frame.url.replace(/:\d+/, ''), frame.top, word, isFirst]);
+        return 'answer';
+      }),
+      platform.channels.listen('sample:heard', 'guest', (_sender, news) => heard.push(news)),
+    ];
+    const session = platform.sessions.default;
+    const remove = session.addScript('laid-sample', ['hello'], { world, match: ['http://*/wanted/*'] });
+    const guest = await openGuest(platform, window, `${site.origin}/wanted/page`);
+    await guest.settled();
+    await expect.poll(() => heard.length, { timeout: 10_000 }).toBe(3);
+    expect(told.toSorted()).toEqual([
+      ['http://127.0.0.1/wanted/frame', false, 'hello', true],
+      ['http://127.0.0.1/wanted/page', true, 'hello', true],
+      ['http://other.quib.test/wanted/frame', false, 'hello', true],
+    ]);
+    guest.page.send('sample:news', 'news');
+    await expect.poll(() => heard.slice(3)).toEqual(['news', 'news', 'news']);
+    expect(await guest.page.run('[typeof quibHost, seen.join()]')).toEqual(['undefined', '']);
+
+    told.length = 0;
+    await guest.during(() => guest.view(`load('${site.origin}/plain')`));
+    await guest.during(() => guest.view(`load('${site.origin}/moved')`));
+    // Led there by a redirect it comes late, which only a world of its own can take.
+    const late = world === 'own' ? [['http://127.0.0.1/wanted/late', true, 'hello', false]] : [];
+    await expect.poll(() => told).toEqual(late);
+    remove();
+    await guest.during(() => guest.view(`load('${site.origin}/wanted/frame')`));
+    await new Promise((resolve) => setTimeout(resolve, 300));
+    expect(told).toEqual(late);
+    for (const end of ends) end();
+  },
+  60_000,
+);

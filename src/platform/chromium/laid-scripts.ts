@@ -1,0 +1,107 @@
+/**
+ * The scripts that a session lays into its pages. Every script that the engine knows of costs each new tab time, whether the page
+ * wants it or not. So one that is for certain addresses is named to the engine when such an address is on its way, and taken back
+ * when the page goes elsewhere.
+ */
+import type { Unlisten } from '../events.ts';
+import { patternSource } from './address-patterns.ts';
+import type { Fields } from './connection.ts';
+
+type Send = (method: string, params: Fields) => Promise<Fields>;
+type Laid = { source: string; worldName: string | null; match: RegExp | null };
+/** A page or a cross-site frame of one, as the engine counts them. */
+type Spot = { send: Send; laid: Map<Laid, Promise<Fields>> };
+
+export const sourceOf = (match: string[] | undefined): string | null => match?.map(patternSource).join('|') ?? null;
+
+export class LaidScripts {
+  readonly #scripts = new Set<Laid>();
+  readonly #spots = new Map<string, Spot>();
+  /** Where frames are going, for those that another process will have. */
+  readonly #underway = new Map<string, string>();
+
+  add(source: string, worldName: string | null, match: string | null): Unlisten {
+    const laid = { source, worldName, match: match === null ? null : new RegExp(match, 's') };
+    this.#scripts.add(laid);
+    if (!laid.match) for (const spot of this.#spots.values()) lay(spot, laid);
+    return () => {
+      this.#scripts.delete(laid);
+      for (const spot of this.#spots.values()) takeBack(spot, laid);
+    };
+  }
+
+  /** Still before its first script. */
+  arrived(sessionId: string, frameId: string, send: Send): void {
+    if (this.#spots.has(sessionId)) return;
+    const spot: Spot = { send, laid: new Map() };
+    this.#spots.set(sessionId, spot);
+    const url = this.#underway.get(frameId);
+    this.#underway.delete(frameId);
+    for (const laid of this.#scripts) if (!laid.match || (url && laid.match.test(url))) lay(spot, laid);
+  }
+
+  /** The page turned out to be another session's. */
+  withdraw(sessionId: string): void {
+    const spot = this.#spots.get(sessionId);
+    this.#spots.delete(sessionId);
+    for (const laid of [...(spot?.laid.keys() ?? [])]) takeBack(spot!, laid);
+  }
+
+  left(sessionId: string): void {
+    this.#spots.delete(sessionId);
+  }
+
+  heard(sessionId: string, method: string, params: Fields): void {
+    const spot = this.#spots.get(sessionId);
+    if (!spot || this.#scripts.size === 0) return;
+    if (method === 'Page.frameStartedNavigating') this.#goes(spot, params.frameId, params.url);
+    else if (method === 'Page.frameNavigated') this.#came(spot, params.frame);
+    else if (method === 'Page.frameDetached' && params.reason !== 'swap') this.#underway.delete(params.frameId);
+  }
+
+  #goes(spot: Spot, frameId: string, url: string): void {
+    const narrow = [...this.#scripts].filter(({ match }) => match);
+    if (narrow.length > 0) this.#underway.set(frameId, url);
+    for (const laid of narrow) if (laid.match!.test(url)) lay(spot, laid);
+  }
+
+  #came(spot: Spot, { id, parentId, url }: Fields): void {
+    this.#underway.delete(id);
+    for (const laid of this.#scripts) {
+      if (!laid.match) continue;
+      if (!laid.match.test(url)) {
+        if (!parentId) takeBack(spot, laid); // its frames ask anew
+      } else if (!spot.laid.has(laid)) {
+        // Led here by a redirect. By now the page could listen in its own world, so there the script has to wait for the next document.
+        lay(spot, laid);
+        if (laid.worldName) void runLate(spot, laid, id);
+      }
+    }
+  }
+}
+
+function lay({ send, laid: known }: Spot, laid: Laid): void {
+  if (known.has(laid)) return;
+  const { source, worldName } = laid;
+  const answer = send('Page.addScriptToEvaluateOnNewDocument', { source, ...(worldName && { worldName }) });
+  answer.catch(() => {}); // gone meanwhile
+  known.set(laid, answer);
+}
+
+function takeBack({ send, laid: known }: Spot, laid: Laid): void {
+  const answer = known.get(laid);
+  known.delete(laid);
+  void answer?.then(
+    ({ identifier }) => send('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(() => {}),
+    () => {},
+  );
+}
+
+async function runLate({ send }: Spot, { source, worldName }: Laid, frameId: string): Promise<void> {
+  try {
+    const { executionContextId } = await send('Page.createIsolatedWorld', { frameId, worldName });
+    await send('Runtime.evaluate', { contextId: executionContextId, expression: source });
+  } catch {
+    /* the frame went on meanwhile */
+  }
+}
