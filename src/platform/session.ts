@@ -2,7 +2,7 @@
  * What one identity's pages share: a storage partition with its cookies, permissions, certificates and downloads. Every
  * request of every session says "DNT: 1" and "Sec-GPC: 1"; the engine itself sees to that.
  */
-import type { GivenTo, LaidScript } from '../shared/page-scripts.ts';
+import type { FilterScript, GivenTo, GivenToFilter, LaidScript } from '../shared/page-scripts.ts';
 import type { Contents } from './contents.ts';
 import type { Source, Unlisten } from './events.ts';
 
@@ -144,6 +144,13 @@ export interface Session {
     given: GivenTo<Name>,
     options: { world: 'page' | 'own'; match?: string[] },
   ): Unlisten;
+
+  /**
+   * Judges all requests of the session's pages with a script of `src/guest/scripts`, which runs in the windows' own pages: a
+   * request waits for that page, not for the main process. Without a filter nothing is held. What shared workers and service
+   * workers fetch is not seen.
+   */
+  filterRequests<Name extends FilterScript>(name: Name, given: GivenToFilter<Name>): Unlisten;
 
   /** Holds matching requests until judged, so keep the patterns narrow: what matches none costs nothing. */
   onRequest(patterns: string[], judge: (request: RequestInfo) => RequestVerdict): Unlisten;

@@ -35,6 +35,18 @@ export type LaidScript = {
 export type GivenTo<Name extends LaidScript> =
   Parameters<PageScripts[Name]> extends [Place, ...infer Given] ? Given : never;
 
+/** Switches a filter on or off in a window, for its pages of one partition. */
+export type FilterOrder = { id: number; partition: string; on: boolean };
+/** `type` is the engine's word: "main-frame", "sub-frame", "script", "image" … `frameUrl` is empty when the frame is older than the filter. */
+export type FilteredRequest = { url: string; type: string; frameUrl: string; mainFrame: boolean };
+export type FilterVerdict = 'block' | { redirect: string } | undefined;
+/** The scripts that `Session.filterRequests` runs in windows, and what each is given besides its order. */
+export type FilterScript = {
+  [Name in keyof PageScripts]: Parameters<PageScripts[Name]> extends [FilterOrder, ...unknown[]] ? Name : never;
+}[keyof PageScripts];
+export type GivenToFilter<Name extends FilterScript> =
+  Parameters<PageScripts[Name]> extends [FilterOrder, ...infer Given] ? Given : never;
+
 /** What a page says of itself as an app. `manifest` is whatever its server sent. */
 export type ManifestFacts = {
   manifest: unknown;

@@ -33,6 +33,7 @@ import { EncodedPicture, enginePictures } from './pictures.ts';
 import { hearReports } from './reports.ts';
 import { readPageScripts } from './page-scripts.ts';
 import { servePermissionStates } from './permissions.ts';
+import { RequestFilters } from './request-filters.ts';
 import { serveScreenShares } from './screen-share.ts';
 import { type PartitionSession, PartitionSessions } from './session.ts';
 import { prepareSmall } from './small-window.ts';
@@ -75,12 +76,14 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const scriptText = readPageScripts(dist);
   const door = `quib-${crypto.randomUUID()}`;
   const pages = new Pages(channels, scriptText);
+  const filters = new RequestFilters(pages);
   const theme = () => options.theme?.() ?? 'light';
   const sessions = new PartitionSessions({
     profile,
     theme,
     scriptText,
     door,
+    filters,
     mirror: new CookieMirror(options.storedFile(join(profile, 'vantle-cookies')), options.secrets ?? (() => null)),
     watched: { url: settings.serviceOrigin, names: [settings.authCookie, settings.ssoCookie] },
     canBorrow: () =>
@@ -170,7 +173,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       send('Page.addScriptToEvaluateOnNewDocument', {
         source: `if (top === globalThis) {
           Object.defineProperty(globalThis, 'vantleBoot', { value: ${JSON.stringify(boot)} });
-          ${start ? scriptText('first-page', start) : ''}
+          ${[...filters.sources, start ? scriptText('first-page', start) : ''].join(';\n')}
         }`,
       });
       // The engine puts a blank frame into each element that shows a page. Nothing of ours has to run there.

@@ -1,4 +1,4 @@
-import type { GivenTo, LaidScript, PageScripts } from '../../shared/page-scripts.ts';
+import type { FilterScript, GivenTo, GivenToFilter, LaidScript, PageScripts } from '../../shared/page-scripts.ts';
 import type { Contents } from '../contents.ts';
 import type { Unlisten } from '../events.ts';
 import type * as api from '../session.ts';
@@ -13,6 +13,7 @@ import type { Page } from './page.ts';
 import type { ScriptText } from './page-scripts.ts';
 import { hasPartitionFiles, removePartitionFiles } from './partition-files.ts';
 import { SessionPermissions } from './permissions.ts';
+import type { RequestFilters } from './request-filters.ts';
 import { SessionRequests } from './requests.ts';
 import { SHARE_SOURCES, type ShareJudge } from './screen-share.ts';
 import { clearPartition } from './storage.ts';
@@ -28,6 +29,7 @@ export type SessionParts = {
   theme: () => 'light' | 'dark';
   scriptText: ScriptText;
   door: string;
+  filters: RequestFilters;
   canBorrow(): boolean;
   borrow<T>(session: PartitionSession, work: (command: CookieCommand) => Promise<T>): Promise<T>;
 };
@@ -50,6 +52,7 @@ export class PartitionSession implements api.Session {
   readonly #theme: SessionParts['theme'];
   readonly #scriptText: ScriptText;
   readonly #door: string;
+  readonly #filters: SessionParts['filters'];
   readonly scripts = new LaidScripts();
   readonly #profile: string | undefined;
   /** In this run: the engine writes its files a while later. */
@@ -57,12 +60,13 @@ export class PartitionSession implements api.Session {
 
   constructor(
     partition: string,
-    { profile, mirror, watched, theme, scriptText, door, canBorrow, borrow }: SessionParts,
+    { profile, mirror, watched, theme, scriptText, door, filters, canBorrow, borrow }: SessionParts,
   ) {
     this.#profile = profile;
     this.#theme = theme;
     this.#scriptText = scriptText;
     this.#door = door;
+    this.#filters = filters;
     this.partition = partition;
     this.#service = new URL(watched.url).hostname;
     this.cookies = new PartitionCookies({
@@ -174,6 +178,11 @@ export class PartitionSession implements api.Session {
     const place = { door: this.#door, match: sourceOf(match), isPageWorld: world === 'page' };
     const source = this.#scriptText(name, ...([place, ...given] as unknown as Parameters<PageScripts[Name]>));
     return this.scripts.add(source, world === 'own' ? `quib-${name}` : null, place.match);
+  }
+  filterRequests<Name extends FilterScript>(name: Name, given: GivenToFilter<Name>): Unlisten {
+    return this.#filters.add(this.enginePartition, (order) =>
+      this.#scriptText(name, ...([order, ...given] as unknown as Parameters<PageScripts[Name]>)),
+    );
   }
   onRequest(...rule: Parameters<api.Session['onRequest']>): Unlisten {
     return this.requests.judge(...rule);

@@ -19,6 +19,7 @@ declare module '../../../shared/page-scripts.ts' {
   /** What stands in `src/guest/testing`. */
   interface PageScripts {
     'laid-sample': (place: Place, word: string) => void;
+    'filter-sample': (order: FilterOrder, word: string) => void;
   }
 }
 

@@ -1,0 +1,72 @@
+/**
+ * Judges the requests of visited pages within the window that holds them, on the engine's own interceptor of their elements. Each
+ * request waits for it, so it must be quick; a page whose session has no filter has no interceptor.
+ */
+import type { FilteredRequest, FilterOrder, FilterVerdict } from '../shared/page-scripts.ts';
+import type { ControlledFrame } from './controlled-frame.ts';
+
+type Judge = (request: FilteredRequest) => FilterVerdict;
+type BeforeRequest = Event & {
+  request: { url: string; type: string };
+  frameId: number;
+  documentId?: string;
+  redirect(url: string): void;
+};
+type Interceptor = EventTarget;
+type Filtered = ControlledFrame & {
+  request: { createWebRequestInterceptor(options: { urlPatterns: string[]; blocking: true }): Interceptor };
+};
+/** `next` is where the frame is going: that may end as a download, so it holds from the next document's first request on. */
+type Frame = { documentId: string | undefined; url: string; next: string };
+
+declare global {
+  /** How to end each filter that is on in this window. */
+  var quibFilters: Map<number, () => void> | undefined;
+}
+
+/** `make` is called once for each time that the filter is switched on. */
+export function filterRequests({ id, partition, on }: FilterOrder, make: () => Judge): void {
+  const filters = (globalThis.quibFilters ??= new Map());
+  if (on === filters.has(id)) return;
+  if (!on) {
+    filters.get(id)!();
+    filters.delete(id);
+    return;
+  }
+  const judge = make();
+  const stops = new Map<Element, () => void>();
+  const look = () => {
+    for (const element of stops.keys()) if (!element.isConnected) stops.delete(element);
+    for (const element of document.querySelectorAll('controlledframe'))
+      if (element.getAttribute('partition') === partition && !stops.has(element))
+        stops.set(element, intercept(element as Filtered, judge));
+  };
+  const observer = new MutationObserver((changes) => {
+    if (changes.some(({ addedNodes }) => addedNodes.length > 0)) look();
+  });
+  observer.observe(document, { childList: true, subtree: true });
+  look();
+  filters.set(id, () => {
+    observer.disconnect();
+    for (const stop of stops.values()) stop();
+  });
+}
+
+function intercept(element: Filtered, judge: Judge): () => void {
+  const frames = new Map<number, Frame>();
+  const decide = (event: Event) => {
+    const { request, frameId, documentId, redirect } = event as BeforeRequest;
+    const { url, type } = request;
+    const frame = frames.get(frameId) ?? { documentId, url: '', next: '' };
+    frames.set(frameId, frame);
+    const isDocument = type === 'main-frame' || type === 'sub-frame';
+    if (isDocument) frame.next = url;
+    else if (frame.documentId !== documentId || !frame.url) Object.assign(frame, { documentId, url: frame.next });
+    const verdict = judge({ url, type, frameUrl: isDocument ? url : frame.url, mainFrame: frameId === 0 });
+    if (verdict === 'block') event.preventDefault();
+    else if (verdict) redirect.call(event, verdict.redirect);
+  };
+  const interceptor = element.request.createWebRequestInterceptor({ urlPatterns: ['*://*/*'], blocking: true });
+  interceptor.addEventListener('beforerequest', decide);
+  return () => interceptor.removeEventListener('beforerequest', decide);
+}
