@@ -5,7 +5,7 @@ import type { Page } from './page.ts';
 import type { Pages } from './pages.ts';
 
 /** Switches one filter on or off in a window's page. */
-type Source = (order: FilterOrder) => string;
+type OrderText = (order: FilterOrder) => string;
 
 export class RequestFilters {
   readonly #pages: Pages;
@@ -28,7 +28,7 @@ export class RequestFilters {
     return [...this.#on.values()];
   }
 
-  add(partition: string, source: Source): Unlisten {
+  add(partition: string, source: OrderText): Unlisten {
     const id = ++this.#lastId;
     const say = (text: string) => {
       for (const page of this.#pages.all()) if (holdsPages(page) && page.url) run(page, text);
