@@ -15,6 +15,7 @@ import { media } from '../media/index.ts';
 import { menu } from '../menu/index.ts';
 import { notices } from '../notices/index.ts';
 import { pages } from '../pages/index.ts';
+import { passwords } from '../passwords/index.ts';
 import { permissions } from '../permissions/index.ts';
 import { type Capability, shell } from '../shell/index.ts';
 import { sites } from '../sites/index.ts';
@@ -32,6 +33,7 @@ export const capabilities: readonly Capability[] = [
   sites,
   guard,
   downloads,
+  passwords,
   menu,
   media,
   inspect,

@@ -40,7 +40,8 @@ export function readBytes<T>(file: string, read: (content: Buffer) => T | null):
     const kept = unsaved.get(path);
     content = kept ? Buffer.from(kept.content as string) : readFileSync(path);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') damaged.add(path);
+    if ((error as NodeJS.ErrnoException).code === 'ENOENT') damaged.delete(path);
+    else damaged.add(path);
     return null;
   }
   try {

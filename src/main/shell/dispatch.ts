@@ -6,7 +6,7 @@ import { ulog } from '../base/ulog.ts';
 import { fields, type ToConfirm } from './answers.ts';
 import type { Capability } from './capability.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
-import { callerOriginFor, CommandRateLimiter, confirmDestructive } from './gate.ts';
+import { callerOriginFor, CommandRateLimiter, confirmDestructive, type Question } from './gate.ts';
 import { perShell, perWindow } from './kept.ts';
 
 type Entry = { rule: AnyRule; confirm?: Confirmation };
@@ -85,7 +85,8 @@ async function answer(
   return answering.confirmed(context, sent, argument);
 }
 
-const isConfirmed = ({ shell: { platform }, win }: ShellWindowContext, confirm: Confirmation, names?: string) =>
+/** The user's word in a native box on the window. */
+export const isConfirmed = ({ shell: { platform }, win }: ShellWindowContext, confirm: Question, names?: string) =>
   confirmDestructive(
     confirm,
     (box) => platform.dialogs.messageBox({ ...box, parent: win.destroyed ? null : win }),

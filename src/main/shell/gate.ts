@@ -2,6 +2,7 @@
 import type { Contents, ContentsRegistry, Dialogs, Window } from '../../platform/index.ts';
 import type { Confirmation, RateLimited } from '../../shared/bridge/declared.ts';
 
+export type Question = Omit<Confirmation, 'declined'>;
 type MessageBox = Parameters<Dialogs['messageBox']>[0];
 
 /** Our installed app is the only one that the engine has, so its scheme names it. */
@@ -51,7 +52,7 @@ export class CommandRateLimiter {
 
 /** Return, Escape and closing the box all mean Cancel, and so does a box that cannot be shown. */
 export async function confirmDestructive(
-  { title, message, detail, button }: Confirmation,
+  { title, message, detail, button }: Question,
   show: (box: MessageBox) => Promise<number>,
   subject?: string,
 ): Promise<boolean> {

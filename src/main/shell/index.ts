@@ -9,7 +9,8 @@ export type {
   ShellOpenOptions,
   ShellWindowContext,
 } from './context.ts';
-export { dispatchCommand } from './dispatch.ts';
+export { dispatchCommand, isConfirmed } from './dispatch.ts';
+export type { Question } from './gate.ts';
 export { type Kept, perShell, perWindow } from './kept.ts';
 export { shell } from './ready.ts';
 export { startCapabilities } from './start-capabilities.ts';

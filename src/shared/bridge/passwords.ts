@@ -1,32 +1,127 @@
+/** Saved logins. A password reaches the chrome page only when the user asked to see it. */
 import type { PasswordSuggestion } from '../records.ts';
-import { accountWindows, type Refused, request } from './declared.ts';
+import { accountWindows, request } from './declared.ts';
+
+/** A saved login without its password. */
+export type CredentialMetadata = {
+  id: string;
+  /** Always https, as "https://site.example". */
+  origin: string;
+  username: string;
+  title: string;
+  createdAt: number;
+  updatedAt: number;
+};
+
+export const GENERATED_LENGTH = { min: 16, max: 64, usual: 20 } as const;
+/** Lower-case letters are always in. */
+export type PasswordGenerationPolicy = { length: number; uppercase: boolean; numbers: boolean; symbols: boolean };
+
+/** What the vault itself can answer: no keyring, a file that cannot be read, no room left, or a field that breaks a rule. */
+export type VaultErrorCode = 'unavailable' | 'corrupt' | 'full' | 'invalid';
+/** The window has no vault, or closed while the request waited. */
+type Common = VaultErrorCode | 'unauthorized';
+type Failed<Code extends string = never> = { ok: false; error: Common | Code };
+type PageError = 'cancelled' | 'navigation-changed';
+
+export type PortableErrorCode =
+  'invalid-passphrase' | 'invalid-format' | 'too-large' | 'unsupported' | 'decrypt-failed';
+export type CsvErrorCode =
+  'too-large' | 'encrypted-store' | 'binary' | 'unsupported' | 'malformed' | 'too-many-rows' | 'no-valid-rows';
+export type BreachErrorCode = 'provider-unconfigured' | 'provider-invalid' | 'provider-failed' | 'timeout';
+
+/** What an import would do, and what it did. */
+export type ImportCounts = { add: number; update: number; duplicate: number; rejected: number };
+export type ImportedCounts = { added: number; updated: number; duplicates: number; rejected: number };
+export type PasswordImportPreview = { ok: true; previewId: string; total: number } & ImportCounts;
+export type PasswordImportResult = { ok: true; rollbackId: string } & ImportedCounts;
+type CommitError = 'expired' | 'busy' | 'cancelled' | 'vault-changed';
+
+export type PasswordBreachFinding = { id: string; compromised: boolean; reused: boolean };
+export type PasswordBreachSummary = {
+  checked: number;
+  compromised: number;
+  safe: number;
+  reused: number;
+  /** There were more than one check looks at. */
+  truncated: boolean;
+  findings: PasswordBreachFinding[];
+};
+
+type Saved = { ok: true; credential: CredentialMetadata };
+type Generated =
+  | (Saved & { saved: true; fieldsFilled: number })
+  | { ok: false; error: 'not-filled'; saved: true; credential: CredentialMetadata }
+  | Failed<PageError | 'no-password-form'>;
 
 /** A private window has no saved passwords, neither on the disk nor in memory. */
-const unanswered = request<() => null>({ from: accountWindows, refused: null, absent: null });
+const UNAUTHORIZED = { ok: false, error: 'unauthorized' } as const;
+const here = { from: accountWindows, refused: UNAUTHORIZED } as const;
+/** As long as nobody answers it. */
+const later = { ...here, absent: UNAUTHORIZED } as const;
 
 export const passwordsBridge = {
   routes: {
-    'vantle:passwords:list': unanswered,
-    'vantle:passwords:generation-policy': unanswered,
-    'vantle:passwords:set-generation-policy': unanswered,
-    'vantle:passwords:save': unanswered,
-    'vantle:passwords:generate': unanswered,
-    'vantle:passwords:delete': unanswered,
-    'vantle:passwords:reveal': unanswered,
-    'vantle:passwords:capture': unanswered,
-    'vantle:passwords:generate-for-page': unanswered,
-    'vantle:passwords:generate-from-suggestion': request<(suggestion: PasswordSuggestion) => Refused | null>({
-      from: accountWindows,
-      absent: null,
-    }),
-    'vantle:passwords:autofill': unanswered,
-    'vantle:passwords:export': unanswered,
-    'vantle:passwords:import-preview': unanswered,
-    'vantle:passwords:import-commit': unanswered,
-    'vantle:passwords:import-undo': unanswered,
-    'vantle:passwords:chromium-import-preview': unanswered,
-    'vantle:passwords:chromium-import-commit': unanswered,
-    'vantle:passwords:breach-check': unanswered,
-    'vantle:passwords:breach-cancel': unanswered,
+    'vantle:passwords:list': request<() => { ok: true; credentials: CredentialMetadata[] } | Failed>(here),
+    'vantle:passwords:generation-policy': request<() => { ok: true; policy: PasswordGenerationPolicy } | Failed>(here),
+    'vantle:passwords:set-generation-policy':
+      request<(policy: PasswordGenerationPolicy) => { ok: true; policy: PasswordGenerationPolicy } | Failed>(here),
+    /** With an id it changes that login, without one it always adds another. */
+    'vantle:passwords:save':
+      request<
+        (login: { id?: string; origin: string; username: string; password: string; title?: string }) => Saved | Failed
+      >(here),
+    'vantle:passwords:generate':
+      request<(login: { origin: string; username?: string; title?: string }) => Saved | Failed>(here),
+    'vantle:passwords:delete': request<(id: string) => { ok: true; deleted: boolean } | Failed>(here),
+    'vantle:passwords:reveal':
+      request<
+        (login: { id: string; origin: string }) => { ok: true; password: string } | Failed<'not-found' | 'cancelled'>
+      >(here),
+    'vantle:passwords:capture':
+      request<(page: { webContentsId: number }) => Saved | Failed<PageError | 'no-login-form'>>(later),
+    'vantle:passwords:generate-for-page': request<(page: { webContentsId: number }) => Generated>(later),
+    'vantle:passwords:generate-from-suggestion': request<(suggestion: PasswordSuggestion) => Generated>(later),
+    'vantle:passwords:autofill':
+      request<
+        (login: {
+          webContentsId: number;
+          id: string;
+          origin: string;
+        }) =>
+          | { ok: true; usernameFilled: boolean }
+          | Failed<PageError | 'origin-mismatch' | 'not-found' | 'no-login-form'>
+      >(later),
+    'vantle:passwords:export':
+      request<
+        (secret: { passphrase: string }) => { ok: true; exported: number } | Failed<PortableErrorCode | 'cancelled'>
+      >(later),
+    'vantle:passwords:import-preview':
+      request<
+        (secret: { passphrase: string }) => PasswordImportPreview | Failed<PortableErrorCode | 'cancelled' | 'busy'>
+      >(later),
+    'vantle:passwords:import-commit':
+      request<(preview: { previewId: string }) => PasswordImportResult | Failed<CommitError>>(later),
+    'vantle:passwords:import-undo':
+      request<(rollback: { rollbackId: string }) => { ok: true } | Failed<'expired' | 'vault-changed'>>(later),
+    'vantle:passwords:chromium-import-preview':
+      request<
+        () =>
+          | (PasswordImportPreview & {
+              source: string;
+              categories: { id: 'passwords'; label: string; count: number }[];
+            })
+          | Failed<CsvErrorCode | 'cancelled' | 'busy'>
+      >(later),
+    'vantle:passwords:chromium-import-commit':
+      request<
+        (preview: {
+          previewId: string;
+          categories: 'passwords'[];
+        }) => PasswordImportResult | Failed<CommitError | 'category-required' | 'no-changes'>
+      >(later),
+    'vantle:passwords:breach-check':
+      request<() => ({ ok: true } & PasswordBreachSummary) | Failed<BreachErrorCode | 'busy' | 'cancelled'>>(later),
+    'vantle:passwords:breach-cancel': request<() => { ok: true; cancelled: boolean } | Failed>(later),
   },
 };

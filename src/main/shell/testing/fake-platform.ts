@@ -74,7 +74,11 @@ export function fakePlatform(): FakePlatform {
     answer: 0,
     boxes: [] as unknown[],
     theme,
-    secrets: { available: true },
+    secrets: {
+      available: true,
+      encrypt: (text: string) => Buffer.from(text).map((byte) => byte ^ 0xff),
+      decrypt: (sealed: Uint8Array) => Buffer.from(sealed.map((byte) => byte ^ 0xff)).toString(),
+    },
     system: {},
     clipboard: {
       text: '',

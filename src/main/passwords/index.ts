@@ -1,0 +1,61 @@
+/** Saved logins: a sealed vault for each account, and what the passwords panel does with it. Pages are the business of others. */
+import type { Capability } from '../shell/index.ts';
+import { type Refusal, refusal, releaseVault, type VaultAccess, withVault } from './access.ts';
+import { canonicalHttpsOrigin } from './credential.ts';
+import { generateStrongPassword } from './generator.ts';
+
+export { failure, note, type Refusal, refusal, type VaultAccess, vaultAccess, withVault } from './access.ts';
+export {
+  canonicalHttpsOrigin,
+  PASSWORD_LIMIT,
+  type StoredCredential,
+  TITLE_LIMIT,
+  USERNAME_LIMIT,
+} from './credential.ts';
+export { generateStrongPassword } from './generator.ts';
+
+export const passwords: Capability = {
+  name: 'passwords',
+  routes: {
+    'vantle:passwords:list': withVault(({ vault }) => ({ ok: true, credentials: vault.list() })),
+    'vantle:passwords:generation-policy': withVault(({ policies }) => ({ ok: true, policy: policies.get() })),
+    'vantle:passwords:set-generation-policy': withVault(({ policies }, _, policy) => ({
+      ok: true,
+      policy: policies.set(policy),
+    })),
+    'vantle:passwords:save': withVault(({ vault }, login) => ({ ok: true, credential: vault.save(login) })),
+    'vantle:passwords:generate': withVault(({ vault, policies }, { origin, username = '', title = '' }) => {
+      const password = generateStrongPassword(policies.get());
+      return { ok: true, credential: vault.save({ origin, username, title, password }) };
+    }),
+    'vantle:passwords:delete': withVault(({ vault }, _, id) => ({ ok: true, deleted: vault.delete(id) })),
+    'vantle:passwords:reveal': withVault(reveal),
+  },
+  identityClosed({ shell, isProfile, localId }) {
+    if (isProfile) releaseVault(shell, localId);
+  },
+  releaseProfile: ({ id }, shell) => releaseVault(shell, id),
+};
+
+/** Shown for a while by the panel. What was changed while the user read the question is not what was asked about. */
+async function reveal(
+  access: VaultAccess,
+  sent: { id?: unknown; origin?: unknown },
+): Promise<{ ok: true; password: string } | Refusal<'not-found' | 'cancelled'>> {
+  const { vault } = access;
+  const origin = canonicalHttpsOrigin(sent.origin);
+  const find = () => vault.list().find((login) => login.id === sent.id && login.origin === origin);
+  const login = find();
+  if (!login) return NOT_FOUND;
+  const refused = await refusal(access, {
+    title: 'Reveal saved password?',
+    message: `Reveal the password saved for ${origin}?`,
+    detail: login.username ? `Username: ${login.username}` : 'This will display the password in the browser UI.',
+    button: 'Reveal',
+  });
+  if (refused) return refused;
+  const password = find()?.updatedAt === login.updatedAt ? vault.secret(login.id, origin) : null;
+  return password === null ? NOT_FOUND : { ok: true, password };
+}
+
+const NOT_FOUND = { ok: false, error: 'not-found' } as const;

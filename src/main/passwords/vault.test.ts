@@ -1,0 +1,127 @@
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import type { StoredCredential } from './credential.ts';
+import { PasswordVault } from './vault.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'vault-'));
+afterAll(() => rmSync(folder, { recursive: true }));
+const secrets = {
+  available: true,
+  encrypt: (text: string) => Buffer.from(`sealed ${Buffer.from(text).toString('base64')}`),
+  decrypt(sealed: Uint8Array) {
+    const [mark, text = ''] = Buffer.from(sealed).toString().split(' ');
+    if (mark !== 'sealed') throw new Error('not sealed');
+    return Buffer.from(text, 'base64').toString();
+  },
+};
+let file: string;
+let now: number;
+let vault: PasswordVault;
+beforeEach(() => {
+  file = join(folder, `${Math.random()}.bin`);
+  now = 1000;
+  vault = new PasswordVault(file, secrets, { now: () => now });
+  secrets.available = true;
+});
+const login = (more = {}) => ({ origin: 'https://site.example', username: 'ann', password: 'secret', ...more });
+const candidate = (more: Partial<StoredCredential> = {}): StoredCredential => ({
+  id: 'theirs',
+  title: '',
+  createdAt: 5,
+  updatedAt: 5,
+  ...login(),
+  ...more,
+});
+const names = () => vault.list().map(({ username }) => username);
+
+test('a login is kept with the canonical origin of its site, cleaned texts and the password to the letter', () => {
+  const saved = vault.save(
+    login({ origin: ' https://SITE.example:443/login?next=1#top ', username: '  ann\u0007 ', password: ' se\tcret ' }),
+  );
+  expect(saved).toMatchObject({ origin: 'https://site.example', username: 'ann', title: '', createdAt: 1000 });
+  expect(saved).not.toHaveProperty('password');
+  expect(vault.secret(saved.id, 'https://site.example/elsewhere')).toBe(' se\tcret ');
+  expect(vault.secret(saved.id, 'https://other.example')).toBeNull();
+  expect(readFileSync(file).includes('cret')).toBe(false);
+});
+
+test.each([
+  ['http', { origin: 'http://site.example' }],
+  ['a name in the address', { origin: 'https://ann@site.example' }],
+  ['no address', { origin: 'site.example' }],
+  ['no password', { password: '' }],
+  ['a long password', { password: 'x'.repeat(4097) }],
+  ['a long name', { username: 'x'.repeat(321) }],
+  ['an id that is not stored', { id: 'gone' }],
+])('%s is refused, and nothing is written', (_, fields) => {
+  expect(() => vault.save(login(fields))).toThrow(expect.objectContaining({ code: 'invalid' }));
+  expect(readdirSync(folder)).not.toContain(file.split('/').at(-1));
+});
+
+test('a change keeps id and creation and comes first; a clock that runs backwards leaves a readable vault', () => {
+  const { id } = vault.save(login());
+  vault.save(login({ username: 'bob' }));
+  now = 10;
+  expect(vault.save(login({ id, username: 'eve' }))).toMatchObject({ id, createdAt: 1000, updatedAt: 1000 });
+  expect(vault.import([candidate({ username: 'bob', password: 'new' })]).updated).toBe(1);
+  expect(names()).toEqual(['eve', 'bob']);
+  expect([vault.delete(` ${id} `), vault.delete(id), names()]).toEqual([true, false, ['bob']]);
+});
+
+test('without a keyring, and with a file that cannot be read, every use fails and the file stays as it is', () => {
+  vault.save(login());
+  const whole = readFileSync(file);
+  const uses = [() => vault.list(), () => vault.save(login()), () => vault.delete('x'), () => vault.import([])];
+  secrets.available = false;
+  for (const use of uses) expect(use).toThrow(expect.objectContaining({ code: 'unavailable' }));
+  secrets.available = true;
+  const invalid = secrets.encrypt(
+    JSON.stringify({ version: 1, credentials: [{ ...candidate(), origin: 'http://x' }] }),
+  );
+  for (const content of ['', 'random', invalid, Buffer.alloc(16 * 1024 * 1024 + 1)]) {
+    writeFileSync(file, content);
+    for (const use of uses) expect(use).toThrow(expect.objectContaining({ code: 'corrupt' }));
+    expect(readFileSync(file).equals(Buffer.from(content as string))).toBe(true);
+  }
+  writeFileSync(file, whole);
+  expect(names()).toEqual(['ann']);
+  rmSync(file);
+  expect(names()).toEqual([]);
+});
+
+test('an import adds, updates in place and counts the rest, just as its preview says', () => {
+  const { id } = vault.save(login());
+  now = 2000;
+  const candidates = [
+    candidate({ password: 'newer' }),
+    candidate({ password: 'the first one counts' }),
+    candidate({ username: 'bob', createdAt: 9000, updatedAt: 9000 }),
+    candidate({ origin: 'http://site.example' }),
+    'nonsense',
+  ];
+  expect(vault.previewImport(candidates)).toEqual({ add: 1, update: 1, duplicate: 1, rejected: 2 });
+  expect(vault.import(candidates)).toEqual({ added: 1, updated: 1, duplicates: 1, rejected: 2 });
+  expect(vault.snapshot()).toEqual([
+    candidate({ id, password: 'newer', createdAt: 1000, updatedAt: 2000 }),
+    candidate({ id: expect.not.stringMatching('theirs') as string, username: 'bob', createdAt: 2000, updatedAt: 2000 }),
+  ]);
+  expect(vault.import(candidates)).toMatchObject({ added: 0, updated: 0 });
+});
+
+test('a full vault takes changes and nothing new, in number as in size', () => {
+  const many = Array.from({ length: 4998 }, (_, index) => candidate({ username: `user ${index}` }));
+  vault.import(many);
+  const more = Array.from({ length: 5 }, (_, index) => candidate({ username: `more ${index}` }));
+  expect(vault.previewImport(more)).toMatchObject({ add: 2, rejected: 3 });
+  expect(vault.import(more)).toMatchObject({ added: 2, rejected: 3 });
+  expect(() => vault.save(login())).toThrow(expect.objectContaining({ code: 'full' }));
+  const [first] = vault.list();
+  expect(vault.save(login({ id: first!.id, username: 'changed' })).username).toBe('changed');
+
+  // What would grow past the size that is read again is not written.
+  const large = vault.snapshot().map((each) => ({ ...each, password: 'ü'.repeat(4096) }));
+  expect(() => vault.import(large)).toThrow(expect.objectContaining({ code: 'full' }));
+  expect(names()[0]).toBe('changed');
+});

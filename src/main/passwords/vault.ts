@@ -1,0 +1,173 @@
+/**
+ * The saved logins of one account: one file, sealed with the key that the system's keyring holds. Each call reads the whole file
+ * and each change replaces it, so nothing interleaves and nothing is half written. A file that cannot be read is never written
+ * over.
+ */
+import { randomUUID } from 'node:crypto';
+import type { Secrets } from '../../platform/index.ts';
+import type { CredentialMetadata, ImportCounts, ImportedCounts } from '../../shared/bridge/passwords.ts';
+import { isDamaged, readBytes, writeFileAtomic } from '../base/files.ts';
+import {
+  boundedId,
+  boundedPassword,
+  boundedText,
+  canonicalHttpsOrigin,
+  isStoredCredential,
+  PASSWORD_VAULT_LIMIT,
+  type StoredCredential,
+  TITLE_LIMIT,
+  USERNAME_LIMIT,
+  VaultError,
+  withoutPassword,
+} from './credential.ts';
+
+/** What is larger is not read, and so never written. */
+const MAX_BYTES = 16 * 1024 * 1024;
+
+export class PasswordVault {
+  readonly #file: string;
+  readonly #secrets: Pick<Secrets, 'available' | 'encrypt' | 'decrypt'>;
+  readonly #now: () => number;
+  readonly #createId: () => string;
+
+  constructor(
+    file: string,
+    secrets: Pick<Secrets, 'available' | 'encrypt' | 'decrypt'>,
+    { now = Date.now, createId = randomUUID as () => string } = {},
+  ) {
+    this.#file = file;
+    this.#secrets = secrets;
+    this.#now = now;
+    this.#createId = createId;
+  }
+
+  /** The login saved last comes first. */
+  list(): CredentialMetadata[] {
+    return this.#read().map(withoutPassword);
+  }
+
+  /** With the passwords: for the main process alone, which wipes them once they have served. */
+  snapshot(): StoredCredential[] {
+    return this.#read();
+  }
+
+  /** With an id it changes that login, without one it always adds another. */
+  save(login: {
+    id?: unknown;
+    origin?: unknown;
+    username?: unknown;
+    password?: unknown;
+    title?: unknown;
+  }): CredentialMetadata {
+    const stored = this.#read();
+    const fields = {
+      origin: canonicalHttpsOrigin(login.origin),
+      username: boundedText(login.username, USERNAME_LIMIT),
+      password: boundedPassword(login.password),
+      title: boundedText(login.title ?? '', TITLE_LIMIT),
+    };
+    const old = login.id ? stored.find(({ id }) => id === login.id) : undefined;
+    if (login.id && !old) throw new VaultError('invalid', 'Credential does not exist');
+    if (!old && stored.length >= PASSWORD_VAULT_LIMIT) throw new VaultError('full', 'Password vault is full');
+    const now = this.#now();
+    const createdAt = old?.createdAt ?? now;
+    const saved = { id: old?.id ?? this.#createId(), ...fields, createdAt, updatedAt: Math.max(now, createdAt) };
+    this.#write([saved, ...stored.filter((other) => other !== old)]);
+    return withoutPassword(saved);
+  }
+
+  /** False when there is no such login. */
+  delete(id: unknown): boolean {
+    const wanted = boundedId(id);
+    const stored = this.#read();
+    const rest = stored.filter((login) => login.id !== wanted);
+    if (rest.length === stored.length) return false;
+    this.#write(rest);
+    return true;
+  }
+
+  /** Null when there is no such login, or it belongs to another site. */
+  secret(id: unknown, expectedOrigin: unknown): string | null {
+    const wanted = boundedId(id);
+    const origin = canonicalHttpsOrigin(expectedOrigin);
+    return this.#read().find((login) => login.id === wanted && login.origin === origin)?.password ?? null;
+  }
+
+  previewImport(candidates: readonly unknown[]): ImportCounts {
+    const { added, updated, duplicates, rejected } = this.#merge(this.#read(), candidates);
+    return { add: added, update: updated, duplicate: duplicates, rejected };
+  }
+
+  /** Logins of the same site and name are updated, others added at the end. */
+  import(candidates: readonly unknown[]): ImportedCounts {
+    const logins = this.#read();
+    const counts = this.#merge(logins, candidates);
+    if (counts.added || counts.updated) this.#write(logins);
+    return counts;
+  }
+
+  /** Puts an earlier snapshot in the place of everything. */
+  restore(snapshot: readonly StoredCredential[]): void {
+    if (snapshot.length > PASSWORD_VAULT_LIMIT || !snapshot.every(isStoredCredential)) throw unreadable();
+    this.#write(snapshot);
+  }
+
+  #merge(logins: StoredCredential[], candidates: readonly unknown[]): ImportedCounts {
+    const counts = { added: 0, updated: 0, duplicates: 0, rejected: 0 };
+    const key = ({ origin, username }: StoredCredential) => `${origin}\0${username}`;
+    const places = new Map(logins.map((login, place) => [key(login), place]));
+    const seen = new Set<string>();
+    const now = this.#now();
+    for (const [index, candidate] of candidates.entries()) {
+      if (index >= PASSWORD_VAULT_LIMIT || !isStoredCredential(candidate)) {
+        counts.rejected++;
+        continue;
+      }
+      const place = places.get(key(candidate));
+      const old = place === undefined ? undefined : logins[place]!;
+      const { origin, username, password, title } = candidate;
+      if (seen.has(key(candidate)) || (old && old.password === password && old.title === title)) counts.duplicates++;
+      else if (old) {
+        logins[place!] = { ...old, password, title, updatedAt: Math.max(now, old.createdAt) };
+        counts.updated++;
+      } else if (logins.length >= PASSWORD_VAULT_LIMIT) counts.rejected++;
+      else {
+        const createdAt = Math.min(candidate.createdAt, now);
+        logins.push({ id: this.#createId(), origin, username, password, title, createdAt, updatedAt: now });
+        counts.added++;
+      }
+      seen.add(key(candidate));
+    }
+    return counts;
+  }
+
+  #read(): StoredCredential[] {
+    this.#requireKeyring();
+    const found = readBytes(this.#file, (sealed) => {
+      if (sealed.length > MAX_BYTES) return null;
+      const { version, credentials } = JSON.parse(this.#secrets.decrypt(sealed));
+      const isWhole =
+        version === 1 &&
+        Array.isArray(credentials) &&
+        credentials.length <= PASSWORD_VAULT_LIMIT &&
+        credentials.every(isStoredCredential);
+      return isWhole ? (credentials as StoredCredential[]) : null;
+    });
+    if (!found && isDamaged(this.#file)) throw unreadable();
+    return found ?? [];
+  }
+
+  #write(credentials: readonly StoredCredential[]): void {
+    this.#requireKeyring();
+    const sealed = this.#secrets.encrypt(JSON.stringify({ version: 1, credentials }));
+    if (sealed.length > MAX_BYTES) throw new VaultError('full', 'Password vault is full');
+    writeFileAtomic(this.#file, sealed, { secret: true });
+  }
+
+  #requireKeyring(): void {
+    if (!this.#secrets.available)
+      throw new VaultError('unavailable', 'Password encryption is unavailable on this device');
+  }
+}
+
+const unreadable = () => new VaultError('corrupt', 'The encrypted password vault could not be read');
