@@ -14,7 +14,14 @@ type BeforeRequest = Event & {
 };
 type Interceptor = EventTarget;
 type Filtered = ControlledFrame & {
-  request: { createWebRequestInterceptor(options: { urlPatterns: string[]; blocking: true }): Interceptor };
+  stop(): void;
+  request: {
+    createWebRequestInterceptor(options: {
+      urlPatterns: string[];
+      resourceTypes?: string[];
+      blocking: true;
+    }): Interceptor;
+  };
 };
 /** `next` is where the frame is going: that may end as a download, so it holds from the next document's first request on. */
 type Frame = { documentId: string | undefined; url: string; next: string };
@@ -24,8 +31,8 @@ declare global {
   var quibFilters: Map<number, () => void> | undefined;
 }
 
-/** `make` is called once for each time that the filter is switched on. */
-export function filterRequests({ id, partition, on }: FilterOrder, make: () => Judge): void {
+/** `make` is called once for each time that the filter is switched on. Requests of other `types` need not wait for it. */
+export function filterRequests({ id, partition, on }: FilterOrder, make: () => Judge, types?: string[]): void {
   const filters = (globalThis.quibFilters ??= new Map());
   if (on === filters.has(id)) return;
   if (!on) {
@@ -38,8 +45,8 @@ export function filterRequests({ id, partition, on }: FilterOrder, make: () => J
   const look = () => {
     for (const element of stops.keys()) if (!element.isConnected) stops.delete(element);
     for (const element of document.querySelectorAll('controlledframe'))
-      if (element.getAttribute('partition') === partition && !stops.has(element))
-        stops.set(element, intercept(element as Filtered, judge));
+      if ((partition === null || element.getAttribute('partition') === partition) && !stops.has(element))
+        stops.set(element, intercept(element as Filtered, judge, types));
   };
   const observer = new MutationObserver((changes) => {
     if (changes.some(({ addedNodes }) => addedNodes.length > 0)) look();
@@ -52,7 +59,7 @@ export function filterRequests({ id, partition, on }: FilterOrder, make: () => J
   });
 }
 
-function intercept(element: Filtered, judge: Judge): () => void {
+function intercept(element: Filtered, judge: Judge, types?: string[]): () => void {
   const frames = new Map<number, Frame>();
   const decide = (event: Event) => {
     const { request, frameId, documentId, redirect } = event as BeforeRequest;
@@ -63,10 +70,16 @@ function intercept(element: Filtered, judge: Judge): () => void {
     if (isDocument) frame.next = url;
     else if (frame.documentId !== documentId || !frame.url) Object.assign(frame, { documentId, url: frame.next });
     const verdict = judge({ url, type, frameUrl: isDocument ? url : frame.url, mainFrame: frameId === 0 });
-    if (verdict === 'block') event.preventDefault();
-    else if (verdict) redirect.call(event, verdict.redirect);
+    if (verdict === 'block') {
+      event.preventDefault();
+      if (type === 'main-frame') element.stop(); // the page stays as it was, as if it had never set out
+    } else if (verdict) redirect.call(event, verdict.redirect);
   };
-  const interceptor = element.request.createWebRequestInterceptor({ urlPatterns: ['*://*/*'], blocking: true });
+  const interceptor = element.request.createWebRequestInterceptor({
+    urlPatterns: ['*://*/*'],
+    ...(types && { resourceTypes: types }),
+    blocking: true,
+  });
   interceptor.addEventListener('beforerequest', decide);
   return () => interceptor.removeEventListener('beforerequest', decide);
 }

@@ -182,6 +182,8 @@ export interface Session {
 }
 
 export interface Sessions {
+  /** `Session.filterRequests` for the pages of all sessions, those to come included. */
+  filterRequests: Session['filterRequests'];
   /** One object per partition for the life of the process. */
   of(partition: string): Session;
   readonly default: Session;

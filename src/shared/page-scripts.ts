@@ -35,8 +35,8 @@ export type LaidScript = {
 export type GivenTo<Name extends LaidScript> =
   Parameters<PageScripts[Name]> extends [Place, ...infer Given] ? Given : never;
 
-/** Switches a filter on or off in a window, for its pages of one partition. */
-export type FilterOrder = { id: number; partition: string; on: boolean };
+/** Switches a filter on or off in a window, for its pages of one partition or, without one, for all. */
+export type FilterOrder = { id: number; partition: string | null; on: boolean };
 /** `type` is the engine's word: "main-frame", "sub-frame", "script", "image" … `frameUrl` is empty when the frame is older than the filter. */
 export type FilteredRequest = { url: string; type: string; frameUrl: string; mainFrame: boolean };
 export type FilterVerdict = 'block' | { redirect: string } | undefined;

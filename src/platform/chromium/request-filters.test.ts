@@ -15,6 +15,8 @@ beforeAll(async () => {
     '/advert.js': script('advert = "came"'),
     '/counter.js': script('counter = "came"'),
     '/useful.js': script('useful = "came"'),
+    '/field': '<input id="field">',
+    '/away': (_request, response) => void response.writeHead(302, { location: '/advert.js' }).end(),
   });
   platform = await startTestPlatform();
 }, 90_000);
@@ -59,4 +61,18 @@ test('a filter judges within the window, for its session alone, and comes and go
   await expect.poll(() => window.contents.run('quibFilters.size')).toBe(0);
   await reload(next);
   expect(await came(next.page)).toEqual(everything);
+}, 60_000);
+
+test('a page of any session that may not go on stays as it is, with what was typed in it', async () => {
+  const stop = platform.sessions.filterRequests('filter-sample', ['advert']);
+  const { page, told, view, settled } = await openGuest(platform, platform.openWindow('third'), `${site.origin}/field`);
+  await settled();
+  await page.run("field.value = 'typed'");
+  for (const leave of [() => page.run("location.href = '/advert.js'; 0"), () => view(`load('${site.origin}/away')`)]) {
+    const before = (await told()).length;
+    await leave();
+    await expect.poll(async () => (await told()).slice(before).map(([event]) => event)).toContain('stop-loading');
+    expect(await page.run('[location.pathname, field.value]')).toEqual(['/field', 'typed']);
+  }
+  stop();
 }, 60_000);

@@ -28,7 +28,8 @@ export class RequestFilters {
     return [...this.#on.values()];
   }
 
-  add(partition: string, source: OrderText): Unlisten {
+  /** Without a partition for the pages of all. */
+  add(partition: string | null, source: OrderText): Unlisten {
     const id = ++this.#lastId;
     const say = (text: string) => {
       for (const page of this.#pages.all()) if (holdsPages(page) && page.url) run(page, text);

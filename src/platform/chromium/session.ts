@@ -180,9 +180,7 @@ export class PartitionSession implements api.Session {
     return this.scripts.add(source, world === 'own' ? `quib-${name}` : null, place.match);
   }
   filterRequests<Name extends FilterScript>(name: Name, given: GivenToFilter<Name>): Unlisten {
-    return this.#filters.add(this.enginePartition, (order) =>
-      this.#scriptText(name, ...([order, ...given] as unknown as Parameters<PageScripts[Name]>)),
-    );
+    return filterWith(this.#filters, this.#scriptText, this.enginePartition, name, given);
   }
   onRequest(...rule: Parameters<api.Session['onRequest']>): Unlisten {
     return this.requests.judge(...rule);
@@ -224,6 +222,10 @@ export class PartitionSessions implements api.Sessions {
     return session;
   }
 
+  filterRequests<Name extends FilterScript>(name: Name, given: GivenToFilter<Name>): Unlisten {
+    return filterWith(this.#parts.filters, this.#parts.scriptText, null, name, given);
+  }
+
   themeChanged(): void {
     for (const session of this.#sessions.values()) session.themeChanged();
   }
@@ -232,6 +234,17 @@ export class PartitionSessions implements api.Sessions {
     return this.of('');
   }
 }
+
+const filterWith = <Name extends FilterScript>(
+  filters: RequestFilters,
+  scriptText: ScriptText,
+  partition: string | null,
+  name: Name,
+  given: GivenToFilter<Name>,
+): Unlisten =>
+  filters.add(partition, (order) =>
+    scriptText(name, ...([order, ...given] as unknown as Parameters<PageScripts[Name]>)),
+  );
 
 /** Pages in the partition itself; those of the chrome belong to the session by name only. */
 const isVisited = ({ kind }: Page): boolean => kind !== 'chrome' && kind !== 'small';

@@ -103,6 +103,7 @@ export function fakePlatform(): FakePlatform {
       get default() {
         return this.of('');
       },
+      filterRequests: () => () => {},
     },
     contents: Object.assign(registry, { byId: (id: number) => pages.get(id) ?? null, all: () => [...pages.values()] }),
     channels: {
