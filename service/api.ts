@@ -1,5 +1,6 @@
 /** The requests that the browser itself makes: JSON {input} posted with the sign-in token, answered as {result}. */
 import { catalogue, dockIcon } from './apps.ts';
+import { breachRange } from './breaches.ts';
 import type { Exchange } from './listen.ts';
 import type { Account, Store } from './store.ts';
 
@@ -62,6 +63,11 @@ export async function answerApi(call: Call): Promise<boolean> {
       apps: catalogue(name).map(({ appId, title, icon, url: address }) => ({ appId, title, icon, url: address })),
     });
   if (url.pathname === '/ext/deny-list.json') return json(200, []);
+  const range = /^\/breach-range\/([0-9A-F]{5})$/.exec(url.pathname);
+  if (range) {
+    response.writeHead(200, { 'content-type': 'text/plain' }).end(breachRange(range[1]!));
+    return true;
+  }
   const icon = /^\/dock-icons\/cat-(\d\d)\.webp$/.exec(url.pathname);
   const picture = icon && (await dockIcon(Number(icon[1])));
   if (!picture) return false;

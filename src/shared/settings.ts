@@ -26,6 +26,8 @@ export type Settings = {
   authCookie: string;
   ssoCookie: string;
   remoteSuggestEndpoint: string;
+  /** Where leaked passwords are looked up by the first characters of their hash. Empty: nowhere. */
+  breachRangeUrl: string;
   threatListUrl: string;
   threatListPublicKey: string;
 };
@@ -76,6 +78,7 @@ export function settingsFor(serviceOrigin: string): Settings {
     authCookie: 'auth_token',
     ssoCookie: 'quib_sso',
     remoteSuggestEndpoint: '',
+    breachRangeUrl: '',
     threatListUrl: '',
     threatListPublicKey: '',
   };
@@ -102,6 +105,7 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     trustedOrigins: list(env.QUIB_TRUSTED_ORIGINS) ?? base.trustedOrigins,
     identityProviders: list(env.QUIB_IDENTITY_PROVIDERS) ?? base.identityProviders,
     remoteSuggestEndpoint: env.QUIB_REMOTE_SUGGEST_ENDPOINT || '',
+    breachRangeUrl: env.QUIB_PASSWORD_BREACH_RANGE_URL?.trim() || '',
     threatListUrl: env.QUIB_THREAT_REPUTATION_URL || '',
     threatListPublicKey: env.QUIB_THREAT_REPUTATION_PUBLIC_KEY || '',
   };

@@ -45,7 +45,7 @@ function accountOf(shell: Shell, localId: string): Account {
 }
 
 export type Refusal<Code extends string = never> = { ok: false; error: 'unauthorized' | Code };
-export const UNAUTHORIZED: Refusal = { ok: false, error: 'unauthorized' };
+export const UNAUTHORIZED = { ok: false, error: 'unauthorized' } as const;
 export const CANCELLED = { ok: false, error: 'cancelled' } as const;
 
 /** Asks in a native box on the window. Null once the user agreed and everything is still in its place. */
@@ -83,4 +83,5 @@ export function note({ context }: VaultAccess, id: string, title: string, meta: 
   context.sendToPrimaryShell('vantle:toast', { id, kind: 'info', title, meta, lifetime: 'auto' });
 }
 
-export const plural = (count: number, noun = 'saved password'): string => `${count} ${noun}${count === 1 ? '' : 's'}`;
+export const plural = (count: number, noun = 'saved password', of = count): string =>
+  `${count} ${noun}${of === 1 ? '' : 's'}`;

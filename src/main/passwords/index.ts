@@ -2,6 +2,8 @@
 import type { Capability } from '../shell/index.ts';
 import { type Refusal, refusal, releaseVault, type VaultAccess, withVault } from './access.ts';
 import { canonicalHttpsOrigin } from './credential.ts';
+import { cancelCheck, checkVault } from './breach-check.ts';
+import { dropTransfers, transferRoutes } from './transfer.ts';
 import { generateStrongPassword } from './generator.ts';
 
 export { failure, note, type Refusal, refusal, type VaultAccess, vaultAccess, withVault } from './access.ts';
@@ -30,6 +32,13 @@ export const passwords: Capability = {
     }),
     'vantle:passwords:delete': withVault(({ vault }, _, id) => ({ ok: true, deleted: vault.delete(id) })),
     'vantle:passwords:reveal': withVault(reveal),
+    ...transferRoutes,
+    'vantle:passwords:breach-check': withVault(checkVault),
+    'vantle:passwords:breach-cancel': withVault(({ context }) => ({ ok: true, cancelled: cancelCheck(context) })),
+  },
+  windowClosed(context) {
+    dropTransfers(context);
+    cancelCheck(context);
   },
   identityClosed({ shell, isProfile, localId }) {
     if (isProfile) releaseVault(shell, localId);

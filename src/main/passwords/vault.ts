@@ -3,7 +3,7 @@
  * and each change replaces it, so nothing interleaves and nothing is half written. A file that cannot be read is never written
  * over.
  */
-import { randomUUID } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import type { Secrets } from '../../platform/index.ts';
 import type { CredentialMetadata, ImportCounts, ImportedCounts } from '../../shared/bridge/passwords.ts';
 import { isDamaged, readBytes, writeFileAtomic } from '../base/files.ts';
@@ -104,6 +104,11 @@ export class PasswordVault {
     const counts = this.#merge(logins, candidates);
     if (counts.added || counts.updated) this.#write(logins);
     return counts;
+  }
+
+  /** Differs after every change, so that an import and its undo meet the vault that they were made for. */
+  fingerprint(): string {
+    return createHash('sha256').update(JSON.stringify(this.#read())).digest('base64');
   }
 
   /** Puts an earlier snapshot in the place of everything. */

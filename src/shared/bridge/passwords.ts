@@ -27,7 +27,7 @@ type PageError = 'cancelled' | 'navigation-changed';
 export type PortableErrorCode =
   'invalid-passphrase' | 'invalid-format' | 'too-large' | 'unsupported' | 'decrypt-failed';
 export type CsvErrorCode =
-  'too-large' | 'encrypted-store' | 'binary' | 'unsupported' | 'malformed' | 'too-many-rows' | 'no-valid-rows';
+  'too-large' | 'encrypted-store' | 'binary' | 'unsupported' | 'too-many-rows' | 'no-valid-rows';
 export type BreachErrorCode = 'provider-unconfigured' | 'provider-invalid' | 'provider-failed' | 'timeout';
 
 /** What an import would do, and what it did. */
@@ -35,7 +35,7 @@ export type ImportCounts = { add: number; update: number; duplicate: number; rej
 export type ImportedCounts = { added: number; updated: number; duplicates: number; rejected: number };
 export type PasswordImportPreview = { ok: true; previewId: string; total: number } & ImportCounts;
 export type PasswordImportResult = { ok: true; rollbackId: string } & ImportedCounts;
-type CommitError = 'expired' | 'busy' | 'cancelled' | 'vault-changed';
+type CommitError = 'expired' | 'cancelled' | 'vault-changed';
 
 export type PasswordBreachFinding = { id: string; compromised: boolean; reused: boolean };
 export type PasswordBreachSummary = {
@@ -57,8 +57,8 @@ type Generated =
 /** A private window has no saved passwords, neither on the disk nor in memory. */
 const UNAUTHORIZED = { ok: false, error: 'unauthorized' } as const;
 const here = { from: accountWindows, refused: UNAUTHORIZED } as const;
-/** As long as nobody answers it. */
-const later = { ...here, absent: UNAUTHORIZED } as const;
+/** As long as nobody works on pages. */
+const inPages = { ...here, absent: UNAUTHORIZED } as const;
 
 export const passwordsBridge = {
   routes: {
@@ -79,9 +79,9 @@ export const passwordsBridge = {
         (login: { id: string; origin: string }) => { ok: true; password: string } | Failed<'not-found' | 'cancelled'>
       >(here),
     'vantle:passwords:capture':
-      request<(page: { webContentsId: number }) => Saved | Failed<PageError | 'no-login-form'>>(later),
-    'vantle:passwords:generate-for-page': request<(page: { webContentsId: number }) => Generated>(later),
-    'vantle:passwords:generate-from-suggestion': request<(suggestion: PasswordSuggestion) => Generated>(later),
+      request<(page: { webContentsId: number }) => Saved | Failed<PageError | 'no-login-form'>>(inPages),
+    'vantle:passwords:generate-for-page': request<(page: { webContentsId: number }) => Generated>(inPages),
+    'vantle:passwords:generate-from-suggestion': request<(suggestion: PasswordSuggestion) => Generated>(inPages),
     'vantle:passwords:autofill':
       request<
         (login: {
@@ -91,19 +91,19 @@ export const passwordsBridge = {
         }) =>
           | { ok: true; usernameFilled: boolean }
           | Failed<PageError | 'origin-mismatch' | 'not-found' | 'no-login-form'>
-      >(later),
+      >(inPages),
     'vantle:passwords:export':
       request<
         (secret: { passphrase: string }) => { ok: true; exported: number } | Failed<PortableErrorCode | 'cancelled'>
-      >(later),
+      >(here),
     'vantle:passwords:import-preview':
-      request<
-        (secret: { passphrase: string }) => PasswordImportPreview | Failed<PortableErrorCode | 'cancelled' | 'busy'>
-      >(later),
+      request<(secret: { passphrase: string }) => PasswordImportPreview | Failed<PortableErrorCode | 'cancelled'>>(
+        here,
+      ),
     'vantle:passwords:import-commit':
-      request<(preview: { previewId: string }) => PasswordImportResult | Failed<CommitError>>(later),
+      request<(preview: { previewId: string }) => PasswordImportResult | Failed<CommitError>>(here),
     'vantle:passwords:import-undo':
-      request<(rollback: { rollbackId: string }) => { ok: true } | Failed<'expired' | 'vault-changed'>>(later),
+      request<(rollback: { rollbackId: string }) => { ok: true } | Failed<'expired' | 'vault-changed'>>(here),
     'vantle:passwords:chromium-import-preview':
       request<
         () =>
@@ -111,17 +111,17 @@ export const passwordsBridge = {
               source: string;
               categories: { id: 'passwords'; label: string; count: number }[];
             })
-          | Failed<CsvErrorCode | 'cancelled' | 'busy'>
-      >(later),
+          | Failed<CsvErrorCode | 'cancelled'>
+      >(here),
     'vantle:passwords:chromium-import-commit':
       request<
         (preview: {
           previewId: string;
           categories: 'passwords'[];
         }) => PasswordImportResult | Failed<CommitError | 'category-required' | 'no-changes'>
-      >(later),
+      >(here),
     'vantle:passwords:breach-check':
-      request<() => ({ ok: true } & PasswordBreachSummary) | Failed<BreachErrorCode | 'busy' | 'cancelled'>>(later),
-    'vantle:passwords:breach-cancel': request<() => { ok: true; cancelled: boolean } | Failed>(later),
+      request<() => ({ ok: true } & PasswordBreachSummary) | Failed<BreachErrorCode | 'busy' | 'cancelled'>>(here),
+    'vantle:passwords:breach-cancel': request<() => { ok: true; cancelled: boolean } | Failed>(here),
   },
 };

@@ -1,0 +1,12 @@
+/** A few passwords that everybody tries first, looked up by the first five characters of their hash. */
+import { createHash } from 'node:crypto';
+
+const HASHES = ['password', '123456', '123456789', 'qwerty', 'letmein', 'iloveyou', 'Summer2024!', 'correct horse'].map(
+  (password) => createHash('sha1').update(password).digest('hex').toUpperCase(),
+);
+
+/** The rest of each hash that begins so, with a count, as a line. */
+export const breachRange = (prefix: string): string =>
+  HASHES.filter((hash) => hash.startsWith(prefix))
+    .map((hash) => `${hash.slice(prefix.length)}:1000\r\n`)
+    .join('');
