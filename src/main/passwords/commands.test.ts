@@ -13,14 +13,15 @@ type Answer = Record<string, any>;
 function start() {
   const main = startMain();
   const { platform } = main;
-  return Object.assign(main, {
+  return {
+    ...main,
     ask: (window: Window, route: string, argument?: unknown) =>
       platform.invoke(window, `vantle:passwords:${route}`, argument) as Promise<Answer>,
     /** What the file boxes answer from now on. */
     choose: (file: string | null) =>
       Object.assign(platform.dialogs, { openFile: async () => file, saveFile: async () => file }),
     agree: () => void (platform.answer = 1),
-  });
+  };
 }
 const login = (more = {}) => ({ origin: 'https://site.example/login', username: 'ann', password: 'secret', ...more });
 
