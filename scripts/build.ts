@@ -11,6 +11,9 @@ import { fingerprint, needsBuild, stamp } from './sources.mjs';
 
 const dist = join(root, 'dist');
 const pageScripts = 'src/guest/scripts';
+/** What those scripts load by name when they need it, from the window's own files. */
+const pageModules = 'src/guest/modules';
+const modules = readdirSync(join(root, pageModules));
 const windows = 'src/windows';
 
 export async function buildIfNeeded(): Promise<void> {
@@ -74,7 +77,13 @@ function chromePage(outDir: string, development: boolean): InlineConfig {
       assetsInlineLimit: 0,
       modulePreload: false,
       cssCodeSplit: false,
-      rollupOptions: { input: join(root, 'src/chrome/chrome.html') },
+      rollupOptions: {
+        input: [join(root, 'src/chrome/chrome.html'), ...modules.map((file) => join(root, pageModules, file))],
+        preserveEntrySignatures: 'exports-only',
+        output: {
+          entryFileNames: ({ name }) => (modules.includes(`${name}.ts`) ? '[name].js' : 'assets/[name]-[hash].js'),
+        },
+      },
     },
   };
 }
@@ -122,10 +131,14 @@ function mainProcess(outDir: string, development: boolean): InlineConfig {
     build: {
       ...common(development).build,
       outDir,
-      ssr: join(root, 'src/main/app/start.ts'),
+      ssr: true,
       minify: false, // its errors are read by people
       // As deep below the project as the sources, which look for things beside and above them.
-      rollupOptions: { output: { format: 'cjs', entryFileNames: 'app/[name].cjs', chunkFileNames: 'app/[name].cjs' } },
+      rollupOptions: {
+        // The second one is a thread.
+        input: [join(root, 'src/main/app/start.ts'), join(root, 'src/main/adblock/compile-lists.ts')],
+        output: { format: 'cjs', entryFileNames: 'app/[name].cjs', chunkFileNames: 'app/[name].cjs' },
+      },
     },
   };
 }

@@ -178,7 +178,12 @@ async function app(call: Call, subdomain: string): Promise<boolean> {
 }
 
 async function asset(call: Call, name: string): Promise<boolean> {
-  const types: Record<string, string> = { css: 'text/css', js: 'text/javascript', woff2: 'font/woff2' };
+  const types: Record<string, string> = {
+    css: 'text/css',
+    js: 'text/javascript',
+    txt: 'text/plain; charset=utf-8',
+    woff2: 'font/woff2',
+  };
   const type = types[name.split('.')[1] ?? ''];
   if (!type) return false;
   const font = Object.hasOwn(fonts, name) ? fonts[name] : undefined;

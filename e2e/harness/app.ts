@@ -106,6 +106,7 @@ export class App implements AsyncDisposable {
           QUIB_LOCAL_HOSTS: JSON.stringify([this.service.host, ...this.sites.hosts]),
           QUIB_TEST_AUTH_TOKEN: this.#token,
           QUIB_REMOTE_CONTROL: '1',
+          QUIB_ADBLOCK_LISTS: `${this.service.origin}/-/ads.txt`,
           ...this.#options.env,
         },
       },

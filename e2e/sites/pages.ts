@@ -108,6 +108,19 @@ export const pages: Record<string, Page> = {
     body: ({ url }) =>
       `<iframe name="own" src="/page?title=Own"></iframe><iframe name="other" src="${elsewhere(url, '/form')}"></iframe>`,
   },
+  '/ads': {
+    about: 'A text with ads: a script, a frame and a picture of "ads." before the other site, and a box of its own',
+    body: ({ url }) => {
+      const ads = elsewhere(url, '').replace('//', '//ads.');
+      return `<p>News</p><div class="ad-box">Buy!</div><iframe src="${ads}/page?title=Ad" width="300" height="250"></iframe>
+        <img src="${ads}/dot.png" width="300" height="100" alt=""><p id="end">More news</p><script src="${ads}/advert.js"></script>`;
+    },
+  },
+  '/advert.js': {
+    about: 'The script of an ad',
+    respond: ({ response }) =>
+      void response.writeHead(200, { 'content-type': 'text/javascript' }).end('globalThis.advert = "shown"'),
+  },
   '/form': {
     about: 'Fields of many kinds; what is sent comes back',
     body: `<form action="/echo" method="post"><input name="city" aria-label="City"><textarea name="story" data-quib-restore="safe" aria-label="Story"></textarea>

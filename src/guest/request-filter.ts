@@ -10,6 +10,8 @@ type BeforeRequest = Event & {
   request: { url: string; type: string };
   frameId: number;
   documentId?: string;
+  parentFrameId: number;
+  parentDocumentId?: string;
   redirect(url: string): void;
 };
 type Interceptor = EventTarget;
@@ -60,20 +62,36 @@ export function filterRequests({ id, partition, on }: FilterOrder, make: () => J
 }
 
 function intercept(element: Filtered, judge: Judge, types?: string[]): () => void {
-  const frames = new Map<number, Frame>();
+  const frames = new Map<number, Frame>([[0, { documentId: undefined, url: '', next: element.src }]]);
+  const within = (id: number, documentId: string | undefined): Frame => {
+    const frame = frames.get(id) ?? { documentId, url: '', next: '' };
+    frames.set(id, frame);
+    if (frame.documentId !== documentId || !frame.url) Object.assign(frame, { documentId, url: frame.next });
+    return frame;
+  };
+  const count = counter(element);
   const decide = (event: Event) => {
-    const { request, frameId, documentId, redirect } = event as BeforeRequest;
+    const { request, frameId, documentId, parentFrameId, parentDocumentId, redirect } = event as BeforeRequest;
     const { url, type } = request;
-    const frame = frames.get(frameId) ?? { documentId, url: '', next: '' };
-    frames.set(frameId, frame);
     const isDocument = type === 'main-frame' || type === 'sub-frame';
-    if (isDocument) frame.next = url;
-    else if (frame.documentId !== documentId || !frame.url) Object.assign(frame, { documentId, url: frame.next });
-    const verdict = judge({ url, type, frameUrl: isDocument ? url : frame.url, mainFrame: frameId === 0 });
+    if (!isDocument) within(frameId, documentId);
+    else if (frames.has(frameId)) frames.get(frameId)!.next = url;
+    else frames.set(frameId, { documentId, url: '', next: url });
+    if (parentFrameId === 0 && parentDocumentId) within(0, parentDocumentId);
+    if (type === 'main-frame') count.tell();
+    const verdict = judge({
+      url,
+      type,
+      frameUrl: isDocument ? url : frames.get(frameId)!.url,
+      pageUrl: type === 'main-frame' ? url : frames.get(0)!.url,
+      mainFrame: frameId === 0,
+    });
+    if (!verdict) return;
+    if (type !== 'main-frame') count.add();
     if (verdict === 'block') {
       event.preventDefault();
       if (type === 'main-frame') element.stop(); // the page stays as it was, as if it had never set out
-    } else if (verdict) redirect.call(event, verdict.redirect);
+    } else redirect.call(event, verdict.redirect);
   };
   const interceptor = element.request.createWebRequestInterceptor({
     urlPatterns: ['*://*/*'],
@@ -82,4 +100,21 @@ function intercept(element: Filtered, judge: Judge, types?: string[]): () => voi
   });
   interceptor.addEventListener('beforerequest', decide);
   return () => interceptor.removeEventListener('beforerequest', decide);
+}
+
+const TELL_MS = 250;
+
+/** Says on the element how many requests were refused or replaced: now and then, and before another page comes. */
+function counter(element: Element) {
+  let count = 0;
+  const tell = () => {
+    if (count > 0) element.dispatchEvent(new CustomEvent('filtered', { detail: count }));
+    count = 0;
+  };
+  return {
+    tell,
+    add() {
+      if (++count === 1) setTimeout(tell, TELL_MS);
+    },
+  };
 }

@@ -91,6 +91,8 @@ export type ContentsEvents = {
   outside: [string];
   focus: [];
   audible: [boolean];
+  /** So many more of its requests were refused or replaced by a filter of its session. */
+  filtered: [number];
   /** Its tab was picked, or another one. */
   shown: [boolean];
   fullscreen: [boolean];

@@ -148,9 +148,10 @@ export interface Session {
   /**
    * Judges all requests of the session's pages with a script of `src/guest/scripts`, which runs in the windows' own pages: a
    * request waits for that page, not for the main process. Without a filter nothing is held. What shared workers and service
-   * workers fetch is not seen.
+   * workers fetch is not seen. `data` may be megabytes: the windows fetch it beside their other work, once for the same bytes. What
+   * is refused or replaced is told as "filtered" of its page.
    */
-  filterRequests<Name extends FilterScript>(name: Name, given: GivenToFilter<Name>): Unlisten;
+  filterRequests<Name extends FilterScript>(name: Name, given: GivenToFilter<Name>, data?: Uint8Array): Unlisten;
 
   /** Holds matching requests until judged, so keep the patterns narrow: what matches none costs nothing. */
   onRequest(patterns: string[], judge: (request: RequestInfo) => RequestVerdict): Unlisten;

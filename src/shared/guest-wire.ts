@@ -45,6 +45,8 @@ export type GuestRequest =
   | ['abort', string, { code: number; description: string; url: string; mainFrame: boolean }]
   | ['redirect', string, string]
   | ['audible', string, boolean]
+  /** So many more requests were refused or replaced by a filter. */
+  | ['filtered', string, number]
   /** Whether the window shows the element: not that of a tab in the background. */
   | ['shown', string, boolean]
   | ['permission', string, number, { permission: string; url: string }]

@@ -24,6 +24,8 @@ export interface PageScripts {
   'page-window': (page: EmbeddedPage) => void;
   /** Beside it, in the world that can talk to the main process. */
   'page-window-wishes': () => void;
+  /** `data` are compiled filter lists; on the spared sites and their subdomains nothing is refused. */
+  'block-ads': (order: FilterOrder, sparedSites: string[]) => void;
 }
 
 /** Where a script is laid: `match` is the source of a regular expression for addresses, null for everywhere. */
@@ -35,10 +37,16 @@ export type LaidScript = {
 export type GivenTo<Name extends LaidScript> =
   Parameters<PageScripts[Name]> extends [Place, ...infer Given] ? Given : never;
 
-/** Switches a filter on or off in a window, for its pages of one partition or, without one, for all. */
-export type FilterOrder = { id: number; partition: string | null; on: boolean };
-/** `type` is the engine's word: "main-frame", "sub-frame", "script", "image" … `frameUrl` is empty when the frame is older than the filter. */
-export type FilteredRequest = { url: string; type: string; frameUrl: string; mainFrame: boolean };
+/**
+ * Switches a filter on or off in a window, for its pages of one partition or, without one, for all. `data` is where the window finds
+ * what it works with.
+ */
+export type FilterOrder = { id: number; partition: string | null; on: boolean; data: string };
+/**
+ * `type` is the engine's word: "main-frame", "sub-frame", "script", "image" … `frameUrl` and `pageUrl`, which is the main frame's, are
+ * empty when the frame is older than the filter.
+ */
+export type FilteredRequest = { url: string; type: string; frameUrl: string; pageUrl: string; mainFrame: boolean };
 export type FilterVerdict = 'block' | { redirect: string } | undefined;
 /** The scripts that `Session.filterRequests` runs in windows, and what each is given besides its order. */
 export type FilterScript = {

@@ -28,6 +28,8 @@ export type Settings = {
   remoteSuggestEndpoint: string;
   /** Where leaked passwords are looked up by the first characters of their hash. Empty: nowhere. */
   breachRangeUrl: string;
+  /** Filter lists against ads and trackers. The first one is small and near, and works while the others are not there yet. */
+  adblockLists: string[];
   threatListUrl: string;
   threatListPublicKey: string;
 };
@@ -79,6 +81,11 @@ export function settingsFor(serviceOrigin: string): Settings {
     ssoCookie: 'quib_sso',
     remoteSuggestEndpoint: '',
     breachRangeUrl: '',
+    adblockLists: [
+      `${serviceOrigin}/-/ads.txt`,
+      'https://easylist.to/easylist/easylist.txt',
+      'https://easylist.to/easylist/easyprivacy.txt',
+    ],
     threatListUrl: '',
     threatListPublicKey: '',
   };
@@ -104,6 +111,7 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     chatUrl: env.QUIB_CHAT_URL || base.chatUrl,
     trustedOrigins: list(env.QUIB_TRUSTED_ORIGINS) ?? base.trustedOrigins,
     identityProviders: list(env.QUIB_IDENTITY_PROVIDERS) ?? base.identityProviders,
+    adblockLists: list(env.QUIB_ADBLOCK_LISTS) ?? base.adblockLists,
     remoteSuggestEndpoint: env.QUIB_REMOTE_SUGGEST_ENDPOINT || '',
     breachRangeUrl: env.QUIB_PASSWORD_BREACH_RANGE_URL?.trim() || '',
     threatListUrl: env.QUIB_THREAT_REPUTATION_URL || '',

@@ -110,7 +110,6 @@ export const toolCommands: Command[] = [
     label: 'Block ads',
     icon: Shield,
     menu: { in: 'adblock', at: 0, row: adblockRow },
-    noService: true,
     run: ({ state: { config }, dispatch }) => {
       dispatch({ config: { ...config, adblock: !config.adblock } });
       tell('set-chrome-config', { adblock: !config.adblock });

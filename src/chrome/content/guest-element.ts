@@ -155,6 +155,7 @@ class ControlledGuest implements GuestView {
     element.addEventListener('audiostatechanged', (event) =>
       request(['audible', token, (event as Event & { audible: boolean }).audible]),
     );
+    element.addEventListener('filtered', (event) => request(['filtered', token, (event as CustomEvent).detail]));
     let isShown: boolean | null = null;
     this.#size = new ResizeObserver(([size]) => {
       const now = size!.contentRect.width > 0; // those of tabs in the background have none

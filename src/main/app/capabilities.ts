@@ -3,6 +3,7 @@
  * another one stands behind it.
  */
 import { accounts } from '../accounts/index.ts';
+import { adblock } from '../adblock/index.ts';
 import { background } from '../background/index.ts';
 import { configuration } from '../configuration/index.ts';
 import { daemon } from '../daemon/index.ts';
@@ -32,6 +33,7 @@ export const capabilities: readonly Capability[] = [
   windows,
   sites,
   guard,
+  adblock,
   downloads,
   passwords,
   menu,

@@ -35,7 +35,7 @@ function toggled({ side, mode, autohide }: ChromeConfig, field: unknown): Config
 /** One choice for the whole process, whichever window it was made in. The default identity's file holds it. */
 function applyAdblockChoice(shell: Shell, on: boolean): void {
   if (shell.env.QUIB_ADBLOCK === '0') return;
-  shell.eachCapability((capability) => capability.adblockChosen?.(on));
+  shell.eachCapability((capability) => capability.adblockChosen?.(on, shell));
   const config = loadConfig(shell);
   if (config.adblock === on) return;
   try {

@@ -48,7 +48,7 @@ export type Capability = {
   suggestPassword?(guest: Contents, window: Window, menu: ContextMenu): Promise<PasswordSuggestion | null>;
 
   /** The user switched ad blocking on or off, for all windows of the process. */
-  adblockChosen?(on: boolean): void;
+  adblockChosen?(on: boolean, shell: Shell): void;
   /** The last window of a profile or private session closed. */
   identityClosed?(context: ShellWindowContext): void;
   /** A profile's data is about to be deleted: let go of everything held for it. A failure stops the deletion. */

@@ -24,7 +24,7 @@ function setup({ userData = mkdtempSync(join(tmpdir(), 'shell-')), env = {} as R
     settings: settingsFor('https://quibnet.test'),
     userData,
     version: '1.0',
-    env,
+    env: { QUIB_ADBLOCK_REFRESH: '0', ...env },
     capabilities,
   });
   const command = (window: Window, name: string, args?: unknown) =>

@@ -20,7 +20,13 @@ const TYPES: Record<string, string> = {
   '.webmanifest': 'application/manifest+json',
 };
 
-export type AppServer = { port: number; warmUp(path: string): void; close(): void };
+export type AppServer = {
+  port: number;
+  warmUp(path: string): void;
+  /** Answers the path where the app finds it, until it is taken back. */
+  lend(content: Uint8Array): { path: string; takeBack(): void };
+  close(): void;
+};
 
 /**
  * The engine maps the address for all that it shows, so a visited page could ask here and know the browser by the answer. What
@@ -30,12 +36,16 @@ const isFromPage = ({ 'sec-fetch-site': site, 'sec-fetch-mode': mode }: Incoming
   site !== undefined && (site !== 'none' || mode !== 'no-cors');
 
 export async function startAppServer(folder: string): Promise<AppServer> {
+  const lent = new Map<string, Uint8Array>();
+  let lastLent = 0;
   const answer: RequestListener = (request, response) => {
     if (isFromPage(request.headers)) return void request.socket.destroy(); // as if nobody were here
     const send = (type: string, body: string | Uint8Array) =>
       response.writeHead(200, { 'content-type': type, 'cache-control': 'no-cache' }).end(body);
     try {
       const path = normalize(decodeURIComponent(URL.parse(request.url ?? '/', 'http://x')?.pathname ?? '/'));
+      const content = lent.get(path);
+      if (content) return send('application/octet-stream', content);
       if (path === `/${BLANK_PAGE}`)
         return send(TYPES['.html']!, '<!doctype html><meta charset="utf-8"><title></title>');
       send(TYPES[extname(path)] ?? 'application/octet-stream', readFileSync(join(folder, path)));
@@ -60,6 +70,11 @@ export async function startAppServer(folder: string): Promise<AppServer> {
         .getBuiltinModule('node:http')
         .get({ port, path: `/${path}`, agent: false }, (response) => response.resume())
         .on('error', () => {}),
+    lend(content) {
+      const path = `/lent/${++lastLent}`;
+      lent.set(path, content);
+      return { path, takeBack: () => void lent.delete(path) };
+    },
     close: () => {
       server.close();
       web?.closeAllConnections();

@@ -258,6 +258,8 @@ export class Guests {
       }
       case 'audible':
         return page.told('audible', message[2]);
+      case 'filtered':
+        return void page.emit('filtered', message[2]);
       case 'shown':
         return page.setShown(message[2]);
       case 'find':

@@ -76,7 +76,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const scriptText = readPageScripts(dist);
   const door = `quib-${crypto.randomUUID()}`;
   const pages = new Pages(channels, scriptText);
-  const filters = new RequestFilters(pages);
+  const filters = new RequestFilters(pages, ahead.server.lend);
   const theme = () => options.theme?.() ?? 'light';
   const sessions = new PartitionSessions({
     profile,

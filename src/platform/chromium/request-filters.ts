@@ -1,19 +1,25 @@
 /** The filters that judge requests within the windows, so that no request has to wait for this process. */
 import type { FilterOrder } from '../../shared/page-scripts.ts';
 import type { Unlisten } from '../events.ts';
+import type { AppServer } from './app-server.ts';
 import type { Page } from './page.ts';
 import type { Pages } from './pages.ts';
 
 /** Switches one filter on or off in a window's page. */
 type OrderText = (order: FilterOrder) => string;
+type Lent = ReturnType<AppServer['lend']> & { users: number };
 
 export class RequestFilters {
   readonly #pages: Pages;
+  readonly #lend: AppServer['lend'];
   readonly #on = new Map<number, string>();
+  /** Filters of several sessions work with the same data, which a window then loads once. */
+  readonly #lent = new Map<Uint8Array, Lent>();
   #lastId = 0;
 
-  constructor(pages: Pages) {
+  constructor(pages: Pages, lend: AppServer['lend']) {
     this.#pages = pages;
+    this.#lend = lend;
     pages.on('created', (contents) => {
       const page = contents as Page;
       if (!holdsPages(page)) return;
@@ -29,17 +35,34 @@ export class RequestFilters {
   }
 
   /** Without a partition for the pages of all. */
-  add(partition: string | null, source: OrderText): Unlisten {
+  add(partition: string | null, source: OrderText, data?: Uint8Array): Unlisten {
     const id = ++this.#lastId;
     const say = (text: string) => {
       for (const page of this.#pages.all()) if (holdsPages(page) && page.url) run(page, text);
     };
-    const text = source({ id, partition, on: true });
+    const place = data ? this.#borrow(data) : '';
+    const text = source({ id, partition, on: true, data: place });
     this.#on.set(id, text);
     say(text);
     return () => {
-      if (this.#on.delete(id)) say(source({ id, partition, on: false }));
+      if (!this.#on.delete(id)) return;
+      say(source({ id, partition, on: false, data: place }));
+      if (data) this.#return(data);
     };
+  }
+
+  #borrow(data: Uint8Array): string {
+    const lent = this.#lent.get(data) ?? { ...this.#lend(data), users: 0 };
+    lent.users++;
+    this.#lent.set(data, lent);
+    return lent.path;
+  }
+
+  #return(data: Uint8Array): void {
+    const lent = this.#lent.get(data)!;
+    if (--lent.users > 0) return;
+    lent.takeBack();
+    this.#lent.delete(data);
   }
 }
 

@@ -179,8 +179,8 @@ export class PartitionSession implements api.Session {
     const source = this.#scriptText(name, ...([place, ...given] as unknown as Parameters<PageScripts[Name]>));
     return this.scripts.add(source, world === 'own' ? `quib-${name}` : null, place.match);
   }
-  filterRequests<Name extends FilterScript>(name: Name, given: GivenToFilter<Name>): Unlisten {
-    return filterWith(this.#filters, this.#scriptText, this.enginePartition, name, given);
+  filterRequests<Name extends FilterScript>(name: Name, given: GivenToFilter<Name>, data?: Uint8Array): Unlisten {
+    return filterWith(this.#filters, this.#scriptText, this.enginePartition, name, given, data);
   }
   onRequest(...rule: Parameters<api.Session['onRequest']>): Unlisten {
     return this.requests.judge(...rule);
@@ -222,8 +222,8 @@ export class PartitionSessions implements api.Sessions {
     return session;
   }
 
-  filterRequests<Name extends FilterScript>(name: Name, given: GivenToFilter<Name>): Unlisten {
-    return filterWith(this.#parts.filters, this.#parts.scriptText, null, name, given);
+  filterRequests<Name extends FilterScript>(name: Name, given: GivenToFilter<Name>, data?: Uint8Array): Unlisten {
+    return filterWith(this.#parts.filters, this.#parts.scriptText, null, name, given, data);
   }
 
   themeChanged(): void {
@@ -241,9 +241,12 @@ const filterWith = <Name extends FilterScript>(
   partition: string | null,
   name: Name,
   given: GivenToFilter<Name>,
+  data?: Uint8Array,
 ): Unlisten =>
-  filters.add(partition, (order) =>
-    scriptText(name, ...([order, ...given] as unknown as Parameters<PageScripts[Name]>)),
+  filters.add(
+    partition,
+    (order) => scriptText(name, ...([order, ...given] as unknown as Parameters<PageScripts[Name]>)),
+    data,
   );
 
 /** Pages in the partition itself; those of the chrome belong to the session by name only. */

@@ -1,5 +1,6 @@
 /** Everything that passes between the chrome page and the main process, one entry for each capability. */
 import { accountsBridge } from './accounts.ts';
+import { adblockBridge } from './adblock.ts';
 import { configurationBridge } from './configuration.ts';
 import { dockBridge } from './dock.ts';
 import { downloadsBridge } from './downloads.ts';
@@ -28,6 +29,7 @@ const ROOMS = [
   windowsBridge,
   accountsBridge,
   configurationBridge,
+  adblockBridge,
   dockBridge,
   sitesBridge,
   pagesBridge,

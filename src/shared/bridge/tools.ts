@@ -1,5 +1,5 @@
 /** Programs that the browser fetches for itself, servers of tools, and what runs beside the pages. */
-import type { AdblockStats, Tool, ToolServer } from '../records.ts';
+import type { Tool, ToolServer } from '../records.ts';
 import { everyWindow, unanswered, type Refused, request, state } from './declared.ts';
 
 type Done = { ok: true };
@@ -26,10 +26,6 @@ export const toolsBridge = {
     'mcp-remove': request<(server: { name: string }) => Done | Refused>({
       from: everyWindow,
       absent: { ok: false, reason: 'unavailable' },
-    }),
-    'adblock-stats': request<() => AdblockStats>({
-      from: everyWindow,
-      absent: { enabled: false, active: false, blocked: 0 },
     }),
     'feedback-capable': unanswered(everyWindow),
     'feedback-precapture': unanswered(everyWindow),

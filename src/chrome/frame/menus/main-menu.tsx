@@ -38,8 +38,10 @@ function DesktopQuibMenu() {
     void ask('menu-info').then((answer) => {
       if (answer) setInfo(answer);
     });
-    void ask('adblock-stats').then(setAdblock);
   }, [open]);
+  useEffect(() => {
+    if (open) void ask('adblock-stats').then(setAdblock);
+  }, [open, state.config.adblock]);
 
   return (
     <Menu

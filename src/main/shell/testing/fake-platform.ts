@@ -220,6 +220,7 @@ function fakeSession(partition: string): Session {
     onCertificateError() {},
     onLogin() {},
     onDownload: () => () => {},
+    filterRequests: () => () => {},
   };
   return {
     ...unused,

@@ -1,0 +1,36 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type App, startApp } from './harness/app.ts';
+import { openTab, type Page } from './harness/page.ts';
+
+let app: App;
+let frame: Page;
+
+beforeAll(async () => {
+  app = await startApp({ start: false });
+  app.service.behave('/-/ads.txt', { body: '||ads.beta.test^\n##.ad-box' });
+  await app.start(['--url=https://alpha.test/page']);
+  frame = await app.window();
+  await isBlocking(frame);
+}, 60_000);
+afterAll(() => app?.[Symbol.asyncDispose]());
+
+/** The window has the rules. */
+const isBlocking = (window: Page, on = true) => window.until(`!!globalThis.quibAdRules?.match === ${on}`);
+const advert = (page: Page) => page.run("globalThis.advert ?? 'none'");
+test('ads stay away and are counted, until one click in the menu lets them in', async () => {
+  await openTab(frame, 'https://alpha.test/ads');
+  const page = await app.tab('/ads');
+  await page.until("document.readyState === 'complete'");
+  expect(await advert(page)).toBe('none');
+  expect(app.sites.visits.filter(({ url }) => url.includes('//ads.'))).toEqual([]);
+
+  const row = "document.querySelector('[data-id=quib-menu] [data-id=adblock]')";
+  await frame.click('.brand');
+  await frame.until(`${row}?.innerText.includes('3 blocked')`);
+  await frame.click('[data-id=quib-menu] [data-id=adblock]');
+  await isBlocking(frame, false);
+  await page.run('location.reload()');
+  await page.until("globalThis.advert === 'shown'");
+  await frame.click('[data-id=quib-menu] [data-id=adblock]');
+  await isBlocking(frame);
+});

@@ -1,0 +1,20 @@
+/** Filter lists in the form that answers in microseconds. Windows load this file by itself, and only once blocking is on. */
+import { FiltersEngine, Request } from '@ghostery/adblocker';
+import type { FilteredRequest, FilterVerdict } from '../../shared/page-scripts.ts';
+
+export type Match = (request: FilteredRequest) => FilterVerdict;
+
+export function openRules(bytes: Uint8Array): Match {
+  const engine = FiltersEngine.deserialize(bytes);
+  return ({ url, type, frameUrl, pageUrl }) => {
+    const { match, redirect } = engine.match(
+      Request.fromRawDetails({
+        url,
+        sourceUrl: type === 'sub-frame' ? pageUrl : frameUrl || pageUrl,
+        type: type.replaceAll('-', '_') as 'sub_frame',
+      }),
+    );
+    if (redirect) return { redirect: redirect.dataUrl };
+    return match ? 'block' : undefined;
+  };
+}

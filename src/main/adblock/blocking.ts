@@ -1,0 +1,145 @@
+/** Which sessions are filtered, with what, and how much was stopped. One switch for the whole process. */
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Session, Unlisten } from '../../platform/index.ts';
+import { replaceFile } from '../base/files.ts';
+import { ulog } from '../base/ulog.ts';
+import type { Shell } from '../shell/index.ts';
+import type { Engine } from './engine.ts';
+import { FilterLists } from './lists.ts';
+
+type Filtered = { sparedSites: () => string[]; stop: Unlisten | null };
+
+export class Blocking {
+  readonly #shell: Shell;
+  readonly #file: string;
+  readonly #lists: FilterLists;
+  readonly #sessions = new Map<Session, Filtered>();
+  #engine: Engine | null = null;
+  #wanted = false;
+  #refreshing: Promise<void> | null = null;
+  #blocked = 0;
+
+  constructor(shell: Shell) {
+    const folder = join(shell.userData, 'adblock');
+    this.#shell = shell;
+    this.#file = join(folder, 'engine.bin');
+    this.#lists = new FilterLists(folder);
+  }
+
+  get enabled(): boolean {
+    return this.#wanted;
+  }
+  get active(): boolean {
+    return [...this.#sessions.values()].some(({ stop }) => stop !== null);
+  }
+  get blocked(): number {
+    return this.#blocked;
+  }
+
+  /** Each new window calls it. Resolves with whether anything is filtered now. */
+  async start(enabled: boolean): Promise<boolean> {
+    this.#wanted = enabled;
+    if (enabled && !this.#engine) await this.#use(() => readFile(this.#file)).catch(() => {}); // none yet, or of another version
+    this.#apply();
+    if (enabled && this.#shell.env.QUIB_ADBLOCK_REFRESH !== '0') void this.#refresh();
+    return this.active;
+  }
+
+  switch(on: boolean): void {
+    this.#wanted = on;
+    if (on && !this.#engine) void this.#refresh();
+    this.#apply();
+  }
+
+  attach(session: Session, sparedSites: () => string[]): void {
+    if (this.#sessions.has(session)) return;
+    this.#sessions.set(session, { sparedSites, stop: null });
+    this.#apply();
+  }
+
+  detach(session: Session): void {
+    this.#sessions.get(session)?.stop?.();
+    this.#sessions.delete(session);
+  }
+
+  /** The user has changed the session's spared sites. */
+  sparedSitesChanged(session: Session): void {
+    const filtered = this.#sessions.get(session);
+    if (!filtered?.stop) return;
+    const stop = filtered.stop;
+    filtered.stop = null;
+    this.#apply();
+    stop();
+  }
+
+  /** Only addresses of the web are ever blocked. */
+  wouldBlock(url: string, sourceUrl: string, type: 'document' | 'other' = 'document'): boolean {
+    if (!this.active || !this.#engine || !/^https?:/i.test(url)) return false;
+    try {
+      const blocks = this.#engine.blocks(url, sourceUrl, type);
+      if (blocks) this.count(1);
+      return blocks;
+    } catch {
+      return false;
+    }
+  }
+
+  count(more: number): void {
+    const before = this.#blocked;
+    this.#blocked += more;
+    if (this.#shell.env.QUIB_ADBLOCK_DEBUG === '1' && Math.floor(before / 100) < Math.floor(this.#blocked / 100))
+      ulog('adblock', `blocked ${this.#blocked} requests`);
+  }
+
+  async #use(read: () => Promise<Uint8Array>): Promise<void> {
+    const [{ openEngine }, bytes] = await Promise.all([import('./engine.ts'), read()]);
+    const engine = openEngine(bytes);
+    const old = [...this.#sessions.values()].map(({ stop }) => stop);
+    this.#engine = engine;
+    for (const filtered of this.#sessions.values()) filtered.stop = null;
+    this.#apply();
+    for (const stop of old) stop?.(); // the windows keep the rules before until they have the new ones
+  }
+
+  #apply(): void {
+    const engine = this.#wanted ? this.#engine : null;
+    for (const [session, filtered] of this.#sessions) {
+      if (engine) filtered.stop ??= session.filterRequests('block-ads', [filtered.sparedSites()], engine.bytes);
+      else {
+        filtered.stop?.();
+        filtered.stop = null;
+      }
+    }
+  }
+
+  /** One at a time: whoever asks meanwhile gets what comes of it. */
+  #refresh(): Promise<void> {
+    this.#refreshing ??= this.#fetchLists()
+      .catch((error: Error) => console.error(`[adblock] refresh failed (blocking unchanged): ${error.message}`))
+      .finally(() => {
+        this.#refreshing = null;
+      });
+    return this.#refreshing;
+  }
+
+  async #fetchLists(): Promise<void> {
+    const { adblockLists } = this.#shell.settings;
+    // The service's own list is small and near. It works until the large ones have come, and alone when there is no network.
+    if (!this.#engine) await this.#compile(adblockLists.slice(0, 1)).catch(() => {});
+    await this.#compile(adblockLists);
+  }
+
+  async #compile(addresses: string[]): Promise<void> {
+    const hasNews = await this.#lists.update(addresses);
+    if (!hasNews && this.#engine) return;
+    const { compile } = await import('./engine.ts');
+    const bytes = await compile(await this.#lists.texts(addresses));
+    await replaceFile(this.#file, bytes).catch((error: Error) =>
+      console.error(`[adblock] could not cache engine: ${error.message}`),
+    );
+    await this.#use(async () => bytes);
+    const sessions = [...this.#sessions.values()].filter(({ stop }) => stop !== null).length;
+    ulog('adblock', `engine refreshed (blocking ${this.active ? 'active' : 'off'} in ${sessions} session(s))`);
+  }
+}

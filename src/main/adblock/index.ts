@@ -1,0 +1,77 @@
+/** Keeps ads and trackers out of pages. */
+import type { Contents } from '../../platform/index.ts';
+import type { PageBlocking } from '../../shared/bridge/adblock.ts';
+import { ulog } from '../base/ulog.ts';
+import { loadConfig } from '../configuration/index.ts';
+import { type Capability, perShell, type ShellWindowContext, tell } from '../shell/index.ts';
+import { Blocking } from './blocking.ts';
+import { forgetSparedSites, siteOf, spareSite, sparedSites } from './spared-sites.ts';
+
+const blockingOf = perShell((shell) => new Blocking(shell));
+/** What was stopped in the document that a page shows. */
+const stopped = new WeakMap<Contents, number>();
+
+export const adblock: Capability = {
+  name: 'ad blocking',
+  commands: {
+    'adblock-stats': ({ shell }) => {
+      const { enabled, active, blocked } = blockingOf.of(shell);
+      return { enabled, active, blocked };
+    },
+    'adblock-page': (context, { webContentsId }) => {
+      const guest = context.ownedGuest(webContentsId, 'adblock-page');
+      return guest && pageBlocking(context, guest);
+    },
+    'adblock-site': (context, { webContentsId, on }) => {
+      const guest = context.ownedGuest(webContentsId, 'adblock-site');
+      const site = guest && siteOf(guest.url);
+      if (guest && site && typeof on === 'boolean' && on !== isOn(context, site)) {
+        spareSite(context, site, !on);
+        blockingOf.of(context.shell).sparedSitesChanged(context.contentSession);
+        guest.reload();
+      }
+      return guest && pageBlocking(context, guest);
+    },
+  },
+  firstLoad(context) {
+    const { shell, localId, privateState, contentSession } = context;
+    const blocking = blockingOf.of(shell);
+    blocking.attach(contentSession, () => sparedSites({ shell, localId, privateState }));
+    const enabled = shell.env.QUIB_ADBLOCK !== '0' && loadConfig(shell).adblock;
+    void blocking
+      .start(enabled)
+      .then((active) => ulog('adblock', `blocking ${active ? 'active' : 'off or pending first download'}`));
+  },
+  guestAttached(context, guest) {
+    const set = (count: number) => {
+      stopped.set(guest, count);
+      if (!context.win.destroyed) tell(context.win, 'vantle:adblock-page', pageBlocking(context, guest));
+    };
+    guest.on('filtered', (count) => {
+      blockingOf.of(context.shell).count(count);
+      set((stopped.get(guest) ?? 0) + count);
+    });
+    guest.on('committed', ({ mainFrame, sameDocument }) => {
+      if (mainFrame && !sameDocument && stopped.get(guest)) set(0);
+    });
+  },
+  adblockChosen(on, shell) {
+    blockingOf.of(shell).switch(on);
+  },
+  identityClosed({ shell, privateState, contentSession }) {
+    if (!privateState) return;
+    blockingOf.of(shell).detach(contentSession);
+    forgetSparedSites(shell, `private ${privateState.id}`);
+  },
+  releaseProfile({ id, session }, shell) {
+    blockingOf.of(shell).detach(session);
+    forgetSparedSites(shell, id);
+  },
+};
+
+const isOn = (context: ShellWindowContext, site: string): boolean => !sparedSites(context).includes(site);
+
+function pageBlocking(context: ShellWindowContext, guest: Contents): PageBlocking {
+  const site = siteOf(guest.url);
+  return { webContentsId: guest.id, site, on: isOn(context, site), blocked: stopped.get(guest) ?? 0 };
+}
