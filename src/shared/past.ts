@@ -1,4 +1,5 @@
 /** Where a tab has been. */
+import { closedSafeUrl } from './history-url.ts';
 
 /** Addresses, oldest first, and which of them the tab shows. */
 export type Past = { entries: string[]; index: number };
@@ -9,11 +10,17 @@ const MOST_PAGES = 20;
 /** A page can give itself addresses of megabytes. */
 const MOST_TEXT = 10_000;
 
-/** What a tab's record keeps, up to a page that only a script could write. */
+/** What is worth knowing of it, up to a page that only a script could write. */
 export function nearPast({ entries, index }: Past): Stacks {
   const backStack = nearest(entries.slice(0, index).reverse()).reverse();
   const fwdStack = nearest(entries.slice(index + 1));
   return { ...(backStack.length > 0 && { backStack }), ...(fwdStack.length > 0 && { fwdStack }) };
+}
+
+/** As a tab's record has them, which goes to the disk: none of them opens a door. The window itself remembers them whole. */
+export function storedStacks({ backStack, fwdStack }: Stacks): Stacks {
+  const safe = (urls?: string[]) => urls?.map((url) => closedSafeUrl(url) ?? url);
+  return { backStack: safe(backStack), fwdStack: safe(fwdStack) };
 }
 
 export const pastOf = (url: string, { backStack = [], fwdStack = [] }: Stacks): Past => ({

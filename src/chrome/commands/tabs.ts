@@ -1,4 +1,4 @@
-import { nearPast } from '../../shared/past.ts';
+import { nearPast, storedStacks } from '../../shared/past.ts';
 import { tell } from '../bridge/vantle.ts';
 import { closeFocusedPopup } from '../content/popup-frame.ts';
 import { addTab, closeTab, dockOf, selectTab } from '../state/app-model.ts';
@@ -49,7 +49,7 @@ function reopenClosedTab({ state, dispatch }: CommandContext, id?: string): void
   const next = addTab(dockOf(state), entry.url, { group });
   const tab = next.tabs.at(-1)!;
   browsingHistory().restoreTabNavigation(tab.id, entry.navigation);
-  const way = entry.navigation && nearPast(entry.navigation);
+  const way = entry.navigation && storedStacks(nearPast(entry.navigation));
   const reopened = { ...tab, title: entry.title, favicon: entry.favicon, ...way };
   dispatch({ ...next, tabs: next.tabs.with(-1, reopened) });
 }

@@ -135,8 +135,10 @@ export class GuestHost {
     const wish = this.#firstLoads.get(tabId);
     this.#firstLoads.delete(tabId);
     const tab = tabById(store.getState().tabs, tabId);
-    const behind = [...(tab?.backStack ?? []), ...(tab?.title ? [address] : [])]; // without a title it has shown nothing yet
-    const past = wish === undefined ? pastOf(address, tab ?? {}) : pastOf(wish, { backStack: behind });
+    const last = history.tabNavigation(tabId);
+    const known = last?.entries[last.index] === address ? last : pastOf(address, tab ?? {});
+    const behind = known.entries.slice(0, known.index + (tab?.title ? 1 : 0)); // without a title it has shown nothing yet
+    const past = wish === undefined ? known : pastOf(wish, { backStack: behind });
     const page = new TabPage({ tabId, create, url: wish ?? address, past });
     if (wish === undefined) page.pendingRestore = history.tabPlace(tabId, address);
     const giveAgain = () => {

@@ -61,6 +61,14 @@ test('a page that cannot be loaded is no page the tab has been to', () => {
   expect(history.search().map(({ url }) => url)).toEqual([a, b]);
 });
 
+test('the record of a tab names the pages behind it without their secrets', () => {
+  const { view, arrive, history, tabId, tab } = setUp();
+  view.stacks = { backStack: [`${b}?token=x&page=2#part`] };
+  arrive(a);
+  expect(tab()).toMatchObject({ backStack: [`${b}?page=2#part`], fwdStack: undefined });
+  expect(history.tabNavigation(tabId)?.entries).toEqual([`${b}?token=x&page=2#part`, a]);
+});
+
 test('a page that is loaded again for a step back stands where it was left, and no other page does', () => {
   const { view, arrive, history, tabId } = setUp();
   arrive(a);

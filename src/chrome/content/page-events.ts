@@ -1,5 +1,5 @@
 /** What happens in a tab's page, told to the store, the history and the tab's neighbours. */
-import { pastOf } from '../../shared/past.ts';
+import { pastOf, storedStacks } from '../../shared/past.ts';
 import type { ChromeTab } from '../../shared/records.ts';
 import { addTab, dockOf, selectTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
@@ -30,7 +30,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
 
   const way = () => {
     const { canGoBack, canGoForward, stacks } = view;
-    return { canGoBack, canGoForward, backStack: stacks.backStack, fwdStack: stacks.fwdStack };
+    return { canGoBack, canGoForward, ...storedStacks(stacks) };
   };
 
   const arrived = ({ url, inPage, mainFrame, remembered }: GuestViewEvents['navigate'][0]) => {
