@@ -11,7 +11,7 @@ test('typing into a new tab, correcting an address, zooming and answering a page
   const home = await app.tab('quibnet.test/home');
   await home.until("document.activeElement.matches('input')");
   await home.type('closed.test/typo\n');
-  await frame.until("document.querySelector('[data-id=address]')?.innerText.includes('closed.test/typo')");
+  await frame.until("document.querySelector('[data-id=address]')?.textContent.includes('closed.test/typo')");
   await frame.press('Control+l');
   await frame.until("document.activeElement.value === 'https://closed.test/typo'");
   await frame.type('alpha.test/page?title=Found\n');

@@ -167,7 +167,7 @@ test('a page that is stopped before anything of it came says so, and Reload asks
   await openTab(frame, 'https://alpha.test/slow?ms=5000');
   await frame.until("document.querySelector('.tab.active [aria-label=Loading]')");
   await frame.press('Escape');
-  await frame.until("document.querySelector('.trouble.stopped')?.innerText.includes('alpha.test/slow')");
+  await frame.until("document.querySelector('.trouble.stopped')?.textContent.includes('alpha.test/slow')");
   await frame.click('.tools [aria-label=Reload]');
   await frame.until("document.querySelector('.tab.active').innerText.startsWith('Slow')");
 });
