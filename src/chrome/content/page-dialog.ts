@@ -82,7 +82,9 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
   box.show();
   takeFocus();
   setTimeout(() => {
-    if (box.checkVisibility() && !box.contains(document.activeElement)) takeFocus();
+    const { activeElement } = document;
+    // Whoever types elsewhere by now has left the question behind: the rest of an address must not press its button.
+    if (box.checkVisibility() && !box.contains(activeElement) && !activeElement?.matches('input, textarea')) takeFocus();
   }, MENU_MS);
   field?.select();
   return promise;
