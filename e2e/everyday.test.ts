@@ -91,6 +91,7 @@ test('a page that never stops, or never stops asking, can be left for another ad
   }
   const last = await app.tab(title);
   await last.run('onkeydown = ({ key }) => { document.title = key; }; 0');
+  await last.until('document.hasFocus()');
   await frame.press('a'); // which the window gives to the page
   await last.until("document.title === 'a'");
   await frame.press('Alt+ArrowLeft');

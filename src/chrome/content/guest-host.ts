@@ -159,8 +159,9 @@ export class GuestHost {
     this.#firstLoads.set(tabId, url);
     clearTrouble(tabId);
     await this.#drop(tabId);
-    if (!tabById(this.#options.store.getState().tabs, tabId)) return void this.#firstLoads.delete(tabId);
-    if (!this.#held.has(tabId)) this.#open(tabId, url);
+    const tab = tabById(this.#options.store.getState().tabs, tabId);
+    if (!tab) return void this.#firstLoads.delete(tabId);
+    if (!this.#held.has(tabId)) this.#open(tabId, tab.url); // from where Back leads from the new address
     const page = this.#active();
     if (page?.tabId === tabId) this.#giveKeyboard(page);
   }

@@ -84,7 +84,8 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
   setTimeout(() => {
     const { activeElement } = document;
     // Whoever types elsewhere by now has left the question behind: the rest of an address must not press its button.
-    if (box.checkVisibility() && !box.contains(activeElement) && !activeElement?.matches('input, textarea')) takeFocus();
+    if (box.checkVisibility() && !box.contains(activeElement) && !activeElement?.matches('input, textarea'))
+      takeFocus();
   }, MENU_MS);
   field?.select();
   return promise;
