@@ -136,7 +136,8 @@ export const pages: Record<string, Page> = {
     body: (_exchange, { method, body }) => `<pre id="sent">${method} ${text(body)}</pre>`,
   },
   '/download': {
-    about: 'A file: ?name= (also one that can harm), ?size= in bytes, ?ms= it takes, ?broken after half of it',
+    about:
+      'A file: ?name= (also one that can harm), ?begins= with it, ?size= in bytes, ?ms= it takes, ?broken after half of it',
     respond: async ({ url, response }) => {
       const name = url.searchParams.get('name') ?? 'notes.txt';
       const size = number(url, 'size', 1000);
@@ -145,8 +146,11 @@ export const pages: Record<string, Page> = {
         'content-length': size,
         'content-disposition': `attachment; filename="${encodeURIComponent(name)}"`,
       });
+      const begins = url.searchParams.get('begins') ?? '';
       for (let part = 0; part < 10 && !response.destroyed; part++) {
-        response.write(Buffer.alloc(Math.floor((size * (part + 1)) / 10) - Math.floor((size * part) / 10), 'quib'));
+        const bytes = Buffer.alloc(Math.floor((size * (part + 1)) / 10) - Math.floor((size * part) / 10), 'quib');
+        if (part === 0) bytes.write(begins);
+        response.write(bytes);
         await wait(number(url, 'ms', 0) / 10);
         if (part === 5 && url.searchParams.has('broken')) response.destroy();
       }

@@ -85,12 +85,16 @@ export type DownloadItem = Source<{
 }> & {
   readonly url: string;
   readonly suggestedName: string;
+  /** By its name at first. From the first "updated" on by what is in it as well, so look again: nothing has reached its place yet. */
   readonly mimeType: string;
   readonly contents: Contents | null;
   readonly received: number;
   readonly total: number;
   readonly startedAt: number;
+  /** Where it is to lie when it is complete, and then where it lies: the next free name. Without one it is refused. */
   savePath: string;
+  /** Places that are not free either, though nothing lies there. */
+  isTaken?: ((path: string) => boolean) | undefined;
   readonly cancelled: boolean;
   /** Known when it is done as "interrupted". */
   readonly problem: DownloadProblem | null;

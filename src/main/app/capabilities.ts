@@ -32,9 +32,9 @@ export const capabilities: readonly Capability[] = [
   notices,
   windows,
   sites,
-  guard,
   adblock,
   downloads,
+  guard, // whose word about a download comes first all the same
   passwords,
   menu,
   media,

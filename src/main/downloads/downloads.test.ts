@@ -50,7 +50,7 @@ test('a profile gets back what it downloaded, as long as the file is still in th
 
 test('a profile keeps its newest downloads and never loses a running one', () => {
   const downloads = new IdentityDownloads();
-  const file = { name: 'a', path: '/a', total: 0 };
+  const file = { name: 'a', total: 0 };
   const ids = Array.from({ length: HISTORY_LIMIT }, () => downloads.start('p', file).id);
   downloads.update('p', ids[5]!, { state: 'completed' });
   downloads.start('p', file);

@@ -1,14 +1,17 @@
 /** Follows the downloads of all windows: the identity's list, its one notice, and what the user does with a file. */
 import { join } from 'node:path';
-import type { DownloadItem, DownloadProblem, Session } from '../../platform/index.ts';
+import type { DownloadItem, DownloadProblem, Session, Window } from '../../platform/index.ts';
 import type { DownloadRecord, Toast } from '../../shared/records.ts';
 import { downloadsPath } from '../base/paths.ts';
 import { type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
 import { DOWNLOADS_TOAST_ID, downloadsToast } from '../notices/index.ts';
 import { IdentityDownloads } from './identity-downloads.ts';
 import { ProfileDownloadHistory } from './profile-history.ts';
+import { guardDownload, type Refusal } from './protection.ts';
 
-type Attachment = { profile: string | undefined; stop(): void; active: Set<DownloadItem> };
+/** Whose they are: a profile or a private session, or the default identity. A private one has them until it ends, for its notice. */
+type Owner = string | undefined;
+type Attachment = { owner: Owner; stop(): void /** By the ids of their records. */; active: Map<string, DownloadItem> };
 
 const REASONS: Record<DownloadProblem, string> = {
   connection: 'The connection broke off. Start it again from its page.',
@@ -25,61 +28,64 @@ export class Downloads {
   readonly #records = new IdentityDownloads();
   readonly #sessions = new Map<Session, Attachment>();
   readonly #histories = new Map<string, ProfileDownloadHistory>();
-  /** Identities whose windows have yet to hear how far their downloads are. */
-  readonly #behind = new Set<string | undefined>();
+  /** Those whose windows have yet to hear how far their downloads are. */
+  readonly #behind = new Set<Owner>();
+  /** Windows that show why a file was refused. */
+  readonly #explaining = new WeakSet<Window>();
 
   constructor(shell: Shell) {
     this.#shell = shell;
   }
 
   /** For each new window. */
-  attach(session: Session, profile?: { id: string; root: string }): void {
+  attach(context: ShellWindowContext): void {
+    const { contentSession: session, profileState: profile } = context;
+    const owner = ownerOf(context);
     if (profile && !this.#histories.has(profile.id)) {
       const history = new ProfileDownloadHistory(join(profile.root, 'download-history.json'), downloadsPath());
       this.#histories.set(profile.id, history);
       this.#records.restoreProfile(profile.id, history.load());
+      history.save(this.#records.list(profile.id)); // what was too old or is gone leaves the file as well
     }
     const attachment = this.#sessions.get(session);
-    if (attachment && attachment.profile !== profile?.id)
+    if (attachment && attachment.owner !== owner)
       throw new Error('Download session already belongs to another identity.');
-    if (!attachment) {
-      const active = new Set<DownloadItem>();
-      this.#sessions.set(session, {
-        profile: profile?.id,
-        active,
-        stop: session.onDownload((item) => this.#begin(item, profile?.id, active)),
-      });
-    }
+    if (attachment) return;
+    const active = new Map<string, DownloadItem>();
+    this.#sessions.set(session, {
+      owner,
+      active,
+      stop: session.onDownload((item) => this.#begin(item, owner, active)),
+    });
   }
 
-  release(profile: string, session: Session): void {
+  release(owner: string, session: Session): void {
     const attachment = this.#sessions.get(session);
-    if (attachment && attachment.profile !== profile)
-      throw new Error('Download session belongs to a different identity.');
+    if (attachment && attachment.owner !== owner) throw new Error('Download session belongs to a different identity.');
     attachment?.stop();
-    for (const item of attachment?.active ?? []) item.cancel();
+    for (const item of attachment?.active.values() ?? []) item.cancel();
     this.#sessions.delete(session);
-    this.#histories.delete(profile);
-    this.#records.releaseProfile(profile);
+    this.#histories.delete(owner);
+    this.#records.release(owner);
   }
 
-  newestFirst(profile: string | undefined): DownloadRecord[] {
-    return this.#records.list(profile).reverse();
+  newestFirst(owner: Owner): DownloadRecord[] {
+    return this.#records.list(owner).reverse();
   }
 
   /** Always the path of our own record: the chrome page cannot name a file. */
-  pathOf({ profileState }: ShellWindowContext, id: unknown): string | undefined {
-    return this.#records.find(profileState?.id, id)?.path;
+  pathOf(context: ShellWindowContext, id: unknown): string | undefined {
+    return this.#records.find(ownerOf(context), id)?.path;
   }
 
-  async act(context: ShellWindowContext, action: string, id: unknown): Promise<null> {
+  async act(context: ShellWindowContext, action: string, id?: unknown): Promise<null> {
     const { system } = this.#shell.platform;
-    const profile = context.profileState?.id;
+    const owner = ownerOf(context);
     const path = this.pathOf(context, id);
     if (action === 'open' && path) {
       const problem = await system.openPath(path);
       if (problem)
-        this.#say(profile, {
+        this.#say(owner, {
           id: 'download-open-failed',
           kind: 'info',
           title: "The file can't be opened",
@@ -89,69 +95,106 @@ export class Downloads {
     }
     if (action === 'showInFolder' && path) await system.revealInFolder(path);
     if (action === 'openFolder') await system.openPath(downloadsPath());
-    if (action === 'clear') this.#records.clearFinished(profile);
-    if (action === 'dismiss') {
-      this.#records.dismiss(profile);
-      this.#shell.windows.sendToPrimary(profile, 'vantle:toast-dismiss', { id: DOWNLOADS_TOAST_ID });
-    }
-    if (action === 'seen') this.#records.markSeen(profile);
-    if (action === 'clear' || action === 'dismiss') this.#changed(profile, { save: true });
+    if (action === 'cancel') this.#sessions.get(context.contentSession)?.active.get(String(id))?.cancel();
+    if (action === 'clear') this.#records.clearFinished(owner);
+    if (action === 'dismiss') this.#records.dismiss(owner);
+    if (action === 'seen') this.#records.markSeen(owner);
+    if (action === 'clear' || action === 'dismiss') this.#changed(owner, { save: true });
     return null;
   }
 
-  #begin(item: DownloadItem, profile: string | undefined, active: Set<DownloadItem>): void {
+  #begin(item: DownloadItem, owner: Owner, active: Attachment['active']): void {
     if (item.cancelled) return;
-    const { windows } = this.#shell;
-    const owner = profile
-      ? windows.identityOf(item.contents?.window ?? null)?.profileId === profile
-      : windows.primary() !== null;
-    if (!owner) return item.cancel();
-    // The file never replaces another one: its final name is known when it is complete.
-    item.savePath ||= join(downloadsPath(), cleanName(item.suggestedName));
-    const { id } = this.#records.start(profile, {
-      name: cleanName(item.suggestedName),
-      path: item.savePath,
-      total: item.total,
-    });
-    active.add(item);
-    const follow = (state: DownloadRecord['state']) => {
-      const { savePath: path, received, total, problem } = item;
-      this.#records.update(profile, id, { path, received, total, state, ...(problem && { reason: REASONS[problem] }) });
-      if (state === 'progressing') this.#tellSoon(profile);
-      else this.#changed(profile, { save: true });
+    const windows = this.#windowsOf(owner);
+    const window = windows.find((one) => one === item.contents?.window) ?? (owner ? undefined : windows[0]);
+    if (!window) return item.cancel();
+    const judge = () => {
+      const verdict = guardDownload(item);
+      if (verdict.action === 'block') this.#explain(window, verdict);
+      return verdict;
     };
-    item.on('updated', ({ state }) => follow(state === 'interrupted' ? 'failed' : 'progressing'));
+    const { action, filename: name } = judge();
+    if (action === 'block') return;
+    item.savePath = join(downloadsPath(), name);
+    item.isTaken = (path) => this.#records.hasPath(path);
+
+    const { id } = this.#records.start(owner, { name, total: item.total });
+    active.set(id, item);
+    const follow = (state: DownloadRecord['state']) => {
+      const { savePath, received, total, problem } = item;
+      const path = state === 'completed' ? savePath : '';
+      this.#records.update(owner, id, { path, received, total, state, ...(problem && { reason: REASONS[problem] }) });
+      if (state === 'progressing') this.#tellSoon(owner);
+      else this.#changed(owner, { save: true });
+    };
+    item.on('updated', ({ state }) => {
+      if (item.cancelled) return;
+      if (judge().action === 'block') this.#records.forget(owner, id);
+      else follow(state === 'interrupted' ? 'failed' : 'progressing');
+    });
     item.on('done', ({ state }) => {
-      active.delete(item);
+      active.delete(id);
       follow(state === 'interrupted' ? 'failed' : state);
     });
-    this.#changed(profile);
+    this.#changed(owner);
   }
 
-  #changed(profile: string | undefined, { save = false } = {}): void {
-    if (save && profile) this.#histories.get(profile)?.save(this.#records.list(profile));
-    this.tell(profile);
+  /** One box at a time: a page may try as often as it likes. */
+  #explain(window: Window, { filename, reason, detail }: Refusal): void {
+    const { dialogs } = this.#shell.platform;
+    const isPrivate = this.#shell.contextOf(window)?.isPrivate;
+    console.warn(`[download-protection] ${reason} ${isPrivate ? '' : filename}`);
+    if (this.#explaining.has(window)) return;
+    this.#explaining.add(window);
+    void dialogs
+      .messageBox({
+        type: 'warning',
+        title: 'Dangerous download blocked',
+        message: `Quib Vantle blocked “${filename}”.`,
+        detail: `${detail}. The file was not saved.`,
+        buttons: ['OK'],
+        parent: window,
+      })
+      .catch(() => {}) // it is refused all the same
+      .finally(() => this.#explaining.delete(window));
   }
 
-  #tellSoon(profile: string | undefined): void {
-    if (this.#behind.has(profile)) return;
-    this.#behind.add(profile);
-    setTimeout(() => this.#behind.has(profile) && this.tell(profile), PROGRESS_MS).unref();
+  #changed(owner: Owner, { save = false } = {}): void {
+    if (save && owner) this.#histories.get(owner)?.save(this.#records.list(owner));
+    this.tell(owner);
   }
 
-  /** The list goes to every window of the identity, the notice to its first one. */
-  tell(profile: string | undefined): void {
-    this.#behind.delete(profile);
-    const list = this.newestFirst(profile);
-    for (const window of this.#shell.windows.ofIdentity(profile)) tell(window, 'vantle:downloads', list);
-    const toast = downloadsToast(this.#records.news(profile));
-    if (toast) this.#say(profile, toast);
-    else this.#shell.windows.sendToPrimary(profile, 'vantle:toast-dismiss', { id: DOWNLOADS_TOAST_ID });
+  #tellSoon(owner: Owner): void {
+    if (this.#behind.has(owner)) return;
+    this.#behind.add(owner);
+    setTimeout(() => this.#behind.has(owner) && this.tell(owner), PROGRESS_MS).unref();
   }
 
-  #say(profile: string | undefined, toast: Toast): void {
-    this.#shell.windows.sendToPrimary(profile, 'vantle:toast', toast);
+  /** The list goes to every window of the identity, the notice to its first one. Private windows have no list, and files are not opened from them. */
+  tell(owner: Owner): void {
+    this.#behind.delete(owner);
+    const windows = this.#windowsOf(owner);
+    const isPrivate = this.#isPrivate(owner);
+    const list = this.newestFirst(owner);
+    if (!isPrivate) for (const window of windows) tell(window, 'vantle:downloads', list);
+    const toast = downloadsToast(this.#records.news(owner), { canOpen: !isPrivate });
+    if (toast) this.#say(owner, toast);
+    else if (windows[0]) tell(windows[0], 'vantle:toast-dismiss', { id: DOWNLOADS_TOAST_ID });
+  }
+
+  #say(owner: Owner, toast: Toast): void {
+    const [first] = this.#windowsOf(owner);
+    if (first) tell(first, 'vantle:toast', toast);
+  }
+
+  #isPrivate(owner: Owner): boolean {
+    return owner !== undefined && this.#shell.state.privateShellSessions.has(owner);
+  }
+
+  #windowsOf(owner: Owner): Window[] {
+    const { windows } = this.#shell;
+    return owner && this.#isPrivate(owner) ? windows.ofPrivateSession(owner) : windows.ofIdentity(owner);
   }
 }
 
-const cleanName = (name: string): string => name.replace(/[/\\\p{Cc}]/gu, '_').replace(/^\.+/, '') || 'download';
+const ownerOf = ({ privateState, profileState }: ShellWindowContext): Owner => privateState?.id ?? profileState?.id;

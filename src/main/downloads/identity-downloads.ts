@@ -1,4 +1,4 @@
-/** The downloads of every identity, oldest first, for as long as the process lives. Private windows have none. */
+/** The downloads of every identity, oldest first, for as long as the process lives, or the private session. */
 import type { DownloadRecord } from '../../shared/records.ts';
 
 export const HISTORY_LIMIT = 200;
@@ -16,15 +16,12 @@ export class IdentityDownloads {
   }
 
   /** `profile` is absent for the default identity, here and below. A new download also brings a dismissed notice back. */
-  start(
-    profile: string | undefined,
-    { name, path, total }: Pick<DownloadRecord, 'name' | 'path' | 'total'>,
-  ): DownloadRecord {
+  start(profile: string | undefined, { name, total }: Pick<DownloadRecord, 'name' | 'total'>): DownloadRecord {
     const scope = this.#scope(profile);
     const record: DownloadRecord = {
       id: this.#nextId(),
       name,
-      path,
+      path: '', // it lies nowhere yet
       received: 0,
       total,
       state: 'progressing',
@@ -45,6 +42,17 @@ export class IdentityDownloads {
     if (!record) return;
     Object.assign(record, change);
     if (change.state && change.state !== 'progressing') record.finishedAt = this.#now();
+  }
+
+  /** As if it had never been. */
+  forget(profile: string | undefined, id: string): void {
+    const scope = this.#scope(profile);
+    scope.records = scope.records.filter((record) => record.id !== id);
+  }
+
+  /** Of any identity: where one of them saved a file, "Open" must never show another's. */
+  hasPath(path: string): boolean {
+    return [...this.#scopes.values()].some(({ records }) => records.some((record) => record.path === path));
   }
 
   find(profile: string | undefined, id: unknown): DownloadRecord | null {
@@ -86,7 +94,7 @@ export class IdentityDownloads {
     this.#scope(profile).dismissed = true;
   }
 
-  releaseProfile(profile: string): void {
+  release(profile: string): void {
     this.#scopes.delete(keyOf(profile));
   }
 

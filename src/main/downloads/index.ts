@@ -3,6 +3,8 @@ import { DOWNLOADS_TOAST_ID, parseRowAction, toastClicks } from '../notices/inde
 import { type Capability, dispatchCommand, perShell } from '../shell/index.ts';
 import { Downloads } from './downloads.ts';
 
+export { sanitizeDownloadFilename } from './protection.ts';
+
 const downloadsOf = perShell((shell) => new Downloads(shell));
 
 export const downloads: Capability = {
@@ -10,6 +12,10 @@ export const downloads: Capability = {
   /** A button of the notice is the command of the same meaning, with its rules. */
   start: (shell) =>
     toastClicks.of(shell).own(DOWNLOADS_TOAST_ID, (context, actionId) => {
+      if (context.isPrivate) {
+        const isClosing = actionId === 'dismiss' || actionId === 'seen';
+        return isClosing ? downloadsOf.of(shell).act(context, actionId) : null;
+      }
       const row = parseRowAction(actionId);
       const act = row ? { action: row.verb === 'show' ? 'showInFolder' : 'open', id: row.id } : { action: actionId };
       return dispatchCommand(context, 'download-action', act);
@@ -24,11 +30,11 @@ export const downloads: Capability = {
       confirmed: (context, { action, id }) => downloadsOf.of(context.shell).act(context, String(action), id),
     },
   },
-  windowOpened({ shell, isPrivate, contentSession, profileState }) {
-    if (!isPrivate) downloadsOf.of(shell).attach(contentSession, profileState ?? undefined);
-  },
-  firstLoad({ shell, isPrivate, profileState }) {
-    if (!isPrivate) downloadsOf.of(shell).tell(profileState?.id);
+  windowOpened: (context) => downloadsOf.of(context.shell).attach(context),
+  firstLoad: ({ shell, privateState, profileState }) =>
+    downloadsOf.of(shell).tell(privateState?.id ?? profileState?.id),
+  identityClosed({ shell, privateState, contentSession }) {
+    if (privateState) downloadsOf.of(shell).release(privateState.id, contentSession);
   },
   releaseProfile: ({ id, session }, shell) => downloadsOf.of(shell).release(id, session),
 };

@@ -5,6 +5,7 @@ import { z } from 'zod';
 import type { DownloadRecord } from '../../shared/records.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { HISTORY_LIMIT } from './identity-downloads.ts';
+import { sanitizeDownloadFilename } from './protection.ts';
 
 const FILE_LIMIT = 512 * 1024;
 const RETENTION_MS = 90 * 24 * 60 * 60 * 1000;
@@ -14,7 +15,7 @@ const PATH_LIMIT = 2048;
 const count = z.int().min(0);
 const entry = z
   .object({
-    name: z.string().min(1),
+    name: z.string().refine((name) => name === sanitizeDownloadFilename(name)),
     path: z.string().max(PATH_LIMIT).default(''),
     received: count,
     total: count,

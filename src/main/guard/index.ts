@@ -2,6 +2,7 @@
 import type { Contents, DownloadItem, KeyPress, OpenRequest, Session, Window } from '../../platform/index.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { ulog } from '../base/ulog.ts';
+import { sanitizeDownloadFilename } from '../downloads/index.ts';
 import { toastClicks } from '../notices/index.ts';
 import { decideForSite, siteDecision } from '../permissions/index.ts';
 import { type Capability, perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
@@ -150,7 +151,7 @@ function gestureGuard(shell: Shell) {
     if (until >= Date.now() || !context || !page.url) return;
     const track = tracks.get(page);
     const verdict = decideDownload({
-      now: track?.leftAt ?? Date.now(),
+      now: track?.leftAt ?? item.startedAt,
       site: siteDecision(context, originOf(page.url), 'automatic-downloads'),
       page: track?.gesture ?? null,
       opener: track?.opener ?? null,
@@ -178,7 +179,7 @@ function gestureGuard(shell: Shell) {
       id,
       kind: 'info',
       title: blocked === 1 ? 'Blocked a download' : `Blocked ${blocked} downloads`,
-      meta: `${site} tried to download “${suggestedName}” without a click`,
+      meta: `${site} tried to download “${sanitizeDownloadFilename(suggestedName)}” without a click`,
       actions: [{ id: 'download', label: 'Download anyway' }, ...always(context, origin, site)],
       lifetime: 'auto',
       durationMs: 10_000,

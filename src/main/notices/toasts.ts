@@ -79,7 +79,7 @@ export function rowOf({ id, name, received, total, state, reason = 'Failed' }: T
 }
 
 /** One notice for the newest downloads of an identity. It stays while one runs, and long enough after that to press "Open". */
-export function downloadsToast(records: ToastedDownload[]): Toast | null {
+export function downloadsToast(records: ToastedDownload[], { canOpen = true } = {}): Toast | null {
   const rows = records.filter(({ state }) => state !== 'cancelled');
   if (rows.length === 0) return null;
   const count = (state: string) => rows.filter((row) => row.state === state).length;
@@ -106,7 +106,7 @@ export function downloadsToast(records: ToastedDownload[]): Toast | null {
     state: active > 0 ? 'progressing' : done > 0 ? 'completed' : 'failed',
     pct: Math.round(share * 100),
     ...(active > 0 ? { lifetime: 'sticky' } : { lifetime: 'auto', durationMs: failed > 0 ? FAILED_MS : DONE_MS }),
-    downloads: rows.map(rowOf),
+    downloads: rows.map(rowOf).map((row) => (canOpen ? row : { ...row, actions: [] })),
   };
 }
 

@@ -2,14 +2,15 @@
  * Downloads. The engine writes each into a folder of ours under a random name; only a complete file that nobody refused
  * moves to its place, and it never replaces another one.
  */
-import { constants, mkdirSync, rmSync } from 'node:fs';
-import { copyFile, link, mkdir, rm, statfs } from 'node:fs/promises';
-import { dirname, join, parse } from 'node:path';
+import { mkdirSync, rmSync } from 'node:fs';
+import { rm, statfs } from 'node:fs/promises';
+import { join } from 'node:path';
 import type { Contents } from '../contents.ts';
-import { userFolder } from '../desktop/user-folders.ts';
 import { Emitter, type Unlisten } from '../events.ts';
 import type { DownloadItem, DownloadProblem } from '../session.ts';
 import type { Fields } from './connection.ts';
+import { startOf, typeOf } from './file-type.ts';
+import { placeFile } from './place-file.ts';
 
 type Listener = (item: DownloadItem) => void;
 type Events = {
@@ -45,27 +46,37 @@ export class SessionDownloads {
 export class Download extends Emitter<Events> implements DownloadItem {
   readonly url: string;
   readonly suggestedName: string;
-  readonly mimeType: string;
+  mimeType: string;
   readonly contents: Contents | null;
-  readonly startedAt = Date.now();
+  readonly startedAt: number;
   received = 0;
   total = 0;
   savePath = '';
+  isTaken: ((path: string) => boolean) | undefined;
   cancelled = false;
   problem: DownloadProblem | null = null;
+  #isRead = false;
   readonly #stop: () => void;
 
   constructor(
-    { url, suggestedName, contents }: Pick<DownloadItem, 'url' | 'suggestedName' | 'contents'>,
+    { url, suggestedName, contents, startedAt }: Pick<DownloadItem, 'url' | 'suggestedName' | 'contents' | 'startedAt'>,
     stop: () => void,
   ) {
     super();
     this.url = url;
     this.suggestedName = suggestedName;
     this.contents = contents;
-    // The engine names a file after the type that the server gave, and tells the type itself to nobody.
-    this.mimeType = TYPES[parse(suggestedName).ext.toLowerCase()] ?? '';
+    this.startedAt = startedAt;
+    this.mimeType = typeOf(suggestedName);
     this.#stop = stop;
+  }
+
+  /** With the file's first bytes, once there are some. */
+  readType(file: string): void {
+    if (this.#isRead) return;
+    const start = startOf(`${file}.crdownload`, file); // as the engine calls it until it is complete
+    this.#isRead = start !== '';
+    this.mimeType = typeOf(this.suggestedName, start);
   }
 
   cancel(): void {
@@ -74,27 +85,6 @@ export class Download extends Emitter<Events> implements DownloadItem {
     this.#stop();
   }
 }
-
-const TYPES: Record<string, string> = {
-  '.pdf': 'application/pdf',
-  '.txt': 'text/plain',
-  '.html': 'text/html',
-  '.csv': 'text/csv',
-  '.json': 'application/json',
-  '.xml': 'text/xml',
-  '.png': 'image/png',
-  '.jpg': 'image/jpeg',
-  '.jpeg': 'image/jpeg',
-  '.gif': 'image/gif',
-  '.webp': 'image/webp',
-  '.svg': 'image/svg+xml',
-  '.mp3': 'audio/mpeg',
-  '.mp4': 'video/mp4',
-  '.webm': 'video/webm',
-  '.zip': 'application/zip',
-  '.gz': 'application/gzip',
-  '.tar': 'application/x-tar',
-};
 
 export type DownloadHost = {
   /** The folder where unfinished files lie. */
@@ -130,9 +120,10 @@ export class Downloads {
 
   heard(method: string, params: Fields): void {
     if (method === 'Browser.downloadWillBegin') {
+      const begun = { ...params, startedAt: Date.now() };
       const source = this.#host.source(params.frameId);
-      if (source instanceof Promise) void this.#wait(params, source);
-      else this.#begin(params, source);
+      if (source instanceof Promise) void this.#wait(begun, source);
+      else this.#begin(begun, source);
     }
     if (method !== 'Browser.downloadProgress') return;
     const early = this.#early.get(params.guid);
@@ -149,17 +140,21 @@ export class Downloads {
     for (const progress of early) void this.#progress(progress);
   }
 
-  #begin({ guid, frameId, url, suggestedFilename }: Fields, source: DownloadSource | null): void {
+  #begin(
+    { guid, frameId, url, suggestedFilename: suggestedName, startedAt }: Fields,
+    source: DownloadSource | null,
+  ): void {
     const cancel = () => void this.#host.send('Browser.cancelDownload', { guid });
     if (!source) {
       // Any guess could show what one identity does to another.
-      console.warn(`[downloads] refused "${suggestedFilename}": no page is known for frame ${frameId}`);
+      console.warn(`[downloads] refused "${suggestedName}": no page is known for frame ${frameId}`);
       return cancel();
     }
     const { contents, session } = source;
-    const item = new Download({ url, suggestedName: suggestedFilename, contents }, cancel);
+    const item = new Download({ url, suggestedName, contents, startedAt }, cancel);
     this.#running.set(guid, item);
     session.begin(item);
+    if (!item.savePath) item.cancel(); // nobody took it
     // A page that was opened for the file alone would stay empty.
     if (
       !item.cancelled &&
@@ -172,24 +167,22 @@ export class Downloads {
 
   async #progress({ guid, totalBytes, receivedBytes, state }: Fields): Promise<void> {
     const item = this.#running.get(guid);
+    const file = join(this.#host.folder, guid);
     if (!item) {
-      if (state !== 'inProgress') await rm(join(this.#host.folder, guid), { force: true }); // refused
+      if (state !== 'inProgress') await rm(file, { force: true }); // refused
       return;
     }
     item.received = receivedBytes;
     item.total = totalBytes;
-    if (state === 'inProgress') {
-      if (!item.cancelled) item.emit('updated', { state: 'progressing' });
-      return;
+    if (state !== 'canceled' && !item.cancelled) {
+      item.readType(file);
+      item.emit('updated', { state: 'progressing' }); // also of a complete one: who minds its type can still refuse it
     }
+    if (state === 'inProgress') return;
     this.#running.delete(guid);
-    const file = join(this.#host.folder, guid);
     if (state === 'completed' && !item.cancelled) {
       try {
-        item.savePath = await moveToFreeName(
-          file,
-          item.savePath || join(userFolder('Downloads'), safeName(item.suggestedName)),
-        );
+        item.savePath = await placeFile(file, item.savePath, item.isTaken);
         return item.emit('done', { state: 'completed' });
       } catch (error) {
         console.warn('[downloads] a finished file could not be saved:', error);
@@ -208,26 +201,4 @@ export class Downloads {
 async function hasRoom(folder: string, missing: number): Promise<boolean> {
   const { bavail, bsize } = await statfs(folder);
   return bavail * bsize > Math.max(missing, 1_048_576);
-}
-
-const safeName = (name: string): string => name.replace(/[/\\\0]/g, '_').replace(/^\.+/, '') || 'download';
-
-/** "name (1).txt" and so on when the place is taken. Another program may take it at any moment, so the system decides. */
-async function moveToFreeName(from: string, wanted: string): Promise<string> {
-  await mkdir(dirname(wanted), { recursive: true });
-  const { dir, name, ext } = parse(wanted);
-  for (let number = 0; ; number++) {
-    const path = number ? join(dir, `${name} (${number})${ext}`) : wanted;
-    try {
-      // A link to the same file is the one move that fails when there is something already; other disks get a copy.
-      await link(from, path).catch((error) => {
-        if (error.code === 'EEXIST') throw error;
-        return copyFile(from, path, constants.COPYFILE_EXCL);
-      });
-      await rm(from);
-      return path;
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error;
-    }
-  }
 }

@@ -1,7 +1,7 @@
 import type { DownloadRecord } from '../records.ts';
 import { accountWindows, confirmed, type Refused, request, state } from './declared.ts';
 
-export type DownloadAction = 'open' | 'showInFolder' | 'openFolder' | 'clear' | 'dismiss';
+export type DownloadAction = 'open' | 'showInFolder' | 'openFolder' | 'cancel' | 'clear' | 'dismiss';
 
 export const downloadsBridge = {
   commands: {

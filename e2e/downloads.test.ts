@@ -1,0 +1,62 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { type App, startApp } from './harness/app.ts';
+import { openTab, type Page, until } from './harness/page.ts';
+
+const SOON = { timeout: 20_000 };
+
+/** As a person does: the page has a link to the file, and it is clicked. */
+async function get(page: Page, query: string): Promise<void> {
+  await page.run(
+    `document.body.innerHTML = '<a id="get" style="font-size: 60px" href="/download?${query}">get</a>'; 0`,
+  );
+  await page.click('#get');
+}
+
+const unfinished = (app: App) => readdirSync(join(app.userData, 'engine/vantle-downloads'));
+
+test('a program is refused whatever it is called, with the reason in a box, in private windows too; nothing of it stays', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Own'] });
+  const own = await app.window();
+  await own.press('Control+Shift+N');
+  const secret = await app.window(1);
+  await openTab(secret, 'https://beta.test/page?title=Secret');
+  for (const [title, query, words] of [
+    ['Own', `name=${encodeURIComponent('bill‮fdp.EXE')}`, '.exe files can run code on this device.'],
+    ['Own', 'name=report.pdf&begins=%7FELF&size=3000000&ms=2000', 'application/x-executable content can run code'],
+    ['Secret', 'name=setup.sh', '.sh files can run code on this device.'],
+  ] as const) {
+    await get(await app.tab(title), query);
+    const box = await app.page('blank.html');
+    await box.until(`document.body.innerText.includes('Quib Vantle blocked “')`);
+    expect(await box.text()).toContain(words);
+    expect(await box.text()).toContain('The file was not saved.');
+    await box.press('Enter');
+    await until(async () => (await app.questions()) === 0, 'the box closed');
+  }
+  await expect.poll(() => unfinished(app), SOON).toEqual([]);
+  expect(readdirSync(app.downloads)).toEqual([]);
+  expect(await own.run("vantle.invoke('list-downloads')")).toEqual([]);
+
+  // What may be saved is told of in the private window, for the moment, and opened from nowhere.
+  await get(await app.tab('Secret'), 'name=plan.txt');
+  await secret.until("document.querySelector('[data-id=toast-downloads]')?.innerText.includes('Download complete')");
+  expect(await secret.text()).not.toContain('Show in folder');
+  expect(readdirSync(app.downloads)).toEqual(['plan.txt']);
+  expect(await own.text()).not.toContain('plan.txt');
+  expect(app.output).not.toContain('setup.sh');
+});
+
+test('a browser that is killed in the middle leaves nothing that looks like the file, and tidies up at its next start', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Own'] });
+  await get(await app.tab('Own'), 'name=film.bin&size=5000000&ms=60000');
+  await (await app.window()).until("document.body.innerText.includes('Downloading 1 file')");
+  await until(() => unfinished(app).length === 1, 'the unfinished file');
+  await app.kill();
+  await until(() => app.processes().length === 0, 'the end');
+  expect(readdirSync(app.downloads)).toEqual([]);
+  await app.start();
+  await app.window();
+  expect(unfinished(app)).toEqual([]);
+});
