@@ -22,6 +22,9 @@ test('ads stay away and are counted, until one click in the menu lets them in', 
   const page = await app.tab('/ads');
   await page.until("document.readyState === 'complete'");
   expect(await advert(page)).toBe('none');
+  const shown = () =>
+    page.run("[...document.querySelectorAll('.ad-box, iframe, img')].map((box) => box.checkVisibility())");
+  await expect.poll(shown).toEqual([false, false, false]);
   expect(app.sites.visits.filter(({ url }) => url.includes('//ads.'))).toEqual([]);
 
   const row = "document.querySelector('[data-id=quib-menu] [data-id=adblock]')";

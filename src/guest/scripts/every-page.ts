@@ -7,6 +7,7 @@ import { reportContextMenu } from '../context-menu.ts';
 import { keepDoor } from '../door.ts';
 import { takeFocusAgain } from '../focus-again.ts';
 import { startFind } from '../find.ts';
+import { hideAds } from '../hide-ads.ts';
 import { hideName } from '../hidden-name.ts';
 import { forEachDocument, installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
@@ -36,6 +37,7 @@ const run: PageScripts['every-page'] = ({ service, door }) => {
   }
   if (window.top === window && !inChromePage) {
     reportPageState(service);
+    hideAds();
     guardWork();
   }
 };

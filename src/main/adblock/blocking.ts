@@ -2,10 +2,11 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { Session, Unlisten } from '../../platform/index.ts';
+import type { AdAnswer, AdTraces } from '../../shared/ad-traces.ts';
 import { replaceFile } from '../base/files.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Shell } from '../shell/index.ts';
-import type { Engine } from './engine.ts';
+import type { Engine, RequestKind } from './engine.ts';
 import { FilterLists } from './lists.ts';
 
 type Filtered = { sparedSites: () => string[]; stop: Unlisten | null };
@@ -74,7 +75,7 @@ export class Blocking {
   }
 
   /** Only addresses of the web are ever blocked. */
-  wouldBlock(url: string, sourceUrl: string, type: 'document' | 'other' = 'document'): boolean {
+  wouldBlock(url: string, sourceUrl: string, type: RequestKind = 'document'): boolean {
     if (!this.active || !this.#engine || !/^https?:/i.test(url)) return false;
     try {
       const blocks = this.#engine.blocks(url, sourceUrl, type);
@@ -83,6 +84,19 @@ export class Blocking {
     } catch {
       return false;
     }
+  }
+
+  /** What a page should hide. It has no traces when it asks for the first time. */
+  hidden(url: string, traces: AdTraces): AdAnswer {
+    const engine = this.active ? this.#engine : null;
+    if (!engine) return null;
+    const isFirst = Object.values(traces).every((list) => list.length === 0);
+    return {
+      styles: engine.styles(url, isFirst ? undefined : traces),
+      refused: traces.sources
+        .filter((source) => engine.blocks(source.url, url, source.type))
+        .map((source) => source.url),
+    };
   }
 
   count(more: number): void {

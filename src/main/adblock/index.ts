@@ -1,5 +1,6 @@
 /** Keeps ads and trackers out of pages. */
 import type { Contents } from '../../platform/index.ts';
+import { AD_TRACES, type AdTraces } from '../../shared/ad-traces.ts';
 import type { PageBlocking } from '../../shared/bridge/adblock.ts';
 import { ulog } from '../base/ulog.ts';
 import { loadConfig } from '../configuration/index.ts';
@@ -13,6 +14,12 @@ const stopped = new WeakMap<Contents, number>();
 
 export const adblock: Capability = {
   name: 'ad blocking',
+  start: (shell) =>
+    shell.platform.channels.handle(AD_TRACES, 'guest', ({ contents, frame }, traces) => {
+      const context = contents.window && shell.contextOf(contents.window);
+      const isSpared = !context || !/^https?:/.test(frame.url) || !isOn(context, siteOf(frame.url));
+      return isSpared ? null : blockingOf.of(shell).hidden(frame.url, traces as AdTraces);
+    }),
   commands: {
     'adblock-stats': ({ shell }) => {
       const { enabled, active, blocked } = blockingOf.of(shell);
