@@ -36,4 +36,27 @@ test('ads stay away and are counted, until one click in the menu lets them in', 
   await page.until("globalThis.advert === 'shown'");
   await frame.click('[data-id=quib-menu] [data-id=adblock]');
   await isBlocking(frame);
+  await frame.press('Escape');
+});
+
+test('a page neither goes to an ad nor opens one by itself; the notice leads there all the same', async () => {
+  await openTab(frame, 'https://alpha.test/page?title=Leaving');
+  const page = await app.tab('title=Leaving');
+  const click = async (way: string, wanted: string) => {
+    await page.run(
+      `document.body.innerHTML = '<button style="position: fixed; inset: 0">Go</button>'; document.querySelector('button').onclick = () => { ${way} }; 0`,
+    );
+    await page.click('button');
+    await frame.until(
+      `document.querySelector('.toast')?.innerText.includes('alpha.test wanted to ${wanted} ads.beta.test')`,
+    );
+    expect(await page.url()).toBe('https://alpha.test/page?title=Leaving');
+  };
+  await click("open('https://ads.beta.test/page?title=Opened')", 'open');
+  await click("location.href = '/redirect?to=https://ads.beta.test/page?title=Led'", 'go to');
+  await frame.click('.toast [aria-label=Dismiss]');
+  await frame.until("!document.querySelector('.toast')");
+  await click("location.href = 'https://ads.beta.test/page?title=Arrived'", 'go to');
+  await frame.click('text=Go there');
+  await app.tab('title=Arrived');
 });

@@ -1,6 +1,6 @@
 /** The two browsers that are compared, started and used in the same way. */
 import { type ChildProcess, spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { resolverRules } from '../../src/shared/local-hosts.ts';
@@ -8,6 +8,7 @@ import { processesNaming, startApp } from '../harness/app.ts';
 import { Page, until } from '../harness/page.ts';
 import { Protocol } from '../harness/protocol.ts';
 import { type Sites, startSites } from '../sites/sites.ts';
+import { compiledLists } from './filter-lists.ts';
 
 export type Browser = AsyncDisposable & {
   sites: Sites;
@@ -15,14 +16,21 @@ export type Browser = AsyncDisposable & {
   start(path: string): Promise<void>;
   stop(): Promise<void>;
   page(address: string): Promise<Page>;
+  /** Ours has read its filter lists, which it does after the first page. */
+  settled(): Promise<unknown>;
   processes(): number[];
 };
 
 const origin = 'https://alpha.test';
 
-export async function openOurs(): Promise<Browser> {
-  const app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '0' } });
+/** With the filter lists that people use, as on every start but the first. */
+export async function openOurs({ adblock = true } = {}): Promise<Browser> {
+  const env = { QUIB_MAX_LIVE_TABS: '0', QUIB_ADBLOCK: adblock ? '1' : '0', QUIB_ADBLOCK_REFRESH: '0' };
+  const app = await startApp({ start: false, env });
+  mkdirSync(join(app.userData, 'adblock'), { recursive: true });
+  copyFileSync(await compiledLists(), join(app.userData, 'adblock/engine.bin'));
   return {
+    settled: async () => adblock && (await (await app.window()).until('!!globalThis.quibAdRules?.match')),
     sites: app.sites,
     start: (path) => app.start([`--url=${origin}${path}`]),
     stop: () => app.stop(),
@@ -45,6 +53,7 @@ export async function openStock(): Promise<Browser> {
     engine = undefined;
   };
   return {
+    settled: async () => {},
     sites,
     stop,
     start: async (path) => {

@@ -9,7 +9,14 @@ import type { Page } from '../harness/page.ts';
 import { type Browser, openOurs, openStock } from './browsers.ts';
 import { measureTabSwitch } from './tab-switch.ts';
 
-type Measure = { name: string; unit: string; rounds?: number; take: (open: () => Promise<Browser>) => Promise<number> };
+type Measure = {
+  name: string;
+  unit: string;
+  rounds?: number;
+  take: (open: () => Promise<Browser>) => Promise<number>;
+  /** What it is compared with instead of the stock engine. */
+  other?: () => Promise<Browser>;
+};
 
 const rounds = Number(process.argv[2] ?? 5);
 const LOADED = "location.host && document.readyState === 'complete'";
@@ -20,16 +27,13 @@ const measures: Measure[] = [
   {
     name: 'start to the first painted page',
     unit: 'ms',
-    take: async (open) => {
-      await using browser = await open();
-      await browser.start('/page'); // the first start of a profile sets it up
-      await browser.stop();
-      return await timed(async () => {
-        const painted = browser.sites.next('/painted');
-        await browser.start('/measured?run=0');
-        await painted;
-      });
-    },
+    take: firstPaint,
+  },
+  {
+    name: 'start with and without filter lists',
+    unit: 'ms',
+    take: firstPaint,
+    other: () => openOurs({ adblock: false }),
   },
   {
     name: 'new tab to its load event',
@@ -47,28 +51,8 @@ const measures: Measure[] = [
       return median(times);
     },
   },
-  {
-    name: 'page with 500 subresources',
-    unit: 'ms',
-    take: async (open) => {
-      await using browser = await open();
-      await browser.start('/measured?run=0');
-      const page = await browser.page('/measured?run=0');
-      await page.until(LOADED);
-      const times: number[] = [];
-      for (let run = 1; run <= 5; run++) {
-        await delay(200);
-        times.push(
-          await timed(async () => {
-            const loaded = browser.sites.next(`/loaded?count=500&run=${run}`);
-            await page.run(`location.href = '/measured?count=500&run=${run}'`);
-            await loaded;
-          }),
-        );
-      }
-      return median(times);
-    },
-  },
+  { name: 'page with 500 subresources', unit: 'ms', take: (open) => largePage(open, 0) },
+  { name: 'the same, 150 of them ads', unit: 'ms', take: (open) => largePage(open, 150) },
   {
     name: 'memory with 40 tabs',
     unit: 'MB',
@@ -90,16 +74,18 @@ const measures: Measure[] = [
 
 console.log(`${''.padEnd(34)}${'ours'.padStart(10)}${'stock'.padStart(10)}${'ratio'.padStart(8)}`);
 const wanted = process.argv[3] ?? '';
-for (const { name, unit, rounds: some = rounds, take } of measures.filter(({ name }) => name.includes(wanted))) {
+for (const { name, unit, rounds: some = rounds, take, other = openStock } of measures.filter(({ name }) =>
+  name.includes(wanted),
+)) {
   const ours: number[] = [];
   const stock: number[] = [];
   for (let round = 0; round < Math.min(some, rounds); round++) {
-    ours.push(await take(openOurs));
-    stock.push(await take(openStock));
+    ours.push(await take(() => openOurs()));
+    stock.push(await take(other));
   }
-  const [one, other] = [median(ours), median(stock)];
+  const [one, two] = [median(ours), median(stock)];
   console.log(
-    `${name.padEnd(34)}${one.toFixed(0).padStart(10)}${other.toFixed(0).padStart(10)}${(one / other).toFixed(2).padStart(8)}  ${unit}`,
+    `${name.padEnd(34)}${one.toFixed(0).padStart(10)}${two.toFixed(0).padStart(10)}${(one / two).toFixed(2).padStart(8)}  ${unit}`,
   );
 }
 
@@ -111,6 +97,38 @@ async function openTab({ sites }: Browser, page: Page, run: number): Promise<voi
   const loaded = sites.next(`/loaded?run=${run}`);
   await page.click('#next', { modifiers: CONTROL });
   await loaded;
+}
+
+async function firstPaint(open: () => Promise<Browser>): Promise<number> {
+  await using browser = await open();
+  await browser.start('/page'); // the first start of a profile sets it up
+  await browser.stop();
+  return await timed(async () => {
+    const painted = browser.sites.next('/painted');
+    await browser.start('/measured?run=0');
+    await painted;
+  });
+}
+
+async function largePage(open: () => Promise<Browser>, ads: number): Promise<number> {
+  await using browser = await open();
+  await browser.start('/measured?run=0');
+  const page = await browser.page('/measured?run=0');
+  await page.until(LOADED);
+  await browser.settled();
+  const times: number[] = [];
+  for (let run = 1; run <= 5; run++) {
+    await delay(200);
+    times.push(
+      await timed(async () => {
+        const query = `?count=500&ads=${ads}&run=${run}`;
+        const loaded = browser.sites.next(`/loaded${query}`);
+        await page.run(`location.href = '/measured${query}'`);
+        await loaded;
+      }),
+    );
+  }
+  return median(times);
 }
 
 /** Many tabs, left alone for a while. */

@@ -24,11 +24,15 @@ const DOT = Buffer.from(
   'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
   'base64',
 );
-const pictures = (url: URL, otherwise: number) =>
-  Array.from(
-    { length: number(url, 'count', otherwise) },
-    (_, index) => `<img src="/dot.png?${index}-${url.searchParams.get('run') ?? ''}" width="16" height="16" alt="">`,
+const pictures = (url: URL, otherwise: number) => {
+  const [count, ads] = [number(url, 'count', otherwise), number(url, 'ads', 0)];
+  const isAd = (index: number) => (index * ads) % count < ads;
+  return Array.from(
+    { length: count },
+    (_, index) =>
+      `<img src="/dot.png?${isAd(index) ? 'advertiser_id=' : ''}${index}-${url.searchParams.get('run') ?? ''}" width="16" height="16" alt="">`,
   ).join('');
+};
 const lorem =
   'The station clock had stopped at ten past four, and nobody in the town could say which day. People set their watches by the bakery instead, which opened when the bread was done. ';
 
@@ -238,7 +242,8 @@ export const pages: Record<string, Page> = {
   },
   '/many': { about: '?count= pictures, each a request', body: ({ url }) => pictures(url, 500) },
   '/measured': {
-    about: 'Tells the server when it is painted and when it is loaded; ?count= pictures',
+    about:
+      'Tells the server when it is painted and when it is loaded; ?count= pictures, ?ads= of which filter lists know',
     body: ({ url }) =>
       `<a id="next" target="_blank" href="/measured?run=${number(url, 'run', 0) + 1}">Next</a>${pictures(url, 0)}`,
     script:

@@ -1,16 +1,19 @@
 /** Keeps ads and trackers out of pages. */
-import type { Contents } from '../../platform/index.ts';
+import type { Contents, Session } from '../../platform/index.ts';
 import { AD_TRACES, type AdTraces } from '../../shared/ad-traces.ts';
 import type { PageBlocking } from '../../shared/bridge/adblock.ts';
 import { ulog } from '../base/ulog.ts';
 import { loadConfig } from '../configuration/index.ts';
 import { type Capability, perShell, type ShellWindowContext, tell } from '../shell/index.ts';
 import { Blocking } from './blocking.ts';
+import type { RequestKind } from './engine.ts';
+import { judgeDownloads, refusesNavigation, refusesWindow } from './refusals.ts';
 import { forgetSparedSites, siteOf, spareSite, sparedSites } from './spared-sites.ts';
 
 const blockingOf = perShell((shell) => new Blocking(shell));
 /** What was stopped in the document that a page shows. */
 const stopped = new WeakMap<Contents, number>();
+const judged = new WeakSet<Session>();
 
 export const adblock: Capability = {
   name: 'ad blocking',
@@ -40,6 +43,12 @@ export const adblock: Capability = {
       return guest && pageBlocking(context, guest);
     },
   },
+  windowOpened(context) {
+    const { shell, contentSession } = context;
+    if (judged.has(contentSession)) return;
+    judged.add(contentSession);
+    judgeDownloads(shell, contentSession, judgeFor);
+  },
   firstLoad(context) {
     const { shell, localId, privateState, contentSession } = context;
     const blocking = blockingOf.of(shell);
@@ -62,6 +71,8 @@ export const adblock: Capability = {
       if (mainFrame && !sameDocument && stopped.get(guest)) set(0);
     });
   },
+  refusesNavigation: (context, page, url) => refusesNavigation(context, page, url, judgeFor(context)),
+  refusesWindow: (context, opener, { url }) => refusesWindow(context, opener, url, judgeFor(context)),
   adblockChosen(on, shell) {
     blockingOf.of(shell).switch(on);
   },
@@ -76,6 +87,11 @@ export const adblock: Capability = {
   },
 };
 
+/** Of what a page of the window does by itself. */
+const judgeFor =
+  (context: ShellWindowContext) =>
+  (url: string, from: string, type?: RequestKind): boolean =>
+    isOn(context, siteOf(from)) && blockingOf.of(context.shell).wouldBlock(url, from, type);
 const isOn = (context: ShellWindowContext, site: string): boolean => !sparedSites(context).includes(site);
 
 function pageBlocking(context: ShellWindowContext, guest: Contents): PageBlocking {

@@ -32,7 +32,7 @@ export const capabilities: readonly Capability[] = [
   notices,
   windows,
   sites,
-  adblock,
+  adblock, // a popup that is an ad needs no other reason
   downloads,
   guard, // whose word about a download comes first all the same
   passwords,

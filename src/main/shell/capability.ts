@@ -40,6 +40,8 @@ export type Capability = {
 
   /** A page attached as a guest of the window, before its first document of ours is shown. */
   guestAttached?(context: ShellWindowContext, guest: Contents): void;
+  /** True keeps a page or popup where it is. Asked only when it goes by itself, not when the user names the address. */
+  refusesNavigation?(context: ShellWindowContext, page: Contents, url: string): boolean;
   /** True keeps a page or popup from opening this window. */
   refusesWindow?(context: ShellWindowContext, opener: Contents, request: OpenRequest): boolean;
   /** `tab` is the page at the start of the chain, which may be the opener itself. */

@@ -7,7 +7,7 @@ export function attachGuest(context: ShellWindowContext, guest: Contents): void 
   attachOpenPolicy(context, guest);
 }
 
-/** Decides about every window that a page or its popup wants to open. `tab` is the page at the start of the chain. */
+/** Decides where a page or its popup goes, and about every window that it wants to open. `tab` is the page at the start of the chain. */
 function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = opener): void {
   const { shell, send } = context;
   const judge = (request: OpenRequest): OpenVerdict => {
@@ -20,6 +20,13 @@ function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = o
     send('vantle:new-tab', { url: request.url, background: true });
     return 'deny';
   };
+  opener.setNavigationGuard((url) => {
+    let refused = false;
+    shell.eachCapability((capability) => {
+      refused ||= capability.refusesNavigation?.(context, opener, url) === true;
+    });
+    return !refused;
+  });
   opener.setOpenPolicy(judge, (popup) => {
     shell.eachCapability((capability) => capability.popupOpened?.(context, popup, opener, tab));
     popup.on('input', ({ type, key }) => {

@@ -239,16 +239,13 @@ test('links of the app store open beside it, and only as long as the tab is ther
   const window = shell.openUnifiedShell();
   await load(window);
   const guest = platform.guest(window, 'https://quibnet.test/apps');
-  let mayGo = (_url: string): boolean => true;
-  Object.assign(guest, {
-    setNavigationGuard(judge: typeof mayGo) {
-      mayGo = judge;
-    },
-  });
   guest.emit('committed', { url: guest.url, mainFrame: true });
-  expect(['https://quibnet.test/home', 'https://notes.quibnet.test/'].map(mayGo)).toEqual([true, false]);
+  expect(['https://quibnet.test/home', 'https://notes.quibnet.test/'].map((url) => guest.mayGo(url))).toEqual([
+    true,
+    false,
+  ]);
   guest.url = 'https://news.test/'; // typed into the address field
-  expect(mayGo('https://elsewhere.test/')).toBe(true);
+  expect(guest.mayGo('https://elsewhere.test/')).toBe(true);
   expect(sent(window, 'vantle:new-tab')).toEqual([
     { url: 'https://notes.quibnet.test/', background: false, fromAppStore: true },
   ]);

@@ -11,10 +11,14 @@ export const sites: Capability = {
   guestAttached(context, guest) {
     guest.on('finished-load', () => void reportManifest(context, guest));
     guest.on('committed', ({ mainFrame, url }) => {
-      if (mainFrame && isStoreUrl(url, context.shell)) keepStoreOnStore(context, guest);
+      if (mainFrame && isStoreUrl(url, context.shell)) stores.add(guest);
     });
   },
+  refusesNavigation: (context, page, url) => stores.has(page) && leavesStore(context, page, url),
 };
+
+/** Pages that have shown the app store. */
+const stores = new WeakSet<Contents>();
 
 async function reportManifest(context: ShellWindowContext, guest: Contents): Promise<void> {
   const { win, send } = context;
@@ -27,14 +31,12 @@ async function reportManifest(context: ShellWindowContext, guest: Contents): Pro
 }
 
 /** The app store's own pages stay in its tab; everything it leads to opens beside it. Elsewhere the tab is as free as any other. */
-function keepStoreOnStore({ shell, send }: ShellWindowContext, guest: Contents): void {
+function leavesStore({ shell, send }: ShellWindowContext, guest: Contents, url: string): boolean {
   const { host } = new URL(shell.settings.serviceOrigin);
   const isService = (address: string) => URL.parse(address)?.host === host;
-  guest.setNavigationGuard((url) => {
-    if (isService(url) || !isService(guest.url)) return true;
-    send('vantle:new-tab', { url, background: false, fromAppStore: true });
-    return false;
-  });
+  if (isService(url) || !isService(guest.url)) return false;
+  send('vantle:new-tab', { url, background: false, fromAppStore: true });
+  return true;
 }
 
 function isStoreUrl(address: string, { settings }: Shell): boolean {

@@ -12,7 +12,12 @@ import {
 } from '../../../platform/index.ts';
 
 export type FakeContents = Contents &
-  Emitter<Record<string, unknown[]>> & { sent: [string, ...unknown[]][]; url: string };
+  Emitter<Record<string, unknown[]>> & {
+    sent: [string, ...unknown[]][];
+    url: string;
+    /** Whether the page is let go to an address. */
+    mayGo(url: string): boolean;
+  };
 export type FakeWindow = Window &
   Emitter<Record<string, unknown[]>> & { contents: FakeContents; options: ShellWindowOptions };
 
@@ -62,7 +67,9 @@ export function fakePlatform(): FakePlatform {
       insertStyle: async () => () => {},
       setZoom() {},
       setOpenPolicy() {},
-      setNavigationGuard() {},
+      setNavigationGuard(judge: FakeContents['mayGo']) {
+        (made as unknown as FakeContents).mayGo = judge;
+      },
     }) as unknown as FakeContents;
     pages.set(made.id, made);
     return made;

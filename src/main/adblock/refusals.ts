@@ -1,0 +1,91 @@
+/** Where pages may not go, what they may not open and what they may not bring, since a list knows it as an ad. The user may have it all the same. */
+import type { Contents, DownloadItem, Session } from '../../platform/index.ts';
+import { ulog } from '../base/ulog.ts';
+import { toastClicks } from '../notices/index.ts';
+import type { Shell, ShellWindowContext } from '../shell/index.ts';
+import type { RequestKind } from './engine.ts';
+
+type WouldBlock = (url: string, sourceUrl: string, type?: RequestKind) => boolean;
+type Navigation = { url: string; from: string; isMainFrame: boolean; isSameDocument: boolean };
+
+export function shouldBlockNavigation(
+  { url, from, isMainFrame, isSameDocument }: Navigation,
+  wouldBlock: WouldBlock,
+): boolean {
+  if (!isMainFrame || isSameDocument || !url || url === from) return false;
+  return wouldBlock(url, from);
+}
+
+export function refusesNavigation(
+  context: ShellWindowContext,
+  page: Contents,
+  url: string,
+  wouldBlock: WouldBlock,
+): boolean {
+  const { url: from } = page;
+  if (!shouldBlockNavigation({ url, from, isMainFrame: true, isSameDocument: false }, wouldBlock)) return false;
+  log(context, `navigation blocked ${url} (from ${from})`);
+  notify(context, page, `wanted to go to ${hostOf(url)}`, 'Go there', () => void page.load(url).catch(() => {}));
+  return true;
+}
+
+export function refusesWindow(
+  context: ShellWindowContext,
+  opener: Contents,
+  url: string,
+  wouldBlock: WouldBlock,
+): boolean {
+  if (!wouldBlock(url, opener.url)) return false;
+  log(context, `popup blocked ${url}`);
+  notify(context, opener, `wanted to open ${hostOf(url)}`, 'Open it', () =>
+    context.send('vantle:new-tab', { url, background: false }),
+  );
+  return true;
+}
+
+const ONCE_MS = 30_000;
+
+/** After those that ask whether anybody wished for the file at all. */
+export function judgeDownloads(
+  shell: Shell,
+  session: Session,
+  judgeFor: (context: ShellWindowContext) => WouldBlock,
+): void {
+  const allowed = new Map<string, number>();
+  session.onDownload((item: DownloadItem) => {
+    const { contents: page, url, suggestedName } = item;
+    const context = page?.window && shell.contextOf(page.window);
+    const until = allowed.get(url) ?? 0;
+    allowed.delete(url);
+    if (item.cancelled || !context || until >= Date.now() || !judgeFor(context)(url, page.url, 'other')) return;
+    item.cancel();
+    log(context, 'download blocked');
+    notify(context, page, `wanted to download “${suggestedName}” from ${hostOf(url)}`, 'Download anyway', () => {
+      allowed.set(url, Date.now() + ONCE_MS);
+      page.download(url);
+    });
+  });
+}
+
+function notify(context: ShellWindowContext, page: Contents, what: string, label: string, act: () => void): void {
+  const site = hostOf(page.url);
+  const id = `ad-blocked:${site}`;
+  toastClicks.of(context.shell).register(id, (action) => {
+    if (action === 'open' && !page.destroyed && !context.win.destroyed) act();
+  });
+  context.send('vantle:toast', {
+    id,
+    kind: 'info',
+    title: 'Blocked an ad',
+    meta: `${site} ${what}`,
+    actions: [{ id: 'open', label }],
+    lifetime: 'auto',
+    durationMs: 8000,
+  });
+}
+
+function log({ isPrivate }: ShellWindowContext, text: string): void {
+  if (!isPrivate) ulog('adblock', text);
+}
+
+const hostOf = (address: string): string => URL.parse(address)?.host || 'a page';
