@@ -8,6 +8,7 @@
  *         shown ─┘
  */
 import type { GuestRequest } from '../../shared/guest-wire.ts';
+import { toEngineAddress } from '../../shared/own-address.ts';
 import { PageGone } from '../errors.ts';
 import type { Connection, Fields } from './connection.ts';
 import type { Page } from './page.ts';
@@ -29,8 +30,8 @@ export type Arrival = {
   scriptsOf: PartitionSession | null;
   /** The page that it turned out to be; null when it never became one. */
   settled: PromiseWithResolvers<Page | null>;
-  /** Called when the engine has it no longer. */
-  left: () => void;
+  /** Whose page it is, once that is known. */
+  guest: Guest | null;
 };
 
 /** An element as its chrome page announces it. Some have their page before the engine shows it. */
@@ -76,6 +77,12 @@ export class Guest {
     return (this.#element?.page ?? this.#element?.owner)?.session ?? null;
   }
 
+  /** Whether its page is still to come, and will ask for this address first. */
+  waitsFor(address: string): boolean {
+    const wanted = URL.parse(toEngineAddress(this.#element?.wanted ?? ''));
+    return this.state === 'announced' && wanted !== null && withoutHash(wanted.href) === withoutHash(address);
+  }
+
   whenPaired(): Promise<Page> {
     return this.#paired.promise;
   }
@@ -92,7 +99,7 @@ export class Guest {
   show(arrival: Arrival): void {
     if (this.#arrival || this.state === 'gone') return;
     this.#arrival = arrival;
-    arrival.left = () => this.end();
+    arrival.guest = this;
     if (this.#element) this.#pair(this.#element, arrival);
     else this.state = 'shown';
   }
@@ -131,3 +138,5 @@ export class Guest {
     for (const request of this.#waiting.splice(0)) this.ask(element.owner, request);
   }
 }
+
+const withoutHash = (address: string): string => address.split('#')[0]!;

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { Sender } from '../channels.ts';
 import type { ContextMenu, UserInput } from '../contents.ts';
 import { isPageGone } from '../errors.ts';
@@ -8,6 +8,8 @@ import { click, openGuest, press, serveSite, startTestPlatform, type TestPlatfor
 let platform: TestPlatform;
 let window: Window;
 let site: Awaited<ReturnType<typeof serveSite>>;
+/** Until then the server keeps quiet. */
+const later = Promise.withResolvers<void>();
 const names = (told: unknown[][]) =>
   told.map(([event]) => event).filter((event) => event !== 'title' && event !== 'attached');
 
@@ -16,6 +18,7 @@ beforeAll(async () => {
     '/a': '<title>A</title><p>Hello from <b>a</b></p>',
     '/b': '<title>B</title>b',
     '/moved': (_request, response) => void response.writeHead(302, { location: '/b' }).end(),
+    '/later': (_request, response) => void later.promise.then(() => response.end('later')),
     '/nothing': (_request, response) => void response.writeHead(204).end(),
     '/strict': (_request, response) =>
       void response
@@ -161,6 +164,30 @@ test('only our script reaches the channels, in every frame and under a strict po
   expect(((await ask('two')) as unknown[])[1]).toBe(site.origin);
   off();
   answer();
+}, 60_000);
+
+test('pages are known before anything of them came, though their site is open already and our rules hold their requests', async () => {
+  const open = await openGuest(platform, window, `${site.origin}/a`);
+  await open.settled();
+  const came = vi.fn();
+  const ends = [platform.contents.on('created', came), platform.sessions.default.onRequest(['*/later?same'], () => {})];
+  await window.contents.run(`{
+    globalThis.later = ['free', 'same', 'same'].map((name) => own.createGuestView({ url: '${site.origin}/later?' + name, tabId: name }));
+    document.querySelector('main').append(...later.map(({ element }) => element));
+    0;
+  }`);
+  await expect.poll(() => came.mock.calls.length).toBe(3);
+  later.resolve();
+
+  // Each element has its own page, also of those that want the same.
+  await expect.poll(() => window.contents.run('later.every(({ url, loading }) => url && !loading)')).toBe(true);
+  const marks = await window.contents.run(`Promise.all(later.map(async (view, index) => {
+    await view.element.executeScript({ code: 'document.body.id = "page' + index + '"' });
+    return view.run('document.body.id', { page: true });
+  }))`);
+  expect(marks).toEqual(['page0', 'page1', 'page2']);
+  await window.contents.run('later.forEach((view) => view.dispose())');
+  for (const end of ends) end();
 }, 60_000);
 
 test("the browser's shortcuts never reach the page; everything else does, and is reported", async () => {

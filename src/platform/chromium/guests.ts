@@ -54,6 +54,7 @@ export class Guests {
   announce(token: string, element: Announced): Guest {
     const guest = this.#guest(token);
     guest.announce(element);
+    this.#recognise();
     return guest;
   }
 
@@ -90,7 +91,7 @@ export class Guests {
       preparedFor: null,
       scriptsOf: null,
       settled: Promise.withResolvers(),
-      left: () => {},
+      guest: null,
     };
     this.#arrivals.set(targetId, arrival);
     const send = (method: string, params: Fields = {}) => connection.send(method, params, sessionId);
@@ -99,6 +100,7 @@ export class Guests {
       arrival.early.push([method, params]);
       if (method === 'Page.frameNavigated') begun.resolve();
       arrival.scriptsOf?.scripts.heard(sessionId, method, params);
+      if (method === 'Page.frameStartedNavigating' || method === 'Fetch.requestPaused') this.#recognise();
     });
     void send('Page.enable');
     // Only popups may have their first document already; for others the blank one before it is not worth the time.
@@ -129,11 +131,26 @@ export class Guests {
     if (opener) opener.sendToFrames('Runtime.runIfWaitingForDebugger', {});
     else if (openerSession) void connection.send('Runtime.runIfWaitingForDebugger', {}, openerSession);
     const token = await named;
-    if (token === null || !this.#arrivals.has(targetId)) return;
+    if (token === null || arrival.guest || !this.#arrivals.has(targetId)) return;
     if (token.startsWith(GUEST_NAME)) return this.#guest(token).show(arrival);
     // A part of the engine's own print dialog, which must get its requests answered.
     connection.forget(sessionId);
     void connection.send('Target.detachFromTarget', { sessionId });
+  }
+
+  /**
+   * A page says nothing before its first document has come when its site has another one open (seen in 156), and that document
+   * may wait for our rules, which need to know the page. So it is known by what it asks for. Where several elements want the
+   * same its name will tell, unless it is held: then they get their pages in their order.
+   */
+  #recognise(): void {
+    for (const arrival of this.#arrivals.values()) {
+      const told = (wanted: string) => arrival.early.find(([method]) => method === wanted)?.[1];
+      const { url } = told('Page.frameStartedNavigating') ?? {};
+      if (arrival.guest || arrival.openerId || !url) continue;
+      const [first, ...others] = [...this.#guests.values()].filter((guest) => guest.waitsFor(url));
+      if (others.length === 0 || told('Fetch.requestPaused')) first?.show(arrival);
+    }
   }
 
   /** The engine has the page no longer. */
@@ -141,7 +158,7 @@ export class Guests {
     const arrival = this.#arrivals.get(targetId);
     this.#arrivals.delete(targetId);
     arrival?.settled.resolve(null);
-    arrival?.left();
+    arrival?.guest?.end();
   }
 
   engineDied(): void {
@@ -185,7 +202,7 @@ export class Guests {
       if (name.startsWith(GUEST_NAME)) return name;
     }
     // Perhaps the next document has come. One whose first address fails has none for a moment.
-    while (this.#arrivals.has(targetId)) {
+    while (this.#arrivals.get(targetId)?.guest === null) {
       const hidden = await connection
         .send('Page.createIsolatedWorld', { frameId: targetId, worldName: HOST_WORLD }, sessionId)
         .then(({ executionContextId }) => read('globalThis.quibName ?? name', executionContextId))
