@@ -60,3 +60,39 @@ test('a browser that is killed in the middle leaves nothing that looks like the 
   await app.window();
   expect(unfinished(app)).toEqual([]);
 });
+
+test('the list of downloads is worked with by key: a running one is stopped, an ended one opened after a question, and all cleared', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Own'] });
+  const frame = await app.window();
+  const page = await app.tab('Own');
+  const focused = (label: string) =>
+    frame.until(`(document.activeElement.ariaLabel ?? document.activeElement.innerText) === '${label}'`);
+  await get(page, 'name=notes.txt');
+  await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['notes.txt']);
+  await get(page, 'name=film.bin&size=5000000&ms=60000');
+  await frame.until("document.body.innerText.includes('Downloading 1 file')");
+
+  await page.press('Control+k');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.type('downloads');
+  await frame.until("document.querySelector('.cmdk').innerText.includes('Tools')");
+  for (const key of ['ArrowDown', 'Enter']) await frame.press(key);
+  await focused('Downloads');
+  await frame.until("!document.querySelector('[data-id=toast-downloads]')"); // it would lie over the list
+  const tabTo = async (label: string) => {
+    await frame.press('Tab');
+    await focused(label);
+  };
+  for (const next of ['Dock bottom', 'Close', 'Open folder', 'Clear', 'Cancel film.bin']) await tabTo(next);
+  await frame.press('Enter');
+  await frame.until("document.querySelector('.downloads').innerText.includes('cancelled')");
+  await frame.click('[aria-label="Open notes.txt"]');
+  const box = await app.page('blank.html');
+  await box.until("document.body.innerText.includes('notes.txt')");
+  await box.press('Escape');
+  await until(async () => (await app.questions()) === 0, 'the box closed');
+  await frame.click('text=Clear');
+  await frame.until("document.querySelector('.downloads').innerText.includes('No downloads yet.')");
+  expect(readdirSync(app.downloads)).toEqual(['notes.txt']);
+  expect(unfinished(app)).toEqual([]);
+});

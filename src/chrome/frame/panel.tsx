@@ -13,6 +13,7 @@ import { useDispatch, useStore } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { IfFails } from '../ui/later.tsx';
+import { useKeyboardInside } from '../ui/overlay/focus.ts';
 import './panel.css';
 
 const MIN = 160;
@@ -53,6 +54,7 @@ function Panel({ panel: { title, places }, children }: { panel: PanelRecord; chi
   const dispatch = useDispatch();
   const box = useRef<HTMLElement>(null);
   const [dragging, setDragging] = useState(false);
+  const hearKey = useKeyboardInside(box);
   if (!panel) return null;
   const { pos, top, left, right, bottom } = frame;
   const chat = panel.kind === 'chat';
@@ -90,6 +92,8 @@ function Panel({ panel: { title, places }, children }: { panel: PanelRecord; chi
         className={`panel ${chat ? 'chat' : 'surface'}`}
         aria-label={chat ? 'Quib Chat sidebar' : title}
         style={place}
+        tabIndex={-1}
+        onKeyDown={hearKey}
         data-id={`panel-${panel.kind}`}
       >
         {chat ? null : (

@@ -1,5 +1,6 @@
 import { X } from 'lucide-react';
-import { useEffect, useRef } from 'react';
+import { useEffect, useMemo, useRef } from 'react';
+import { DOWNLOADS_TOAST_ID } from '../../shared/bridge/downloads.ts';
 import type { DownloadRecord, Toast, ToastAction } from '../../shared/records.ts';
 import { UPDATE_INSTALL_ACTION } from '../../shared/update-toast.ts';
 import { tell } from '../bridge/vantle.ts';
@@ -22,7 +23,13 @@ const MIN_MS = 1000;
 const MAX_MS = 30_000;
 
 export function ToastLayer() {
-  const rows = useListTransition(useStore((state) => state.toasts));
+  const toasts = useStore((state) => state.toasts);
+  const isListed = useStore(({ ui }) => ui.panel?.kind === 'downloads');
+  const shown = useMemo(
+    () => (isListed ? dismissToast(toasts, DOWNLOADS_TOAST_ID) : toasts), // it would cover what the panel says
+    [toasts, isListed],
+  );
+  const rows = useListTransition(shown);
   if (rows.length === 0) return null;
   return (
     <section className="toast-layer" aria-label="Notices" aria-live="polite">

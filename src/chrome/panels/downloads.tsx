@@ -1,7 +1,9 @@
-import type { DownloadAction } from '../../shared/bridge/downloads.ts';
+import { useEffect } from 'react';
+import { DOWNLOADS_TOAST_ID, type DownloadAction } from '../../shared/bridge/downloads.ts';
 import type { DownloadRecord } from '../../shared/records.ts';
 import { tell } from '../bridge/vantle.ts';
-import { useStore } from '../state/store-context.ts';
+import { useDispatch, useStore } from '../state/store-context.ts';
+import { dismissToast } from '../state/toast-model.ts';
 import './panels.css';
 
 const megabytes = (bytes: number) => `${(bytes / 1_048_576).toFixed(1)} MB`;
@@ -9,6 +11,14 @@ const act = (action: DownloadAction, id?: string) => tell('download-action', { a
 
 export function Downloads() {
   const downloads = useStore((state) => state.downloads);
+  const isPrivate = useStore((state) => state.privateWindow);
+  useNoticeSeen();
+  if (isPrivate)
+    return (
+      <p className="panel-empty downloads-private" data-id="downloads-panel">
+        Private windows keep no list of downloads. The files are in your folder for downloads.
+      </p>
+    );
   return (
     <div className="panel-page downloads" data-id="downloads-panel">
       <div className="panel-tools">
@@ -19,7 +29,12 @@ export function Downloads() {
         <button type="button" className="button" onClick={() => act('openFolder')}>
           Open folder
         </button>
-        <button type="button" className="button" onClick={() => act('clear')}>
+        <button
+          type="button"
+          className="button"
+          disabled={downloads.every(({ state }) => state === 'progressing')}
+          onClick={() => act('clear')}
+        >
           Clear
         </button>
       </div>
@@ -28,6 +43,18 @@ export function Downloads() {
         <Row key={download.id} download={download} />
       ))}
     </div>
+  );
+}
+
+/** Who has looked here knows what the notice says, which is out of sight meanwhile. */
+function useNoticeSeen(): void {
+  const dispatch = useDispatch();
+  useEffect(
+    () => () => {
+      tell('toast-action', { id: DOWNLOADS_TOAST_ID, actionId: 'seen' });
+      dispatch(({ toasts }) => ({ toasts: dismissToast(toasts, DOWNLOADS_TOAST_ID) }));
+    },
+    [dispatch],
   );
 }
 
@@ -48,12 +75,22 @@ function Row({ download: { id, name, state, received, total, reason } }: { downl
               : (reason ?? state)}
         </small>
       </div>
+      {state === 'progressing' ? (
+        <button type="button" className="button" aria-label={`Cancel ${name}`} onClick={() => act('cancel', id)}>
+          Cancel
+        </button>
+      ) : null}
       {state === 'completed' ? (
         <>
-          <button type="button" className="button" onClick={() => act('open', id)}>
+          <button type="button" className="button" aria-label={`Open ${name}`} onClick={() => act('open', id)}>
             Open
           </button>
-          <button type="button" className="button" onClick={() => act('showInFolder', id)}>
+          <button
+            type="button"
+            className="button"
+            aria-label={`Show ${name} in its folder`}
+            onClick={() => act('showInFolder', id)}
+          >
             Show
           </button>
         </>

@@ -1,10 +1,11 @@
 /** Follows the downloads of all windows: the identity's list, its one notice, and what the user does with a file. */
 import { join } from 'node:path';
 import type { DownloadItem, DownloadProblem, Session, Window } from '../../platform/index.ts';
+import { DOWNLOADS_TOAST_ID } from '../../shared/bridge/downloads.ts';
 import type { DownloadRecord, Toast } from '../../shared/records.ts';
 import { downloadsPath } from '../base/paths.ts';
 import { type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
-import { DOWNLOADS_TOAST_ID, downloadsToast } from '../notices/index.ts';
+import { downloadsToast } from '../notices/index.ts';
 import { IdentityDownloads } from './identity-downloads.ts';
 import { ProfileDownloadHistory } from './profile-history.ts';
 import { guardDownload, type Refusal } from './protection.ts';

@@ -1,5 +1,6 @@
 /** The files that pages bring: a list for each account, one notice, and what the user does with them. */
-import { DOWNLOADS_TOAST_ID, parseRowAction, toastClicks } from '../notices/index.ts';
+import { DOWNLOADS_TOAST_ID } from '../../shared/bridge/downloads.ts';
+import { parseRowAction, toastClicks } from '../notices/index.ts';
 import { type Capability, dispatchCommand, perShell } from '../shell/index.ts';
 import { Downloads } from './downloads.ts';
 

@@ -4,7 +4,7 @@ import { noticeCommands } from './commands.ts';
 import { followDisk, showDiskNotice } from './disk-notice.ts';
 import { pageNotes } from './page-notes.ts';
 
-export { DOWNLOADS_TOAST_ID, downloadsToast, parseRowAction, toastClicks } from './toasts.ts';
+export { downloadsToast, parseRowAction, toastClicks } from './toasts.ts';
 
 export const notices: Capability = {
   name: 'notices',

@@ -1,10 +1,10 @@
 /** Builds the notices that the chrome page draws, and remembers who wants to know about a click on one. */
 import type { Window } from '../../platform/index.ts';
+import { DOWNLOADS_TOAST_ID } from '../../shared/bridge/downloads.ts';
 import type { DownloadRecord, Toast, ToastAction } from '../../shared/records.ts';
 import { updateToast } from '../../shared/update-toast.ts';
 import { perShell, type ShellWindowContext } from '../shell/index.ts';
 
-export const DOWNLOADS_TOAST_ID = 'downloads';
 export const PUSH_OPEN_ACTION = 'open';
 export const DEMO_TOAST_KINDS = ['update', 'update-progress', 'download', 'download-done', 'push', 'info'] as const;
 export type DemoToastKind = (typeof DEMO_TOAST_KINDS)[number];
@@ -80,7 +80,10 @@ export function rowOf({ id, name, received, total, state, reason = 'Failed' }: T
 
 /** One notice for the newest downloads of an identity. It stays while one runs, and long enough after that to press "Open". */
 export function downloadsToast(records: ToastedDownload[], { canOpen = true } = {}): Toast | null {
-  const rows = records.filter(({ state }) => state !== 'cancelled');
+  const isRunning = ({ state }: ToastedDownload) => state === 'progressing';
+  const rows = records
+    .filter(({ state }) => state !== 'cancelled')
+    .toSorted((a, b) => Number(isRunning(b)) - Number(isRunning(a))); // else out of sight below the others
   if (rows.length === 0) return null;
   const count = (state: string) => rows.filter((row) => row.state === state).length;
   const [active, done, failed] = [count('progressing'), count('completed'), count('failed')];

@@ -1,6 +1,9 @@
 import type { DownloadRecord } from '../records.ts';
 import { accountWindows, confirmed, type Refused, request, state } from './declared.ts';
 
+/** The one notice about them. */
+export const DOWNLOADS_TOAST_ID = 'downloads';
+
 export type DownloadAction = 'open' | 'showInFolder' | 'openFolder' | 'cancel' | 'clear' | 'dismiss';
 
 export const downloadsBridge = {

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { focusPage } from '../focus-page.ts';
 
 let lastBefore: Element | null = null;
 
@@ -119,4 +120,31 @@ export function keepTabInside(event: KeyboardEvent<HTMLElement>): void {
   const next = stops.at((event.shiftKey ? Math.max(at, 0) - 1 : at + 1) % stops.length);
   event.preventDefault();
   next?.focus();
+}
+
+/**
+ * Who opens a part of the frame by key goes on in it, and comes back to the page with Escape or when it closes. A menu that led
+ * here may still give the focus back to where it was.
+ */
+export function useKeyboardInside(box: RefObject<HTMLElement | null>): (event: KeyboardEvent) => void {
+  useLayoutEffect(() => {
+    const element = box.current;
+    const end = performance.now() + CONTESTED_MS;
+    let frame = 0;
+    const look = () => {
+      if (!element?.contains(document.activeElement) && !isPageCovered()) element?.focus();
+      if (performance.now() < end || isPageCovered()) frame = requestAnimationFrame(look);
+    };
+    if (openedByKeyboard()) {
+      element?.focus();
+      look();
+    }
+    return () => {
+      cancelAnimationFrame(frame);
+      if (element?.contains(document.activeElement)) focusPage();
+    };
+  }, [box]);
+  return ({ key, target }) => {
+    if (key === 'Escape' && box.current?.contains(target as Node)) focusPage();
+  };
 }
