@@ -46,7 +46,7 @@ test('what opens over the window can be read and used by everybody, in both them
     await frame.until(shown);
     for (const theme of ['light', 'dark']) {
       await frame.run(
-        `document.documentElement.dataset.theme = '${theme}'; Promise.all(document.getAnimations().map(({ finished }) => finished.catch(() => {})))`,
+        `document.documentElement.dataset.theme = '${theme}'; Promise.all(document.getAnimations().filter(({ timeline }) => timeline === document.timeline).map(({ finished }) => finished.catch(() => {})))`,
       );
       const found = await frame.run<
         string[]

@@ -15,6 +15,7 @@ import {
 import { CHAT_APP_ID, chatPanelPosition } from '../../shared/chrome-config.ts';
 import { tell } from '../bridge/vantle.ts';
 import { settings } from '../state/boot-record.ts';
+import { saveConfig } from '../state/config-writes.ts';
 import { importReview } from '../state/import-review.ts';
 import { IS_MOBILE } from '../state/platform.ts';
 import { later } from '../ui/later.tsx';
@@ -112,7 +113,7 @@ export const toolCommands: Command[] = [
     menu: { in: 'adblock', at: 0, row: adblockRow },
     run: ({ state: { config }, dispatch }) => {
       dispatch({ config: { ...config, adblock: !config.adblock } });
-      tell('set-chrome-config', { adblock: !config.adblock });
+      saveConfig({ adblock: !config.adblock });
     },
   },
   {

@@ -1,6 +1,7 @@
 import { useEffect } from 'react';
 import { GuestPrompts } from '../dialogs/guest-prompts.tsx';
 import { loadWhenIdle } from '../ui/later.tsx';
+import { watchModality } from '../ui/overlay/focus.ts';
 import { loadSiteNames } from '../ui/site-names.ts';
 import { TooltipHost } from '../ui/overlay/index.ts';
 import { Dialogs } from './dialogs.tsx';
@@ -14,6 +15,7 @@ import { ToastLayer } from './toasts.tsx';
 /** What opens over the sidebar and the pages. Each draws nothing until the store opens it. */
 export function FrameLayers() {
   useEffect(loadWhenIdle, []);
+  useEffect(watchModality, []);
   useEffect(() => {
     const idle = requestIdleCallback(() => void loadSiteNames());
     return () => cancelIdleCallback(idle);

@@ -3,6 +3,7 @@ import { DockClient, type DockClientOptions, type DockModel } from '../../shared
 import type { ChromeConfig, DockPatch } from '../../shared/records.ts';
 import type { StatePatch } from '../bridge/vantle.ts';
 import { addTab } from './app-model.ts';
+import { isConfigOutdated } from './config-writes.ts';
 import { markIds, primeIds } from './ids.ts';
 import { verdicts } from './pwa-verdict-cache.ts';
 import type { ChromeStore } from './store.ts';
@@ -50,6 +51,7 @@ export function syncDock(store: ChromeStore, send: DockClientOptions['send']): D
   return {
     receive({ sharedConfig, dockRevision, dockVersion, renamed, ...message }) {
       const patch: Exclude<ChromePatch, { tabPatch: object }> = message;
+      if (started && isConfigOutdated()) delete patch.config;
       if (sharedConfig) patch.config = { ...getState().config, ...sharedConfig } satisfies ChromeConfig;
       if (message.primaryWindow !== undefined) markIds(message.primaryWindow);
       const isWhole = message.privateWindow !== undefined;

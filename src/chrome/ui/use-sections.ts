@@ -8,8 +8,8 @@ import {
   withSectionMode,
 } from '../../shared/chrome-config.ts';
 import type { ChromeConfig, SectionMode } from '../../shared/records.ts';
-import { tell } from '../bridge/vantle.ts';
 import type { CommandContext } from '../commands/command.ts';
+import { saveConfig } from '../state/config-writes.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import type { MenuItem } from './overlay/index.ts';
 
@@ -37,7 +37,7 @@ export function useSections() {
 function save({ dispatch, getState }: Pick<CommandContext, 'dispatch' | 'getState'>, next: ChromeConfig): void {
   if (next === getState().config) return;
   dispatch({ config: next });
-  tell('set-chrome-config', { collapsedSections: next.collapsedSections, sectionModes: next.sectionModes });
+  saveConfig({ collapsedSections: next.collapsedSections, sectionModes: next.sectionModes });
 }
 
 export function sectionModeMenuItems(key: string, current: SectionMode): MenuItem[] {

@@ -21,6 +21,7 @@ import { normalizeOmni, omniIcon } from '../../ui/omni.ts';
 import { keepTabInside, useFocusReturn } from '../../ui/overlay/focus.ts';
 import { Surface } from '../../ui/surface.tsx';
 import { useDock } from '../../ui/use-dock.ts';
+import { useDimmedRim } from '../../ui/window-rim.ts';
 import './palette.css';
 import {
   type ActivationTarget,
@@ -32,7 +33,12 @@ import {
 import { LIST_ID, OpenHint, PaletteRows, rowId } from './rows.tsx';
 import { useSearchQueryUrl } from './search-providers.ts';
 import { SearchWith } from './search-with.tsx';
-import { remoteSuggestionConsent, setRemoteSuggestionConsent, useRemoteSuggestions } from './suggestions.ts';
+import {
+  canSuggest,
+  remoteSuggestionConsent,
+  setRemoteSuggestionConsent,
+  useRemoteSuggestions,
+} from './suggestions.ts';
 import { useTypedAhead } from './typed-ahead.ts';
 import { isDead, type PaletteRow, prepareRows, rowTarget, useRows } from './use-rows.ts';
 
@@ -64,10 +70,11 @@ function Palette() {
   // The letter itself is seen at once; a list that takes longer does not hold up the next one. Keys that act on the list do wait.
   const searched = useDeferredValue(text);
   const [isWaitedFor, setWaitedFor] = useState(false);
-  const rows = useRows(isWaitedFor ? text : searched, useRemoteSuggestions(text, consent && ordinary));
+  const rows = useRows(isWaitedFor ? text : searched, useRemoteSuggestions(text, canSuggest && consent && ordinary));
   const highlighted = Math.min(chosen, rows.length - 1);
   const { close, open, activate, openTyped } = usePaletteActions();
   useTakeFocus(input);
+  useDimmedRim();
   useTypedAhead(input, seed, setText);
 
   const type = (next: string) => {

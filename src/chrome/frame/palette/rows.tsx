@@ -12,6 +12,7 @@ import {
 } from 'lucide-react';
 import { memo, type MouseEvent, useEffect, useRef, useState } from 'react';
 import { appTile } from '../../ui/app-tile.ts';
+import { isMac } from '../../ui/keys.ts';
 import { elideMiddle, prettyUrl } from '../../ui/omni.ts';
 import { TileIcon } from '../../ui/tile-icon.tsx';
 import { cmdKActionLabel } from './results.ts';
@@ -101,7 +102,7 @@ export function OpenHint({ text }: { text: string }) {
     <div className="cmdk-row hint" data-tip={text.trim()}>
       <CornerDownLeft className="cmdk-glyph" size={15} aria-hidden />
       <span className="cut">Press Enter to open “{elideMiddle(prettyUrl(text), 44)}”</span>
-      <span className="cmdk-group">⌘/Ctrl/Alt ↵ new tab</span>
+      <span className="cmdk-group">{isMac ? '⌥' : 'Alt+'}Enter new tab</span>
     </div>
   );
 }

@@ -2,6 +2,7 @@ import type { MouseEvent } from 'react';
 import { useStore } from '../../state/store-context.ts';
 import { cmdKOpenDisposition, type Disposition } from './results.ts';
 import { searchProviders, useSearchQueryUrl } from './search-providers.ts';
+import { canSuggest } from './suggestions.ts';
 
 type SearchWithProps = {
   text: string;
@@ -42,7 +43,7 @@ export function SearchWith({ text, consent, onSearch, onConsent }: SearchWithPro
           {provider.queryUrl === current ? <i>default</i> : null}
         </button>
       ))}
-      {ordinary ? (
+      {!canSuggest ? null : ordinary ? (
         <button
           type="button"
           className="remote"

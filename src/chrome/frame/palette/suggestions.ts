@@ -6,6 +6,9 @@ import { omniIcon } from '../../ui/omni.ts';
 export const REMOTE_SUGGESTION_CONSENT_KEY = 'quib-browser-remote-suggestions-v1';
 const PAUSE_MS = 300;
 
+/** Nobody is asked to agree to a service that is still to come. */
+export const canSuggest: boolean = false;
+
 type ReadStorage = Pick<PageStorage, 'getItem'>;
 
 export function remoteSuggestionConsent(storage: ReadStorage): boolean {

@@ -1,4 +1,4 @@
-import type { RefObject } from 'react';
+import { type RefObject, useLayoutEffect, useState } from 'react';
 
 export type Rect = { x: number; y: number; width: number; height: number };
 export type Anchor = { kind: 'element'; ref: RefObject<Element | null> } | { kind: 'rect'; rect: Rect };
@@ -7,9 +7,11 @@ export type Align = 'start' | 'center' | 'end';
 
 export const pointAnchor = (x: number, y: number): Anchor => ({ kind: 'rect', rect: { x, y, width: 0, height: 0 } });
 
-/** What the positioning asks for: an element, or something that measures like one. */
-export function anchorTarget(anchor: Anchor) {
-  if (anchor.kind === 'element') return anchor.ref;
+/** What the positioning asks for: an element, which may be drawn anew meanwhile, or something that measures like one. */
+export function useAnchor(anchor: Anchor) {
+  const [element, setElement] = useState<Element | null>(null);
+  useLayoutEffect(() => setElement(anchor.kind === 'element' ? anchor.ref.current : null));
+  if (anchor.kind === 'element') return element;
   const { x, y, width, height } = anchor.rect;
   return { getBoundingClientRect: () => new DOMRect(x, y, width, height) };
 }

@@ -21,8 +21,15 @@ export function useFocusReturn(open: boolean): () => HTMLElement | false {
   }, [open]);
   return () => {
     const element = before.current;
-    return element instanceof HTMLElement && element.isConnected && element !== document.body ? element : false;
+    return (element instanceof HTMLElement && element !== document.body && standIn(element)) || false;
   };
+}
+
+/** The sidebar's buttons are drawn anew when it changes its form. Then the one of the same name stands for the one that is gone. */
+export function standIn(element: HTMLElement): HTMLElement | null {
+  const name = element.ariaLabel;
+  if (element.isConnected || !name) return element.isConnected ? element : null;
+  return document.querySelector<HTMLElement>(`button[aria-label="${CSS.escape(name)}"]`);
 }
 
 /** A box that opens gives the focus to what is marked `data-first`, else takes it itself; never to its close button. */
@@ -95,8 +102,10 @@ export function watchModality(): void {
   watching = true;
   addEventListener(
     'keydown',
-    () => {
+    ({ key }) => {
       keyboard = true;
+      // Keys that act by themselves lead nowhere.
+      if (!['Control', 'Shift', 'Alt', 'Meta'].includes(key)) delete document.documentElement.dataset.mouse;
     },
     true,
   );
@@ -104,6 +113,7 @@ export function watchModality(): void {
     'pointerdown',
     () => {
       keyboard = false;
+      document.documentElement.dataset.mouse = '';
     },
     true,
   );

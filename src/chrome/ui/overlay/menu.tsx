@@ -1,7 +1,7 @@
 import { Menu as Base } from '@base-ui/react/menu';
-import { Check, ChevronRight } from 'lucide-react';
+import { Check, ChevronDown, ChevronRight, ChevronUp } from 'lucide-react';
 import { memo, useEffect, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
-import { anchorTarget, type Align, type Anchor, type Side } from './anchor.ts';
+import { type Align, type Anchor, type Side, useAnchor } from './anchor.ts';
 import { openedByKeyboard, useFocusReturn, useHoldKeyboard, watchModality } from './focus.ts';
 import { isHeading, isSeparator, sameItem, type MenuItem, type MenuRow, withoutService } from './menu-items.ts';
 import { useSurfaceStyle } from './style.tsx';
@@ -48,6 +48,7 @@ export function Menu(props: MenuProps) {
     onDismiss,
   } = props;
   const returnFocus = useFocusReturn(open);
+  const target = useAnchor(anchor);
   const armed = useArming(open, touchArming);
   const popup = useRef<HTMLDivElement>(null);
   useFirstRow(open, popup, byKeyboard);
@@ -81,7 +82,7 @@ export function Menu(props: MenuProps) {
         <Base.Positioner
           className="ov-layer"
           data-overlay-layer=""
-          anchor={anchorTarget(anchor)}
+          anchor={target}
           positionMethod="fixed"
           side={side}
           align={align}
@@ -102,7 +103,9 @@ export function Menu(props: MenuProps) {
               latest.current.onDismiss('escape');
             }}
           >
+            <More up />
             <Rows items={items} pick={pick} closeAll={() => latest.current.onDismiss('escape')} />
+            <More />
           </Base.Popup>
         </Base.Positioner>
       </Base.Portal>
@@ -126,6 +129,13 @@ export function PaneItem({
 }) {
   return <Base.Item {...rest} closeOnClick={false} className={`menu-row ${className}`} onClick={onPick} />;
 }
+
+/** Marks an end of the menu behind which there are more rows. */
+const More = ({ up = false }: { up?: boolean }) => (
+  <div className={`menu-more ${up ? 'up' : ''}`} aria-hidden>
+    {up ? <ChevronUp size={13} /> : <ChevronDown size={13} />}
+  </div>
+);
 
 type RowsProps = { items: MenuItem[]; pick(row: MenuRow): void; closeAll(): void };
 
@@ -195,11 +205,13 @@ function Submenu({ row, pick, closeAll }: { row: MenuRow } & Omit<RowsProps, 'it
             style={style}
             aria-label={typeof row.label === 'string' ? row.label : undefined}
           >
+            <More up />
             {typeof row.submenu === 'function' ? (
               row.submenu({ closeAll })
             ) : (
               <Rows items={row.submenu ?? []} pick={pick} closeAll={closeAll} />
             )}
+            <More />
           </Base.Popup>
         </Base.Positioner>
       </Base.Portal>

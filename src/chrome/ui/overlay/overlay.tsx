@@ -1,6 +1,6 @@
 import { Popover } from '@base-ui/react/popover';
 import { type CSSProperties, type ReactNode, useRef } from 'react';
-import { anchorTarget, type Align, type Anchor, type Side } from './anchor.ts';
+import { type Align, type Anchor, type Side, useAnchor } from './anchor.ts';
 import { firstFocus, keepTabInside, useFocusReturn } from './focus.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
@@ -36,6 +36,7 @@ export function Overlay({
 }: OverlayProps) {
   const surface = useSurfaceStyle('popover');
   const returnFocus = useFocusReturn(open);
+  const target = useAnchor(anchor);
   const popup = useRef<HTMLDivElement>(null);
   return (
     <Popover.Root
@@ -50,7 +51,7 @@ export function Overlay({
         <Popover.Positioner
           className="ov-layer"
           data-overlay-layer=""
-          anchor={anchorTarget(anchor)}
+          anchor={target}
           positionMethod="fixed"
           side={side}
           align={align}
