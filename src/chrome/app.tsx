@@ -1,5 +1,5 @@
 /** What the window consists of; later entries lie over earlier ones. */
-import { useEffect } from 'react';
+import { useEffect, useLayoutEffect, useState } from 'react';
 import { sidebarWidth } from '../shared/chrome-config.ts';
 import { habitualCommand, keyToCommand } from '../shared/keys.ts';
 import { useCommand } from './commands/index.ts';
@@ -10,6 +10,7 @@ import { typeAhead } from './frame/palette/typed-ahead.ts';
 import { Sidebar } from './frame/sidebar.tsx';
 import { whenFilled } from './state/first-state.ts';
 import { InspectSource } from './state/inspect-source.ts';
+import { forgetPicture, keepPicture, showFrame } from './state/last-picture.ts';
 import { IS_MOBILE } from './state/platform.ts';
 import { navRef } from './state/refs.ts';
 import { useGetState, useStore } from './state/store-context.ts';
@@ -18,6 +19,7 @@ import { isMac } from './ui/keys.ts';
 import { topDialog } from './ui/overlay/focus.ts';
 import { OverlayProvider, VANTLE_OVERLAY } from './ui/overlay/index.ts';
 import { giveSidebar } from './ui/sidebar-room.ts';
+import { paintRim } from './ui/window-rim.ts';
 import './root.css';
 
 /** Actions of the application menu that are for this page. */
@@ -48,6 +50,7 @@ export function App() {
           <PdfResponseEvents />
           {IS_MOBILE ? null : <ContentHost />}
           <Sidebar />
+          <FirstPicture />
           <FrameLayers />
         </StoreProvider>
       </OverlayProvider>
@@ -112,6 +115,7 @@ function Theme() {
   useEffect(() => {
     // Until the first state arrives, the theme that the page was opened with holds.
     if (isFilled) document.documentElement.dataset.theme = theme;
+    paintRim();
   }, [theme, isFilled]);
   return null;
 }
@@ -119,9 +123,25 @@ function Theme() {
 function SidebarWidthVar() {
   const width = useStore(({ config }) => sidebarWidth(config));
   const isFilled = useStore((state) => state.tabs.length > 0);
-  useEffect(() => {
+  // Together with what is drawn in it and beside it: a page takes each new size in full.
+  useLayoutEffect(() => {
     if (isFilled) giveSidebar(width);
   }, [width, isFilled]);
+  return null;
+}
+
+/** Gives way to the frame once that is true. */
+function FirstPicture() {
+  const isSignedOut = useStore(({ ui }) => ui.account?.loggedIn === false);
+  const [isFilled, setFilled] = useState(false);
+  useEffect(() => whenFilled(() => setFilled(true)), []);
+  useLayoutEffect(() => {
+    if (isFilled) showFrame();
+  }, [isFilled]);
+  useEffect(() => {
+    if (isSignedOut) forgetPicture(); // somebody else may come next
+  }, [isSignedOut]);
+  useEffect(() => (isFilled && !isSignedOut ? keepPicture() : undefined), [isFilled, isSignedOut]);
   return null;
 }
 

@@ -7,6 +7,7 @@ import { bridgeFromPort } from './bridge/bridge-client.ts';
 import { isOwnDocument } from './bridge/own-document.ts';
 import { openFirstPage } from './content/page-card.ts';
 import { bootRecord } from './state/boot-record.ts';
+import { showLastPicture } from './state/last-picture.ts';
 import { applyHostHandshake } from './state/platform.ts';
 import './theme.css';
 
@@ -15,6 +16,7 @@ const PORT_WAIT_MS = 4000;
 const frame = import('./start-frame.tsx');
 awaitShellPort();
 openFirstPage();
+showLastPicture();
 
 function awaitShellPort(): void {
   const root = document.getElementById('root');

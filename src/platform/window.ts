@@ -68,7 +68,8 @@ export type ShellWindowOptions = {
   identity: WindowIdentity;
   /** Position and size; without a position the system chooses one. */
   bounds: { width: number; height: number; x?: number; y?: number };
-  background: string;
+  /** Shown before the chrome page is. Asked when that starts, since the theme may be known only by then. */
+  background: () => string;
   maxLive: string;
   /** Asked when the chrome page starts. */
   first?: () => FirstPage | undefined;

@@ -1,4 +1,5 @@
 import { MessageCircle, MessageSquare, Plus, Search } from 'lucide-react';
+import { useRef } from 'react';
 import type { DockApp } from '../../shared/records.ts';
 import { appTabId, selectApp } from '../state/app-model.ts';
 import { useCommand } from '../commands/index.ts';
@@ -7,6 +8,7 @@ import { appTile } from '../ui/app-tile.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { withKeys } from '../ui/keys.ts';
 import { roveFocus } from '../ui/rove.ts';
+import { useScrollPlace } from '../ui/scroll-place.ts';
 import { badgeText } from '../ui/status-pips.tsx';
 import { TileIcon } from '../ui/tile-icon.tsx';
 import { useDock } from '../ui/use-dock.ts';
@@ -20,6 +22,8 @@ export function Rail({ topMode = false }: { topMode?: boolean }) {
   const side = useStore((state) => state.config.side);
   const dispatch = useDispatch();
   const run = useCommand();
+  const tiles = useRef<HTMLDivElement>(null);
+  useScrollPlace('rail-apps', tiles);
   return (
     <>
       {topMode ? null : (
@@ -50,7 +54,7 @@ export function Rail({ topMode = false }: { topMode?: boolean }) {
         </IconButton>
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons inside */}
-      <div className="rail-apps" onKeyDown={(event) => roveFocus(event, '.hit')}>
+      <div ref={tiles} className="rail-apps" onKeyDown={(event) => roveFocus(event, '.hit')}>
         {apps
           .toSorted((a, b) => a.order - b.order)
           .map((app) => (

@@ -1,8 +1,12 @@
-import { type KeyboardEvent, type PointerEvent, useEffect, useState } from 'react';
+import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { effectiveSide } from '../../shared/chrome-config.ts';
-import { tell } from '../bridge/vantle.ts';
+import type { SidebarMode } from '../../shared/records.ts';
+import { saveConfig } from '../state/config-writes.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { coverWindow } from '../ui/drag.ts';
+import { focusPage } from '../ui/focus-page.ts';
+import { standIn } from '../ui/overlay/focus.ts';
+import { useScrollPlace } from '../ui/scroll-place.ts';
 import { giveSidebar } from '../ui/sidebar-room.ts';
 import { ChromeTransitionProvider } from '../ui/transitions.tsx';
 import '../ui/ui.css';
@@ -25,6 +29,7 @@ export function Sidebar() {
   const side = mode === 'top' ? 'left' : configured;
   const { floating, hidden, sliding, enter, leave } = useReveal();
   const booting = useBooting();
+  useFocusThroughForms(mode);
   const hover = { onPointerEnter: enter, onPointerLeave: leave };
   const state = [floating && 'floating', hidden && 'hidden', sliding && 'sliding', booting && 'booting']
     .filter(Boolean)
@@ -49,6 +54,8 @@ export function Sidebar() {
 const SHAPES = { full: '', min: 'rail', top: 'rail topmode' };
 
 function FullSidebar({ side }: { side: 'left' | 'right' }) {
+  const lists = useRef<HTMLDivElement>(null);
+  useScrollPlace('sb-scroll', lists);
   return (
     <>
       <header className="sb-head">
@@ -56,7 +63,7 @@ function FullSidebar({ side }: { side: 'left' | 'right' }) {
         <UrlButton />
         <ToolRow />
       </header>
-      <div className="sb-scroll scrolls">
+      <div ref={lists} className="sb-scroll scrolls">
         <AppGrid />
         <TabList />
       </div>
@@ -95,7 +102,7 @@ function ResizeHandle({ side }: { side: 'left' | 'right' }) {
   const width = useStore((state) => state.config.width);
   const save = (next: number) => {
     dispatch({ config: { ...getState().config, width: next } });
-    tell('set-chrome-config', { width: next });
+    saveConfig({ width: next });
   };
 
   const start = (event: PointerEvent) => {
@@ -149,6 +156,22 @@ function ResizeHandle({ side }: { side: 'left' | 'right' }) {
       }}
     />
   );
+}
+
+/** Who had the keyboard in the old form has it in the new one: the same button where there is one, else the page. */
+function useFocusThroughForms(mode: SidebarMode): void {
+  const last = useRef(mode);
+  const focused = useRef<Element | null>(null);
+  if (last.current !== mode) focused.current = document.activeElement;
+  useLayoutEffect(() => {
+    last.current = mode;
+    const before = focused.current;
+    focused.current = null;
+    if (!(before instanceof HTMLElement) || before.isConnected) return;
+    const now = standIn(before);
+    if (now) now.focus();
+    else focusPage();
+  }, [mode]);
 }
 
 const clampWidth = (width: number) => Math.round(Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, width)));

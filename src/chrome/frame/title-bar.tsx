@@ -35,7 +35,7 @@ export function BrandButton({ wordmark = false, side }: { wordmark?: boolean; si
       }}
       className={`brand ${side}`}
       data-tip={name}
-      aria-label={wordmark ? `quibnet. ${name}` : name}
+      aria-label={`quibnet. ${name}`}
       aria-haspopup="menu"
       aria-expanded={open}
       onClick={() => openQuibMenu(dispatch, open)}

@@ -1,15 +1,16 @@
 import { ChevronDown, ChevronLeft, ChevronRight, Globe, Layers, Plus, X } from 'lucide-react';
 import { type PointerEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react';
 import type { ChromeTab } from '../../shared/records.ts';
-import { tell } from '../bridge/vantle.ts';
 import { addTab, closeTab, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
+import { saveConfig } from '../state/config-writes.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { GroupIcon } from '../ui/group-icon.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
 import { withKeys } from '../ui/keys.ts';
 import { prettyUrl } from '../ui/omni.ts';
 import { Menu, type MenuItem, type MenuRow } from '../ui/overlay/index.ts';
+import { isNewlyActive, useScrollPlace } from '../ui/scroll-place.ts';
 import { useAppIcon } from '../ui/tile-icon.tsx';
 import {
   ALL_ROW,
@@ -39,6 +40,7 @@ export function TopBar(props: TopBarProps) {
   const tabs = useStore((state) => topStripTabs(state.tabs, group));
   const change = useDock();
   const strip = useRef<HTMLDivElement>(null);
+  useScrollPlace('strip', strip);
   const overflow = useStripOverflow(strip, tabs.length);
   const scroll = (direction: 1 | -1) => {
     const box = strip.current;
@@ -99,8 +101,9 @@ function StripTab({ tab }: { tab: ChromeTab }) {
   const title = tab.title || prettyUrl(tab.url) || 'New tab';
   const select = () => change((dock) => selectTab(dock, tab.id));
   useEffect(() => {
-    if (active) element.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }, [active]);
+    if (active && isNewlyActive('strip', tab.id))
+      element.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+  }, [active, tab.id]);
   return (
     <div ref={element} className={`strip-tab ${active ? 'active' : ''}`} data-tip={title}>
       <button
@@ -155,7 +158,7 @@ function TabGroupPicker({ group }: { group: string | null }) {
   });
   const pick = ({ id }: MenuRow) => {
     const topGroup = id === ALL_ROW ? null : id;
-    tell('set-chrome-config', { topGroup });
+    saveConfig({ topGroup });
     const { config, tabs, apps, groups: all, activeTabId, activeAppId } = getState();
     const next = tabToActivateForGroup(tabs, topGroup, activeTabId);
     dispatch({
@@ -214,8 +217,13 @@ export function useStripOverflow(strip: RefObject<HTMLElement | null>, dependenc
     const box = strip.current;
     if (!box) return;
     measure();
+    let width = box.clientWidth;
     const observer = new ResizeObserver(() => {
-      box.querySelector('.active')?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+      // With less room the active tab stays in sight, if it was.
+      const active = box.querySelector('.active');
+      const at = active ? active.getBoundingClientRect().left - box.getBoundingClientRect().left : -1;
+      if (at >= 0 && at < width) active?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
+      width = box.clientWidth;
       measure();
     });
     observer.observe(box);

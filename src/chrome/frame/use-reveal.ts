@@ -27,8 +27,6 @@ export function useReveal() {
   const hideTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** A tab on its way to another window. */
   const dragging = useRef(false);
-  /** The system doesn't tell where the pointer is: leaving the panel has to do. */
-  const blind = useRef(false);
 
   const keep = useCallback(() => {
     clearTimeout(hideTimer.current);
@@ -74,11 +72,7 @@ export function useReveal() {
   const leave = (event: PointerEvent<HTMLElement>) => {
     keep();
     // Parts that move the window give the page no events: the pointer may well be on the panel still.
-    if (
-      floating &&
-      !blind.current &&
-      leftIntoDragRegion(event.currentTarget.getBoundingClientRect(), event.clientX, event.clientY)
-    )
+    if (floating && leftIntoDragRegion(event.currentTarget.getBoundingClientRect(), event.clientX, event.clientY))
       return;
     hideSoon();
   };
@@ -88,6 +82,27 @@ export function useReveal() {
     setHovered(false);
   }, [fullscreen, keep]);
 
+  const isOver = useCallback(
+    (x: number, y: number) => {
+      const boxes = [...document.querySelectorAll('.sb, .topbar')].map((panel) => panel.getBoundingClientRect());
+      const viewport = { width: innerWidth, height: innerHeight };
+      return holdsPanelOpen({ boxes, x, y, viewport, edge: EDGE_ZONE, topEdge: topMode });
+    },
+    [topMode],
+  );
+  useEffect(() => {
+    if (!floating || !hovered || sliding) return;
+    // Under a menu, from a part that moves the window and during a drag the panel is not told that the pointer has left it.
+    const look = ({ clientX, clientY }: globalThis.PointerEvent) => {
+      if (!hideTimer.current && !isOver(clientX, clientY)) hideSoon();
+    };
+    const signs = ['pointerover', 'pointermove', 'pointerup'] as const;
+    for (const sign of signs) addEventListener(sign, look, true);
+    return () => {
+      for (const sign of signs) removeEventListener(sign, look, true);
+    };
+  }, [floating, hovered, sliding, isOver, hideSoon]);
+
   useEffect(() => {
     if (!floating || !hovered || sliding) return;
     let stopped = false;
@@ -96,13 +111,8 @@ export function useReveal() {
     async function poll() {
       const point = toCssPoint(await ask('cursor-point'), innerWidth, innerHeight);
       if (stopped) return;
-      if (!point) {
-        blind.current = true;
-        return;
-      }
-      const boxes = [...document.querySelectorAll('.sb, .topbar')].map((panel) => panel.getBoundingClientRect());
-      const viewport = { width: innerWidth, height: innerHeight };
-      if (holdsPanelOpen({ boxes, ...point, viewport, edge: EDGE_ZONE, topEdge: topMode })) keep();
+      if (!point) return; // not every desktop tells
+      if (isOver(point.x, point.y)) keep();
       else if (!hideTimer.current) hideSoon();
       delay = Math.min(delay * 1.6, CURSOR_POLL_MAX_MS);
       timer = setTimeout(poll, delay);
@@ -111,7 +121,7 @@ export function useReveal() {
       stopped = true;
       clearTimeout(timer);
     };
-  }, [floating, hovered, sliding, topMode, keep, hideSoon]);
+  }, [floating, hovered, sliding, isOver, keep, hideSoon]);
 
   return { floating, hidden: floating && !revealed, sliding, enter, leave };
 }

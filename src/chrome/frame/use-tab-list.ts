@@ -16,6 +16,7 @@ import { parseTabWindowDragPayload, TAB_WINDOW_DRAG_TYPE } from '../../shared/ta
 import { tell } from '../bridge/vantle.ts';
 import { tabById, useGetState, useStore } from '../state/store-context.ts';
 import { type Load, useMetrics } from '../ui/metrics.ts';
+import { isNewlyActive } from '../ui/scroll-place.ts';
 import { type Line, linesHeight, SLOT, type TabSection } from './tab-lines.ts';
 
 export type Scroll = {
@@ -124,7 +125,7 @@ export function useFollowActive(
   });
   useEffect(() => {
     const tab = tabById(getState().tabs, activeTabId);
-    if (!tab || tab.app) return;
+    if (!tab || !isNewlyActive('sb-scroll', tab.id) || tab.app) return;
     latest.current.expand(tab.group ?? UNGROUPED_SECTION);
     const frame = requestAnimationFrame(() => {
       const index = latest.current.lines.findIndex((line) => line.kind === 'tabs' && line.ids.includes(tab.id));

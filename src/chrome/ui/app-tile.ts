@@ -34,6 +34,13 @@ export const needsProxy = (url: string): boolean => /^https?:\/\//i.test(url);
 const fetched = new Map<string, string | null>();
 const loads = new Map<string, Promise<string | null>>();
 
+/** From an earlier start, until the site's own has come. */
+const remembered = new Map<string, string>();
+export const rememberedIcon = (url: string): string | undefined => remembered.get(url);
+export function rememberIcons(icons: [url: string, data: string][]): void {
+  for (const [url, data] of icons) remembered.set(url, data);
+}
+
 export const cachedIcon = (url: string): string | null | undefined => fetched.get(url);
 
 /** Fetched once by the main process; an address that failed is not asked for again. */

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { BRAND_ICON } from '../../shared/brand-icon.ts';
-import { cachedIcon, fetchIcon, needsProxy, type Tile } from './app-tile.ts';
+import { cachedIcon, fetchIcon, needsProxy, rememberedIcon, type Tile } from './app-tile.ts';
 
 /**
  * What to draw for a site's icon. Artwork on the web always comes by way of the main process: the engine keeps this page
@@ -21,7 +21,7 @@ export function useAppIcon(icon?: string): string | undefined {
   }, [icon, proxied]);
   if (!icon) return undefined;
   if (!proxied) return icon;
-  return (cachedIcon(icon) ?? (loaded?.icon === icon ? loaded.data : null)) || undefined;
+  return (cachedIcon(icon) ?? (loaded?.icon === icon ? loaded.data : null)) || rememberedIcon(icon);
 }
 
 type TileIconProps = { icon?: string; tile: Tile; letterSize?: number; className?: string; children?: ReactNode };
@@ -34,7 +34,14 @@ export function TileIcon({ icon, tile, letterSize = 18, className = '', children
     <span className={`tile-icon ${className}`} style={shown ? undefined : { background: tile.color }}>
       {shown ? (
         <span className="tile-art">
-          <img src={shown} alt="" draggable={false} decoding="async" onError={() => setBroken(shown)} />
+          <img
+            src={shown}
+            alt=""
+            draggable={false}
+            decoding="async"
+            data-icon={source === shown && source !== icon ? icon : undefined}
+            onError={() => setBroken(shown)}
+          />
         </span>
       ) : (
         <span className="tile-letter" style={{ fontSize: letterSize }} data-letter={tile.letter} />

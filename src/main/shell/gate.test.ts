@@ -20,7 +20,7 @@ test('a window reaches its own live guests only', () => {
     session: platform.sessions.default,
     identity: {},
     bounds: { width: 1, height: 1 },
-    background: '',
+    background: () => '',
     maxLive: '',
   };
   const [own, other] = [platform.windows.openShell(options), platform.windows.openShell(options)];

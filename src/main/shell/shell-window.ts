@@ -113,7 +113,7 @@ function openWindow(
       ...(profileState && { profileId: profileState.id }),
     },
     bounds: { width, height, ...position },
-    background: platform.theme.dark ? BACKGROUND.dark : BACKGROUND.light,
+    background: () => (platform.theme.dark ? BACKGROUND.dark : BACKGROUND.light),
     maxLive: env.QUIB_MAX_LIVE_TABS ?? '',
     first,
   });

@@ -47,6 +47,8 @@ export type Engine = {
   stop(): Promise<void>;
 };
 
+const THEME_FILE = 'Last Theme';
+
 /** `started` may already talk to it: what is said before it is up waits in the pipe. */
 export async function startEngine(
   options: EngineOptions,
@@ -130,6 +132,8 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     '--disable-blink-features=AutomationControlled', // the pipe would make pages take the user for a robot, and refuse to sign them in
     '--enable-gpu-rasterization',
     '--allow-pre-commit-input', // else a new document swallows keys until it is painted, for half a second, the browser's shortcuts too
+    // Its windows are seen before the page in them. Pages are told of the theme one by one.
+    ...(lastTheme(profile) === 'dark' ? ['--force-dark-mode'] : []),
     ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []), // containers; it would crash there
     // Runs that nobody watches fetch nothing either; for people it brings lists of bad certificates and translation models.
     ...(headless
@@ -143,6 +147,24 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []), // root cannot have the sandbox; the second hides the warning bar
     ...switches,
   ];
+}
+
+/** The engine starts before anybody has asked the desktop for its theme, so the last one counts. */
+export function rememberTheme(profile: string, theme: string): void {
+  if (lastTheme(profile) === theme) return;
+  try {
+    writeFileSync(join(profile, THEME_FILE), theme);
+  } catch {
+    /* a full disk: the next start flashes */
+  }
+}
+
+function lastTheme(profile: string): string {
+  try {
+    return readFileSync(join(profile, THEME_FILE), 'utf8');
+  } catch {
+    return 'light'; // the first start
+  }
 }
 
 /** Settings of the engine that no switch offers. It keeps them in a file that it reads at its start. */
@@ -206,6 +228,8 @@ function environmentFor(profile: string): NodeJS.ProcessEnv {
     if (!statSync(file, { throwIfNoEntry: false })?.size) writeFileSync(file, '[Settings]\ngtk-decoration-layout=:\n');
   }
   return {
+    // A new window has the colour of the desktop's toolkit until its page is drawn.
+    ...(lastTheme(profile) === 'dark' && { GTK_THEME: 'Adwaita:dark' }),
     ...process.env,
     XDG_CONFIG_HOME: own,
     PATH: `${withoutDesktopTools(profile)}${delimiter}${process.env.PATH ?? ''}`,

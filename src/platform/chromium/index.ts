@@ -19,6 +19,7 @@ import { copyImage } from './copy-image.ts';
 import { CookieMirror, type StoredFile } from './cookie-mirror.ts';
 import type { Fields } from './connection.ts';
 import { Downloads } from './downloads.ts';
+import { rememberTheme } from './engine.ts';
 import { EngineHost } from './engine-host.ts';
 import { hearFound } from './find.ts';
 import { Guests } from './guests.ts';
@@ -162,8 +163,9 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
         first: isSure ? first?.() : undefined,
         partition: sessions.of(session.partition).enginePartition,
       };
+      rememberTheme(profile, theme());
       send('Page.enable');
-      send('Emulation.setDefaultBackgroundColorOverride', { color: toColor(background) }); // instead of a white flash
+      send('Emulation.setDefaultBackgroundColorOverride', { color: toColor(background()) }); // instead of a white flash
       const start = boot.first && {
         url: boot.first.url,
         src: toEngineAddress(boot.first.url),
@@ -211,7 +213,10 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
 
   return {
     runOnOwnPage,
-    themeChanged: () => sessions.themeChanged(),
+    themeChanged() {
+      rememberTheme(profile, theme());
+      sessions.themeChanged();
+    },
     async processes() {
       const { processInfo } = await host.connection.send('SystemInfo.getProcessInfo');
       return processInfo.map(({ id, type, cpuTime }: Fields) => ({ pid: id, type, cpuTime }));

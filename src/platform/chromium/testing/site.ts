@@ -49,7 +49,7 @@ export async function startTestPlatform(options: Partial<ChromiumOptions> = {}) 
         session: platform.sessions.of(partition),
         identity: {},
         bounds: { width: 1000, height: 700 },
-        background: '#fff',
+        background: () => '#ffffff',
         maxLive: '',
       });
     },

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import { startApp } from './harness/app.ts';
+import { type Page, until } from './harness/page.ts';
+import { startWith, testApp } from './harness/session.ts';
+
+const tabs = Array.from({ length: 60 }, (_, index) => ({
+  url: `https://alpha.test/page?title=T${index + 1}`,
+  title: `T${index + 1}`,
+}));
+const configure = (frame: Page, change: object) =>
+  frame.run(`vantle.invoke('set-chrome-config', ${JSON.stringify(change)})`);
+
+test('sidebar, rail and top bar give way to each other with their places, the keyboard and the page', async () => {
+  await using app = await startApp({ start: false });
+  const frame = await startWith(app, tabs, { apps: [testApp('t1')] });
+  const page = await app.tab('title=T1');
+  const places = { full: '.sb-scroll', top: '.strip' };
+  const place = (list: string) =>
+    `(({ scrollLeft, scrollTop }) => Math.max(scrollLeft, scrollTop))(document.querySelector('${list}'))`;
+  const change = async (mode: keyof typeof places | 'min') => {
+    await configure(frame, { mode });
+    await frame.until(
+      `!!document.querySelector('.rail') === ${mode !== 'full'} && !!document.querySelector('.topbar') === ${mode === 'top'}`,
+    );
+  };
+  for (const [mode, list] of Object.entries(places)) {
+    await change(mode as 'full');
+    await frame.until(`document.querySelector('${list}').scrollTo(500, 500) ?? ${place(list)} === 500`);
+  }
+  await frame.run("document.querySelector('.brand').focus()");
+  await change('min');
+  await frame.until("document.activeElement.matches('.brand')");
+  for (const [mode, list] of Object.entries(places)) {
+    await change(mode as 'full');
+    expect(await frame.run(place(list))).toBe(500);
+  }
+  await frame.run("document.querySelector('.strip-tab .hit').focus()"); // of which the rail has none
+  await change('min');
+  await page.until('document.hasFocus()');
+  expect(app.sites.visitsOf('/page')).toHaveLength(1);
+});
+
+test('a sidebar that hides by itself stays under its open menu, and goes once that has closed', async () => {
+  await using app = await startApp();
+  const frame = await app.window();
+  await configure(frame, { autohide: true });
+  const isHidden = () => frame.run("document.querySelector('.sb').matches('.hidden')");
+  await until(isHidden, 'a hidden sidebar');
+  await frame.hover({ x: 600, y: 300 });
+  await frame.hover({ x: 2, y: 300 });
+  await frame.click('.account');
+  await frame.until("document.querySelector('[data-id=account-switcher]')");
+  await frame.hover({ x: 900, y: 300 });
+  await new Promise((resolve) => setTimeout(resolve, 1500));
+  expect(await isHidden()).toBe(false);
+  await frame.press('Escape');
+  await until(isHidden, 'a hidden sidebar');
+});

@@ -1,0 +1,26 @@
+// @vitest-environment happy-dom
+import { expect, test, vi } from 'vitest';
+
+test('a start shows the frame as it was left, until the real one is there', async () => {
+  const root = document.body.appendChild(document.createElement('div'));
+  root.id = 'root';
+  const start = async () => {
+    vi.resetModules();
+    return await import('./last-picture.ts');
+  };
+  const { keepPicture } = await start();
+  root.innerHTML = '<aside class="sb"><div class="sb-scroll">Inbox</div></aside>';
+  keepPicture();
+  root.firstElementChild!.firstElementChild!.scrollTop = 40;
+  dispatchEvent(new Event('beforeunload'));
+
+  root.innerHTML = '';
+  const next = await start();
+  next.showLastPicture();
+  const seen = document.querySelector('.last-picture')!;
+  expect(seen.textContent).toBe('Inbox');
+  expect(seen.querySelector('.sb-scroll')!.scrollTop).toBe(40);
+  expect(document.documentElement.dataset.waiting).toBeDefined();
+  next.showFrame();
+  expect([seen.isConnected, document.documentElement.dataset.waiting]).toEqual([false, undefined]);
+});

@@ -1,0 +1,92 @@
+/**
+ * The frame as it was last seen. It stands in for the real one until the main process has said what there is now, so that no start
+ * shows an empty dock and settings that are not the user's. Private windows keep none.
+ */
+import { isNewlyActive, LISTS, lastActive } from '../ui/scroll-place.ts';
+import { pageStorage } from './storage.ts';
+import { whenLeaving } from './when-leaving.ts';
+
+const KEY = 'quib-browser-last-picture';
+const EVERY_MS = 60_000;
+/** More would cost the start more than it gives. */
+const LONGEST = 400_000;
+/** Then something is wrong, and a frame without its content is better than none. */
+const WAIT_MS = 6000;
+const PARTS = '#root > .sb, #root > .topbar';
+
+const picture = () => document.querySelector('.last-picture');
+
+/** Until `showFrame` the real one stays out of sight. */
+export function showLastPicture(): void {
+  document.documentElement.dataset.waiting = '';
+  setTimeout(showFrame, WAIT_MS);
+  const storage = pageStorage();
+  const html = storage.isLasting ? storage.getItem(KEY) : null;
+  if (!html) return;
+  const place = document.createElement('div');
+  place.className = 'last-picture';
+  place.inert = true;
+  place.ariaHidden = 'true';
+  place.innerHTML = trusted(html);
+  document.body.append(place);
+  for (const name of LISTS) {
+    const list = place.querySelector<HTMLElement>(`.${name}`);
+    const [left = 0, top = 0] = list?.dataset.place?.split(' ').map(Number) ?? [];
+    list?.scrollTo(left, top);
+    if (list?.dataset.active) isNewlyActive(name, list.dataset.active); // the real one need not move to it
+  }
+}
+
+export function showFrame(): void {
+  delete document.documentElement.dataset.waiting;
+  for (const name of LISTS) {
+    const seen = picture()?.querySelector(`.${name}`);
+    if (seen) document.querySelector(`#root .${name}`)?.scrollTo(seen.scrollLeft, seen.scrollTop);
+  }
+  picture()?.remove();
+}
+
+/** Pictures of sites that were fetched for it, by their addresses. */
+export const knownIcons = (): [address: string, data: string][] =>
+  [...(picture()?.querySelectorAll<HTMLImageElement>('img[data-icon]') ?? [])].map(({ dataset, src }) => [
+    dataset.icon!,
+    src,
+  ]);
+
+/** Takes the picture when the window may be on its way out, and now and then, since programs also get killed. */
+export function keepPicture(): () => void {
+  if (!pageStorage().isLasting) return () => {};
+  const timer = setInterval(() => requestIdleCallback(take), EVERY_MS);
+  const stop = whenLeaving(take);
+  return () => {
+    clearInterval(timer);
+    stop();
+  };
+}
+
+function take(): void {
+  for (const name of LISTS) {
+    const list = document.querySelector<HTMLElement>(`#root .${name}`);
+    if (!list) continue;
+    list.dataset.place = `${list.scrollLeft} ${list.scrollTop}`;
+    list.dataset.active = lastActive(name) ?? '';
+  }
+  const storage = pageStorage();
+  const html = [...document.querySelectorAll(PARTS)].map((part) => part.outerHTML).join('');
+  if (!html || html.length > LONGEST || html === storage.getItem(KEY)) return;
+  try {
+    storage.setItem(KEY, html);
+  } catch {
+    storage.removeItem(KEY); // no room: what it held is out of date
+  }
+}
+
+export const forgetPicture = (): void => pageStorage().removeItem(KEY);
+
+/** It is our own markup, in which React has made all that pages say into text. */
+function trusted(html: string): string {
+  const { trustedTypes } = globalThis as {
+    trustedTypes?: { createPolicy(name: string, rules: object): { createHTML(html: string): string } };
+  };
+  return trustedTypes?.createPolicy('last-picture', { createHTML: (text: string) => text }).createHTML(html) ?? html;
+}

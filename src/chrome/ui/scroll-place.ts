@@ -1,0 +1,30 @@
+/** The sidebar's lists are drawn anew whenever it changes its form. Then they stand where they were left. */
+import { type RefObject, useLayoutEffect } from 'react';
+
+/** By their classes. */
+export const LISTS = ['sb-scroll', 'rail-apps', 'strip'] as const;
+type List = (typeof LISTS)[number];
+
+const places = new Map<List, { left: number; top: number }>();
+const followed = new Map<List, string | null>();
+
+export function useScrollPlace(list: List, box: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const element = box.current;
+    const place = places.get(list);
+    if (place) element?.scrollTo({ ...place, behavior: 'instant' });
+    return () => {
+      if (element) places.set(list, { left: element.scrollLeft, top: element.scrollTop });
+    };
+  }, [list, box]);
+}
+
+/** Whether a list has yet to bring what is active now into view. */
+export function isNewlyActive(list: List, id: string | null): boolean {
+  const isNew = followed.get(list) !== id;
+  followed.set(list, id);
+  return isNew;
+}
+
+/** What a list has last brought into view. */
+export const lastActive = (list: List): string | null => followed.get(list) ?? null;
