@@ -77,6 +77,7 @@ export const PASSWORD_ROUTES = {
   chromiumImportCommit: 'vantle:passwords:chromium-import-commit',
   breachCheck: 'vantle:passwords:breach-check',
   cancelBreachCheck: 'vantle:passwords:breach-cancel',
+  startOver: 'vantle:passwords:start-over',
 } as const satisfies Record<string, BridgeRoute>;
 
 declare global {

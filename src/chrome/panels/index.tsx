@@ -66,6 +66,7 @@ export const PANELS: PanelRecord[] = [
     icon: KeyRound,
     places: ['right', 'bottom'],
     size: 400,
+    Content: later(async () => (await import('./passwords/index.tsx')).Passwords),
     isBrief: true,
     command: {
       name: 'toggle-passwords',

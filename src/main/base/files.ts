@@ -9,6 +9,8 @@ import { dirname, join, resolve, sep } from 'node:path';
 export type WriteOptions = {
   /** Readable by the user alone (mode 0600). */
   secret?: boolean;
+  /** For what nobody can make again: on the disk before the old file goes, so that a power cut leaves one of the two. */
+  precious?: boolean;
   /** Spaces of indentation; none writes one line. */
   indent?: number;
 };
@@ -23,6 +25,7 @@ export type FileWriter = {
 };
 
 type Content = string | Uint8Array;
+type Unsaved = { content: Content; options: WriteOptions };
 
 /**
  * The file's content as `read` understands it. Null when the file is missing, and when it is damaged: not readable, no
@@ -70,19 +73,19 @@ export function writeJsonAtomic(file: string, value: unknown, options: WriteOpti
   writeFileAtomic(file, toText(value, options), options);
 }
 
-export function writeFileAtomic(file: string, content: Content, { secret }: WriteOptions = {}): void {
+export function writeFileAtomic(file: string, content: Content, options: WriteOptions = {}): void {
   const path = resolve(file);
   try {
-    replaceSync(path, content, secret);
+    replaceSync(path, content, options);
     taken(path);
   } catch (error) {
-    keep(path, { content, secret }, error);
+    keep(path, { content, options }, error);
   }
 }
 
 /** For what may be lost, such as a preview: in the background, once, and it rejects when it fails. */
-export async function replaceFile(file: string, content: Content, { secret }: WriteOptions = {}): Promise<void> {
-  await replace(resolve(file), content, secret);
+export async function replaceFile(file: string, content: Content, options: WriteOptions = {}): Promise<void> {
+  await replace(resolve(file), content, options);
 }
 
 const MORE_MS_PER_CHARACTER = 2 / 1000;
@@ -111,11 +114,11 @@ export function createFileWriter(
     pause = delayMs + Math.min(LONGEST_MORE_MS, text.length * MORE_MS_PER_CHARACTER);
     const isNewest = () => mine === generation;
     try {
-      if (!(await replace(path, text, options.secret, isNewest))) return;
+      if (!(await replace(path, text, options, isNewest))) return;
       taken(path);
     } catch (error) {
       if (!isNewest()) return;
-      keep(path, { content: text, secret: options.secret }, error);
+      keep(path, { content: text, options }, error);
     }
     isWaiting = timer !== null;
   };
@@ -186,14 +189,14 @@ export async function removeLeftovers(folder: string, { except = [] as string[] 
 const AGAIN_MS = 5000;
 
 const damaged = new Set<string>();
-const unsaved = new Map<string, { content: Content; secret: boolean | undefined }>();
+const unsaved = new Map<string, Unsaved>();
 const writers = new Set<FileWriter>();
 const listeners = new Set<(trouble: FileTrouble | null) => void>();
 let trouble: FileTrouble | null = null;
 let again: NodeJS.Timeout | null = null;
 let counter = 0;
 
-function keep(path: string, file: { content: Content; secret: boolean | undefined }, error: unknown): void {
+function keep(path: string, file: Unsaved, error: unknown): void {
   const { syscall, code = '' } = error as NodeJS.ErrnoException;
   if (!syscall) throw error;
   unsaved.set(path, file);
@@ -213,9 +216,9 @@ function tell(next: typeof trouble): void {
 function offerAgain(): boolean {
   if (again) clearTimeout(again);
   again = null;
-  for (const [path, { content, secret }] of unsaved) {
+  for (const [path, { content, options }] of unsaved) {
     try {
-      replaceSync(path, content, secret);
+      replaceSync(path, content, options);
       taken(path);
     } catch {
       again ??= setTimeout(offerAgain, AGAIN_MS).unref();
@@ -225,17 +228,17 @@ function offerAgain(): boolean {
 }
 
 const temporaryName = (path: string): string => `${path}.${process.pid}-${++counter}.tmp`;
-const modeOf = (secret = false) => ({ mode: secret ? 0o600 : 0o644 });
+const asked = ({ secret, precious }: WriteOptions) => ({ mode: secret ? 0o600 : 0o644, flush: precious ?? false });
 
 function toText(value: unknown, { indent }: WriteOptions): string {
   return `${JSON.stringify(value, null, indent)}\n`;
 }
 
-function replaceSync(path: string, content: Content, secret?: boolean): void {
+function replaceSync(path: string, content: Content, options: WriteOptions): void {
   const temporary = temporaryName(path);
   try {
     mkdirSync(dirname(path), { recursive: true });
-    writeFileSync(temporary, content, modeOf(secret));
+    writeFileSync(temporary, content, asked(options));
     moveInto(path, temporary);
   } catch (error) {
     rmSync(temporary, { force: true });
@@ -244,11 +247,11 @@ function replaceSync(path: string, content: Content, secret?: boolean): void {
 }
 
 /** False when the content was no longer wanted once it was written. */
-async function replace(path: string, content: Content, secret?: boolean, isWanted = () => true): Promise<boolean> {
+async function replace(path: string, content: Content, options: WriteOptions, isWanted = () => true): Promise<boolean> {
   const temporary = temporaryName(path);
   try {
     await mkdir(dirname(path), { recursive: true });
-    await writeFile(temporary, content, modeOf(secret));
+    await writeFile(temporary, content, asked(options));
     if (isWanted()) {
       moveInto(path, temporary);
       return true;

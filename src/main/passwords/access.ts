@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Confirmation } from '../../shared/bridge/declared.ts';
 import type { VaultErrorCode } from '../../shared/bridge/passwords.ts';
 import { ulog } from '../base/ulog.ts';
-import { isConfirmed, perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
+import { isConfirmed, perShell, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
 import { VaultError } from './credential.ts';
 import { GenerationPolicies } from './generator.ts';
 import { PasswordVault } from './vault.ts';
@@ -36,7 +36,11 @@ function accountOf(shell: Shell, localId: string): Account {
   if (!account) {
     const root = shell.dataRoot(localId);
     account = {
-      vault: new PasswordVault(join(root, 'password-vault.bin'), shell.platform.secrets),
+      vault: new PasswordVault(join(root, 'password-vault.bin'), shell.platform.secrets, {
+        changed() {
+          for (const window of shell.windows.ofIdentity(localId)) tell(window, 'vantle:passwords-changed');
+        },
+      }),
       policies: new GenerationPolicies(join(root, 'password-generation-policy.json')),
     };
     open.set(localId, account);

@@ -1,4 +1,5 @@
 /** Saved logins: a sealed vault for each account, and what the passwords panel does with it. Pages are the business of others. */
+import type { CredentialMetadata } from '../../shared/bridge/passwords.ts';
 import type { Capability } from '../shell/index.ts';
 import { type Refusal, refusal, releaseVault, type VaultAccess, withVault } from './access.ts';
 import { canonicalHttpsOrigin } from './credential.ts';
@@ -19,7 +20,10 @@ export { generateStrongPassword } from './generator.ts';
 export const passwords: Capability = {
   name: 'passwords',
   routes: {
-    'vantle:passwords:list': withVault(({ vault }) => ({ ok: true, credentials: vault.list() })),
+    'vantle:passwords:list': withVault(({ vault }, { query, ids, limit = Infinity }) => {
+      const found = search(vault.list(), query, ids);
+      return { ok: true, credentials: found.slice(0, Number(limit)), total: found.length };
+    }),
     'vantle:passwords:generation-policy': withVault(({ policies }) => ({ ok: true, policy: policies.get() })),
     'vantle:passwords:set-generation-policy': withVault(({ policies }, _, policy) => ({
       ok: true,
@@ -32,6 +36,17 @@ export const passwords: Capability = {
     }),
     'vantle:passwords:delete': withVault(({ vault }, _, id) => ({ ok: true, deleted: vault.delete(id) })),
     'vantle:passwords:reveal': withVault(reveal),
+    'vantle:passwords:start-over': withVault(async (access) => {
+      const refused = await refusal(access, {
+        title: 'Start a new password vault?',
+        message: 'Start again without the logins that cannot be read?',
+        detail: 'The unreadable file is kept beside the new one. Its name then ends in “damaged” and the time.',
+        button: 'Start a new vault',
+      });
+      if (refused) return refused;
+      access.vault.startOver();
+      return { ok: true };
+    }),
     ...transferRoutes,
     'vantle:passwords:breach-check': withVault(checkVault),
     'vantle:passwords:breach-cancel': withVault(({ context }) => ({ ok: true, cancelled: cancelCheck(context) })),
@@ -45,6 +60,17 @@ export const passwords: Capability = {
   },
   releaseProfile: ({ id }, shell) => releaseVault(shell, id),
 };
+
+/** Those that hold every word of the query somewhere, and are among the ids where there are any. */
+function search(logins: readonly CredentialMetadata[], query: unknown, ids: unknown): readonly CredentialMetadata[] {
+  const words = typeof query === 'string' ? query.toLowerCase().split(/\s+/).filter(Boolean) : [];
+  const wanted = Array.isArray(ids) ? new Set(ids) : null;
+  if (words.length === 0 && !wanted) return logins;
+  return logins.filter(({ id, origin, username, title }) => {
+    const text = `${origin.slice('https://'.length)}\n${username}\n${title}`.toLowerCase();
+    return (!wanted || wanted.has(id)) && words.every((word) => text.includes(word));
+  });
+}
 
 /** Shown for a while by the panel. What was changed while the user read the question is not what was asked about. */
 async function reveal(

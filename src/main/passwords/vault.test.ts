@@ -1,21 +1,18 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import type { StoredCredential } from './credential.ts';
+import { toySecrets } from './testing/toy-secrets.ts';
 import { PasswordVault } from './vault.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'vault-'));
 afterAll(() => rmSync(folder, { recursive: true }));
-const secrets = {
-  available: true,
-  encrypt: (text: string) => Buffer.from(`sealed ${Buffer.from(text).toString('base64')}`),
-  decrypt(sealed: Uint8Array) {
-    const [mark, text = ''] = Buffer.from(sealed).toString().split(' ');
-    if (mark !== 'sealed') throw new Error('not sealed');
-    return Buffer.from(text, 'base64').toString();
-  },
-};
+const secrets = { ...toySecrets };
 let file: string;
 let now: number;
 let vault: PasswordVault;
@@ -64,7 +61,9 @@ test('a change keeps id and creation and comes first; a clock that runs backward
   const { id } = vault.save(login());
   vault.save(login({ username: 'bob' }));
   now = 10;
-  expect(vault.save(login({ id, username: 'eve' }))).toMatchObject({ id, createdAt: 1000, updatedAt: 1000 });
+  const changed = vault.save(login({ id, username: 'eve', password: '' }));
+  expect(changed).toMatchObject({ id, createdAt: 1000, updatedAt: 1000 });
+  expect(vault.secret(id, changed.origin)).toBe('secret');
   expect(vault.import([candidate({ username: 'bob', password: 'new' })]).updated).toBe(1);
   expect(names()).toEqual(['eve', 'bob']);
   expect([vault.delete(` ${id} `), vault.delete(id), names()]).toEqual([true, false, ['bob']]);
@@ -86,9 +85,15 @@ test('without a keyring, and with a file that cannot be read, every use fails an
     expect(readFileSync(file).equals(Buffer.from(content as string))).toBe(true);
   }
   writeFileSync(file, whole);
+  vault.startOver();
   expect(names()).toEqual(['ann']);
   rmSync(file);
   expect(names()).toEqual([]);
+
+  writeFileSync(file, 'random');
+  vault.startOver();
+  expect(names()).toEqual([]);
+  expect(readdirSync(folder).join()).toContain(`${file.split('/').at(-1)}.damaged-`);
 });
 
 test('an import adds, updates in place and counts the rest, just as its preview says', () => {
@@ -121,7 +126,26 @@ test('a full vault takes changes and nothing new, in number as in size', () => {
   expect(vault.save(login({ id: first!.id, username: 'changed' })).username).toBe('changed');
 
   // What would grow past the size that is read again is not written.
-  const large = vault.snapshot().map((each) => ({ ...each, password: 'ü'.repeat(4096) }));
+  const large = vault.snapshot().map((each) => ({ ...each, password: 'x'.repeat(4096) }));
   expect(() => vault.import(large)).toThrow(expect.objectContaining({ code: 'full' }));
   expect(names()[0]).toBe('changed');
+});
+
+test('killed while saving, the vault is whole each time and holds what was saved last', async () => {
+  const program = join(import.meta.dirname, 'testing/save-for-ever.ts');
+  vault.import(Array.from({ length: 1000 }, (_, index) => candidate({ username: `user ${index}` })));
+  for (let kill = 0; kill < 4; kill++) {
+    const child = spawn(process.execPath, [program, file], { stdio: ['ignore', 'pipe', 'inherit'] });
+    const said = createInterface(child.stdout);
+    const lines: number[] = [];
+    said.on('line', (line) => lines.push(Number(line)));
+    await once(said, 'line');
+    await sleep(Math.random() * 20);
+    child.kill('SIGKILL');
+    await once(said, 'close');
+    const stored = vault.list();
+    expect(stored.length).toBe(1000);
+    const [pid, count] = stored[0]!.username.split(' ').map(Number);
+    expect([pid, count! >= lines.at(-1)!]).toEqual([child.pid, true]);
+  }
 });

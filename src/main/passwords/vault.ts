@@ -4,6 +4,7 @@
  * over.
  */
 import { createHash, randomUUID } from 'node:crypto';
+import { statSync } from 'node:fs';
 import type { Secrets } from '../../platform/index.ts';
 import type { CredentialMetadata, ImportCounts, ImportedCounts } from '../../shared/bridge/passwords.ts';
 import { isDamaged, readBytes, writeFileAtomic } from '../base/files.ts';
@@ -29,21 +30,27 @@ export class PasswordVault {
   readonly #secrets: Pick<Secrets, 'available' | 'encrypt' | 'decrypt'>;
   readonly #now: () => number;
   readonly #createId: () => string;
+  readonly #changed: () => void;
+  #listed: { mark: string; logins: CredentialMetadata[] } | null = null;
 
   constructor(
     file: string,
     secrets: Pick<Secrets, 'available' | 'encrypt' | 'decrypt'>,
-    { now = Date.now, createId = randomUUID as () => string } = {},
+    { now = Date.now, createId = randomUUID as () => string, changed = () => {} } = {},
   ) {
+    this.#changed = changed;
     this.#file = file;
     this.#secrets = secrets;
     this.#now = now;
     this.#createId = createId;
   }
 
-  /** The login saved last comes first. */
-  list(): CredentialMetadata[] {
-    return this.#read().map(withoutPassword);
+  /** The login saved last comes first. Asked for often, so it is kept as long as the file is the same. */
+  list(): readonly CredentialMetadata[] {
+    this.#requireKeyring();
+    const mark = this.#mark();
+    if (this.#listed?.mark !== mark) this.#listed = { mark, logins: this.#read().map(withoutPassword) };
+    return this.#listed.logins;
   }
 
   /** With the passwords: for the main process alone, which wipes them once they have served. */
@@ -51,7 +58,7 @@ export class PasswordVault {
     return this.#read();
   }
 
-  /** With an id it changes that login, without one it always adds another. */
+  /** With an id it changes that login, which keeps its password without a new one. Without an id it always adds another. */
   save(login: {
     id?: unknown;
     origin?: unknown;
@@ -60,14 +67,14 @@ export class PasswordVault {
     title?: unknown;
   }): CredentialMetadata {
     const stored = this.#read();
+    const old = login.id ? stored.find(({ id }) => id === login.id) : undefined;
+    if (login.id && !old) throw new VaultError('invalid', 'Credential does not exist');
     const fields = {
       origin: canonicalHttpsOrigin(login.origin),
       username: boundedText(login.username, USERNAME_LIMIT),
-      password: boundedPassword(login.password),
+      password: boundedPassword(login.password || old?.password),
       title: boundedText(login.title ?? '', TITLE_LIMIT),
     };
-    const old = login.id ? stored.find(({ id }) => id === login.id) : undefined;
-    if (login.id && !old) throw new VaultError('invalid', 'Credential does not exist');
     if (!old && stored.length >= PASSWORD_VAULT_LIMIT) throw new VaultError('full', 'Password vault is full');
     const now = this.#now();
     const createdAt = old?.createdAt ?? now;
@@ -115,6 +122,16 @@ export class PasswordVault {
   restore(snapshot: readonly StoredCredential[]): void {
     if (snapshot.length > PASSWORD_VAULT_LIMIT || !snapshot.every(isStoredCredential)) throw unreadable();
     this.#write(snapshot);
+  }
+
+  /** For a file that cannot be read, such as after the keyring lost its key. It stays beside the new one, under another name. */
+  startOver(): void {
+    try {
+      this.#read();
+    } catch (error) {
+      if (!(error instanceof VaultError) || error.code !== 'corrupt') throw error;
+      this.#write([]);
+    }
   }
 
   #merge(logins: StoredCredential[], candidates: readonly unknown[]): ImportedCounts {
@@ -166,7 +183,14 @@ export class PasswordVault {
     this.#requireKeyring();
     const sealed = this.#secrets.encrypt(JSON.stringify({ version: 1, credentials }));
     if (sealed.length > MAX_BYTES) throw new VaultError('full', 'Password vault is full');
-    writeFileAtomic(this.#file, sealed, { secret: true });
+    writeFileAtomic(this.#file, sealed, { secret: true, precious: true });
+    this.#listed = { mark: this.#mark(), logins: credentials.map(withoutPassword) };
+    this.#changed();
+  }
+
+  #mark(): string {
+    const { ino, size, mtimeNs } = statSync(this.#file, { bigint: true, throwIfNoEntry: false }) ?? {};
+    return `${ino} ${size} ${mtimeNs}`;
   }
 
   #requireKeyring(): void {

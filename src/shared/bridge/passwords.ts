@@ -1,6 +1,6 @@
 /** Saved logins. A password reaches the chrome page only when the user asked to see it. */
 import type { PasswordSuggestion } from '../records.ts';
-import { accountWindows, request } from './declared.ts';
+import { accountWindows, event, request } from './declared.ts';
 
 /** A saved login without its password. */
 export type CredentialMetadata = {
@@ -62,11 +62,19 @@ const inPages = { ...here, absent: UNAUTHORIZED } as const;
 
 export const passwordsBridge = {
   routes: {
-    'vantle:passwords:list': request<() => { ok: true; credentials: CredentialMetadata[] } | Failed>(here),
+    /** All of them, or the first that fit; `total` says how many do. */
+    'vantle:passwords:list':
+      request<
+        (part?: {
+          query?: string;
+          ids?: string[];
+          limit?: number;
+        }) => { ok: true; credentials: readonly CredentialMetadata[]; total: number } | Failed
+      >(here),
     'vantle:passwords:generation-policy': request<() => { ok: true; policy: PasswordGenerationPolicy } | Failed>(here),
     'vantle:passwords:set-generation-policy':
       request<(policy: PasswordGenerationPolicy) => { ok: true; policy: PasswordGenerationPolicy } | Failed>(here),
-    /** With an id it changes that login, without one it always adds another. */
+    /** With an id it changes that login, which keeps its password when none is sent. Without one it always adds another. */
     'vantle:passwords:save':
       request<
         (login: { id?: string; origin: string; username: string; password: string; title?: string }) => Saved | Failed
@@ -123,5 +131,11 @@ export const passwordsBridge = {
     'vantle:passwords:breach-check':
       request<() => ({ ok: true } & PasswordBreachSummary) | Failed<BreachErrorCode | 'busy' | 'cancelled'>>(here),
     'vantle:passwords:breach-cancel': request<() => { ok: true; cancelled: boolean } | Failed>(here),
+    /** Puts a vault that cannot be read aside. */
+    'vantle:passwords:start-over': request<() => { ok: true } | Failed<'cancelled'>>(here),
+  },
+  events: {
+    /** For all windows of the account. */
+    'vantle:passwords-changed': event<[]>('nothing'),
   },
 };

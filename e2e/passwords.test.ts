@@ -1,0 +1,207 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { availableParallelism, loadavg } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { installed, startPrivateBus } from '../src/platform/desktop/testing/private-bus.ts';
+import { type App, startApp } from './harness/app.ts';
+import { type Page, until } from './harness/page.ts';
+
+const missing = ['dbus-daemon', 'gnome-keyring-daemon'].filter((program) => !installed(program));
+
+/** A machine with a keyring of its own. */
+async function startMachine(env: Record<string, string> = {}) {
+  const bus = await startPrivateBus();
+  await bus.startKeyring();
+  const app = await startApp({ env: { DBUS_SESSION_BUS_ADDRESS: bus.address, ...env } });
+  const frame = await app.window();
+  return {
+    app,
+    frame,
+    async [Symbol.asyncDispose]() {
+      await app[Symbol.asyncDispose]();
+      bus.stop();
+    },
+  };
+}
+
+async function openPanel(frame: Page, before = ''): Promise<void> {
+  await frame.click('.brand');
+  await frame.until("document.querySelector('[data-id=quib-menu]')");
+  await frame.run(before);
+  await frame.click('[data-id=quib-menu] [data-id=toggle-passwords]');
+}
+
+const pick = async (frame: Page, row: string) => {
+  await frame.click('[data-id=panel-passwords] [aria-label=More]');
+  await frame.click(`text=${row}`);
+};
+
+/** Presses a button of the native box that is open. Until a moment has passed, a press could have been meant for something else. */
+async function answer(app: App, button: string): Promise<string> {
+  const box = await app.page('blank.html');
+  await box.until("performance.now() > 700 && document.querySelector('h2')?.textContent");
+  const text = await box.text();
+  await box.click(`text=${button}`);
+  await until(async () => (await app.questions()) === 0, 'the end of the question');
+  return text;
+}
+
+async function chooseFile(app: App, path: string): Promise<void> {
+  const chooser = await app.page('blank.html');
+  await chooser.click('#name');
+  await chooser.press('Control+a');
+  await chooser.send('Input.insertText', { text: path });
+  await chooser.press('Enter');
+  await until(async () => (await app.questions()) === 0, 'the end of the choice');
+}
+
+const rows = (frame: Page) =>
+  frame.run<string[]>("[...document.querySelectorAll('.login-row')].map((row) => row.innerText)");
+
+test.skipIf(missing.length)(
+  'a login is added, found, changed and deleted; its password is shown after a box alone',
+  async () => {
+    await using machine = await startMachine();
+    const { app, frame } = machine;
+    await openPanel(frame);
+    await frame.click('text=Add password');
+    await frame.until("document.activeElement.closest('label')?.innerText === 'Site'");
+    await frame.press('Control+a');
+    await frame.type('bank.example/login');
+    for (const [tabs, text] of [
+      [1, 'ada'],
+      [1, 'first secret'],
+      [2, 'My bank'],
+    ] as const) {
+      for (let tab = 0; tab < tabs; tab++) await frame.press('Tab');
+      await frame.type(text);
+    }
+    await frame.press('Enter');
+    await frame.until("document.querySelector('.login')");
+    expect(await rows(frame)).toEqual(['My bank\nada · bank.example']);
+    expect(app.read('password-vault.bin')).not.toContain('bank');
+
+    await frame.type('nobody');
+    await frame.until("document.body.innerText.includes('No matching passwords.')");
+    await frame.press('Escape');
+    await frame.until("document.querySelector('.login')");
+    await frame.press('ArrowDown');
+    await frame.press('Enter');
+    await frame.click('[aria-label=Reveal]');
+    const box = await app.page('blank.html');
+    await box.until("document.querySelector('h2')?.textContent");
+    await box.press('Enter');
+    await until(async () => (await app.questions()) === 0, 'the end of the question');
+    expect(await frame.run("document.querySelector('.secret')")).toBeNull();
+    await frame.click('[aria-label=Reveal]');
+    expect(await answer(app, 'Reveal')).toContain('Reveal the password saved for https://bank.example?');
+    expect(await frame.until("document.querySelector('.secret')?.textContent")).toBe('first secret');
+
+    await frame.click('text=Edit');
+    await frame.until("document.activeElement.closest('label')?.innerText === 'Username'");
+    await frame.press('Control+a');
+    await frame.type('eve');
+    await frame.press('Enter');
+    await frame.until("document.querySelector('.login-row')?.innerText.includes('eve')");
+    expect(await frame.run("document.querySelector('.secret')")).toBeNull();
+    await frame.click('text=Delete');
+    await frame.click('.button.danger');
+    await frame.until("document.body.innerText.includes('No saved passwords.')");
+  },
+);
+
+test.skipIf(missing.length)(
+  '5,000 logins come from another browser, open at once, are checked for leaks and go on to another machine',
+  async () => {
+    await using old = await startMachine({ QUIB_PASSWORD_BREACH_RANGE_URL: 'https://quibnet.test/breach-range' });
+    const { app, frame } = old;
+    const file = join(app.home, 'export.csv');
+    const passwords = ['letmein', 'say ""hi"", then\r\nleave', 'letmein'];
+    const lines = Array.from(
+      { length: 4999 },
+      (_, at) => `Site ${at},https://site-${at}.example/login,ada,"${passwords[at] ?? `own ${at}`}"`,
+    );
+    writeFileSync(file, ['name,url,username,password', ...lines, 'Old,http://old.example,ada,x'].join('\r\n'));
+    await openPanel(frame);
+    await pick(frame, 'Import from another browser…');
+    await chooseFile(app, file);
+    await frame.until("document.body.innerText.includes('0 duplicates · 1 rejected')");
+    await frame.click('text=Import selected category');
+    await answer(app, 'Import passwords');
+    await frame.until("document.body.innerText.includes('4999 added')");
+
+    // Where others have the processors, times say nothing.
+    const most = loadavg()[0]! < availableParallelism() ? 50 : Infinity;
+    const opened: number[] = [];
+    for (let time = 0; time < 5; time++) {
+      await frame.click('[data-id=panel-passwords] [aria-label=Close]');
+      await openPanel(
+        frame,
+        `addEventListener('pointerdown', ({ timeStamp }) => {
+        const look = () => document.querySelector('.login') ? globalThis.opened = performance.now() - timeStamp : requestAnimationFrame(look);
+        globalThis.opened = 0;
+        look();
+      }, { capture: true, once: true })`,
+      );
+      opened.push(await frame.until<number>('globalThis.opened'));
+    }
+    expect(Math.min(...opened)).toBeLessThan(most);
+    const saved: number[] = [];
+    for (let time = 0; time < 10; time++)
+      saved.push(
+        await frame.run<number>(`(async () => {
+        const { credentials: [{ id }] } = await vantle.passwords.list({ limit: 1 });
+        const start = performance.now();
+        await vantle.passwords.save({ id, origin: 'https://site-0.example', username: 'ada', password: 'letmein' });
+        return performance.now() - start;
+      })()`),
+      );
+    expect(Math.min(...saved)).toBeLessThan(most);
+
+    app.service.received.length = 0;
+    await pick(frame, 'Check for breaches…');
+    expect(await answer(app, 'Check passwords')).toContain('check up to 500 saved passwords?');
+    await frame.until(
+      "document.querySelector('[data-id=password-breach-result]')?.innerText.startsWith('2 compromised · 498 not found')",
+    );
+    expect(await rows(frame)).toEqual(
+      expect.arrayContaining([expect.stringContaining('Compromised password · also reused')]),
+    );
+    const asked = app.service.received.filter(({ path }) => path.startsWith('/breach-range'));
+    expect(
+      asked.every(({ path, body, query }) => /^\/breach-range\/[0-9A-F]{5}$/.test(path) && !body && !query.size),
+    ).toBe(true);
+
+    const vault = join(app.home, 'logins.quibvault');
+    await pick(frame, 'Export encrypted…');
+    for (const label of ['Export passphrase', 'Confirm passphrase']) {
+      await frame.click(`text=${label}`);
+      await frame.type('correct horse battery');
+    }
+    await frame.press('Enter');
+    await answer(app, 'Choose save location');
+    await chooseFile(app, vault);
+    await frame.until("document.body.innerText.includes('4999 encrypted passwords exported.')");
+    expect(readFileSync(vault, 'utf8')).not.toContain('site-');
+
+    await using machine = await startMachine();
+    await openPanel(machine.frame);
+    await pick(machine.frame, 'Import encrypted…');
+    await machine.frame.type('correct horse battery');
+    await machine.frame.press('Enter');
+    await chooseFile(machine.app, vault);
+    await machine.frame.until("document.body.innerText.includes('4999 new · 0 updates')");
+    await machine.frame.click('text=Import reviewed passwords');
+    await answer(machine.app, 'Import passwords');
+    await machine.frame.click('text=Undo import');
+    await machine.frame.until("document.body.innerText.includes('No saved passwords.')");
+  },
+);
+
+test('without a keyring nothing can be saved, and the panel says what is missing', async () => {
+  await using app = await startApp({ env: { DBUS_SESSION_BUS_ADDRESS: 'unix:path=/nowhere' } });
+  const frame = await app.window();
+  await openPanel(frame);
+  await frame.until("document.body.innerText.includes('No passwords can be stored.')");
+  expect(await frame.run("document.querySelector('[data-id=panel-passwords]').innerText")).not.toContain('Add');
+});

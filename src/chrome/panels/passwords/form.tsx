@@ -1,0 +1,90 @@
+import type { ComponentProps, ReactNode } from 'react';
+
+type PanelFormProps = {
+  title: string;
+  note?: string;
+  error?: string;
+  submit: string;
+  disabled?: boolean;
+  /** Beside the buttons that every form has. */
+  more?: ReactNode;
+  children?: ReactNode;
+  onSubmit(): unknown;
+  onCancel(): void;
+  'data-id'?: string;
+};
+
+/** Takes the list's place until it is sent or left; Escape leaves it. */
+export function PanelForm({
+  title,
+  note,
+  error,
+  submit,
+  disabled,
+  more,
+  children,
+  onSubmit,
+  onCancel,
+  ...rest
+}: PanelFormProps) {
+  return (
+    <form
+      className="form scrolls"
+      data-id={rest['data-id']}
+      onSubmit={(event) => {
+        event.preventDefault();
+        void onSubmit();
+      }}
+      onKeyDown={(event) => {
+        if (event.key !== 'Escape') return;
+        event.stopPropagation();
+        onCancel();
+      }}
+    >
+      <h2>{title}</h2>
+      {note ? <p className="form-note">{note}</p> : null}
+      {children}
+      {error ? (
+        <p className="form-error" role="alert">
+          {error}
+        </p>
+      ) : null}
+      <div className="form-actions">
+        <button type="button" className="button" onClick={onCancel}>
+          Cancel
+        </button>
+        {more}
+        <button type="submit" className="button primary" disabled={disabled}>
+          {submit}
+        </button>
+      </div>
+    </form>
+  );
+}
+
+type FieldProps = Omit<ComponentProps<'input'>, 'onChange'> & {
+  label: string;
+  onChange(value: string): void;
+  /** Has the keyboard when the form opens. */
+  first?: boolean;
+};
+
+export function Field({ label, onChange, first, children, ...rest }: FieldProps) {
+  return (
+    <div className="form-field">
+      <label>
+        {label}
+        <input
+          // biome-ignore lint/a11y/noAutofocus: the form was just asked for
+          autoFocus={first}
+          className="field"
+          autoComplete="off"
+          spellCheck={false}
+          {...rest}
+          onChange={(event) => onChange(event.target.value)}
+        />
+      </label>
+      {children}
+    </div>
+  );
+}

@@ -1,0 +1,53 @@
+import { Lock } from 'lucide-react';
+import { bootRecord } from '../../state/boot-record.ts';
+import { asked } from './logins.ts';
+
+/** In place of the logins, when there is no way to them. */
+export function Locked({ error, onRetry }: { error: string; onRetry(): void }) {
+  const startOver = async () => {
+    if ((await asked(vantle.passwords.startOver())).ok) onRetry();
+  };
+  if (error === 'unauthorized')
+    return <Reason title="Private windows have no saved passwords." text="Open them in a window of your account." />;
+  if (error === 'unavailable')
+    return (
+      <Reason
+        title="Secure platform encryption is unavailable. No passwords can be stored."
+        text={
+          bootRecord().os === 'linux'
+            ? 'They are encrypted with a key from your system’s keyring. Install one, such as gnome-keyring, or unlock yours, and start the browser again.'
+            : 'They are encrypted with a key from your system’s keyring, which did not answer. Unlock it and start the browser again.'
+        }
+      >
+        <button type="button" className="button" onClick={onRetry}>
+          Try again
+        </button>
+      </Reason>
+    );
+  return (
+    <Reason
+      title="The encrypted password vault could not be opened."
+      text={error === 'corrupt' ? 'The file is damaged, or your system’s keyring holds another key than before.' : ''}
+    >
+      <button type="button" className="button" onClick={onRetry}>
+        Try again
+      </button>
+      {error === 'corrupt' ? (
+        <button type="button" className="button" onClick={() => void startOver()}>
+          Start a new vault…
+        </button>
+      ) : null}
+    </Reason>
+  );
+}
+
+function Reason({ title, text, children }: { title: string; text: string; children?: React.ReactNode }) {
+  return (
+    <div className="nothing" role="alert">
+      <Lock size={22} aria-hidden />
+      <strong>{title}</strong>
+      <p>{text}</p>
+      {children ? <div className="form-actions">{children}</div> : null}
+    </div>
+  );
+}

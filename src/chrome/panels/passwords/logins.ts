@@ -1,0 +1,95 @@
+/** What the panel asks the vault, and how an answer reads. */
+import { useCallback, useLayoutEffect, useRef, useState } from 'react';
+import type { CredentialMetadata } from '../../../shared/bridge/passwords.ts';
+import type { RouteAnswer } from '../../../shared/bridge/bridge-port-protocol.ts';
+import { webContentsIdOf } from '../../state/refs.ts';
+
+/** What came of something. A rollback can still undo it. */
+export type Notice = { text: string; isError?: true; rollbackId?: string };
+export const problem = (text: string): Notice => ({ text, isError: true });
+
+const FAILED = { ok: false, error: 'failed' } as const;
+export type Asked<Answer> = Answer | typeof FAILED;
+
+/** The answer, also when the main process gave none. */
+export async function asked<Answer>(request: Promise<Answer>): Promise<Asked<NonNullable<Answer>>> {
+  try {
+    return (await request) ?? FAILED;
+  } catch {
+    return FAILED;
+  }
+}
+
+/** Enough to fill any window; thousands would take the frame's time for nothing. */
+const PART = 100;
+
+/** The logins that fit, as far as somebody has looked. They follow what pages and other windows save. */
+export function useLogins(query: string, ids: string[] | null) {
+  const [answer, setAnswer] = useState<Asked<RouteAnswer<'vantle:passwords:list'>> | null>(null);
+  const [parts, setParts] = useState(1);
+  const asks = useRef(0);
+  const reload = useCallback(async () => {
+    const mine = ++asks.current;
+    const next = await asked(vantle.passwords.list({ query, limit: parts * PART, ...(ids && { ids }) }));
+    if (mine === asks.current) setAnswer(next);
+  }, [query, ids, parts]);
+  // Asked for before the panel's first picture, so that the rows come with it.
+  useLayoutEffect(() => {
+    void reload();
+    return vantle.onPasswordsChanged(() => void reload());
+  }, [reload]);
+  const logins = answer?.ok ? answer.credentials : null;
+  return {
+    logins,
+    total: answer?.ok ? answer.total : 0,
+    error: answer?.ok === false ? answer.error : null,
+    reload,
+    more: () => {
+      if (logins?.length === parts * PART) setParts(parts + 1);
+    },
+  };
+}
+
+/** The words for an error, or nothing to say when the user called it off. */
+const reading = (error: string, words: Record<string, string>, otherwise: string): Notice | null =>
+  error === 'cancelled' ? null : problem(words[error] ?? otherwise);
+
+export async function savePage(tabId: string | null): Promise<Notice | null> {
+  const answer = await asked(vantle.passwords.capture({ webContentsId: webContentsIdOf(tabId) }));
+  if (answer.ok) return null;
+  const words = {
+    'no-login-form': 'No filled login form was found in the selected page or its same-origin frames.',
+  };
+  return reading(answer.error, words, 'The login could not be saved from this page.');
+}
+
+export async function generateForPage(tabId: string | null): Promise<Notice | null> {
+  const answer = await asked(vantle.passwords.generateForPage({ webContentsId: webContentsIdOf(tabId) }));
+  if (answer.ok) return null;
+  const words = {
+    'no-password-form': 'No eligible password form was found in the selected top-level page.',
+    'not-filled':
+      'The page changed before filling. The generated password is safely stored and can be filled from this list.',
+  };
+  return reading(answer.error, words, 'A password could not be generated for this page.');
+}
+
+export async function fillPage(tabId: string | null, { id, origin }: CredentialMetadata): Promise<Notice | null> {
+  const answer = await asked(vantle.passwords.autofill({ webContentsId: webContentsIdOf(tabId), id, origin }));
+  if (answer.ok) return null;
+  const words = {
+    'origin-mismatch': 'This login belongs to a different HTTPS origin.',
+    'no-login-form': 'No eligible login form was found in the selected page or its same-origin frames.',
+  };
+  return reading(answer.error, words, 'The login could not be filled on this page.');
+}
+
+export async function undoImport(rollbackId: string): Promise<Notice> {
+  const answer = await asked(vantle.passwords.importUndo({ rollbackId }));
+  if (answer.ok) return { text: 'Password import undone.' };
+  return problem(
+    answer.error === 'vault-changed'
+      ? 'Undo was refused because the password vault changed after import.'
+      : 'The password import can no longer be undone.',
+  );
+}

@@ -1,0 +1,162 @@
+/** Logins on their way out and in. Only passphrases and counts are known here. */
+import { useState } from 'react';
+import type { PasswordImportPreview } from '../../../shared/bridge/passwords.ts';
+import { Field, PanelForm } from './form.tsx';
+import { asked, type Notice, problem } from './logins.ts';
+
+type Done = { onDone(notice?: Notice): void };
+/** `source` names the other browser's file. */
+export type Review = PasswordImportPreview & { source?: string };
+
+const LEAST = 12;
+const passphrase = { type: 'password', maxLength: 1024 } as const;
+
+export function ExportForm({ onDone }: Done) {
+  const [first, setFirst] = useState('');
+  const [second, setSecond] = useState('');
+  const [error, setError] = useState('');
+  const send = async () => {
+    if (first.length < LEAST || first !== second)
+      return setError('Use a matching passphrase of at least 12 characters.');
+    setFirst('');
+    setSecond('');
+    setError('');
+    const answer = await asked(vantle.passwords.exportPortable({ passphrase: first }));
+    if (answer.ok) onDone({ text: `${answer.exported} encrypted passwords exported.` });
+    else if (answer.error !== 'cancelled') setError('The encrypted password export could not be created.');
+  };
+  return (
+    <PanelForm
+      title="Export portable encrypted vault"
+      note="Use a unique passphrase. Vantle cannot recover it. No plaintext file is written."
+      error={error}
+      submit="Export encrypted file"
+      onSubmit={send}
+      onCancel={() => onDone()}
+    >
+      <Field
+        {...passphrase}
+        label="Export passphrase"
+        first
+        autoComplete="new-password"
+        value={first}
+        onChange={setFirst}
+      />
+      <Field
+        {...passphrase}
+        label="Confirm passphrase"
+        autoComplete="new-password"
+        value={second}
+        onChange={setSecond}
+      />
+    </PanelForm>
+  );
+}
+
+export function ImportForm({ onDone, onReview }: Done & { onReview(review: Review): void }) {
+  const [typed, setTyped] = useState('');
+  const [error, setError] = useState('');
+  const send = async () => {
+    if (typed.length < LEAST) return setError('Enter the export passphrase (at least 12 characters).');
+    setTyped('');
+    setError('');
+    const answer = await asked(vantle.passwords.importPreview({ passphrase: typed }));
+    if (answer.ok) onReview(answer);
+    else if (answer.error === 'decrypt-failed')
+      setError('The passphrase is incorrect or the encrypted file was changed.');
+    else if (answer.error !== 'cancelled') setError('The selected encrypted password vault could not be opened.');
+  };
+  return (
+    <PanelForm
+      title="Import portable encrypted vault"
+      note="Current browser identity only. You will review counts before passwords change."
+      error={error}
+      submit="Choose encrypted file…"
+      onSubmit={send}
+      onCancel={() => onDone()}
+    >
+      <Field
+        {...passphrase}
+        label="Import passphrase"
+        first
+        autoComplete="current-password"
+        value={typed}
+        onChange={setTyped}
+      />
+    </PanelForm>
+  );
+}
+
+const CSV_PROBLEMS: Record<string, string> = {
+  'encrypted-store':
+    'Choose the CSV file that your other browser’s password manager exports. Its encrypted database cannot be imported directly.',
+  'too-large': 'The password export exceeds the supported file or row limit.',
+  'too-many-rows': 'The password export exceeds the supported file or row limit.',
+  binary: 'The selected file is binary, not a password CSV export.',
+  'no-valid-rows': 'No valid HTTPS password rows were found in the CSV.',
+  unsupported: 'Choose a password CSV export with url, username, and password columns.',
+};
+
+/** Nothing when no file was chosen. */
+export async function reviewCsv(): Promise<Review | Notice | null> {
+  const answer = await asked(vantle.passwords.chromiumImportPreview());
+  if (answer.ok) return answer;
+  if (answer.error === 'cancelled') return null;
+  return problem(CSV_PROBLEMS[answer.error] ?? 'The password CSV could not be reviewed.');
+}
+
+export function ImportReview({ review, onDone }: Done & { review: Review }) {
+  const { previewId, source, total, add, update, duplicate, rejected } = review;
+  const [chosen, setChosen] = useState(true);
+  const take = async () => {
+    const answer = await asked(
+      source
+        ? vantle.passwords.chromiumImportCommit({ previewId, categories: ['passwords'] })
+        : vantle.passwords.importCommit({ previewId }),
+    );
+    if (answer.ok) {
+      const { rollbackId, added, updated, duplicates } = answer;
+      onDone({ rollbackId, text: `${added} added · ${updated} updated${source ? ` · ${duplicates} skipped` : ''}.` });
+    } else if (answer.error === 'cancelled') onDone();
+    else if (answer.error === 'vault-changed')
+      onDone(problem('The password vault changed after review. Choose the file again to refresh the counts.'));
+    else onDone(problem('The reviewed password import expired or could not be applied.'));
+  };
+  return (
+    <PanelForm
+      title={source ? 'Review password import' : 'Review encrypted password import'}
+      note={
+        source
+          ? 'Only aggregate counts leave the privileged import process. CSV exports are plaintext; Vantle encrypts imported entries but does not delete the original file.'
+          : 'No usernames, sites, titles, or passwords leave the privileged vault process.'
+      }
+      submit={source ? 'Import selected category' : 'Import reviewed passwords'}
+      disabled={!chosen || add + update === 0}
+      onSubmit={take}
+      onCancel={() => onDone()}
+      data-id={source ? 'chromium-password-import-preview' : 'password-import-preview'}
+    >
+      <div>
+        {source ? <p>Source: {source}</p> : null}
+        <p>{source ? `${total} CSV rows reviewed` : `${total} encrypted entries reviewed`}</p>
+        <p>
+          {add} new · {update} updates
+        </p>
+        <p>
+          {duplicate} duplicates · {rejected} rejected
+        </p>
+        {rejected ? (
+          <p className="form-note">Rejected are logins without an HTTPS site or a password, and broken lines.</p>
+        ) : null}
+      </div>
+      {source ? (
+        <div className="checks">
+          <label>
+            <input type="checkbox" checked={chosen} onChange={() => setChosen(!chosen)} />
+            Passwords ({total})
+          </label>
+        </div>
+      ) : null}
+    </PanelForm>
+  );
+}
