@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { settingsFor } from '../../shared/settings.ts';
 import { postJson } from '../base/http.ts';
-import { type FakeWindow, fakePlatform } from '../shell/testing/fake-platform.ts';
+import { type FakeWindow, fakePlatform } from '../../platform/testing/fake-platform.ts';
 import { createShell } from '../shell/index.ts';
 import { capabilities } from '../app/capabilities.ts';
 import { forgetAccount, refreshAccount } from './account-menu.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { settingsFor } from '../../shared/settings.ts';
-import { fakePlatform } from '../shell/testing/fake-platform.ts';
+import { fakePlatform } from '../../platform/testing/fake-platform.ts';
 import { armQuibSsoCompanion, isAuthCookie, quibAuthUrl } from './auth-cookies.ts';
 
 const settings = settingsFor('https://quibnet.test');

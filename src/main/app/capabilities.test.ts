@@ -6,7 +6,7 @@ import { BRIDGE_ROUTES } from '../../shared/bridge/bridge-port-protocol.ts';
 import { VANTLE_COMMANDS } from '../../shared/bridge/vantle-commands.ts';
 import { settingsFor } from '../../shared/settings.ts';
 import { createShell } from '../shell/index.ts';
-import { type FakeWindow, fakePlatform } from '../shell/testing/fake-platform.ts';
+import { type FakeWindow, fakePlatform } from '../../platform/testing/fake-platform.ts';
 import { capabilities } from './capabilities.ts';
 
 const platform = fakePlatform();

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import type { Window } from '../../platform/index.ts';
-import type { FakeWindow } from '../shell/testing/fake-platform.ts';
+import type { FakeWindow } from '../../platform/testing/fake-platform.ts';
 import { startMain } from '../shell/testing/main.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'passwords-'));

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { VANTLE_COMMANDS } from '../../shared/bridge/vantle-commands.ts';
-import { fakePlatform } from './testing/fake-platform.ts';
+import { fakePlatform } from '../../platform/testing/fake-platform.ts';
 import { CommandRateLimiter, confirmDestructive, resolveOwnedGuest } from './gate.ts';
 
 test('a refused burst does not push the next accepted call further out', () => {

@@ -9,7 +9,7 @@ import { settingsFor } from '../../shared/settings.ts';
 import { capabilities } from '../app/capabilities.ts';
 import { dockScopeFor, withOpenedTab } from '../dock/docks.ts';
 import { closedWindows } from '../windows/index.ts';
-import { type FakeWindow, fakePlatform } from './testing/fake-platform.ts';
+import { type FakeWindow, fakePlatform } from '../../platform/testing/fake-platform.ts';
 import { createShell } from './unified-shell.ts';
 
 const running: (() => Promise<void>)[] = [];
@@ -46,7 +46,7 @@ function setup({ userData = mkdtempSync(join(tmpdir(), 'shell-')), env = {} as R
     /** Loads the window's page and lets it say that it is ready. */
     async load(window: Window) {
       const { contents } = window as FakeWindow;
-      contents.emit('committed', { mainFrame: true, sameDocument: false });
+      contents.emit('committed', { url: contents.url, mainFrame: true, sameDocument: false });
       contents.emit('finished-load');
       await command(window, 'ready');
       return contents.sent
@@ -79,7 +79,7 @@ test('what is sent while the page loads or reloads waits for it, in order', asyn
   send('1');
   send('2');
   await load(win);
-  win.contents.emit('committed', { mainFrame: true, sameDocument: false });
+  win.contents.emit('committed', { url: win.contents.url, mainFrame: true, sameDocument: false });
   win.contents.sent.length = 0;
   send('3');
   expect(win.contents.sent).toEqual([]);
@@ -103,6 +103,7 @@ test('quitting and starting again brings the same windows back, each with its vi
     window.setBounds({ x: index * 100, y: index * 50, width: 900 + index, height: 700 });
     before.shell.contextOf(window)!.view = { panel: { kind: 'history', pos: 'right', size: 300 + index } };
   }
+  await turn(); // by then they stand there
   before.shell.openUnifiedShell({ privateSessionId: 'secret' });
   await before.quit();
 
@@ -238,8 +239,8 @@ test('links of the app store open beside it, and only as long as the tab is ther
   const { platform, shell, sent, load } = setup();
   const window = shell.openUnifiedShell();
   await load(window);
-  const guest = platform.guest(window, 'https://quibnet.test/apps');
-  guest.emit('committed', { url: guest.url, mainFrame: true });
+  const guest = platform.guest(window as FakeWindow, 'https://quibnet.test/apps');
+  guest.emit('committed', { url: guest.url, mainFrame: true, sameDocument: false });
   expect(['https://quibnet.test/home', 'https://notes.quibnet.test/'].map((url) => guest.mayGo(url))).toEqual([
     true,
     false,

@@ -5,6 +5,7 @@ import { isPageGone } from '../errors.ts';
 import { PageChannels } from './channels.ts';
 import type { Connection, EventListener, Fields } from './connection.ts';
 import { Guests } from './guests.ts';
+import { LaidScripts } from './laid-scripts.ts';
 import type { Page } from './page.ts';
 import { Pages } from './pages.ts';
 import type { PartitionSession } from './session.ts';
@@ -39,6 +40,7 @@ function setUp(answers: Record<string, Answer> = {}) {
     preparations: () => [],
     framePreparations: () => [],
     enginePartition: 'persist:default',
+    scripts: new LaidScripts(),
   } as unknown as PartitionSession;
   const channels = new PageChannels();
   const pages = new Pages(channels, () => '');
@@ -136,7 +138,7 @@ test.each<[string, (one: ReturnType<typeof setUp>) => void]>([
 
 test('whoever waits for a page is told when its window goes first', async () => {
   const one = setUp();
-  const waiting = one.guests.expect(TOKEN, one.owner).then(() => false, isPageGone);
+  const waiting = one.guests.expect(TOKEN, { owner: one.owner, page: null }).then(() => false, isPageGone);
   one.owner.destroy();
   expect(await waiting).toBe(true);
 });

@@ -59,8 +59,8 @@ export class Guests {
   }
 
   /** For an element that comes at our wish, whose page may be known already. */
-  expect(token: string, owner: Page, page: Page | null = null): Promise<Page> {
-    return this.announce(token, { owner, page }).whenPaired();
+  expect(token: string, element: Announced): Promise<Page> {
+    return this.announce(token, element).whenPaired();
   }
 
   /** The page of such an element wants a window of its own. */

@@ -1,7 +1,7 @@
 /** Pages that nobody sees. The engine embeds pages of a session only in windows, so they live unseen in one that is there. */
 import { GUEST_NAME } from '../../shared/guest-wire.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
-import { PageGone } from '../errors.ts';
+import { isPageGone, PageGone } from '../errors.ts';
 import type { EngineWindow } from './engine-window.ts';
 import type { Guests } from './guests.ts';
 import type { Page } from './page.ts';
@@ -20,19 +20,22 @@ export class HiddenPages {
     this.#parts = parts;
   }
 
-  async open({ session, url = 'about:blank' }: { session: PartitionSession; url?: string }): Promise<Page> {
+  async open(options: { session: PartitionSession; url?: string }): Promise<Page> {
+    const { session, url = 'about:blank' } = options;
     const { pages, guests, windows } = this.#parts;
-    const page = pages.create({ kind: 'hidden', session, window: null });
+    const page = pages.create({ kind: 'hidden', session, window: null, wanted: url });
+    let within: Page | null = null;
     try {
       const shells = (windows.all() as EngineWindow[]).filter(
         ({ kind, frame }) => kind === 'shell' && frame.target && frame.url && !frame.loading,
       );
       const shell = shells.find(({ frame }) => frame.session === session) ?? shells[0];
       const host = shell?.frame ?? (await this.#keep(page)).frame;
+      within = host;
       if (page.destroyed) throw new PageGone('The page was closed while it opened.');
       const token = GUEST_NAME + crypto.randomUUID();
       page.close = () => page.destroy(); // an embedded page goes only with its element
-      const arrived = guests.expect(token, host, page);
+      const arrived = guests.expect(token, { owner: host, page, wanted: url });
       page.disposables.defer(
         () => void host.run(`document.querySelector('[data-hidden="${token}"]')?.remove()`).catch(() => {}),
       );
@@ -40,6 +43,7 @@ export class HiddenPages {
       return await arrived;
     } catch (error) {
       page.destroy(); // or it would count as a live page of its session for ever
+      if (isPageGone(error) && within?.destroyed) return this.open(options); // its window was just closing
       throw error;
     }
   }

@@ -195,7 +195,11 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     prepareSmall: (small) => prepareSmall(small, theme(), scriptText),
     preparePage(page, frame) {
       const { launch, token } = preparePage(page, frame.session.enginePartition, theme(), scriptText);
-      return { launch, page: guests.expect(token, frame), wished: (...wish) => guests.wished(...wish) };
+      return {
+        launch,
+        page: guests.expect(token, { owner: frame, page: null }),
+        wished: (...wish) => guests.wished(...wish),
+      };
     },
   });
   const hidden = new HiddenPages({ pages, guests, windows });

@@ -7,7 +7,7 @@ import { settingsFor } from '../../../shared/settings.ts';
 import { capabilities } from '../../app/capabilities.ts';
 import { flushFileWriters } from '../../base/files.ts';
 import { createShell } from '../index.ts';
-import { type FakeWindow, fakePlatform } from './fake-platform.ts';
+import { type FakeWindow, fakePlatform } from '../../../platform/testing/fake-platform.ts';
 
 export function startMain() {
   const userData = mkdtempSync(join(tmpdir(), 'main-'));

@@ -1,0 +1,12 @@
+import { describe } from 'vitest';
+import { fakePlatform } from './fake-platform.ts';
+import { keepsItsPromises } from './promises.ts';
+
+describe('the platform for tests', () => {
+  const platform = fakePlatform();
+  keepsItsPromises(() => ({
+    platform,
+    address: 'https://site.test/',
+    ask: (...call) => platform.invoke(...call),
+  }));
+});
