@@ -380,7 +380,7 @@ class ControlledGuest implements GuestView {
     const window = this.#wish(wish);
     const popup = new ControlledGuest(token);
     popup.listen();
-    floatPopup(popup, this.element, () => {
+    floatPopup(popup, url, this.element, () => {
       if (joined) return window?.attach(popup.element);
       // Nothing ties it to its opener, so it may as well be a new page.
       window?.discard();

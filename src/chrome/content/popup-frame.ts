@@ -26,7 +26,7 @@ export function closeFocusedPopup(): boolean {
 }
 
 /** `start` fills the popup once it has its place. */
-export function floatPopup(popup: GuestView, opener: HTMLElement, start: () => void): void {
+export function floatPopup(popup: GuestView, wanted: string, opener: HTMLElement, start: () => void): void {
   const below = opener.closest<HTMLElement>('.popup-frame');
   const place = (below ?? opener).parentElement ?? document.body;
   // A page has one popup at a time, and its popup one of its own; what that one opens takes its place.
@@ -45,7 +45,7 @@ export function floatPopup(popup: GuestView, opener: HTMLElement, start: () => v
   close.type = 'button';
   close.title = close.ariaLabel = 'Close';
   close.textContent = '✕';
-  frame.append(popupHead(popup), popup.element, close);
+  frame.append(popupHead(popup, wanted), popup.element, close);
   popups.set(popup.element, popup);
 
   const end = () => {

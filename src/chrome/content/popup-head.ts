@@ -2,21 +2,27 @@
 import { siteName } from '../ui/site-names.ts';
 import type { GuestView } from './guest-view.ts';
 
-export function popupHead(popup: GuestView): HTMLElement {
+/** `wanted` names nobody yet: until it has come there is just nothing to warn of. */
+export function popupHead(popup: GuestView, wanted: string): HTMLElement {
   const head = document.createElement('header');
+  let isComing = /^https?:/.test(wanted);
   const show = () => {
     const { url } = popup;
     const name = siteName(url);
     head.title = url;
-    head.dataset.safe = String(url.startsWith('https:'));
+    head.dataset.safe = String(isComing || url.startsWith('https:'));
     head.replaceChildren(
       ...(name
         ? [part('site-before', name.before), part('site-domain', name.domain + name.after)]
-        : [part('site-domain', url || 'about:blank')]),
+        : [part('site-domain', isComing ? 'Loading…' : url || 'about:blank')]),
     );
   };
   show();
-  popup.on('navigate', show);
+  for (const event of ['navigate', 'stop-loading'] as const)
+    popup.on(event, () => {
+      isComing = false;
+      show();
+    });
   return head;
 }
 

@@ -1,6 +1,7 @@
 /** Keeps pages from opening windows and starting downloads that nobody asked for, and says so, with a way to have them after all. */
 import type { Contents, DownloadItem, KeyPress, OpenRequest, Session, Window } from '../../platform/index.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
+import { shortSiteName } from '../../shared/site-name.ts';
 import { ulog } from '../base/ulog.ts';
 import { sanitizeDownloadFilename } from '../downloads/index.ts';
 import { toastClicks } from '../notices/index.ts';
@@ -24,6 +25,7 @@ const REMEMBERED_MS = 10_000;
 /** Where the page itself follows its link, nobody else has to. */
 const RESTORE_MS = 400;
 const ONCE_MS = 30_000;
+const LONGEST_SITE = 26;
 const NO_ACTION = new Set(['Escape', 'Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'Tab']);
 
 const guards = perShell(gestureGuard);
@@ -74,6 +76,8 @@ function gestureGuard(shell: Shell) {
       gesture,
     });
     if (!verdict.block) {
+      const kind = gesture ? (gesture.on ?? 'gesture') : 'site';
+      log(context, `popup allowed (${kind}) host=${hostLabel(url)}`);
       const now = Date.now();
       if (track)
         Object.assign(track, {
@@ -90,10 +94,11 @@ function gestureGuard(shell: Shell) {
 
   /** The page has put another window in the place of the link that was clicked. */
   const restore = (
-    { win, send }: ShellWindowContext,
+    context: ShellWindowContext,
     opener: Contents,
     { url, newTab }: { url: string; newTab: boolean },
   ) => {
+    const { win, send } = context;
     const since = Date.now();
     let wentElsewhere = false;
     const stop = opener.on('navigation-start', ({ mainFrame, sameDocument }) => {
@@ -108,6 +113,7 @@ function gestureGuard(shell: Shell) {
         tracks.get(opener)?.opened.some((one) => one.url === url && one.at >= since)
       )
         return;
+      log(context, `restored the hijacked click host=${hostLabel(url)}`);
       if (newTab) send('vantle:new-tab', { url, background: false });
       else void opener.load(url).catch(() => {});
     }, RESTORE_MS).unref();
@@ -123,7 +129,7 @@ function gestureGuard(shell: Shell) {
 
   const tellOfPopup = (context: ShellWindowContext, url: string, openerUrl: string) => {
     const origin = originOf(openerUrl);
-    const site = hostLabel(openerUrl);
+    const site = siteLabel(openerUrl);
     const id = `popup-blocked:${origin || 'page'}`;
     const blocked = count(id);
     toastClicks.of(shell).register(id, (action) => {
@@ -135,7 +141,7 @@ function gestureGuard(shell: Shell) {
       id,
       kind: 'info',
       title: blocked === 1 ? 'Blocked a popup' : `Blocked ${blocked} popups`,
-      meta: `${site} tried to open ${isWeb(url) ? hostLabel(url) : 'a window'}`,
+      meta: `${site} tried to open ${isWeb(url) ? siteLabel(url) : 'a window'}`,
       actions: [...(isWeb(url) ? [{ id: 'open', label: 'Open it' }] : []), ...always(context, origin, site)],
       lifetime: 'auto',
       durationMs: 8000,
@@ -165,7 +171,7 @@ function gestureGuard(shell: Shell) {
 
   const tellOfDownload = (context: ShellWindowContext, page: Contents, { url, suggestedName }: DownloadItem) => {
     const origin = originOf(page.url) || originOf(url);
-    const site = hostLabel(page.url);
+    const site = siteLabel(page.url);
     const id = `download-blocked:${origin || 'page'}`;
     const blocked = count(id);
     toastClicks.of(shell).register(id, (action) => {
@@ -212,6 +218,10 @@ function originOf(address: string): string {
   const origin = URL.parse(address)?.origin;
   return origin && origin !== 'null' ? origin : '';
 }
+
+/** For the eye: as much as a button holds, with the domain whole. */
+const siteLabel = (address: string): string =>
+  isWeb(address) ? shortSiteName(address, LONGEST_SITE) : hostLabel(address);
 
 function hostLabel(address: string): string {
   const url = URL.parse(address);
