@@ -189,6 +189,8 @@ export interface Session {
 export interface Sessions {
   /** `Session.filterRequests` for the pages of all sessions, those to come included. */
   filterRequests: Session['filterRequests'];
+  /** `Session.addScript` for the same. A script of one session may miss the first document of a tab while windows of several are open. */
+  addScript: Session['addScript'];
   /** One object per partition for the life of the process. */
   of(partition: string): Session;
   readonly default: Session;

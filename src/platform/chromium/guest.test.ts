@@ -35,15 +35,16 @@ function setUp(answers: Record<string, Answer> = {}) {
     listen: (sessionId: string, listener: EventListener) => void listeners.set(sessionId, listener),
     forget: (sessionId: string) => void listeners.delete(sessionId),
   } as unknown as Connection;
+  const scripts = new LaidScripts(() => '', '');
   const session = {
+    scripts,
     add() {},
     preparations: () => [],
     framePreparations: () => [],
     enginePartition: 'persist:default',
-    scripts: new LaidScripts(),
   } as unknown as PartitionSession;
   const channels = new PageChannels();
-  const pages = new Pages(channels, () => '');
+  const pages = new Pages(channels, () => '', scripts);
   const guests = new Guests(pages, channels, async () => {});
   const owner = pages.create({ kind: 'chrome', session, window: null });
   owner.attach({ connection, sessionId: 'owner', targetId: 'owner' });

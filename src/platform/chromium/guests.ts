@@ -99,7 +99,7 @@ export class Guests {
     connection.listen(sessionId, (method, params) => {
       arrival.early.push([method, params]);
       if (method === 'Page.frameNavigated') begun.resolve();
-      arrival.scriptsOf?.scripts.heard(sessionId, method, params);
+      for (const { scripts } of [this.#pages, arrival.scriptsOf ?? []].flat()) scripts.heard(sessionId, method, params);
       if (method === 'Page.frameStartedNavigating' || method === 'Fetch.requestPaused') this.#recognise();
     });
     void send('Page.enable');
@@ -125,7 +125,7 @@ export class Guests {
     for (const { method, params } of sure?.preparations({ blank }) ?? likely?.framePreparations({ blank }) ?? [])
       void send(method, params);
     arrival.scriptsOf = sure ?? likely;
-    arrival.scriptsOf?.scripts.arrived(sessionId, targetId, send);
+    for (const { scripts } of [this.#pages, arrival.scriptsOf ?? []].flat()) scripts.arrived(sessionId, targetId, send);
     void send('Runtime.runIfWaitingForDebugger');
     // Both share a process, which stands still in "window.open" until the opener, or the frame in it, is told to go on (seen in 156).
     if (opener) opener.sendToFrames('Runtime.runIfWaitingForDebugger', {});
@@ -157,6 +157,7 @@ export class Guests {
   left(targetId: string): void {
     const arrival = this.#arrivals.get(targetId);
     this.#arrivals.delete(targetId);
+    if (arrival) this.#pages.scripts.left(arrival.sessionId);
     arrival?.settled.resolve(null);
     arrival?.guest?.end();
   }

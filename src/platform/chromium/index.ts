@@ -35,6 +35,7 @@ import { hearReports } from './reports.ts';
 import { readPageScripts } from './page-scripts.ts';
 import { servePermissionStates } from './permissions.ts';
 import { RequestFilters } from './request-filters.ts';
+import { LaidScripts } from './laid-scripts.ts';
 import { serveScreenShares } from './screen-share.ts';
 import { type PartitionSession, PartitionSessions } from './session.ts';
 import { prepareSmall } from './small-window.ts';
@@ -76,7 +77,8 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const channels = new PageChannels();
   const scriptText = readPageScripts(dist);
   const door = `quib-${crypto.randomUUID()}`;
-  const pages = new Pages(channels, scriptText);
+  const scripts = new LaidScripts(scriptText, door);
+  const pages = new Pages(channels, scriptText, scripts);
   const filters = new RequestFilters(pages, ahead.server.lend);
   const theme = () => options.theme?.() ?? 'light';
   const sessions = new PartitionSessions({
@@ -85,6 +87,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     scriptText,
     door,
     filters,
+    scripts,
     mirror: new CookieMirror(options.storedFile(join(profile, 'vantle-cookies')), options.secrets ?? (() => null)),
     watched: { url: settings.serviceOrigin, names: [settings.authCookie, settings.ssoCookie] },
     canBorrow: () =>

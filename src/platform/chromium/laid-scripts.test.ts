@@ -69,3 +69,20 @@ test.each(['page', 'own'] as const)(
   },
   60_000,
 );
+
+test('a script for all sessions is in time, whichever windows are open', async () => {
+  const told: string[] = [];
+  const end = platform.channels.handle('sample:here', 'guest', ({ contents }, word) =>
+    told.push(`${contents.session.partition} ${word}`),
+  );
+  const other = platform.openWindow('other');
+  const remove = platform.sessions.addScript('laid-sample', ['hello'], { world: 'page', match: ['http://*/wanted/*'] });
+  for (const owner of [other, window, other]) {
+    const guest = await openGuest(platform, owner, `${site.origin}/wanted/frame`);
+    await guest.settled();
+  }
+  await expect.poll(() => told, { timeout: 5000 }).toEqual(['other hello', ' hello', 'other hello']);
+  remove();
+  end();
+  other.close();
+}, 60_000);

@@ -3,25 +3,39 @@
  * wants it or not. So one that is for certain addresses is named to the engine when such an address is on its way, and taken back
  * when the page goes elsewhere.
  */
+import type { GivenTo, LaidScript, PageScripts } from '../../shared/page-scripts.ts';
 import type { Unlisten } from '../events.ts';
 import { patternSource } from './address-patterns.ts';
 import type { Fields } from './connection.ts';
+import type { ScriptText } from './page-scripts.ts';
 
+export type ScriptPlace = { world: 'page' | 'own'; match?: string[] };
 type Send = (method: string, params: Fields) => Promise<Fields>;
 type Laid = { source: string; worldName: string | null; match: RegExp | null };
-/** A page or a cross-site frame of one, as the engine counts them. */
-type Spot = { send: Send; laid: Map<Laid, Promise<Fields>> };
-
-export const sourceOf = (match: string[] | undefined): string | null => match?.map(patternSource).join('|') ?? null;
+/** A page or a cross-site frame of one, as the engine counts them. `sure` are those that the engine has confirmed. */
+type Spot = { send: Send; laid: Map<Laid, Promise<Fields>>; sure: Set<Laid> };
 
 export class LaidScripts {
+  readonly #scriptText: ScriptText;
+  readonly #door: string;
   readonly #scripts = new Set<Laid>();
   readonly #spots = new Map<string, Spot>();
   /** Where frames are going, for those that another process will have. */
   readonly #underway = new Map<string, string>();
 
-  add(source: string, worldName: string | null, match: string | null): Unlisten {
-    const laid = { source, worldName, match: match === null ? null : new RegExp(match, 's') };
+  constructor(scriptText: ScriptText, door: string) {
+    this.#scriptText = scriptText;
+    this.#door = door;
+  }
+
+  add<Name extends LaidScript>(name: Name, given: GivenTo<Name>, { world, match: patterns }: ScriptPlace): Unlisten {
+    const match = patterns?.map(patternSource).join('|') ?? null;
+    const place = { door: this.#door, match, isPageWorld: world === 'page' };
+    const laid = {
+      source: this.#scriptText(name, ...([place, ...given] as unknown as Parameters<PageScripts[Name]>)),
+      worldName: world === 'own' ? `quib-${name}` : null,
+      match: match === null ? null : new RegExp(match, 's'),
+    };
     this.#scripts.add(laid);
     if (!laid.match) for (const spot of this.#spots.values()) lay(spot, laid);
     return () => {
@@ -33,7 +47,7 @@ export class LaidScripts {
   /** Still before its first script. */
   arrived(sessionId: string, frameId: string, send: Send): void {
     if (this.#spots.has(sessionId)) return;
-    const spot: Spot = { send, laid: new Map() };
+    const spot: Spot = { send, laid: new Map(), sure: new Set() };
     this.#spots.set(sessionId, spot);
     const url = this.#underway.get(frameId);
     this.#underway.delete(frameId);
@@ -71,8 +85,8 @@ export class LaidScripts {
       if (!laid.match) continue;
       if (!laid.match.test(url)) {
         if (!parentId) takeBack(spot, laid); // its frames ask anew
-      } else if (!spot.laid.has(laid)) {
-        // Led here by a redirect. By now the page could listen in its own world, so there the script has to wait for the next document.
+      } else if (!spot.sure.has(laid)) {
+        // Led here by a redirect, or known too late. By now the page could listen in its own world, so there the script has to wait for the next document.
         lay(spot, laid);
         if (laid.worldName) void runLate(spot, laid, id);
       }
@@ -80,17 +94,21 @@ export class LaidScripts {
   }
 }
 
-function lay({ send, laid: known }: Spot, laid: Laid): void {
+function lay({ send, laid: known, sure }: Spot, laid: Laid): void {
   if (known.has(laid)) return;
   const { source, worldName } = laid;
   const answer = send('Page.addScriptToEvaluateOnNewDocument', { source, ...(worldName && { worldName }) });
-  answer.catch(() => {}); // gone meanwhile
+  answer.then(
+    () => known.get(laid) === answer && sure.add(laid),
+    () => {}, // gone meanwhile
+  );
   known.set(laid, answer);
 }
 
-function takeBack({ send, laid: known }: Spot, laid: Laid): void {
+function takeBack({ send, laid: known, sure }: Spot, laid: Laid): void {
   const answer = known.get(laid);
   known.delete(laid);
+  sure.delete(laid);
   void answer?.then(
     ({ identifier }) => send('Page.removeScriptToEvaluateOnNewDocument', { identifier }).catch(() => {}),
     () => {},

@@ -6,6 +6,7 @@ import type { Session } from '../session.ts';
 import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import { turnIntoDownload } from './forced-download.ts';
+import type { LaidScripts } from './laid-scripts.ts';
 import { showRefusal } from './logins.ts';
 import { isOfPartition } from './partition-mark.ts';
 import { Page, type PageOptions } from './page.ts';
@@ -27,6 +28,8 @@ export const WITH_FRAMES = {
 export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }> implements ContentsRegistry {
   readonly #channels: PageChannels;
   readonly #scriptText: ScriptText;
+  /** For the pages of all sessions: there also while nobody knows yet whose a new one is. */
+  readonly scripts: LaidScripts;
   readonly #pages = new Map<number, Page>();
   /** As long as the engine has them, which is a moment longer than they live for us. */
   readonly #byTarget = new Map<string, Page>();
@@ -37,8 +40,9 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
   guestScript = '';
   #lastId = 0;
 
-  constructor(channels: PageChannels, scriptText: ScriptText) {
+  constructor(channels: PageChannels, scriptText: ScriptText, scripts: LaidScripts) {
     super();
+    this.scripts = scripts;
     this.#scriptText = scriptText;
     this.#channels = channels;
   }
@@ -112,7 +116,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
         : this.#frameArrived(page, connection, params);
     if (method === 'Target.detachedFromTarget') {
       connection.forget(params.sessionId);
-      page.session.scripts.left(params.sessionId);
+      for (const scripts of [this.scripts, page.session.scripts]) scripts.left(params.sessionId);
       return page.frameLeft(params.sessionId);
     }
     if (method === 'Fetch.requestPaused') {
@@ -130,7 +134,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     }
     if (method === 'Fetch.authRequired')
       return void page.logins.wanted((command, fields) => connection.send(command, fields, sessionId), params);
-    page.session.scripts.heard(sessionId, method, params);
+    for (const scripts of [this.scripts, page.session.scripts]) scripts.heard(sessionId, method, params);
     page.handle(sessionId, method, params);
   }
 
@@ -144,9 +148,8 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     );
     void connection.send('Target.setAutoAttach', WITH_FRAMES, sessionId);
     for (const { method, params } of page.session.framePreparations()) void connection.send(method, params, sessionId);
-    page.session.scripts.arrived(sessionId, targetInfo.targetId, (method, params) =>
-      connection.send(method, params, sessionId),
-    );
+    const send = (method: string, params: Fields) => connection.send(method, params, sessionId);
+    for (const scripts of [this.scripts, page.session.scripts]) scripts.arrived(sessionId, targetInfo.targetId, send);
     page.frameArrived(sessionId);
     void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
   }

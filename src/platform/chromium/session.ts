@@ -7,7 +7,7 @@ import type { Fields } from './connection.ts';
 import type { CookieMirror } from './cookie-mirror.ts';
 import { type CookieCommand, type CookieSource, PartitionCookies } from './cookies.ts';
 import { SessionDownloads } from './downloads.ts';
-import { LaidScripts, sourceOf } from './laid-scripts.ts';
+import { LaidScripts, type ScriptPlace } from './laid-scripts.ts';
 import { SessionLogins } from './logins.ts';
 import type { Page } from './page.ts';
 import type { ScriptText } from './page-scripts.ts';
@@ -17,6 +17,8 @@ import type { RequestFilters } from './request-filters.ts';
 import { SessionRequests } from './requests.ts';
 import { SHARE_SOURCES, type ShareJudge } from './screen-share.ts';
 import { clearPartition } from './storage.ts';
+
+type ScriptRest<Name extends LaidScript> = [given: GivenTo<Name>, options: ScriptPlace];
 
 /** The engine's name of the default identity's partition; without one its storage would not be kept. */
 export const DEFAULT_PARTITION = 'persist:default';
@@ -30,6 +32,8 @@ export type SessionParts = {
   scriptText: ScriptText;
   door: string;
   filters: RequestFilters;
+  /** For the pages of all sessions. */
+  scripts: LaidScripts;
   canBorrow(): boolean;
   borrow<T>(session: PartitionSession, work: (command: CookieCommand) => Promise<T>): Promise<T>;
 };
@@ -53,7 +57,7 @@ export class PartitionSession implements api.Session {
   readonly #scriptText: ScriptText;
   readonly #door: string;
   readonly #filters: SessionParts['filters'];
-  readonly scripts = new LaidScripts();
+  readonly scripts: LaidScripts;
   readonly #profile: string | undefined;
   /** In this run: the engine writes its files a while later. */
   #hadPages = false;
@@ -66,6 +70,7 @@ export class PartitionSession implements api.Session {
     this.#theme = theme;
     this.#scriptText = scriptText;
     this.#door = door;
+    this.scripts = new LaidScripts(scriptText, door);
     this.#filters = filters;
     this.partition = partition;
     this.#service = new URL(watched.url).hostname;
@@ -170,14 +175,8 @@ export class PartitionSession implements api.Session {
   onDownload(...rule: Parameters<api.Session['onDownload']>): Unlisten {
     return this.downloads.listen(...rule);
   }
-  addScript<Name extends LaidScript>(
-    name: Name,
-    given: GivenTo<Name>,
-    { world, match }: { world: 'page' | 'own'; match?: string[] },
-  ): Unlisten {
-    const place = { door: this.#door, match: sourceOf(match), isPageWorld: world === 'page' };
-    const source = this.#scriptText(name, ...([place, ...given] as unknown as Parameters<PageScripts[Name]>));
-    return this.scripts.add(source, world === 'own' ? `quib-${name}` : null, place.match);
+  addScript<Name extends LaidScript>(name: Name, ...more: ScriptRest<Name>): Unlisten {
+    return this.scripts.add(name, ...more);
   }
   filterRequests<Name extends FilterScript>(name: Name, given: GivenToFilter<Name>, data?: Uint8Array): Unlisten {
     return filterWith(this.#filters, this.#scriptText, this.enginePartition, name, given, data);
@@ -224,6 +223,10 @@ export class PartitionSessions implements api.Sessions {
 
   filterRequests<Name extends FilterScript>(name: Name, given: GivenToFilter<Name>, data?: Uint8Array): Unlisten {
     return filterWith(this.#parts.filters, this.#parts.scriptText, null, name, given, data);
+  }
+
+  addScript<Name extends LaidScript>(name: Name, ...more: ScriptRest<Name>): Unlisten {
+    return this.#parts.scripts.add(name, ...more);
   }
 
   themeChanged(): void {

@@ -98,4 +98,5 @@ export class FakeSessions implements Sessions {
     return this.of('');
   }
   filterRequests = () => () => {};
+  addScript = () => () => {};
 }
