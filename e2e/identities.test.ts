@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { addAccount, signIn } from './harness/accounts.ts';
 import { type App, startApp } from './harness/app.ts';
 import { type Page, until } from './harness/page.ts';
 
@@ -19,27 +20,6 @@ async function go(frame: Page, address: string): Promise<void> {
     return (await frame.run('document.activeElement.value')) === address;
   }, `${address} in the address field`);
   await frame.press('Enter');
-}
-
-async function signIn(page: Page, name: string): Promise<void> {
-  await until(async () => {
-    await page.click('#name');
-    await page.press('Control+a');
-    await page.type(name);
-    return (await page.run("document.querySelector('#name').value")) === name;
-  }, `${name} in the sign-in form`);
-  await page.press('Enter');
-}
-
-/** Adds an account as a person does: its window opens on the sign-in page. */
-async function addAccount(app: App, name: string): Promise<Page> {
-  const first = await app.window();
-  const before = (await app.windows()).length;
-  await first.run("void vantle.invoke('accounts-add')");
-  const frame = await app.window(before);
-  await signIn(await app.tab('/oauth'), name);
-  await frame.until(`document.body.innerText.includes('${name}')`);
-  return frame;
 }
 
 /**

@@ -44,7 +44,10 @@ export class Protocol {
     const id = ++this.#lastId;
     this.#socket.send(JSON.stringify({ id, method, params, sessionId }));
     return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => this.#settle(id, new Error(`${method}: no answer`)), TIMEOUT);
+      const timer = setTimeout(
+        () => this.#settle(id, new Error(`${method}: no answer${params.expression ? ` to ${params.expression}` : ''}`)),
+        TIMEOUT,
+      );
       this.#waiting.set(id, { method, sessionId, resolve, reject, timer });
     });
   }

@@ -2,6 +2,7 @@
 import type { Exchange } from '../../service/listen.ts';
 import { everyday } from './everyday.ts';
 import { pdf, wav } from './files.ts';
+import { passkeys } from './passkeys.ts';
 import type { Visit } from './sites.ts';
 import { ways } from './ways.ts';
 
@@ -270,6 +271,7 @@ export const pages: Record<string, Page> = {
       void response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(icon('#333') + ' '.repeat(600_000)),
   },
   ...everyday,
+  ...passkeys,
   ...ways,
   '/': {
     about: 'This list',

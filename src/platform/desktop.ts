@@ -49,6 +49,15 @@ export interface Secrets {
   decrypt(sealed: Uint8Array): string;
 }
 
+/** The operating system's own passkeys, asked for in a sheet of its own. `publicKey` is what a page gave, its bytes as such. */
+export interface SystemPasskeys {
+  perform(
+    op: 'get' | 'create',
+    publicKey: Record<string, unknown>,
+    page: { origin: string; window: Window },
+  ): Promise<{ success: true; data: unknown } | { success: false; error: string; errorObject?: { message: string } }>;
+}
+
 export type NoteOptions = { title: string; body: string; silent?: boolean; actions?: { id: string; label: string }[] };
 export interface Notifications {
   readonly supported: boolean;

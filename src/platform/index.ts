@@ -10,6 +10,7 @@ import type {
   Secrets,
   Shortcuts,
   System,
+  SystemPasskeys,
   Theme,
   Tray,
 } from './desktop.ts';
@@ -40,6 +41,8 @@ export interface Platform {
   /** Opens one of the windows in `src/windows`: what holds more than a question. */
   readonly openWindow: OpenOwnWindow;
   readonly secrets: Secrets;
+  /** Null where the system has none, as on Linux. */
+  readonly systemPasskeys: SystemPasskeys | null;
   readonly notifications: Notifications;
   readonly tray: Tray;
   readonly clipboard: Clipboard;

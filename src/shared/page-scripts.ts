@@ -2,6 +2,8 @@
  * The scripts of ours that run in pages. Each name is a file in `src/guest/scripts`, written with the page's own globals and
  * built into a bundle of its own. Here stands what it is handed and what it answers, which both travel as JSON.
  */
+import type { Trust } from './settings.ts';
+
 export interface PageScripts {
   // In visited pages
   /**
@@ -11,6 +13,10 @@ export interface PageScripts {
   'every-page': (facts: { service: string; door: string }) => void;
   /** Before their first script, in their own world: what the engine refuses to embedded pages. */
   'stand-ins': (door: string) => void;
+  /** In the pages of the user's own apps: the way to what only the browser can do, and the passkeys behind it. */
+  'trusted-page': (place: Place, trust: Trust) => void;
+  /** In the pages of all other sites, where the operating system has passkeys. */
+  'system-passkeys': (place: Place, trust: Trust) => void;
   /** `guess`: look for a manifest at the usual address as well. */
   'web-manifest': (guess: boolean) => Promise<ManifestFacts>;
 

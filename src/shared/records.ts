@@ -185,7 +185,15 @@ export type MenuInfo = {
 export type AdblockStats = { enabled: boolean; active: boolean; blocked: number };
 
 export type ListedAccount = { userId: string; localId: string; name: string | null; current: boolean };
-export type Passkey = { credentialId: string; rpId: string; userName: string };
+/** `rpId` names the site. Times in milliseconds. */
+export type Passkey = {
+  credentialId: string;
+  rpId: string;
+  userName: string;
+  userDisplayName: string;
+  createdAt: number;
+  lastUsed: number;
+};
 /** A password that the page's field can have; main keeps it until it is asked for. */
 export type PasswordSuggestion = { webContentsId: number; requestId: string };
 export type CatalogSite = { appId: string; title: string; icon?: string; url: string };

@@ -119,8 +119,12 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
   };
 }
 
+/** The part of the settings that says whose pages are the user's own apps. */
+export type Trust = Pick<Settings, 'serviceOrigin' | 'trustedOrigins'>;
+export const trustOf = ({ serviceOrigin, trustedOrigins }: Settings): Trust => ({ serviceOrigin, trustedOrigins });
+
 /** The service's own host or a subdomain of it, or an origin that the settings name; always over https. */
-export function isTrustedOrigin(address: string, settings: Settings): boolean {
+export function isTrustedOrigin(address: string, settings: Trust): boolean {
   const url = URL.parse(address);
   if (!url || url.protocol !== 'https:') return false;
   const service = new URL(settings.serviceOrigin);

@@ -14,8 +14,10 @@ import { guard } from '../guard/index.ts';
 import { inspect } from '../inspect/index.ts';
 import { media } from '../media/index.ts';
 import { menu } from '../menu/index.ts';
+import { native } from '../native/index.ts';
 import { notices } from '../notices/index.ts';
 import { pages } from '../pages/index.ts';
+import { passkeys } from '../passkeys/index.ts';
 import { passwords } from '../passwords/index.ts';
 import { permissions } from '../permissions/index.ts';
 import { type Capability, shell } from '../shell/index.ts';
@@ -36,6 +38,8 @@ export const capabilities: readonly Capability[] = [
   downloads,
   guard, // whose word about a download comes first all the same
   passwords,
+  native,
+  passkeys,
   menu,
   media,
   inspect,

@@ -92,6 +92,7 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
     },
     clipboard: createClipboard(run),
     secrets: keyring.secrets,
+    systemPasskeys: null,
     shortcuts: createShortcuts(bus, { name }),
     powerSaver: createPowerSaver(os, bus, { name }),
     system: createSystem({ platform: os, bus, launcher, name, icon, metrics: createMetrics(processes) }),

@@ -10,6 +10,11 @@ export type Program = { open(): void; quit(): void };
 /** Ends what was started, as the browser quits. */
 export type End = () => void;
 
+/** A page of one of the user's own apps, as the engine knows it. Its window and account are those of `context`. */
+export type NativeCaller = { context: ShellWindowContext; page: Contents; origin: string };
+/** An exception reaches the page as a failed call, with its message. `payload` is whatever the page sent. */
+export type NativeChannels = Readonly<Record<string, (caller: NativeCaller, payload: unknown) => unknown>>;
+
 /**
  * All of it is optional but the name. What belongs to a window gets its context; the capabilities are called in the order of the
  * list, and one that throws is logged and does not stop the others.
@@ -22,6 +27,8 @@ export type Capability = {
   /** What it answers the chrome page. Who may ask stands where the command is declared, in shared/bridge. */
   readonly commands?: Commands;
   readonly routes?: Routes;
+  /** What it answers the pages that the user's own apps are made of, by channel; see `src/main/native`. */
+  readonly native?: NativeChannels;
 
   /** Once per window, before it has any page: its first one loads beside the chrome page. */
   windowOpened?(context: ShellWindowContext): void;

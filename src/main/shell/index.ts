@@ -1,7 +1,7 @@
 /** The shell windows, and what every capability is made of. */
 export { type CommandAnswer, type Commands, fields, type ToConfirm, type Routes, type Sent } from './answers.ts';
 export { bringToFront } from './bring-to-front.ts';
-export type { Capability, End, Program } from './capability.ts';
+export type { Capability, End, NativeCaller, NativeChannels, Program } from './capability.ts';
 export type {
   PrivateShellSession,
   ProfileShellSession,

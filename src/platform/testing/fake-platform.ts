@@ -66,6 +66,7 @@ class FakePlatform implements Platform {
     encrypt: (text) => Buffer.from(text).map((byte) => byte ^ 0xff),
     decrypt: (sealed) => Buffer.from(sealed.map((byte) => byte ^ 0xff)).toString(),
   };
+  readonly systemPasskeys = null;
   readonly clipboard = {
     text: '',
     async writeText(text: string) {

@@ -3,13 +3,13 @@ import { accountWindows, confirmed, request } from './declared.ts';
 
 export const passkeysBridge = {
   commands: {
-    'passkey-list': request<
-      () => { passkeys: Passkey[]; available: boolean; sync?: boolean; profileLocal?: true; reason?: string }
-    >({
+    /** `pin`: one is set. */
+    'passkey-list': request<() => { passkeys: Passkey[]; available: boolean; pin?: boolean; reason?: string }>({
       from: accountWindows,
       refused: { passkeys: [], available: false, reason: 'private-window-unsupported' },
-      absent: { passkeys: [], available: false, reason: 'secure-storage-unavailable' },
     }),
+    /** Sets the PIN, or changes it, in a box of its own. */
+    'passkey-pin': request<() => { ok: boolean; reason?: string }>({ from: accountWindows }),
     'passkey-delete': confirmed<(passkey: { credentialId: string }) => { ok: boolean; reason?: string }>(
       {
         title: 'Delete passkey',
@@ -19,7 +19,7 @@ export const passkeysBridge = {
         button: 'Delete',
         declined: { ok: false, reason: 'cancelled' },
       },
-      { from: accountWindows, absent: { ok: false, reason: 'secure-storage-unavailable' } },
+      { from: accountWindows },
     ),
   },
 };

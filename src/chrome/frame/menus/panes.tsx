@@ -1,4 +1,4 @@
-import { Check, Plus, X } from 'lucide-react';
+import { Check, LockKeyhole, Plus, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import type { Tool } from '../../../shared/records.ts';
 import { tell } from '../../bridge/vantle.ts';
@@ -65,17 +65,26 @@ export function PasskeyPane() {
     return (
       <Note>Passkeys are unavailable because secure local storage is not available for this browser identity.</Note>
     );
-  if (answer.passkeys.length === 0)
-    return <Note>No passkeys yet. Sites you sign into with a passkey appear here.</Note>;
-  return answer.passkeys.map(({ credentialId, rpId, userName }) => (
-    <Removable
-      key={credentialId}
-      label="Remove passkey"
-      name={rpId}
-      detail={userName}
-      onRemove={() => void ask('passkey-delete', { credentialId }).then(reload)}
-    />
-  ));
+  return (
+    <>
+      {answer.passkeys.length === 0 ? (
+        <Note>No passkeys yet. Sites you sign into with a passkey appear here.</Note>
+      ) : null}
+      {answer.passkeys.map(({ credentialId, rpId, userName }) => (
+        <Removable
+          key={credentialId}
+          label="Remove passkey"
+          name={rpId}
+          detail={userName}
+          onRemove={() => void ask('passkey-delete', { credentialId }).then(reload)}
+        />
+      ))}
+      <PaneItem onPick={() => void ask('passkey-pin').then(reload)}>
+        <LockKeyhole size={14} />
+        {answer.pin ? 'Change PIN…' : 'Set a PIN…'}
+      </PaneItem>
+    </>
+  );
 }
 
 const readServers = () => ask('mcp-list');

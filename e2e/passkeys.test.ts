@@ -1,0 +1,120 @@
+import { expect, test } from 'vitest';
+import { installed, startPrivateBus } from '../src/platform/desktop/testing/private-bus.ts';
+import { addAccount } from './harness/accounts.ts';
+import { type App, type AppOptions, startApp } from './harness/app.ts';
+import { openTab, type Page, until } from './harness/page.ts';
+
+const missing = ['dbus-daemon', 'gnome-keyring-daemon'].filter((program) => !installed(program));
+const skip = missing.length ? ` (skipped: ${missing} not installed)` : '';
+const SITE = 'https://alpha.test/passkeys';
+
+/** With a keyring of its own, and the test site among the user's own apps. */
+async function startWithKeyring(cleanup: AsyncDisposableStack, options: AppOptions = {}): Promise<App> {
+  const desktop = cleanup.adopt(await startPrivateBus(), (bus) => bus.stop());
+  await desktop.startKeyring();
+  return cleanup.use(
+    await startApp({
+      args: [`--url=${SITE}`],
+      ...options,
+      env: { DBUS_SESSION_BUS_ADDRESS: desktop.address, QUIB_TRUSTED_ORIGINS: 'https://alpha.test', ...options.env },
+    }),
+  );
+}
+
+/** Fills the box for the PIN, and answers what it said. */
+async function enterPin(app: App, ...fields: string[]): Promise<string> {
+  const box = await app.page('blank.html');
+  await box.until("document.querySelector('#pin') && performance.now() > 600");
+  const text = await box.text();
+  for (const field of fields) await box.type(`${field}\n`);
+  await until(async () => (await app.questions()) === 0, 'the end of the box');
+  return text;
+}
+
+/** Nothing waits for the call, which may itself wait for the user. */
+const begin = (tab: Page, call: string) => tab.run(`globalThis.outcome = ${call}.catch((error) => error.name); 0`);
+/** What the call comes to: its answer, or the name of the error. */
+async function outcome(tab: Page, call: string): Promise<unknown> {
+  await begin(tab, call);
+  return await tab.run('outcome');
+}
+
+test.skipIf(skip)(
+  `a site's own check takes our passkeys, for several people, with a name and without one, also after a restart${skip}`,
+  async () => {
+    await using cleanup = new AsyncDisposableStack();
+    const app = await startWithKeyring(cleanup);
+    const tab = await app.tab('/passkeys');
+    await begin(tab, "make('ann')");
+    expect(await enterPin(app, '4711', '4711')).toContain('Create a PIN (4+ characters)');
+    expect(await tab.run('outcome')).toEqual({ verified: true, credentialBackedUp: true });
+    // Unlocked for a while: no further box.
+    expect(await tab.run("make('ben')")).toMatchObject({ verified: true });
+    expect(await outcome(tab, "make('ann')")).toBe('InvalidStateError'); // has one already
+    expect(await tab.run("use('ann')")).toEqual({ verified: true, user: 'ann' });
+    expect(await tab.run("use('ben')")).toEqual({ verified: true, user: 'ben' });
+    expect(await tab.run('use()')).toEqual({ verified: true, user: 'ben' }); // used last
+    await begin(tab, "use(undefined, { mediation: 'conditional' })");
+    await tab.click('#name');
+    await tab.until("document.querySelector('[role=listbox]')");
+    for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await tab.press(key);
+    expect(await tab.run('outcome')).toEqual({ verified: true, user: 'ann' });
+
+    await app.stop();
+    await app.start();
+    const again = await app.tab('/passkeys');
+    await begin(again, "use('ann')");
+    await enterPin(app, '0815');
+    expect(await again.run('outcome')).toBe('NotAllowedError');
+    await begin(again, "use('ann')");
+    expect(await enterPin(app, '4711')).toContain('Sign in to alpha.test');
+    expect(await again.run('outcome')).toEqual({ verified: true, user: 'ann' });
+    expect(await again.run("ask('get', { answer: last })")).toMatchObject({ verified: false }); // the challenge has served
+  },
+);
+
+test.skipIf(skip)(
+  `no frame gets a passkey, each account has its own and its own PIN, and a private window none; the box is the window's that asked${skip}`,
+  async () => {
+    await using cleanup = new AsyncDisposableStack();
+    const app = await startWithKeyring(cleanup);
+    const own = await app.window();
+    const tab = await app.tab('/passkeys');
+    await begin(tab, "make('ann')");
+    await enterPin(app, '4711', '4711');
+    await tab.run('outcome');
+
+    await tab.run(`const frame = document.createElement('iframe'); frame.allow = 'publickey-credentials-get *'; frame.src = '/passkeys?framed';
+    new Promise((resolve) => { frame.onload = resolve; document.body.append(frame); })`);
+    expect(await tab.run("frames[0].eval('use()').catch((error) => error.name)")).toBe('NotAllowedError');
+
+    const bob = await addAccount(app, 'Bob');
+    await openTab(bob, 'alpha.test/passkeys?bob');
+    const his = await app.tab('passkeys?bob');
+    expect(await outcome(his, 'use()')).toBe('NotAllowedError');
+    expect(await outcome(his, "QuibNative.invoke('fs.readFile', {}).catch(({ message }) => message)")).toBe(
+      'QuibNative is unavailable for this browser identity',
+    );
+    await begin(his, "make('bob')");
+    const box = await app.page('blank.html');
+    expect(await box.text()).toContain('Create a PIN'); // Ada's is open, and does not count here
+    const heardClick = async (frame: Page) => {
+      await frame.run("globalThis.heard = false; addEventListener('mousedown', () => { heard = true; }, true)");
+      await frame.click('.brand');
+      return await frame.run('heard');
+    };
+    expect([await heardClick(own), await heardClick(bob)]).toEqual([true, false]);
+    await enterPin(app, '0815', '0815');
+    expect(await his.run('outcome')).toMatchObject({ verified: true });
+    const listed = (frame: Page) =>
+      frame.run("vantle.invoke('passkey-list').then(({ passkeys }) => passkeys.map(({ userName }) => userName))");
+    expect([await listed(own), await listed(bob)]).toEqual([['ann'], ['bob']]);
+
+    await own.press('Control+Shift+N');
+    const secret = await app.window(2);
+    await openTab(secret, 'alpha.test/passkeys?secret');
+    const hidden = await app.tab('passkeys?secret');
+    expect(await hidden.run('PublicKeyCredential.isUserVerifyingPlatformAuthenticatorAvailable()')).toBe(false);
+    expect(await outcome(hidden, "make('eve')")).toBe('NotAllowedError');
+  },
+);

@@ -1,0 +1,20 @@
+/** What the pages of the user's own apps find in their own world: the way to what only the browser can do. */
+import type { QuibHost } from '../shared/quib-host.ts';
+
+export function offerNative(host: QuibHost): void {
+  const subscribers = new Map<string, Set<(data: unknown) => void>>();
+  host.on('quibNative:event', (message) => {
+    const { event, data } = message as { event: string; data: unknown };
+    for (const subscriber of [...(subscribers.get(event) ?? [])]) subscriber(data);
+  });
+  const native = {
+    platform: 'desktop',
+    invoke: (channel: string, payload?: unknown) => host.invoke('quibNative:invoke', { channel, payload }),
+    subscribe(event: string, callback: (data: unknown) => void) {
+      const own = subscribers.get(event) ?? new Set();
+      subscribers.set(event, own.add(callback));
+      return () => void own.delete(callback);
+    },
+  };
+  Object.defineProperty(window, 'QuibNative', { value: Object.freeze(native), enumerable: true });
+}

@@ -1,0 +1,170 @@
+/** Passkeys in the pages of the user's own apps: the browser's authenticator answers in place of the engine's. */
+import type {
+  PasskeyAssertion,
+  PasskeyChoice,
+  PasskeyCreateRequest,
+  PasskeyCreateResult,
+  PasskeyGetRequest,
+  WEB_AUTHN_CHANNELS,
+} from '../../shared/passkeys.ts';
+import type { QuibHost } from '../../shared/quib-host.ts';
+import { makeFieldList, option } from '../field-list.ts';
+import { answerPasskeys } from './container.ts';
+import { assertedCredential, createdCredential, fromBytes } from './credential.ts';
+
+/** A request that waits until the user picks a passkey under a sign-in field. */
+type Waiting = {
+  options: PublicKeyCredentialRequestOptions;
+  resolve(credential: Credential): void;
+  reject(error: unknown): void;
+};
+
+const ES256 = -7;
+
+export function offerPasskeys(host: QuibHost): void {
+  if (!globalThis.CredentialsContainer) return;
+  const ask = (channel: (typeof WEB_AUTHN_CHANNELS)[number], payload: object) =>
+    host.invoke('quibNative:invoke', { channel, payload }).catch((error: Error) => {
+      throw refusal(error.message);
+    });
+  const isAvailable = () => host.invoke('passkeys:available').then(Boolean, () => false);
+
+  const assert = async (options: PublicKeyCredentialRequestOptions, mediation: string, ids: string[]) => {
+    const clientData = clientDataOf('webauthn.get', options.challenge);
+    const answer = (await ask('webauthn.get', {
+      clientDataJSON: clientData,
+      rpId: options.rpId ?? location.hostname,
+      originHost: location.hostname,
+      mediation,
+      allowCredentials: ids,
+      userVerification: options.userVerification ?? 'preferred',
+    } satisfies PasskeyGetRequest)) as PasskeyAssertion;
+    return assertedCredential({ ...answer, clientDataJSON: encoded(clientData), attachment: 'platform' });
+  };
+  const waitForChoice = offerUnderFields(
+    async (rpId) => ((await ask('webauthn.list', { rpId })) as { credentials: PasskeyChoice[] }).credentials,
+    (options, id) => assert(options, 'conditional', [id]),
+  );
+
+  answerPasskeys({
+    async create(options: PublicKeyCredentialCreationOptions) {
+      const { rp, user, authenticatorSelection: wish = {} } = options;
+      const clientData = clientDataOf('webauthn.create', options.challenge);
+      const rpId = rp.id ?? location.hostname;
+      const answer = (await ask('webauthn.create', {
+        clientDataJSON: clientData,
+        rpId,
+        rpName: rp.name || rpId,
+        originHost: location.hostname,
+        user: { id: fromBytes(user.id), name: user.name ?? '', displayName: user.displayName ?? '' },
+        pubKeyCredParams: (options.pubKeyCredParams ?? []).map(({ type, alg }) => ({ type, alg })),
+        residentKey: wish.residentKey ?? (wish.requireResidentKey ? 'required' : ''),
+        userVerification: wish.userVerification ?? 'preferred',
+        excludeCredentials: (options.excludeCredentials ?? []).map(({ id }) => fromBytes(id)),
+        attestation: options.attestation ?? 'none',
+      } satisfies PasskeyCreateRequest)) as PasskeyCreateResult;
+      return createdCredential({
+        ...answer,
+        clientDataJSON: encoded(clientData),
+        publicKey: answer.publicKeyDER,
+        publicKeyAlgorithm: ES256,
+        attachment: 'platform',
+      });
+    },
+    get: (options: PublicKeyCredentialRequestOptions, { mediation = 'optional', signal }) =>
+      mediation === 'conditional'
+        ? waitForChoice(options, signal)
+        : assert(
+            options,
+            mediation,
+            (options.allowCredentials ?? []).map(({ id }) => fromBytes(id)),
+          ),
+  });
+  Object.assign(PublicKeyCredential, {
+    isUserVerifyingPlatformAuthenticatorAvailable: isAvailable,
+    isConditionalMediationAvailable: isAvailable,
+    async getClientCapabilities() {
+      const can = await isAvailable();
+      return {
+        conditionalGet: can,
+        conditionalCreate: false,
+        hybridTransport: can,
+        passkeyPlatformAuthenticator: can,
+        userVerifyingPlatformAuthenticator: can,
+        relatedOrigins: false,
+        signalAllAcceptedCredentials: false,
+        signalCurrentUserDetails: false,
+        signalUnknownCredential: false,
+      };
+    },
+  });
+}
+
+/** Sites learn of one reason alone, since any other would tell them what the user has. */
+function refusal(text: string): DOMException {
+  const isKnown = /InvalidStateError|already registered|already exists|exclude/i.test(text);
+  return new DOMException(text, isKnown ? 'InvalidStateError' : 'NotAllowedError');
+}
+
+const clientDataOf = (type: string, challenge: BufferSource): string =>
+  JSON.stringify({ type, challenge: fromBytes(challenge), origin: location.origin, crossOrigin: false });
+const encoded = (text: string): string => fromBytes(new TextEncoder().encode(text));
+
+/** Offers passkeys under the fields that the page has marked for them, as long as a request waits. */
+function offerUnderFields(
+  list: (rpId: string) => Promise<PasskeyChoice[]>,
+  assert: (options: PublicKeyCredentialRequestOptions, id: string) => Promise<Credential>,
+): (options: PublicKeyCredentialRequestOptions, signal?: AbortSignal) => Promise<Credential> {
+  const under = makeFieldList();
+  let waiting: Waiting | null = null;
+
+  const offer = async (field: EventTarget | null | undefined) => {
+    const request = waiting;
+    if (!request || !(field instanceof HTMLInputElement) || !wantsPasskeys(field)) return;
+    const passkeys = await list(request.options.rpId ?? location.hostname).catch(() => []);
+    if (passkeys.length === 0 || waiting !== request || !isFocused(field)) return;
+    const heading = Object.assign(document.createElement('header'), { textContent: 'Sign in with a passkey' });
+    const rows = passkeys.map(({ credentialId, userName, userDisplayName }) => {
+      const row = option(key(), userName || userDisplayName || 'Passkey');
+      row.dataset.id = credentialId;
+      return row;
+    });
+    under.open(field, [heading, ...rows], ({ dataset }) => {
+      waiting = null;
+      assert(request.options, dataset.id!).then(request.resolve, request.reject);
+    });
+  };
+  for (const type of ['focusin', 'click'])
+    addEventListener(type, (event) => event.isTrusted && void offer(event.composedPath()[0]), true);
+  addEventListener('mousedown', (event) => !under.holds(event) && under.close(), true);
+
+  return (options, signal) => {
+    const { promise, resolve, reject } = Promise.withResolvers<Credential>();
+    const request: Waiting = { options, resolve, reject };
+    waiting = request;
+    signal?.addEventListener('abort', () => {
+      if (waiting !== request) return;
+      waiting = null;
+      under.close();
+    });
+    void offer(document.activeElement);
+    return promise;
+  };
+}
+
+const isFocused = (field: HTMLInputElement) => (field.getRootNode() as Document | ShadowRoot).activeElement === field;
+
+const wantsPasskeys = (field: HTMLInputElement): boolean =>
+  field.autocomplete
+    .toLowerCase()
+    .split(/[\s,]+/)
+    .includes('webauthn');
+
+function key(): SVGSVGElement {
+  const svg = document.createElementNS('http://www.w3.org/2000/svg', 'svg');
+  svg.setAttribute('viewBox', '0 0 24 24');
+  const path = document.createElementNS(svg.namespaceURI, 'path');
+  path.setAttribute('d', 'M12 15a4 4 0 1 1-8 0 4 4 0 0 1 8 0Zm-1-3 9-9m-4 4 3 3');
+  svg.append(path);
+  return svg as SVGSVGElement;
+}

@@ -1,0 +1,10 @@
+import type { PageScripts } from '../../shared/page-scripts.ts';
+import { isTrustedOrigin } from '../../shared/settings.ts';
+import { lay } from '../laid.ts';
+import { offerSystemPasskeys } from '../passkeys/system.ts';
+
+const run: PageScripts['system-passkeys'] = (place, trust) =>
+  lay(place, (host) => {
+    if (!isTrustedOrigin(location.origin, trust)) offerSystemPasskeys(host); // they have the browser's own
+  });
+export default run;

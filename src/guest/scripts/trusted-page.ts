@@ -1,0 +1,14 @@
+/** In the pages of the user's own apps, in their own world. */
+import type { PageScripts } from '../../shared/page-scripts.ts';
+import { isTrustedOrigin } from '../../shared/settings.ts';
+import { lay } from '../laid.ts';
+import { offerNative } from '../native.ts';
+import { offerPasskeys } from '../passkeys/own-apps.ts';
+
+const run: PageScripts['trusted-page'] = (place, trust) =>
+  lay(place, (host) => {
+    if (!isTrustedOrigin(location.origin, trust)) return;
+    offerNative(host);
+    offerPasskeys(host);
+  });
+export default run;

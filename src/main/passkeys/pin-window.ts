@@ -1,0 +1,51 @@
+/** The windows in which a PIN is entered, set and changed. No page can draw, script or cover them. */
+import type { OpenOwnWindow, Window } from '../../platform/index.ts';
+import type { PasskeyPin, PinMode } from '../../windows/passkey-pin/contract.ts';
+import { LEAST_PIN, savePin, verifyPin } from './pin.ts';
+
+const TITLES: Record<PinMode, string> = {
+  create: 'Set a passkey PIN',
+  enter: 'Enter your passkey PIN',
+  change: 'Change your passkey PIN',
+};
+const HEIGHTS: Record<PinMode, number> = { create: 310, enter: 250, change: 376 };
+const CREATE = `Create a PIN (${LEAST_PIN}+ characters) to protect your passkeys on this device.`;
+
+type Parent = { openWindow: OpenOwnWindow; parent: Window | null };
+
+/** Null when the user closes it, and when `signal` ends it. */
+export async function promptPin(
+  mode: 'create' | 'enter',
+  line: string,
+  { openWindow, parent, signal }: Parent & { signal?: AbortSignal },
+): Promise<string | null> {
+  const window = await open(mode, mode === 'create' ? CREATE : line, { openWindow, parent });
+  const close = () => window.close();
+  signal?.addEventListener('abort', close);
+  if (signal?.aborted) close();
+  try {
+    return await window.answer;
+  } finally {
+    signal?.removeEventListener('abort', close);
+  }
+}
+
+/** False when the user leaves it as it was. */
+export async function changePin(pinFile: string, place: Parent): Promise<boolean> {
+  const window = await open('change', 'It opens the passkeys of this account on this device.', place);
+  window.on('change', async (current, next) => {
+    if (!(await verifyPin(current, pinFile))) return window.say('problem', 'That is not your current PIN.');
+    await savePin(next, pinFile);
+    window.close(next);
+  });
+  return (await window.answer) !== null;
+}
+
+const open = (mode: PinMode, line: string, { openWindow, parent }: Parent) =>
+  openWindow<PasskeyPin>('passkey-pin', {
+    title: TITLES[mode],
+    width: 380,
+    height: HEIGHTS[mode],
+    parent,
+    given: { mode, line, least: LEAST_PIN },
+  });
