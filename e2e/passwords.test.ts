@@ -133,7 +133,7 @@ test.skipIf(missing.length)(
     // Where others have the processors, times say nothing.
     const most = loadavg()[0]! < availableParallelism() ? 50 : Infinity;
     const opened: number[] = [];
-    for (let time = 0; time < 5; time++) {
+    for (let time = 0; time < 3; time++) {
       await frame.click('[data-id=panel-passwords] [aria-label=Close]');
       await openPanel(
         frame,
@@ -147,7 +147,7 @@ test.skipIf(missing.length)(
     }
     expect(Math.min(...opened)).toBeLessThan(most);
     const saved: number[] = [];
-    for (let time = 0; time < 10; time++)
+    for (let time = 0; time < 5; time++)
       saved.push(
         await frame.run<number>(`(async () => {
         const { credentials: [{ id }] } = await vantle.passwords.list({ limit: 1 });

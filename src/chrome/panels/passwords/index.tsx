@@ -26,13 +26,15 @@ type Form =
 
 export function Passwords() {
   const isPrivate = useStore((state) => state.privateWindow);
-  return isPrivate ? <Locked error="unauthorized" onRetry={() => {}} /> : <Vault />;
+  if (isPrivate || !vantle.passwords) return <Locked error={isPrivate ? 'unauthorized' : 'no-vault'} />;
+  return <Vault />;
 }
 
 function Vault() {
   const breach = useBreachCheck();
   const activeTab = useStore((state) => tabById(state.tabs, state.activeTabId));
   const isProfile = useStore((state) => state.profile !== null);
+  const field = useRef<HTMLInputElement>(null);
   const [query, setQuery] = useState('');
   const [onlyFound, setOnlyFound] = useState(false);
   const [openId, setOpenId] = useState<string | null>(null);
@@ -80,6 +82,7 @@ function Vault() {
         <label className="panel-search">
           <Search size={13} aria-hidden />
           <input
+            ref={field}
             // biome-ignore lint/a11y/noAutofocus: the panel opens to be searched
             autoFocus
             type="search"
@@ -176,7 +179,10 @@ function Vault() {
             canFill={canFill}
             onFill={() => void run(fillPage(tabId, login))}
             onEdit={() => open({ kind: 'login', login })}
-            onDelete={() => void asked(vantle.passwords.delete(login.id))}
+            onDelete={() => {
+              void asked(vantle.passwords.delete(login.id));
+              field.current?.focus(); // what had the keyboard goes
+            }}
           />
         )}
       >

@@ -3,12 +3,13 @@ import { bootRecord } from '../../state/boot-record.ts';
 import { asked } from './logins.ts';
 
 /** In place of the logins, when there is no way to them. */
-export function Locked({ error, onRetry }: { error: string; onRetry(): void }) {
+export function Locked({ error, onRetry }: { error: string; onRetry?(): void }) {
   const startOver = async () => {
-    if ((await asked(vantle.passwords.startOver())).ok) onRetry();
+    if ((await asked(vantle.passwords.startOver())).ok) onRetry?.();
   };
   if (error === 'unauthorized')
     return <Reason title="Private windows have no saved passwords." text="Open them in a window of your account." />;
+  if (error === 'no-vault') return <Reason title="Password storage is unavailable on this platform." />;
   if (error === 'unavailable')
     return (
       <Reason
@@ -41,7 +42,7 @@ export function Locked({ error, onRetry }: { error: string; onRetry(): void }) {
   );
 }
 
-function Reason({ title, text, children }: { title: string; text: string; children?: React.ReactNode }) {
+function Reason({ title, text, children }: { title: string; text?: string; children?: React.ReactNode }) {
   return (
     <div className="nothing" role="alert">
       <Lock size={22} aria-hidden />

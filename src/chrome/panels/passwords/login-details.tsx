@@ -82,11 +82,12 @@ export function LoginDetails({ login, canFill, onFill, onEdit, onDelete }: Login
       {isDeleting ? (
         <div className="form-actions">
           <span>Delete this login?</span>
-          <button type="button" className="button" onClick={() => setDeleting(false)}>
-            Keep
-          </button>
           <button type="button" className="button danger" onClick={onDelete}>
             Delete
+          </button>
+          {/* Where a double click on the first "Delete" ends. */}
+          <button type="button" className="button" onClick={() => setDeleting(false)}>
+            Keep
           </button>
         </div>
       ) : (
