@@ -6,6 +6,8 @@ import { paneFrameCss, paneRect } from '../../shared/split.ts';
 import { bootRecord } from '../state/boot-record.ts';
 import { browsingHistory } from '../state/browsing-history.ts';
 import { StateCtx, useStore } from '../state/store-context.ts';
+import { AppSplash } from './app-splash.tsx';
+import { currentCovers, endCover, subscribeCovers } from './app-cover.ts';
 import { cardInsets } from './card-geometry.ts';
 import { CreateGuest } from './create-guest.ts';
 import { GuestHost } from './guest-host.ts';
@@ -48,11 +50,27 @@ export function ContentHost() {
 
   return createPortal(
     <>
+      <Covers />
       <Troubles />
       {isSplit ? <PaneChrome /> : null}
     </>,
     card,
   );
+}
+
+/** Over apps that are still on their way, each within the frame of its page: what that asks lies over it. */
+function Covers() {
+  const covers = useSyncExternalStore(subscribeCovers, currentCovers);
+  const apps = useStore((state) => state.apps);
+  const tabs = useStore((state) => (covers.length > 0 ? state.tabs : null));
+  const dark = useStore((state) => state.theme === 'dark');
+  return covers.map(({ tabId, frame, ready }) => {
+    const app = apps.find(({ id }) => id === tabs?.find((tab) => tab.id === tabId)?.app);
+    return (
+      app &&
+      createPortal(<AppSplash app={app} ready={ready} dark={dark} onGone={() => endCover(frame)} />, frame, tabId)
+    );
+  });
 }
 
 /** Over each shown tab whose page has failed. */

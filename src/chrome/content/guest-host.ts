@@ -22,6 +22,7 @@ import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
 import { isPageCovered } from '../ui/overlay/focus.ts';
+import { coverPage } from './app-cover.ts';
 import { pruneDockStatuses, setDockMedia } from './dock-status.ts';
 import { dropFirstGuest } from './guest-element.ts';
 import type { CreateGuestView } from './guest-view.ts';
@@ -149,6 +150,8 @@ export class GuestHost {
       page.view.on('keyboard-wish', giveAgain),
       followPage(page, { store, history, stoppedLoading: (id) => this.#settled(id) }),
     ];
+    // One that was opened ahead of the frame may be in sight already.
+    if (tab?.app && page.view.url === '') stops.push(coverPage(page));
     this.#held.set(tabId, { page, stops });
     page.place(paneRect(store.getState(), tabId), store.getState().split !== null);
     if (!page.frame.isConnected) card.append(page.frame);

@@ -1,0 +1,51 @@
+/** Which Dock apps are still covered, since nothing of their page can be seen yet. */
+import { PAGE_READY_CAP_MS, PAGE_READY_PROBE_JS } from '../../shared/page-ready-probe.ts';
+import type { TabPage } from './tab-page.ts';
+
+export type Cover = { tabId: string; frame: HTMLElement; ready: boolean };
+
+/** A page that hangs does not even hear its own clock. */
+const CAP_MS = PAGE_READY_CAP_MS + 500;
+
+let covers: Cover[] = [];
+const listeners = new Set<() => void>();
+
+export const currentCovers = (): Cover[] => covers;
+export function subscribeCovers(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+/** Until the page looks ready, or something else is to be seen in its place. Returns the way to end it before. */
+export function coverPage(page: TabPage): () => void {
+  const { tabId, frame, view } = page;
+  let cap: ReturnType<typeof setTimeout> | undefined;
+  const ready = () => publish(covers.map((cover) => (cover.frame === frame ? { ...cover, ready: true } : cover)));
+  const end = () => {
+    clearTimeout(cap);
+    for (const stop of stops) stop();
+    endCover(frame);
+  };
+  const stops = [
+    view.on('dom-ready', () => {
+      cap ??= setTimeout(ready, CAP_MS);
+      view.run(PAGE_READY_PROBE_JS).then(ready, ready);
+    }),
+    view.on('stop-loading', () => {
+      if (!page.shown) end(); // by the time that it is, there is nothing to wait for
+    }),
+    view.on('load-failed', ({ mainFrame }) => mainFrame && end()),
+    view.on('crashed', end),
+  ];
+  publish([...covers, { tabId, frame, ready: false }]);
+  return end;
+}
+
+export function endCover(frame: HTMLElement): void {
+  if (covers.some((cover) => cover.frame === frame)) publish(covers.filter((cover) => cover.frame !== frame));
+}
+
+function publish(next: Cover[]): void {
+  covers = next;
+  for (const listener of [...listeners]) listener();
+}
