@@ -56,3 +56,54 @@ test('a sidebar that hides by itself stays under its open menu, and goes once th
   await frame.press('Escape');
   await until(isHidden, 'a hidden sidebar');
 });
+
+test('one panel at a time stands beside the page or below it, and the page takes each new size in one step', async () => {
+  await using app = await startApp({ start: false });
+  const frame = await startWith(app, tabs.slice(0, 1));
+  const page = await app.tab('title=T1');
+  await page.run("window.sizes = []; addEventListener('resize', () => sizes.push([innerWidth, innerHeight])); 0");
+  const steps: [change: () => Promise<unknown>, panel: string | null][] = [
+    [() => openPanel(frame, 'History'), 'History'],
+    [() => frame.click('[aria-label="Dock bottom"]'), 'History'],
+    [() => openPanel(frame, 'Downloads'), 'Downloads'],
+    [() => configure(frame, { mode: 'min' }), 'Downloads'],
+    [() => openPanel(frame, 'Downloads'), null],
+  ];
+  for (const [change, panel] of steps) {
+    await change();
+    await page.until('sizes.length > 0');
+    await new Promise((resolve) => setTimeout(resolve, 500));
+    expect(await page.run('sizes.splice(0).length')).toBe(1);
+    expect(await frame.run("[...document.querySelectorAll('.panel')].map(({ ariaLabel }) => ariaLabel)")).toEqual(
+      panel ? [panel] : [],
+    );
+  }
+});
+
+test('out of credit is said where it can be seen, and the page makes room for it', async () => {
+  await using app = await startApp();
+  const frame = await app.window();
+  const result = { name: 'Ada', creditsUsd: 0, billingState: 'outOfBalance' };
+  app.service.behave('/api/accountMenu', { body: JSON.stringify({ result }) });
+  await frame.run("vantle.invoke('refresh-account')");
+  const card = "document.querySelector('.content-card').getBoundingClientRect().bottom";
+  for (const [change, name, room] of [
+    [{}, 'footer', 8],
+    [{ mode: 'min' }, 'rail-pill', 8],
+    [{ autohide: true }, 'bar', 34],
+  ] as const) {
+    await configure(frame, change);
+    await frame.until(`document.querySelector('[data-id=billing-${name}]') && innerHeight - ${card} === ${room}`);
+  }
+  await frame.click('[data-id=billing-bar]');
+  await frame.until("document.querySelector('[data-id=dialog-billing]')");
+});
+
+async function openPanel(frame: Page, name: string): Promise<void> {
+  await frame.press('Control+k');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.type(name);
+  await frame.until(`document.querySelector('.cmdk-row')?.innerText.includes('${name}')`);
+  await frame.press('ArrowDown');
+  await frame.press('Enter');
+}

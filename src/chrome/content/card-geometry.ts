@@ -7,6 +7,19 @@ const GAP = 6;
 const SIDEBAR = 'var(--sbw)';
 type Insets = { top: string; right: string; bottom: string; left: string };
 
+/** The smallest panel, and what is always left beside it. */
+export const PANEL_MIN = 160;
+export const PANEL_BESIDE = 140;
+
+/** A panel keeps the size that it was given, but in a window that has become small it leaves room for the page. */
+export function panelSize({ config, ui, ...state }: ChromeState): string {
+  const { panel } = ui;
+  if (!panel) return '0px';
+  const isBelow = effectivePanelPosition(panel, config) === 'bottom';
+  const sidebar = isBelow || isSidebarFloating({ ...state, config, ui }) ? '' : ` - ${SIDEBAR}`;
+  return `min(${panel.size}px, max(${PANEL_MIN}px, ${isBelow ? '100vh' : '100vw'}${sidebar} - ${PANEL_BESIDE}px))`;
+}
+
 export function cardInsets(state: ChromeState): Insets {
   const safeTop = 'var(--fs-top, 0px)';
   if (state.fullscreenTabId) return { top: safeTop, right: '0px', bottom: '0px', left: '0px' };
@@ -19,7 +32,7 @@ export function cardInsets(state: ChromeState): Insets {
   const isTop = config.mode === 'top';
   const floating = isSidebarFloating(state);
   const panelAt = (edge: string) =>
-    panel && effectivePanelPosition(panel, config) === edge ? `${panel.size + GAP}px` : null;
+    panel && effectivePanelPosition(panel, config) === edge ? `${panelSize(state)} + ${GAP}px` : null;
   const side = (edge: 'left' | 'right') => {
     const room = panelAt(edge);
     const hasSidebar = !floating && (isTop ? edge === 'left' : edge === config.side);

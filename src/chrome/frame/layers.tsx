@@ -4,6 +4,7 @@ import { loadWhenIdle } from '../ui/later.tsx';
 import { watchModality } from '../ui/overlay/focus.ts';
 import { loadSiteNames } from '../ui/site-names.ts';
 import { TooltipHost } from '../ui/overlay/index.ts';
+import { BillingBar } from './billing-alert.tsx';
 import { Dialogs } from './dialogs.tsx';
 import { FindBar } from './find-bar.tsx';
 import { ContextMenuHost } from './menus/context-menu.tsx';
@@ -24,6 +25,7 @@ export function FrameLayers() {
     <>
       <QuibMenu />
       <Panels />
+      <BillingBar />
       <CmdK />
       <FindBar />
       <ContextMenuHost />

@@ -1,13 +1,8 @@
 import { PanelBottom, PanelRight, X } from 'lucide-react';
 import { type CSSProperties, type PointerEvent, type ReactNode, Suspense, useEffect, useRef, useState } from 'react';
-import {
-  effectivePanelPosition,
-  isChromeFlush,
-  isSidebarFloating,
-  sidebarWidth,
-  topBarHeight,
-} from '../../shared/chrome-config.ts';
-import type { PanelPos } from '../../shared/records.ts';
+import { effectivePanelPosition, isChromeFlush, isSidebarFloating, topBarHeight } from '../../shared/chrome-config.ts';
+import { PANEL_BESIDE, PANEL_MIN, panelSize } from '../content/card-geometry.ts';
+import type { PanelPos, PanelState } from '../../shared/records.ts';
 import { type PanelRecord, panelOf } from '../panels/index.tsx';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
@@ -16,11 +11,9 @@ import { IfFails } from '../ui/later.tsx';
 import { useKeyboardInside } from '../ui/overlay/focus.ts';
 import './panel.css';
 
-const MIN = 160;
-/** Always left for the rest of the window. */
-const CHROME_MIN = 140;
 const PAD = 8;
 const BAR = 6;
+const SIDE = 340;
 
 /** The one tool that is docked beside or below the pages. The content card keeps its room free. */
 export function Panels() {
@@ -51,6 +44,7 @@ export function Panels() {
 function Panel({ panel: { title, places }, children }: { panel: PanelRecord; children: ReactNode }) {
   const panel = useStore((state) => state.ui.panel);
   const frame = useStore(panelInsets);
+  const length = useStore(panelSize);
   const dispatch = useDispatch();
   const box = useRef<HTMLElement>(null);
   const [dragging, setDragging] = useState(false);
@@ -69,20 +63,21 @@ function Panel({ panel: { title, places }, children }: { panel: PanelRecord; chi
         : pos === 'left'
           ? event.clientX - edge.left
           : edge.right - event.clientX;
-    const most = (pos === 'bottom' ? innerHeight : innerWidth - frame.docked) - CHROME_MIN;
-    dispatch({ ui: { panel: { ...panel, size: Math.round(Math.max(MIN, Math.min(size, most))) } } });
+    const sidebar = frame.docked ? document.querySelector<HTMLElement>('.sb')!.offsetWidth : 0;
+    const most = (pos === 'bottom' ? innerHeight : innerWidth - sidebar) - PANEL_BESIDE;
+    dispatch({ ui: { panel: { ...panel, size: Math.round(Math.max(PANEL_MIN, Math.min(size, most))) } } });
   };
   const place: CSSProperties =
     pos === 'bottom'
-      ? { left, right, bottom, height: panel.size }
-      : { top: `calc(var(--fs-top) + ${top}px)`, bottom, [pos]: pos === 'left' ? left : right, width: panel.size };
+      ? { left, right, bottom, height: length }
+      : { top: `calc(var(--fs-top) + ${top}px)`, bottom, [pos]: pos === 'left' ? left : right, width: length };
   const bar: CSSProperties =
     pos === 'bottom'
-      ? { left, right, bottom: bottom + panel.size, height: BAR }
+      ? { left, right, bottom: `calc(${bottom} + ${length})`, height: BAR }
       : {
           top: `calc(var(--fs-top) + ${top}px)`,
           bottom,
-          [pos]: `calc(${pos === 'left' ? left : right} + ${panel.size}px)`,
+          [pos]: `calc(${pos === 'left' ? left : right} + ${length})`,
           width: BAR,
         };
   return (
@@ -100,10 +95,7 @@ function Panel({ panel: { title, places }, children }: { panel: PanelRecord; chi
           <header>
             <strong className="cut">{title}</strong>
             {turned ? (
-              <IconButton
-                label={`Dock ${turned}`}
-                onClick={() => dispatch({ ui: { panel: { ...panel, pos: turned } } })}
-              >
+              <IconButton label={`Dock ${turned}`} onClick={() => dispatch({ ui: { panel: turn(panel, turned) } })}>
                 {turned === 'bottom' ? <PanelBottom /> : <PanelRight />}
               </IconButton>
             ) : null}
@@ -142,7 +134,14 @@ function Panel({ panel: { title, places }, children }: { panel: PanelRecord; chi
   );
 }
 
-type Insets = { pos: PanelPos; top: number; left: string; right: string; bottom: number; docked: number };
+/** A low list below the page would be too narrow to read beside it. */
+const turn = (panel: PanelState, pos: PanelPos): PanelState => ({
+  ...panel,
+  pos,
+  size: pos === 'bottom' ? panel.size : Math.max(panel.size, SIDE),
+});
+
+type Insets = { pos: PanelPos; top: number; left: string; right: string; bottom: string; docked: boolean };
 
 function panelInsets(state: ChromeState): Insets {
   const {
@@ -151,7 +150,7 @@ function panelInsets(state: ChromeState): Insets {
   } = state;
   const pos = panel ? effectivePanelPosition(panel, config) : 'right';
   const pad = isChromeFlush(state) || panel?.kind === 'chat' ? 0 : PAD;
-  const docked = isSidebarFloating(state) ? 0 : sidebarWidth(config);
+  const docked = !isSidebarFloating(state);
   const sidebarAt = config.mode === 'top' ? 'left' : config.side;
   const side = (edge: 'left' | 'right') => (docked && sidebarAt === edge ? 'var(--sbw)' : `${pad}px`);
   return {
@@ -159,7 +158,7 @@ function panelInsets(state: ChromeState): Insets {
     top: docked && config.mode === 'top' ? topBarHeight(config) : pad,
     left: side('left'),
     right: side('right'),
-    bottom: pad,
+    bottom: `calc(${pad}px + var(--billing-bar-h, 0px))`,
     docked,
   };
 }

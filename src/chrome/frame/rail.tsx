@@ -13,6 +13,7 @@ import { badgeText } from '../ui/status-pips.tsx';
 import { TileIcon } from '../ui/tile-icon.tsx';
 import { useDock } from '../ui/use-dock.ts';
 import { appName } from './app-name.ts';
+import { BillingRailPill } from './billing-alert.tsx';
 import './rail.css';
 import { BrandButton, WindowControls } from './title-bar.tsx';
 
@@ -73,6 +74,7 @@ export function Rail({ topMode = false }: { topMode?: boolean }) {
           </span>
         </div>
       </div>
+      <BillingRailPill />
     </>
   );
 }

@@ -11,6 +11,7 @@ import { giveSidebar } from '../ui/sidebar-room.ts';
 import { ChromeTransitionProvider } from '../ui/transitions.tsx';
 import '../ui/ui.css';
 import { AccountRow } from './account-row.tsx';
+import { BillingFooter } from './billing-alert.tsx';
 import { AppGrid } from './dock-grid.tsx';
 import { Rail } from './rail.tsx';
 import './sidebar.css';
@@ -69,6 +70,7 @@ function FullSidebar({ side }: { side: 'left' | 'right' }) {
       </div>
       <footer className="sb-foot">
         <AccountRow />
+        <BillingFooter />
       </footer>
       <ResizeHandle side={side} />
     </>
