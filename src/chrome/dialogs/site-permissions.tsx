@@ -1,8 +1,10 @@
 import { Globe, Trash2 } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import type { SitePerms, SitePermState } from '../../shared/records.ts';
+import { shortenSite } from '../../shared/web-address.ts';
 import { tabById, useDispatch, useStore } from '../state/store-context.ts';
 import { IconButton } from '../ui/icon-button.tsx';
+import { useSiteName } from '../ui/site-address.tsx';
 import { Dialog } from '../ui/overlay/index.ts';
 import { ask } from '../ui/shell.ts';
 import './dialogs.css';
@@ -18,6 +20,8 @@ const LABELS: Record<string, string> = {
   popups: 'Popups and new windows',
   'automatic-downloads': 'Automatic downloads',
 };
+/** As much as there is room for. */
+const LONGEST_NAME = 32;
 const STATES: Record<SitePermState, string> = { allow: 'Allow', ask: 'Ask', block: 'Block' };
 
 export function SitePermissions() {
@@ -98,11 +102,12 @@ type SiteBlockProps = {
 };
 
 function SiteBlock({ site, onReset, onClear, onSet }: SiteBlockProps) {
+  const name = useSiteName(site.origin);
   return (
     <section className="site-block">
       <header>
         <strong className="cut" data-tip={site.origin}>
-          {hostWithPort(site.origin)}
+          {name ? shortenSite(name, LONGEST_NAME) : site.origin}
         </strong>
         <IconButton label="Clear this site's data" onClick={onClear}>
           <Trash2 />

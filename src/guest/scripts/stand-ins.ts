@@ -3,6 +3,7 @@ import type { PageScripts } from '../../shared/page-scripts.ts';
 import { throughDoor } from '../door.ts';
 import { offerNotices } from '../stand-ins/notices.ts';
 import { hideFilePickers } from '../stand-ins/file-pickers.ts';
+import { offerMidi } from '../stand-ins/midi.ts';
 import { tellGranted } from '../stand-ins/permission-state.ts';
 import { offerSharing } from '../stand-ins/screen-share.ts';
 
@@ -10,6 +11,7 @@ const run: PageScripts['stand-ins'] = (door) => {
   const host = throughDoor(door);
   offerSharing(host);
   offerNotices(host);
+  offerMidi(host);
   tellGranted(host);
   hideFilePickers();
 };

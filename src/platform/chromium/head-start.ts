@@ -8,7 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { APP_HOST, type AppServer, startAppServer } from './app-server.ts';
 import { type Connection, NoSuchApp } from './connection.ts';
 import { type Engine, type EngineOptions, startEngine } from './engine.ts';
-import { APP_PERMISSIONS } from './permissions.ts';
+import { APP_PERMISSIONS, FREE_PERMISSIONS } from './permissions.ts';
 
 export type HeadStartOptions = {
   /** The engine's profile lives in the folder "engine" below. */
@@ -107,6 +107,8 @@ export function prepareForPages(connection: Connection, origin: string): void {
   });
   for (const name of APP_PERMISSIONS)
     void connection.send('Browser.setPermission', { permission: { name }, setting: 'granted', origin });
+  for (const name of FREE_PERMISSIONS)
+    void connection.send('Browser.setPermission', { permission: { name }, setting: 'granted' });
 }
 
 /** Right after its start the engine has not read its apps yet: it then says that the address belongs to none. */

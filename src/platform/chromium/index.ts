@@ -33,6 +33,7 @@ import { ownPage } from './own-page.ts';
 import { EncodedPicture, enginePictures } from './pictures.ts';
 import { hearReports } from './reports.ts';
 import { readPageScripts } from './page-scripts.ts';
+import { serveMidi } from './midi.ts';
 import { servePermissionStates } from './permissions.ts';
 import { RequestFilters } from './request-filters.ts';
 import { LaidScripts } from './laid-scripts.ts';
@@ -105,6 +106,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   pages.guestScript = scriptText('every-page', { service: new URL(settings.serviceOrigin).hostname, door });
   serveScreenShares(channels);
   servePermissionStates(channels);
+  serveMidi(channels, (method, params) => host.connection.send(method, params));
   const guests = new Guests(pages, channels, (page, x, y) => copyImage(page, runOnOwnPage, x, y));
 
   const host = new EngineHost(ahead);

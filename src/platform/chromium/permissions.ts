@@ -16,6 +16,7 @@ const NAMES: Record<string, PermissionName> = {
   fullscreen: 'fullscreen',
   clipboardReadWrite: 'clipboard-read',
   clipboardSanitizedWrite: 'clipboard-sanitized-write',
+  midi: 'midi', // asked for by a script of ours
 };
 
 /** The names by which pages look whether they may. */
@@ -23,6 +24,7 @@ const STATES: Record<string, PermissionName> = {
   geolocation: 'geolocation',
   camera: 'media',
   microphone: 'media',
+  midi: 'midi',
   'clipboard-read': 'clipboard-read',
   'clipboard-write': 'clipboard-sanitized-write',
 };
@@ -36,6 +38,9 @@ export const APP_PERMISSIONS = [
   'clipboard-write',
   'window-management',
 ];
+
+/** What every page may have without a question, and what the engine would else refuse to embedded ones. */
+export const FREE_PERMISSIONS = ['screen-wake-lock', 'persistent-storage'];
 
 export function servePermissionStates(channels: PageChannels): void {
   channels.handle(PERMISSION_STATE, 'guest', ({ contents, frame }, name) =>

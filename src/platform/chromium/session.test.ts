@@ -167,6 +167,24 @@ test('permissions: refused without an answerer, else as it says, also later', as
   session.onPermissionCheck(null);
 }, 90_000);
 
+test('musical instruments are asked for, and only the page that was given them has them', async () => {
+  const { default: session } = platform.sessions;
+  session.onCertificateError(() => true);
+  const guest = await openGuest(platform, window, 'https://secure.quib.test/music');
+  await guest.settled();
+  // Whether this machine can play any is another matter.
+  const isRefused = () =>
+    guest.page.run(`navigator.requestMIDIAccess().then(() => false, ({ name }) => name === 'NotAllowedError')`);
+  session.onPermissionRequest(() => false);
+  expect(await isRefused()).toBe(true);
+  session.onPermissionRequest(({ permission }) => permission === 'midi');
+  expect(await isRefused()).toBe(false);
+  session.onPermissionRequest(() => false);
+  await guest.during(() => guest.view(`load('https://secure.quib.test/again')`));
+  await expect.poll(isRefused, soon).toBe(true);
+  expect(await guest.page.run('navigator.wakeLock.request().then(({ type }) => type)')).toBe('screen'); // harms nobody
+}, 90_000);
+
 test('a page shares what the user chose: here itself, without the window around it', async () => {
   const { default: session } = platform.sessions;
   session.onCertificateError(() => true);

@@ -10,6 +10,7 @@ import {
   Link,
   RotateCw,
   Scissors,
+  ShieldCheck,
 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { ChromeTab } from '../../../shared/records.ts';
@@ -82,6 +83,14 @@ export function pageMenuItems(params: ContextMenuParams, tab: ChromeTab | null):
             row('download-image', 'Download Image', <Download />, () => navRef.current?.downloadURL(srcURL)),
           ]
         : []),
+    ],
+    [
+      {
+        id: 'site-perms',
+        label: 'Site permissions…',
+        icon: <ShieldCheck />,
+        run: ({ dispatch }) => dispatch({ ui: { sitePerms: true } }),
+      },
     ],
   );
 }

@@ -1,0 +1,37 @@
+/**
+ * Musical instruments. The engine gives them to an embedded page only when its site may have them everywhere. So it may as long
+ * as a page is open that the user has allowed them; every other one asks by way of us first.
+ */
+import { USE_MIDI } from '../../shared/page-questions.ts';
+import type { PageChannels } from './channels.ts';
+import type { Fields } from './connection.ts';
+import type { Page } from './page.ts';
+
+export function serveMidi(channels: PageChannels, send: (method: string, params: Fields) => Promise<Fields>): void {
+  /** Pages that have them, by their site. */
+  const users = new Map<string, Set<Page>>();
+  const set = (origin: string, setting: 'granted' | 'prompt') =>
+    Promise.all(
+      [false, true].map((sysex) =>
+        send('Browser.setPermission', { permission: { name: 'midi', sysex }, setting, origin }),
+      ),
+    ).catch(() => {});
+
+  channels.handle(USE_MIDI, 'guest', async ({ contents, frame: { url, origin } }) => {
+    const page = contents as Page;
+    const isAllowed = await page.session.permissions.asked(page, { permission: 'midi', url });
+    if (!isAllowed || page.destroyed) return;
+    const pages = users.get(origin) ?? new Set();
+    users.set(origin, pages);
+    if (!pages.has(page)) {
+      pages.add(page);
+      const end = () => {
+        off();
+        pages.delete(page);
+        if (pages.size === 0) void set(origin, 'prompt');
+      };
+      const off = page.onceLeft(end);
+    }
+    await set(origin, 'granted');
+  });
+}
