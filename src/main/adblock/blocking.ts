@@ -41,7 +41,10 @@ export class Blocking {
   /** Each new window calls it. Resolves with whether anything is filtered now. */
   async start(enabled: boolean): Promise<boolean> {
     this.#wanted = enabled;
-    if (enabled && !this.#engine) await this.#use(() => readFile(this.#file)).catch(() => {}); // none yet, or of another version
+    if (enabled && !this.#engine)
+      await readFile(this.#file)
+        .then((bytes) => this.#use(bytes))
+        .catch(() => {}); // none yet, or of another version
     this.#apply();
     if (enabled && this.#shell.env.QUIB_ADBLOCK_REFRESH !== '0') void this.#refresh();
     return this.active;
@@ -106,8 +109,8 @@ export class Blocking {
       ulog('adblock', `blocked ${this.#blocked} requests`);
   }
 
-  async #use(read: () => Promise<Uint8Array>): Promise<void> {
-    const [{ openEngine }, bytes] = await Promise.all([import('./engine.ts'), read()]);
+  async #use(bytes: Uint8Array): Promise<void> {
+    const { openEngine } = await import('./engine.ts');
     const engine = openEngine(bytes);
     const old = [...this.#sessions.values()].map(({ stop }) => stop);
     this.#engine = engine;
@@ -140,20 +143,27 @@ export class Blocking {
   async #fetchLists(): Promise<void> {
     const { adblockLists } = this.#shell.settings;
     // The service's own list is small and near. It works until the large ones have come, and alone when there is no network.
-    if (!this.#engine) await this.#compile(adblockLists.slice(0, 1)).catch(() => {});
-    await this.#compile(adblockLists);
-  }
-
-  async #compile(addresses: string[]): Promise<void> {
-    const hasNews = await this.#lists.update(addresses);
-    if (!hasNews && this.#engine) return;
-    const { compile } = await import('./engine.ts');
-    const bytes = await compile(await this.#lists.texts(addresses));
-    await replaceFile(this.#file, bytes).catch((error: Error) =>
-      console.error(`[adblock] could not cache engine: ${error.message}`),
-    );
-    await this.#use(async () => bytes);
+    const isFirst = !this.#engine;
+    if (isFirst) {
+      await this.#lists.update(adblockLists.slice(0, 1)).then(
+        async () => this.#use(await this.#compile(adblockLists.slice(0, 1))),
+        () => {}, // all are asked for below
+      );
+    }
+    const { hasNews, done } = await this.#lists.update(adblockLists);
+    if (hasNews || isFirst) {
+      const bytes = await this.#compile(adblockLists);
+      await replaceFile(this.#file, bytes).then(done, (error: Error) =>
+        console.error(`[adblock] could not cache engine: ${error.message}`),
+      );
+      await this.#use(bytes);
+    } else await done();
     const sessions = [...this.#sessions.values()].filter(({ stop }) => stop !== null).length;
     ulog('adblock', `engine refreshed (blocking ${this.active ? 'active' : 'off'} in ${sessions} session(s))`);
+  }
+
+  async #compile(addresses: string[]): Promise<Uint8Array> {
+    const { compile } = await import('./engine.ts');
+    return await compile(await this.#lists.texts(addresses));
   }
 }

@@ -14,6 +14,9 @@ const blockingOf = perShell((shell) => new Blocking(shell));
 /** What was stopped in the document that a page shows. */
 const stopped = new WeakMap<Contents, number>();
 const judged = new WeakSet<Session>();
+/** The lists take time that the first page of a start should have. It is there, or there is none. */
+const firstPageOf = perShell(() => Promise.withResolvers<void>());
+const LONGEST_WAIT_MS = 1500;
 
 export const adblock: Capability = {
   name: 'ad blocking',
@@ -50,15 +53,19 @@ export const adblock: Capability = {
     judgeDownloads(shell, contentSession, judgeFor);
   },
   firstLoad(context) {
-    const { shell, localId, privateState, contentSession } = context;
-    const blocking = blockingOf.of(shell);
-    blocking.attach(contentSession, () => sparedSites({ shell, localId, privateState }));
-    const enabled = shell.env.QUIB_ADBLOCK !== '0' && loadConfig(shell).adblock;
-    void blocking
-      .start(enabled)
-      .then((active) => ulog('adblock', `blocking ${active ? 'active' : 'off or pending first download'}`));
+    const { shell, win, localId, privateState, contentSession } = context;
+    const firstPage = firstPageOf.of(shell);
+    setTimeout(firstPage.resolve, LONGEST_WAIT_MS).unref();
+    void firstPage.promise.then(async () => {
+      if (win.destroyed) return;
+      const blocking = blockingOf.of(shell);
+      blocking.attach(contentSession, () => sparedSites({ shell, localId, privateState }));
+      const active = await blocking.start(shell.env.QUIB_ADBLOCK !== '0' && loadConfig(shell).adblock);
+      ulog('adblock', `blocking ${active ? 'active' : 'off or pending first download'}`);
+    });
   },
   guestAttached(context, guest) {
+    guest.once('dom-ready', firstPageOf.of(context.shell).resolve);
     const set = (count: number) => {
       stopped.set(guest, count);
       if (!context.win.destroyed) tell(context.win, 'vantle:adblock-page', pageBlocking(context, guest));

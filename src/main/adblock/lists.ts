@@ -17,8 +17,11 @@ export class FilterLists {
     this.#folder = folder;
   }
 
-  /** Fetches what may have changed. True when a list has a new text; throws when none can be had. */
-  async update(addresses: string[]): Promise<boolean> {
+  /**
+   * Fetches what may have changed; throws when no list can be had. `done` is called when the new texts are in use: until then they
+   * count as not fetched.
+   */
+  async update(addresses: string[]): Promise<{ hasNews: boolean; done(): Promise<void> }> {
     const index = join(this.#folder, 'lists.json');
     const known = readJson(index, (value) => value as Known) ?? {};
     const results = await Promise.allSettled(
@@ -32,8 +35,10 @@ export class FilterLists {
     );
     const failed = results.filter((result) => result.status === 'rejected');
     if (failed.length === results.length && failed[0]) throw failed[0].reason;
-    await replaceFile(index, JSON.stringify(known)).catch(() => {}); // asked for again, then
-    return results.some((result) => result.status === 'fulfilled' && result.value);
+    return {
+      hasNews: results.some((result) => result.status === 'fulfilled' && result.value),
+      done: () => replaceFile(index, JSON.stringify(known)).catch(() => {}), // fetched again, then
+    };
   }
 
   /** What there is of them. */
