@@ -52,10 +52,15 @@ export function historySafeUrl(raw: string): string | null {
 }
 
 /** For a tab that may be opened again, where the fragment often names what it showed. */
-export function closedSafeUrl(raw: string): string | null {
+export const closedSafeUrl = (raw: string): string | null => withFragment(raw, CLOSED_LIMIT);
+
+/** For a page that the user keeps, whole as far as it holds no secret. */
+export const bookmarkSafeUrl = (raw: string): string | null => withFragment(raw, TAB_LIMIT);
+
+function withFragment(raw: string, limit: number): string | null {
   const url = withoutSecrets(raw);
   if (url?.hash.split(/[#?&]/).some((part) => isSensitiveKey(part.split('=')[0]!))) url.hash = '';
-  return url && shortened(url.href, CLOSED_LIMIT);
+  return url && shortened(url.href, limit);
 }
 
 function withoutSecrets(raw: string): URL | null {

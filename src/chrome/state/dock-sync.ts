@@ -12,7 +12,12 @@ import { whenLeaving } from './when-leaving.ts';
 
 const SETTLED_MS = 600;
 
-export type DockSync = { receive(message: StatePatch): void; dispose(): void };
+export type DockSync = {
+  /** The main process has every change of this window. */
+  readonly settled: boolean;
+  receive(message: StatePatch): void;
+  dispose(): void;
+};
 
 export function syncDock(store: ChromeStore, send: DockClientOptions['send']): DockSync {
   const { getState, dispatch } = store;
@@ -49,6 +54,9 @@ export function syncDock(store: ChromeStore, send: DockClientOptions['send']): D
   });
 
   return {
+    get settled() {
+      return client.settled;
+    },
     receive({ sharedConfig, dockRevision, dockVersion, renamed, ...message }) {
       const patch: Exclude<ChromePatch, { tabPatch: object }> = message;
       if (started && isConfigOutdated()) delete patch.config;

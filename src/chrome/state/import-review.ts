@@ -1,7 +1,8 @@
 /** Turns what the main process found in another browser's files into what the review dialog shows, within fixed limits. */
 import { importableSearchEngine } from '../../shared/importable-search-engine.ts';
 import { settings } from './boot-record.ts';
-import type { BookmarkImportReview, ImportedBookmark, ImportedVisit } from './types.ts';
+import type { ImportedBookmark, ImportedVisit } from '../../shared/import-records.ts';
+import type { BookmarkImportReview } from './types.ts';
 
 const MAX_ENTRIES = 10_000;
 const MAX_FOLDERS = 1000;
@@ -79,14 +80,16 @@ const isBookmark = (value: any): boolean =>
   typeof value?.url === 'string' &&
   isOptional(value.title, 'string') &&
   isOptional(value.sourceOrder, 'number') &&
-  isOptional(value.importFolderId, 'string');
+  isOptional(value.importFolderId, 'string') &&
+  isOptional(value.path, 'string');
 const isOptional = (value: unknown, type: string) => value === undefined || typeof value === type;
 
-const boundedBookmark = ({ url, title = '', sourceOrder, importFolderId }: any): ImportedBookmark => ({
+const boundedBookmark = ({ url, title = '', sourceOrder, importFolderId, path }: any): ImportedBookmark => ({
   url,
   title,
   ...(sourceOrder !== undefined && { sourceOrder }),
   ...(importFolderId !== undefined && { importFolderId: importFolderId.slice(0, 100) }),
+  ...(path !== undefined && { path: path.slice(0, 500) }),
 });
 
 function visits(value: unknown): ImportedVisit[] {

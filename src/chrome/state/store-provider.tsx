@@ -3,6 +3,8 @@ import { type ReactNode, useEffect, useMemo } from 'react';
 import { UPDATE_TOAST_ID, updateToast } from '../../shared/update-toast.ts';
 import { tell } from '../bridge/vantle.ts';
 import { appHomeUrl, hibernateTabs } from './app-model.ts';
+import { foldBookmarks } from './bookmark-fold.ts';
+import { bookmarks } from './bookmarks.ts';
 import { browsingHistory } from './browsing-history.ts';
 import {
   type ClosedUndo,
@@ -17,6 +19,7 @@ import { syncDock } from './dock-sync.ts';
 import { IS_MOBILE } from './platform.ts';
 import { navRef } from './refs.ts';
 import { verdicts } from './pwa-verdict-cache.ts';
+import { pageStorage } from './storage.ts';
 import { type ChromeStore, createChromeStore } from './store.ts';
 import { DispatchCtx, StateCtx } from './store-context.ts';
 import { connect } from './subscriptions.ts';
@@ -40,6 +43,7 @@ export function StoreProvider({ children }: { children: ReactNode }) {
       follow(store, ({ primaryWindow, update }) => `${primaryWindow}${JSON.stringify(update)}`, showUpdate),
       follow(store, ({ activeAppId, apps }) => apps.find(({ id }) => id === activeAppId)?.badge, clearBadge),
       connect(store, dock, vantle),
+      IS_MOBILE ? () => {} : foldBookmarks(store, dock, bookmarks(), pageStorage()),
     ];
     return () => {
       for (const stop of stops) stop();

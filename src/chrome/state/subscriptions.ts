@@ -13,11 +13,13 @@ import {
   matchScopedApp,
   selectApp,
 } from './app-model.ts';
+import { bookmarks } from './bookmarks.ts';
 import { browsingHistory } from './browsing-history.ts';
 import { closeTabOfPage } from './closed-tabs.ts';
 import type { DockSync } from './dock-sync.ts';
 import { windowFilled } from './first-state.ts';
 import { isRealPwa, verdicts } from './pwa-verdict-cache.ts';
+import { rollbackImportedTabGroups } from './saved-tabs.ts';
 import { forgetProfileStorage } from './storage.ts';
 import type { ChromeStore } from './store.ts';
 import { dismissToast, patchToast, upsertToast } from './toast-model.ts';
@@ -108,9 +110,10 @@ export function connect(
     bridge.onToast?.((toast) => dispatch(({ toasts }) => ({ toasts: upsertToast(toasts, toast) }))),
     bridge.onToastPatch?.(({ id, patch }) => dispatch(({ toasts }) => ({ toasts: patchToast(toasts, id, patch) }))),
     bridge.onToastDismiss?.(({ id }) => dispatch(({ toasts }) => ({ toasts: dismissToast(toasts, id) }))),
-    bridge.onBookmarkImportUndo?.(({ ids, kind }) => {
-      if (Array.isArray(ids) && kind === 'history')
-        browsingHistory().rollbackImport(ids.filter((id) => typeof id === 'string'));
+    bridge.onBookmarkImportUndo?.(({ ids, kind, groupIds = [], folderIds = [] }) => {
+      if (kind === 'history') browsingHistory().rollbackImport(ids);
+      else if (kind === 'bookmarks') bookmarks().rollbackHierarchicalImport(ids, folderIds);
+      else dispatch((state) => rollbackImportedTabGroups(dockOf(state), ids, groupIds));
     }),
     bridge.onContextMenu?.((params) => dispatch({ ui: { contextMenu: menuRequest(params) } })),
   ];

@@ -15,6 +15,8 @@ import type {
 } from '../../shared/records.ts';
 import type { ContextMenuParams } from '../../shared/bridge/pages.ts';
 import type { CertificateQuestion, ScreenQuestion, PermissionQuestion } from '../../shared/bridge/permissions.ts';
+import type { BookmarkFormat, ImportedVisits, ImportFolder, TreeFolder } from '../../shared/import-records.ts';
+import type { ImportableSearchEngine } from '../../shared/importable-search-engine.ts';
 import type { ChatShare } from '../../shared/chat-share.ts';
 import type { DialogAbout } from '../dialogs/index.tsx';
 import type { MenuItem } from '../ui/overlay/menu-items.ts';
@@ -98,45 +100,14 @@ export type ReaderView = {
   excerpt: string;
 };
 
-export type ImportedBookmark = { url: string; title: string; sourceOrder?: number; importFolderId?: string };
-export type ImportedVisit = { url: string; title: string; lastVisitedAt: number; visitCount: number };
+/** What the user looks at before anything is taken over. */
 export type BookmarkImportReview =
-  | {
-      kind: 'bookmarks';
-      format: 'netscape-html' | 'chromium-json' | 'safari-plist';
-      folders: {
-        id: string;
-        title: string;
-        category: 'bookmarks' | 'reading-list';
-        rejected: number;
-        bookmarks: ImportedBookmark[];
-      }[];
-    }
-  | {
+  | { kind: 'bookmarks'; format: BookmarkFormat; folders: ImportFolder[] }
+  | ({
       kind: 'firefox';
       format: 'firefox-places';
-      folders: {
-        id: string;
-        title: string;
-        parentId: string | null;
-        order: number;
-        rejected: number;
-        bookmarks: ImportedBookmark[];
-      }[];
-      entries: ImportedVisit[];
+      folders: TreeFolder[];
       bookmarkTruncated: number;
-      rejected: number;
-      expired: number;
-      duplicates: number;
-      truncated: number;
-    }
-  | {
-      kind: 'history';
-      format: 'chromium-history';
-      entries: ImportedVisit[];
-      rejected: number;
-      expired: number;
-      duplicates: number;
-      truncated: number;
-    }
-  | { kind: 'settings'; format: 'chromium-preferences'; searchEngine: { id: string; name: string; queryUrl: string } };
+    } & ImportedVisits)
+  | ({ kind: 'history'; format: 'chromium-history' } & ImportedVisits)
+  | { kind: 'settings'; format: 'chromium-preferences'; searchEngine: ImportableSearchEngine };

@@ -11,6 +11,7 @@ import { demo } from '../demo/index.ts';
 import { dock } from '../dock/index.ts';
 import { downloads } from '../downloads/index.ts';
 import { guard } from '../guard/index.ts';
+import { browserImport } from '../import/index.ts';
 import { inspect } from '../inspect/index.ts';
 import { media } from '../media/index.ts';
 import { menu } from '../menu/index.ts';
@@ -40,6 +41,7 @@ export const capabilities: readonly Capability[] = [
   passwords,
   native,
   passkeys,
+  browserImport,
   menu,
   media,
   inspect,

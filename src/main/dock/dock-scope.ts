@@ -112,6 +112,12 @@ export class DockScope {
     this.#seats.delete(pageId);
   }
 
+  /** What something that this window made is called here. */
+  nameOf(pageId: number, id: string): string {
+    const renamed = this.#seats.get(pageId)?.renamed ?? {};
+    return Object.hasOwn(renamed, id) ? renamed[id]! : id;
+  }
+
   /** An id that was never used since the program started: the first of "t-external", "t-external-2" and so on. */
   freeId(name: string): string {
     let id = name;

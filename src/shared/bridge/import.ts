@@ -1,17 +1,34 @@
 /** Bookmarks, history and settings of other browsers. */
-import { defaultWindows, event, unanswered, request } from './declared.ts';
+import type { BrowserDataSource, ImportNotice, ImportReply } from '../import-records.ts';
+import { defaultWindows, event, type Refused, request } from './declared.ts';
 
 export const importBridge = {
   commands: {
-    'browser-data-onboarding-status': unanswered(defaultWindows),
-    'browser-data-onboarding-dismiss': unanswered(defaultWindows),
-    'browser-data-sources': unanswered(defaultWindows),
-    /** What another browser's files hold is looked at by whoever shows it. */
-    'import-bookmarks': request<(from?: { sourceId: string }) => unknown>({ from: defaultWindows, absent: null }),
-    'bookmark-import-notify': unanswered(defaultWindows),
+    /** Whether the offer of a first start has been looked at or refused. */
+    'browser-data-onboarding-status': request<() => { done: boolean } | Refused>({ from: defaultWindows }),
+    'browser-data-onboarding-dismiss': request<() => { ok: true } | Refused>({ from: defaultWindows }),
+    /** The ids hold for the asking window, until it asks again. */
+    'browser-data-sources': request<() => { ok: true; sources: BrowserDataSource[] } | Refused>({
+      from: defaultWindows,
+    }),
+    /** Without a source the user chooses a file. Nothing is taken over yet. */
+    'import-bookmarks': request<(from?: { sourceId: string }) => ImportReply | Refused>({ from: defaultWindows }),
+    /** The chrome page has taken over what the user reviewed. */
+    'bookmark-import-notify': request<(notice: ImportNotice) => { ok: true; changed?: boolean } | Refused>({
+      from: defaultWindows,
+    }),
   },
   events: {
     'vantle:bookmark-import-undo':
-      event<[undone: { ids: unknown; kind?: string; groupIds?: unknown; folderIds?: unknown }]>('record'),
+      event<
+        [
+          undone: {
+            ids: string[];
+            kind: 'history' | 'tab-groups' | 'bookmarks';
+            groupIds?: string[];
+            folderIds?: string[];
+          },
+        ]
+      >('record'),
   },
 };

@@ -1,0 +1,27 @@
+/** For work that takes long or reads what a stranger may have made: it runs beside the windows and can be ended at any time. */
+import { basename, join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { Worker } from 'node:worker_threads';
+
+const START = `
+const { parentPort, workerData: { file, given } } = require('node:worker_threads');
+import(file).then((job) => (job.run ?? job.default.run)(given)).then((answer) => parentPort.postMessage(answer));`;
+
+/** Runs what `NAME.thread.ts`, named from src/main, exports as `run`. Rejects when that fails or takes too long. */
+export async function runInThread<Given, Answer>(name: string, given: Given, timeoutMs: number): Promise<Answer> {
+  const file = import.meta.filename.endsWith('.ts')
+    ? join(import.meta.dirname, '..', `${name}.thread.ts`)
+    : join(import.meta.dirname, `${basename(name)}.thread.cjs`);
+  const worker = new Worker(START, { eval: true, workerData: { file: pathToFileURL(file).href, given } });
+  const { promise, resolve, reject } = Promise.withResolvers<Answer>();
+  worker.once('message', resolve);
+  worker.once('error', reject);
+  worker.once('exit', () => reject(new Error(`${name} ended without an answer`)));
+  const timer = setTimeout(() => reject(new Error(`${name} took longer than ${timeoutMs} ms`)), timeoutMs);
+  try {
+    return await promise;
+  } finally {
+    clearTimeout(timer);
+    await worker.terminate();
+  }
+}

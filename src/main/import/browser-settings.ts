@@ -1,0 +1,51 @@
+/** The search engine that another browser uses. Only engines that are offered here count; no foreign address is taken over. */
+import type { ImportableSearchEngine } from '../../shared/importable-search-engine.ts';
+import type { SettingsImportResult } from '../../shared/import-records.ts';
+
+export const CHROMIUM_PREFERENCES_MAX_BYTES = 4 * 1024 * 1024;
+const FIELD_LENGTH = 1000;
+
+/** The first engine that any field names counts. */
+const TESTS: Record<string, (field: string, host: string) => boolean> = {
+  'quib-search': (field, host) => field.includes(host) || /\bquib search\b/.test(field),
+  duckduckgo: (field) => /duckduckgo|\bddg\b/.test(field),
+  brave: (field, host) => field.includes(host) || /\bbrave search\b/.test(field),
+  bing: (field) => /\bbing\b/.test(field),
+  google: (field) => /google(:baseurl|\W|$)/.test(field),
+};
+
+export function parseChromiumSettingsImport(text: string, engines: ImportableSearchEngine[]): SettingsImportResult {
+  if (Buffer.byteLength(text) > CHROMIUM_PREFERENCES_MAX_BYTES) return { ok: false, reason: 'too-large' };
+  let preferences: unknown;
+  try {
+    preferences = JSON.parse(text);
+  } catch {
+    return { ok: false, reason: 'invalid' };
+  }
+  if (typeof preferences !== 'object' || preferences === null || Array.isArray(preferences))
+    return { ok: false, reason: 'invalid' };
+  const { default_search_provider_data: data, default_search_provider: provider } = preferences as Record<string, any>;
+  const named = [
+    ...members(data?.template_url_data, 'url', 'keyword', 'short_name'),
+    ...members(data, 'search_url', 'keyword', 'name'),
+    ...members(provider, 'search_url', 'url', 'keyword', 'name'),
+  ];
+  const searchEngine = providerFromFields(named, engines);
+  return searchEngine
+    ? { ok: true, format: 'chromium-preferences', settings: { searchEngine } }
+    : { ok: false, reason: 'unsupported' };
+}
+
+function providerFromFields(named: string[], engines: ImportableSearchEngine[]): ImportableSearchEngine | undefined {
+  for (const [id, test] of Object.entries(TESTS)) {
+    const engine = engines.find((one) => one.id === id);
+    if (engine && named.some((field) => test(field.toLowerCase(), new URL(engine.queryUrl).host))) return engine;
+  }
+  return undefined;
+}
+
+const members = (container: any, ...names: string[]): string[] =>
+  names
+    .map((name) => container?.[name])
+    .filter((value) => typeof value === 'string')
+    .map((value) => value.slice(0, FIELD_LENGTH));

@@ -1,0 +1,87 @@
+/** What the files of other browsers hold, cleaned and counted, on its way from the main process to the review. */
+import type { ImportableSearchEngine } from './importable-search-engine.ts';
+
+export type ImportedBookmark = {
+  url: string;
+  title: string;
+  /** Its place in the source, counted over all folders. */
+  sourceOrder?: number;
+  /** Id of its folder, where these are a tree. */
+  importFolderId?: string;
+  /** The folders between it and the listed one that holds it, such as "Recipes / Soups". */
+  path?: string;
+};
+export type ImportedVisit = { url: string; title: string; lastVisitedAt: number; visitCount: number };
+
+type Folder = {
+  id: string;
+  title: string;
+  bookmarks: ImportedBookmark[];
+  /** How many were left out, since their addresses are no web pages. */
+  rejected: number;
+};
+/** A folder at the top, with whatever lies below it. */
+export type ImportFolder = Folder & { category: 'bookmarks' | 'reading-list' };
+/** A folder of a tree; `order` is its place among its siblings. */
+export type TreeFolder = Folder & { parentId: string | null; order: number };
+
+/** Rows that are no visits of web pages, that are too old, that say the same page again, and that are too many. */
+export type VisitCounts = { rejected: number; expired: number; duplicates: number; truncated: number };
+export type ImportedVisits = { entries: ImportedVisit[] } & VisitCounts;
+
+export type BookmarkFormat = 'netscape-html' | 'chromium-json' | 'safari-plist';
+export type ImportFailure =
+  | 'source-expired'
+  | 'cancelled'
+  | 'too-large'
+  | 'read-failed'
+  | 'encrypted'
+  | 'binary-plist'
+  | 'invalid'
+  | 'unsupported'
+  | 'invalid-schema'
+  | 'not-history'
+  | 'not-places';
+export type Unreadable<Reason extends ImportFailure = ImportFailure> = { ok: false; reason: Reason };
+
+export type BookmarkImportResult =
+  | {
+      ok: true;
+      format: BookmarkFormat;
+      /** Each address once. */
+      bookmarks: ImportedBookmark[];
+      folders: ImportFolder[];
+      rejected: number;
+      duplicates: number;
+    }
+  | Unreadable<'encrypted' | 'binary-plist' | 'invalid' | 'unsupported'>;
+export type HistoryImportResult =
+  | ({ ok: true; format: 'chromium-history' } & ImportedVisits)
+  | Unreadable<'invalid-schema' | 'read-failed' | 'not-history'>;
+export type FirefoxPlacesImportResult =
+  | ({ ok: true; format: 'firefox-places'; folders: TreeFolder[]; bookmarkTruncated: number } & ImportedVisits)
+  | Unreadable<'invalid-schema' | 'read-failed' | 'not-places'>;
+export type SettingsImportResult =
+  | { ok: true; format: 'chromium-preferences'; settings: { searchEngine: ImportableSearchEngine } }
+  | Unreadable<'too-large' | 'invalid' | 'unsupported'>;
+export type ImportReply =
+  BookmarkImportResult | HistoryImportResult | FirefoxPlacesImportResult | SettingsImportResult | Unreadable;
+
+/** One file of another browser's profile. Its path stays in the main process. */
+export type BrowserDataCategory = 'bookmarks' | 'history' | 'bookmarks-history' | 'settings';
+export type BrowserDataSource = { id: string; browser: string; profile: string; category: BrowserDataCategory };
+
+/** What the user took over in the end. The ids make it possible to undo. */
+export type ImportNotice =
+  | ({ kind: 'tab-groups'; groupIds: string[] } & Added)
+  | ({ kind: 'history'; expired: number; truncated: number } & Added)
+  | { kind: 'settings'; searchEngine: ImportableSearchEngine | null }
+  | ({
+      kind: 'firefox';
+      bookmarkAdded: number;
+      bookmarkIds: string[];
+      bookmarkFolderIds: string[];
+      historyAdded: number;
+      historyIds: string[];
+    } & VisitCounts);
+type Added = { added: number; addedIds: string[]; duplicates: number; rejected: number };
