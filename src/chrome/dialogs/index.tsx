@@ -43,7 +43,9 @@ export const DIALOGS: Record<keyof DialogAbout, DialogRecord> & Record<string, D
   media: { title: 'Camera & Microphone' },
   protection: { title: 'Protection' },
   extensions: { title: 'Extensions' },
-  bookmarkImportReview: { title: 'Import browser data' },
+  bookmarkImportReview: {
+    Content: later(async () => (await import('./import-review.tsx')).BookmarkImportDialog),
+  },
   reader: { title: 'Reader mode' },
   groupTabChatDialog: { title: 'Ask Quibnet about tabs' },
   groupChatDialog: { title: 'Linked chat' },

@@ -5,6 +5,7 @@ import { CreateGuest } from '../content/create-guest.ts';
 import { settings } from '../state/boot-record.ts';
 import { useDispatch } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
+import { BrowserDataSettingsEntry } from './import-sources.tsx';
 import './dialogs.css';
 
 export function Settings() {
@@ -17,7 +18,10 @@ export function Settings() {
       onClose={() => dispatch({ ui: { dialog: null } })}
       data-id="dialog-settings"
     >
-      <ServicePage name="settings" path="/settings?embed" />
+      <div className="settings-dialog">
+        <BrowserDataSettingsEntry />
+        <ServicePage name="settings" path="/settings?embed" />
+      </div>
     </Dialog>
   );
 }

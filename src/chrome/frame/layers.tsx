@@ -1,6 +1,6 @@
-import { useEffect } from 'react';
+import { Suspense, useEffect, useState } from 'react';
 import { GuestPrompts } from '../dialogs/guest-prompts.tsx';
-import { loadWhenIdle } from '../ui/later.tsx';
+import { later, loadWhenIdle } from '../ui/later.tsx';
 import { watchModality } from '../ui/overlay/focus.ts';
 import { loadSiteNames } from '../ui/site-names.ts';
 import { TooltipHost } from '../ui/overlay/index.ts';
@@ -13,12 +13,18 @@ import { CmdK } from './palette/palette.tsx';
 import { Panels } from './panel.tsx';
 import { ToastLayer } from './toasts.tsx';
 
+const BrowserDataOnboarding = later(async () => (await import('../dialogs/import-sources.tsx')).BrowserDataOnboarding);
+
 /** What opens over the sidebar and the pages. Each draws nothing until the store opens it. */
 export function FrameLayers() {
+  const [isIdle, setIdle] = useState(false);
   useEffect(loadWhenIdle, []);
   useEffect(watchModality, []);
   useEffect(() => {
-    const idle = requestIdleCallback(() => void loadSiteNames());
+    const idle = requestIdleCallback(() => {
+      setIdle(true);
+      void loadSiteNames();
+    });
     return () => cancelIdleCallback(idle);
   }, []);
   return (
@@ -32,6 +38,11 @@ export function FrameLayers() {
       <ToastLayer />
       <Dialogs />
       <GuestPrompts />
+      {isIdle ? (
+        <Suspense>
+          <BrowserDataOnboarding />
+        </Suspense>
+      ) : null}
       <TooltipHost />
     </>
   );

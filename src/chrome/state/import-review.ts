@@ -2,11 +2,18 @@
 import { importableSearchEngine } from '../../shared/importable-search-engine.ts';
 import { settings } from './boot-record.ts';
 import type { ImportedBookmark, ImportedVisit } from '../../shared/import-records.ts';
-import type { BookmarkImportReview } from './types.ts';
+import type { BookmarkImportReview, Dispatch } from './types.ts';
 
 const MAX_ENTRIES = 10_000;
 const MAX_FOLDERS = 1000;
 const MAX_BOOKMARKS = 10_000;
+
+/** Without a source the user is asked for a file. Why one cannot be read is said by the main process. */
+export async function reviewImport(dispatch: Dispatch, sourceId?: string): Promise<void> {
+  const reply = await vantle.invoke('import-bookmarks', sourceId ? { sourceId } : undefined).catch(() => null);
+  const review = importReview(reply);
+  if (review) dispatch({ ui: { bookmarkImportReview: review } });
+}
 
 export function importReview(reply: any): BookmarkImportReview | null {
   if (reply?.ok !== true) return null;

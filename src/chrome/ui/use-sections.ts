@@ -23,6 +23,11 @@ export function useSections() {
       save({ dispatch, getState }, withSectionCollapsed(getState().config, key, collapsed));
     return {
       setCollapsed,
+      collapse: (keys: string[]) =>
+        save(
+          { dispatch, getState },
+          keys.reduce((config, key) => withSectionCollapsed(config, key, true), getState().config),
+        ),
       toggle: (key: string) => setCollapsed(key, !isSectionCollapsed(getState().config, key)),
     };
   }, [dispatch, getState]);

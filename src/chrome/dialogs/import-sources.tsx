@@ -1,0 +1,137 @@
+/** Where people bring the data of another browser from: a card for newcomers, and a block in the settings. */
+import { useEffect, useRef, useState } from 'react';
+import type { BrowserDataCategory, BrowserDataSource } from '../../shared/import-records.ts';
+import { tell } from '../bridge/vantle.ts';
+import { onlyInOrdinaryWindows } from '../commands/command.ts';
+import { reviewImport } from '../state/import-review.ts';
+import { useDispatch, useStore } from '../state/store-context.ts';
+import { ask } from '../ui/shell.ts';
+import { Surface } from '../ui/surface.tsx';
+import './import.css';
+
+const CATEGORIES: Record<BrowserDataCategory, string> = {
+  bookmarks: 'bookmarks',
+  history: 'history',
+  'bookmarks-history': 'bookmarks & history',
+  settings: 'settings',
+};
+
+const canImportBrowserData = () => useStore((state) => onlyInOrdinaryWindows(state) === null);
+
+/** Reading may take a moment; meanwhile nothing else can be picked. */
+function useImport() {
+  const dispatch = useDispatch();
+  const [reading, setReading] = useState<string | null>(null);
+  const start = (sourceId = '') => {
+    setReading(sourceId);
+    void reviewImport(dispatch, sourceId).finally(() => setReading(null));
+  };
+  return { reading, start };
+}
+
+function useBrowserDataSources(): { loading: boolean; sources: BrowserDataSource[] } {
+  const [sources, setSources] = useState<BrowserDataSource[] | null>(null);
+  useEffect(() => {
+    void ask('browser-data-sources').then((answer) => setSources(answer?.ok ? answer.sources : []));
+  }, []);
+  return { loading: sources === null, sources: sources ?? [] };
+}
+
+function BrowserSourceList({ reading, onImport }: { reading: string | null; onImport(sourceId: string): void }) {
+  const { loading, sources } = useBrowserDataSources();
+  if (loading) return <p className="form-note">Checking installed browsers…</p>;
+  if (sources.length === 0) return <p className="form-note">No supported local browser profiles were found.</p>;
+  return (
+    <ul className="import-sources scrolls">
+      {sources.map(({ id, browser, profile, category }) => (
+        <li key={id}>
+          <button type="button" disabled={reading !== null} onClick={() => onImport(id)}>
+            <b>{browser}</b>
+            <span className="cut">{profile}</span>
+            <span>{reading === id ? 'Reading…' : CATEGORIES[category]}</span>
+          </button>
+        </li>
+      ))}
+    </ul>
+  );
+}
+
+/** Offered once, until the user has looked at some data or says no. */
+export function BrowserDataOnboarding() {
+  const isAllowed = canImportBrowserData();
+  const isPrimary = useStore((state) => state.primaryWindow);
+  const isFree = useStore(({ ui }) => !ui.quibMenu && !ui.cmdk && !ui.dialog && !ui.reader);
+  const hasReview = useStore(({ ui }) => !!ui.bookmarkImportReview);
+  const isEligible = isAllowed && isPrimary;
+  const [done, setDone] = useState<boolean | null>(null);
+  const dismiss = () => {
+    setDone(true);
+    tell('browser-data-onboarding-dismiss');
+  };
+  useEffect(() => {
+    if (isEligible)
+      void ask('browser-data-onboarding-status').then((answer) =>
+        setDone(!answer || !('done' in answer) || answer.done),
+      );
+  }, [isEligible]);
+  useEffect(() => {
+    if (hasReview) dismiss();
+  }, [hasReview]);
+  return isEligible && isFree && done === false ? <OfferCard onDismiss={dismiss} /> : null;
+}
+
+function OfferCard({ onDismiss }: { onDismiss(): void }) {
+  const { reading, start } = useImport();
+  const card = useRef<HTMLDivElement>(null);
+  // Notices stand in the same corner, above it.
+  useEffect(() => {
+    const { style } = document.documentElement;
+    const observer = new ResizeObserver(() => style.setProperty('--offer-h', `${card.current?.offsetHeight}px`));
+    observer.observe(card.current!);
+    return () => {
+      observer.disconnect();
+      style.removeProperty('--offer-h');
+    };
+  }, []);
+  return (
+    <Surface
+      ref={card}
+      variant="toast"
+      className="import-card"
+      role="region"
+      aria-label="Bring your browser data"
+      data-id="import-card"
+    >
+      <h2>Bring your browser data</h2>
+      <p>Choose a detected browser source. You’ll review categories before anything is added.</p>
+      <BrowserSourceList reading={reading} onImport={start} />
+      <div className="form-actions">
+        <button type="button" className="button" onClick={onDismiss}>
+          Not now
+        </button>
+        <button type="button" className="button primary" disabled={reading !== null} onClick={() => start()}>
+          Choose another file…
+        </button>
+      </div>
+    </Surface>
+  );
+}
+
+export function BrowserDataSettingsEntry() {
+  const dispatch = useDispatch();
+  if (!canImportBrowserData()) return null;
+  const start = (sourceId?: string) => {
+    dispatch({ ui: { dialog: null } });
+    void reviewImport(dispatch, sourceId);
+  };
+  return (
+    <section className="import-entry" aria-label="Browser data">
+      <h2>Browser data</h2>
+      <p>Choose from browser profiles found on this computer. No profile is read until you select it.</p>
+      <BrowserSourceList reading={null} onImport={start} />
+      <button type="button" className="button" onClick={() => start()}>
+        Choose another file…
+      </button>
+    </section>
+  );
+}
