@@ -8,7 +8,7 @@ export type ImportedBookmark = {
   sourceOrder?: number;
   /** Id of its folder, where these are a tree. */
   importFolderId?: string;
-  /** The folders between it and the listed one that holds it, such as "Recipes / Soups". */
+  /** Its own folder, such as "Recipes / Soups", where that lies below the listed one. */
   path?: string;
 };
 export type ImportedVisit = { url: string; title: string; lastVisitedAt: number; visitCount: number };

@@ -268,8 +268,8 @@ export function seedApp(url: string): DockSlice {
   };
 }
 
-/** Pinned apps outlive all tabs. */
-function reseeded<S extends DockSlice>(slice: S, apps: DockApp[]): S {
+/** After the last tab. Pinned apps outlive all tabs. */
+export function reseeded<S extends DockSlice>(slice: S, apps: DockApp[]): S {
   const seed = seedApp(homePage());
   const pinned = apps.filter((app) => app.pinned).map((app) => ({ ...app, selectedTabId: null }));
   return { ...slice, ...seed, apps: [...seed.apps, ...pinned] };

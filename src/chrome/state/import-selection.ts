@@ -50,7 +50,7 @@ const isInTree = (folder: ImportFolder | TreeFolder): folder is TreeFolder => 'p
 
 function placeOf({ path }: ImportedBookmark, folder: ImportFolder | TreeFolder): Partial<SavedPage> {
   if (isInTree(folder)) return { importFolderId: folder.id };
-  const title = [folder.id !== UNFILED_BOOKMARK_FOLDER_ID && folder.title, path].filter(Boolean).join(' / ');
+  const title = path ?? (folder.id === UNFILED_BOOKMARK_FOLDER_ID ? '' : folder.title);
   return title ? { folder: title } : {};
 }
 
@@ -65,7 +65,11 @@ function withAncestors(folders: TreeFolder[], chosen: ReadonlySet<string>): Tree
       folder = known.get(folder.parentId!);
     }
   }
-  return folders.filter(({ id }) => needed.has(id));
+  // At the top of a tree stand the browser's own folders. Their names would hide those of what the user made in them.
+  const isRoot = (id: string | null) => known.get(id!)?.parentId === null;
+  return folders
+    .filter(({ id }) => needed.has(id))
+    .map((folder) => (isRoot(folder.parentId) ? { ...folder, parentId: null } : folder));
 }
 
 /** The folders of a category that hold anything. */

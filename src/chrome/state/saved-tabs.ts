@@ -3,7 +3,7 @@ import { bookmarkSafeUrl } from '../../shared/history-url.ts';
 import type { ImportedBookmark } from '../../shared/import-records.ts';
 import { cleanGroupTitle, SAVED_TAB_IMPORT_LIMIT, sanitizeImportedLabel } from '../../shared/imported-labels.ts';
 import type { ChromeTab, TabGroup } from '../../shared/records.ts';
-import { mkTab } from './app-model.ts';
+import { mkTab, reseeded } from './app-model.ts';
 import { nextId } from './ids.ts';
 import type { DockSlice } from './types.ts';
 
@@ -105,6 +105,7 @@ export function rollbackImportedTabGroups(slice: DockSlice, tabIds: string[], gr
   const filled = new Set(tabs.map(({ group }) => group));
   const made = new Set(groupIds);
   const groups = slice.groups.filter(({ id }) => !made.has(id) || filled.has(id));
+  if (tabs.length === 0) return { ...reseeded(slice, slice.apps), groups };
   if (tabs.some(({ id }) => id === slice.activeTabId)) return { ...slice, tabs, groups };
   return { ...slice, tabs, groups, activeTabId: tabs[0]?.id ?? null, activeAppId: tabs[0]?.app ?? null };
 }

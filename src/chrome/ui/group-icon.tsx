@@ -36,7 +36,7 @@ export const DEFAULT_GROUP_COLOR = '#ff5500';
 
 export function GroupIcon({
   icon,
-  color = DEFAULT_GROUP_COLOR,
+  color = 'currentColor',
   size = 14,
 }: {
   icon?: string;

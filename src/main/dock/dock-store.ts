@@ -53,6 +53,8 @@ export class DockStore {
     current: false,
   };
   #currentTabId = '';
+  /** Null when it has to be looked for. Thousands of tabs can come at once. */
+  #lastOrder: number | null = null;
   #revisions = 0;
   #recovery = noRecovery();
 
@@ -233,6 +235,7 @@ export class DockStore {
     const tabs = tabIds.map((id) => this.#tabs.get(id)).filter((tab) => tab !== undefined);
     const orders = spreadOrders(tabs.map(({ order }) => order));
     if (!orders) return;
+    this.#lastOrder = null;
     tabs.forEach((tab, position) => {
       if (tab.order !== orders[position]) this.#touchTab(tab).order = orders[position]!;
     });
@@ -299,9 +302,11 @@ export class DockStore {
   }
 
   #nextOrder(): number {
-    let last = -1;
-    for (const { order } of this.#tabs.values()) if (order > last) last = order;
-    return last + 1;
+    if (this.#lastOrder === null) {
+      this.#lastOrder = -1;
+      for (const { order } of this.#tabs.values()) if (order > this.#lastOrder) this.#lastOrder = order;
+    }
+    return ++this.#lastOrder;
   }
 
   #tabsOf(appId: string): DockTabRecord[] {
@@ -351,6 +356,7 @@ export class DockStore {
   }
 
   #dropTab(tabId: string): void {
+    this.#lastOrder = null;
     this.#tabs.delete(tabId);
     this.#dirty.tabs.delete(tabId);
     this.#dirty.deletedTabs.add(tabId);

@@ -34,29 +34,37 @@ export function parseBookmarkImport(source: string, name = ''): BookmarkImportRe
   return { ok: false, reason: 'unsupported' };
 }
 
-/** Folders as they are found. Those below a top one are its bookmarks' paths, so nobody's order is lost. */
+/** Folders as they are found. Those below a listed one name the places of its bookmarks, so nobody's order is lost. */
 export class FolderList {
   /** For what lies in no folder. */
   readonly unfiled = importFolder(UNFILED_BOOKMARK_FOLDER_ID, 'Unfiled');
   readonly all: ImportFolder[] = [this.unfiled];
   count = 0;
+  /** Made by the user, so their names say something. */
+  readonly #own = new Set<ImportFolder>();
 
   get full(): boolean {
     return this.count >= MAX_IMPORTED_BOOKMARKS;
   }
 
   /** Null when there are too many. */
-  add(title: string, category: ImportFolder['category'] = 'bookmarks'): ImportFolder | null {
+  add(
+    title: string,
+    { category = 'bookmarks', own }: { category?: ImportFolder['category']; own: boolean },
+  ): ImportFolder | null {
     if (this.all.length >= MAX_IMPORT_FOLDERS) return null;
     const folder = importFolder(`folder-${this.all.length}`, title, category);
     this.all.push(folder);
+    if (own) this.#own.add(folder);
     return folder;
   }
 
-  put(folder: ImportFolder | null, path: string[], url: string, title: string): void {
-    const names = path.map((name) => sanitizeImportedLabel(name, 100)).filter(Boolean);
+  /** `below`: the folders between the listed one and the bookmark. */
+  put(folder: ImportFolder | null, below: string[], url: string, title: string): void {
     const bookmark: ImportedBookmark = { url, title, sourceOrder: this.count++ };
-    if (names.length > 0) bookmark.path = names.join(' / ');
+    const names = below.map((name) => sanitizeImportedLabel(name, 100)).filter(Boolean);
+    if (names.length > 0)
+      bookmark.path = [...(folder && this.#own.has(folder) ? [folder.title] : []), ...names].join(' / ');
     (folder ?? this.unfiled).bookmarks.push(bookmark);
   }
 }
@@ -86,7 +94,9 @@ function chromiumFolders(value: unknown, folders: FolderList): boolean {
     if (typeof root !== 'object' || root === null || Array.isArray(root)) continue;
     const title = typeof name === 'string' && name.trim() ? name : (CHROMIUM_TITLES[key] ?? key.replaceAll('_', ' '));
     const folder =
-      typeof url === 'string' ? null : folders.add(title, key === 'reading_list' ? 'reading-list' : 'bookmarks');
+      typeof url === 'string'
+        ? null
+        : folders.add(title, { category: key === 'reading_list' ? 'reading-list' : 'bookmarks', own: false });
     const waiting: { node: unknown; path: string[] }[] = [{ node: root, path: [] }];
     while (waiting.length > 0 && visited < MAX_NODES && !folders.full) {
       const { node, path } = waiting.pop()!;
@@ -131,7 +141,10 @@ function safariFolders(value: PlistValue | null, folders: FolderList): boolean {
     if (!Array.isArray(Children)) walk(node, null, []);
     else {
       const category = Title === 'com.apple.ReadingList' ? 'reading-list' : 'bookmarks';
-      const folder = folders.add(safariTitle(Title) || 'Unnamed folder', category);
+      const folder = folders.add(safariTitle(Title) || 'Unnamed folder', {
+        category,
+        own: !Object.hasOwn(SAFARI_TITLES, String(Title)),
+      });
       for (const child of Children) walk(child, folder, folder ? [] : [safariTitle(Title)]);
     }
   }

@@ -15,8 +15,10 @@ export function netscapeFolders(source: string, folders: FolderList): void {
       levels.push(named ?? { title: '', folder: null });
       named = null;
     } else if (tag === '/dl') levels.pop();
-    else if (tag === 'h3') named = { title: titleFromHtml(content), folder: folder ? null : folders.add(content) };
-    else {
+    else if (tag === 'h3') {
+      const own = !/\b(personal_toolbar|unfiled_bookmarks)_folder\s*=/i.test(attributes);
+      named = { title: titleFromHtml(content), folder: folder ? null : folders.add(content, { own }) };
+    } else {
       const url = hrefFromAttributes(attributes);
       const path = levels.slice(levels.findLastIndex((level) => level.folder) + 1).map(({ title }) => title);
       if (url) folders.put(folder, path, url, titleFromHtml(content));

@@ -1,0 +1,111 @@
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { addMany, layProfile, runFirefox } from '../src/main/import/testing/profiles.ts';
+import { type App, startApp } from './harness/app.ts';
+import type { Page } from './harness/page.ts';
+
+const sourceOf = (browser: string, what: string) =>
+  `[...document.querySelectorAll('.import-sources button')].find(({ innerText }) => innerText.startsWith('${browser}') && innerText.includes('${what}'))`;
+const groups = (frame: Page) =>
+  frame.run<string[]>(
+    "[...document.querySelectorAll('.tab-list .line.head')].map(({ innerText }) => innerText.replace(/\\s+/g, ' ').trim())",
+  );
+const storedTabs = (app: App) =>
+  (JSON.parse(app.read('dock-store.json') ?? '{"tabs":[]}').tabs as { url: string }[]).map(({ url }) => url);
+const notice = (title: string) =>
+  `document.querySelector('[data-id^=toast-bookmark-import] strong')?.innerText === '${title}'`;
+
+/** A machine on which two other browsers are used, one of them at this moment. */
+function machine(app: App, fill?: Parameters<typeof runFirefox>[1]) {
+  layProfile('chromium', join(app.home, '.config/chromium/Default'));
+  return runFirefox(
+    layProfile('firefox', join(app.home, '.config/mozilla/firefox/a1.default-esr'))['places.sqlite']!,
+    fill,
+  );
+}
+
+test('somebody new picks a browser, looks at what it has, brings a part of it and can take that back', async () => {
+  await using app = await startApp({ newcomer: true, start: false });
+  using _ = machine(app);
+  await app.start();
+  const frame = await app.window();
+  await frame.find('[data-id=import-card]');
+  await frame.until(sourceOf('Chromium', 'bookmarks'));
+  const before = await groups(frame);
+  const pick = async () => {
+    await frame.until(sourceOf('Firefox', 'bookmarks & history'));
+    await frame.run(`${sourceOf('Firefox', '')}.click()`);
+    await frame.find('[data-id=import-review]');
+  };
+  await pick();
+  await frame.until("!document.querySelector('[data-id=import-card]')"); // it has done its work
+  await frame.click('text=Select none');
+  await frame.until("document.querySelector('[data-id=import-review] [type=submit]').innerText === 'Import 3'");
+  await frame.click('text=Bookmarks Toolbar / Work / Projects');
+  await frame.click('text=Browsing history');
+  await frame.until("document.querySelector('[data-id=import-review] [type=submit]').innerText === 'Import 1'");
+  expect(await frame.run("document.querySelector('.import-summary').innerText")).toMatch(
+    /Unsafe or invalid URLs skipped\s+1\b/,
+  );
+  await frame.press('Enter');
+  await frame.until(notice('Firefox data imported'));
+  expect(await groups(frame)).toEqual(expect.arrayContaining([expect.stringMatching(/^Work \/ Projects/)]));
+
+  // It sleeps, is found like an open tab, and a second window and the next start have it as well.
+  await frame.press('Control+n');
+  const second = await app.window(1);
+  await second.until("document.body.innerText.includes('Work / Projects')");
+  expect((await app.tabs()).join()).not.toContain('tables.test');
+  await frame.press('Control+k');
+  await frame.send('Input.insertText', { text: 'tables' });
+  await frame.until("document.querySelector('.cmdk [role=option]')?.innerText.includes('Plan')");
+  await frame.press('Escape');
+  await expect.poll(() => storedTabs(app)).toContain('http://tables.test/plan?view=week');
+
+  await frame.click('[data-id=toast-bookmark-import] .button.primary');
+  await frame.until(notice('Firefox import undone'));
+  await expect.poll(() => groups(frame)).toEqual(before);
+  await second.until("!document.body.innerText.includes('Work / Projects')");
+  await expect.poll(() => storedTabs(app), { timeout: 15_000 }).not.toContain('http://tables.test/plan?view=week');
+});
+
+test('ten thousand bookmarks and visits arrive while the window stays usable; again nothing comes twice', async () => {
+  await using app = await startApp({ newcomer: true, start: false });
+  using _ = machine(app, (database) => addMany(database, 10_000, 500));
+  await app.start();
+  const frame = await app.window();
+  await frame.until(sourceOf('Firefox', ''));
+  const bring = async () => {
+    const start = Date.now();
+    await frame.run(`${sourceOf('Firefox', '')}.click()`);
+    await frame.until("document.querySelector('[data-id=import-review] [type=submit]')");
+    const reviewed = Date.now();
+    const ready = await frame.run("document.querySelector('[data-id=import-review] [type=submit]').innerText");
+    return { ready, reading: reviewed - start };
+  };
+  const { ready, reading } = await bring();
+  expect(ready).toBe('Import 20,000');
+  const start = Date.now();
+  await frame.run("document.querySelector('[data-id=import-review] [type=submit]').click()");
+  await frame.until(notice('Firefox data imported'));
+  const adding = Date.now() - start;
+  console.log(`read in ${reading} ms, added in ${adding} ms`);
+  expect(reading + adding).toBeLessThan(15_000); // three seconds where nothing else runs
+  await frame.press('Control+k');
+  await frame.send('Input.insertText', { text: 'Bookmark 9999' });
+  await frame.until("document.querySelector('.cmdk [role=option]')?.innerText.includes('Bookmark 9999')");
+  await frame.press('Escape');
+
+  await app.stop();
+  await app.start();
+  const again = await app.window();
+  await again.until("document.body.innerText.includes('Folder 0')");
+  expect(storedTabs(app).filter((url) => url.startsWith('https://saved.test/')).length).toBeGreaterThan(9900);
+  await again.press('Control+k');
+  await again.send('Input.insertText', { text: 'Settings' });
+  await again.click('.cmdk [role=option]');
+  await again.until(`${sourceOf('Firefox', '')}`);
+  await again.run(`${sourceOf('Firefox', '')}.click()`);
+  await again.until("document.querySelector('[data-id=import-review] [type=submit]')?.disabled");
+  expect(await again.run("document.querySelector('.import-summary').innerText")).toMatch(/Ready to import\s+0\b/);
+});
