@@ -48,8 +48,6 @@ export type BookmarkImportResult =
   | {
       ok: true;
       format: BookmarkFormat;
-      /** Each address once. */
-      bookmarks: ImportedBookmark[];
       folders: ImportFolder[];
       rejected: number;
       duplicates: number;

@@ -153,9 +153,8 @@ function safariFolders(value: PlistValue | null, folders: FolderList): boolean {
 
 function sanitizeFolders(
   all: ImportFolder[],
-): Pick<BookmarkImportResult & { ok: true }, 'bookmarks' | 'folders' | 'rejected' | 'duplicates'> {
+): Pick<BookmarkImportResult & { ok: true }, 'folders' | 'rejected' | 'duplicates'> {
   const seen = new Set<string>();
-  const bookmarks: ImportedBookmark[] = [];
   let duplicates = 0;
   const folders = all.map((folder) => {
     const kept = folder.bookmarks.flatMap((bookmark) => {
@@ -163,7 +162,6 @@ function sanitizeFolders(
       if (!url) return [];
       const clean = { ...bookmark, url, title: sanitizeImportedLabel(bookmark.title) };
       if (seen.has(url)) duplicates++;
-      else bookmarks.push(clean);
       seen.add(url);
       return [clean];
     });
@@ -171,7 +169,6 @@ function sanitizeFolders(
     return { ...folder, title, bookmarks: kept, rejected: folder.bookmarks.length - kept.length };
   });
   return {
-    bookmarks,
     folders: folders.filter(
       ({ id, bookmarks, rejected }) => id !== UNFILED_BOOKMARK_FOLDER_ID || bookmarks.length + rejected > 0,
     ),

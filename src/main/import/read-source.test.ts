@@ -151,7 +151,7 @@ test('Safari: its own folders get their names, and the reading list is one of an
      ${list('com.apple.ReadingList', leaf('https://c.test/'))}</array></dict>`,
   );
   const { reply } = await read(file('Bookmarks.plist', source));
-  const folders = reply.ok && 'bookmarks' in reply ? reply.folders : [];
+  const folders = reply.ok && reply.format === 'safari-plist' ? reply.folders : [];
   expect(saved(folders)).toEqual([
     'Favorites: https://a.test/?a=1&b=2',
     'Trips: https://b.test/',
