@@ -15,12 +15,8 @@ import {
 import { CHAT_APP_ID, chatPanelPosition } from '../../shared/chrome-config.ts';
 import { tell } from '../bridge/vantle.ts';
 import { settings } from '../state/boot-record.ts';
-<<<<<<< HEAD
 import { saveConfig } from '../state/config-writes.ts';
-import { importReview } from '../state/import-review.ts';
-=======
 import { reviewImport } from '../state/import-review.ts';
->>>>>>> 4532715 (The review of what another browser holds, the card for newcomers and the block in the settings)
 import { IS_MOBILE } from '../state/platform.ts';
 import { later } from '../ui/later.tsx';
 import { SEPARATOR } from '../ui/overlay/menu-items.ts';

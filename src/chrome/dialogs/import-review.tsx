@@ -388,8 +388,8 @@ type CheckProps = { label: string; name?: string; detail: string; checked: boole
 const Check = ({ label, name, detail, checked, onChange }: CheckProps) => (
   <label>
     <input type="checkbox" aria-label={name} checked={checked} onChange={({ target }) => onChange(target.checked)} />
-    <b className="cut" dir="auto">
-      {label}
+    <b className="cut path">
+      <bdi>{label}</bdi>
     </b>
     <span>{detail}</span>
   </label>

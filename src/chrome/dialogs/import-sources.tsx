@@ -9,6 +9,7 @@ import { ask } from '../ui/shell.ts';
 import { Surface } from '../ui/surface.tsx';
 import './import.css';
 
+const GAP = 10;
 const CATEGORIES: Record<BrowserDataCategory, string> = {
   bookmarks: 'bookmarks',
   history: 'history',
@@ -86,7 +87,7 @@ function OfferCard({ onDismiss }: { onDismiss(): void }) {
   // Notices stand in the same corner, above it.
   useEffect(() => {
     const { style } = document.documentElement;
-    const observer = new ResizeObserver(() => style.setProperty('--offer-h', `${card.current?.offsetHeight}px`));
+    const observer = new ResizeObserver(() => style.setProperty('--offer-h', `${card.current!.offsetHeight + GAP}px`));
     observer.observe(card.current!);
     return () => {
       observer.disconnect();

@@ -56,8 +56,8 @@ export function SectionHead({
       >
         <Chevron className="chevron" size={11} aria-hidden />
         {icon}
-        <span className="cut section-title" dir="auto" data-tip={titleTip}>
-          {title}
+        <span className="cut path section-title" data-tip={titleTip}>
+          <bdi>{title}</bdi>
         </span>
         <span className="rule" /> {load ? <span className="section-load">{load}</span> : null}
         <span className="section-count">{count}</span>
