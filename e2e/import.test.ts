@@ -94,8 +94,7 @@ test('ten thousand bookmarks and visits arrive while the window stays usable; ag
   await frame.run("document.querySelector('[data-id=import-review] [type=submit]').click()");
   await frame.until(notice('Firefox data imported'));
   const adding = Date.now() - start;
-  console.log(`read in ${reading} ms, added in ${adding} ms`);
-  expect(reading + adding).toBeLessThan(20_000); // three seconds where nothing else runs
+  expect(reading + adding, `read in ${reading} ms, added in ${adding} ms`).toBeLessThan(20_000); // a fraction where nothing else runs
   await search(frame, 'Bookmark 9000');
   await frame.until("document.querySelector('.cmdk [role=option]')?.innerText.includes('Bookmark 9000')");
   await frame.press('Escape');
