@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { readFileSync, writeFileSync } from 'node:fs';
 import { availableParallelism, loadavg } from 'node:os';
 import { join } from 'node:path';
@@ -6,6 +7,7 @@ import { installed, startPrivateBus } from '../src/platform/desktop/testing/priv
 import { type App, startApp } from './harness/app.ts';
 import { type Page, until } from './harness/page.ts';
 
+const RANGES = 'https://quibnet.test/breach-range';
 const missing = ['dbus-daemon', 'gnome-keyring-daemon'].filter((program) => !installed(program));
 
 /** A machine with a keyring of its own. */
@@ -61,7 +63,7 @@ const rows = (frame: Page) =>
 test.skipIf(missing.length)(
   'a login is added, found, changed and deleted; its password is shown after a box alone',
   async () => {
-    await using machine = await startMachine();
+    await using machine = await startMachine({ QUIB_PASSWORD_BREACH_RANGE_URL: RANGES });
     const { app, frame } = machine;
     await openPanel(frame);
     await frame.click('text=Add password');
@@ -104,6 +106,14 @@ test.skipIf(missing.length)(
     await frame.press('Enter');
     await frame.until("document.querySelector('.login-row')?.innerText.includes('eve')");
     expect(await frame.run("document.querySelector('.secret')")).toBeNull();
+
+    const hash = createHash('sha1').update('first secret').digest('hex').toUpperCase();
+    app.service.behave(`/breach-range/${hash.slice(0, 5)}`, { fault: 'hang' });
+    await pick(frame, 'Check for breaches…');
+    await answer(app, 'Check passwords');
+    await frame.click('text=Cancel check');
+    await frame.until("!document.querySelector('.panel-status')"); // and nothing is said of a failure
+
     await frame.click('text=Delete');
     await frame.click('.button.danger');
     await frame.until("document.body.innerText.includes('No saved passwords.')");
@@ -113,7 +123,7 @@ test.skipIf(missing.length)(
 test.skipIf(missing.length)(
   '5,000 logins come from another browser, open at once, are checked for leaks and go on to another machine',
   async () => {
-    await using old = await startMachine({ QUIB_PASSWORD_BREACH_RANGE_URL: 'https://quibnet.test/breach-range' });
+    await using old = await startMachine({ QUIB_PASSWORD_BREACH_RANGE_URL: RANGES });
     const { app, frame } = old;
     const file = join(app.home, 'export.csv');
     const passwords = ['letmein', 'say ""hi"", then\r\nleave', 'letmein'];

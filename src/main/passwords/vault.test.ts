@@ -62,7 +62,7 @@ test('a change keeps id and creation and comes first; a clock that runs backward
   vault.save(login({ username: 'bob' }));
   now = 10;
   const changed = vault.save(login({ id, username: 'eve', password: '' }));
-  expect(changed).toMatchObject({ id, createdAt: 1000, updatedAt: 1000 });
+  expect(changed).toMatchObject({ id, createdAt: 1000, updatedAt: 1001 });
   expect(vault.secret(id, changed.origin)).toBe('secret');
   expect(vault.import([candidate({ username: 'bob', password: 'new' })]).updated).toBe(1);
   expect(names()).toEqual(['eve', 'bob']);

@@ -77,8 +77,9 @@ export class PasswordVault {
     };
     if (!old && stored.length >= PASSWORD_VAULT_LIMIT) throw new VaultError('full', 'Password vault is full');
     const now = this.#now();
-    const createdAt = old?.createdAt ?? now;
-    const saved = { id: old?.id ?? this.#createId(), ...fields, createdAt, updatedAt: Math.max(now, createdAt) };
+    const saved = old
+      ? { ...old, ...fields, updatedAt: this.#later(old) }
+      : { id: this.#createId(), ...fields, createdAt: now, updatedAt: now };
     this.#write([saved, ...stored.filter((other) => other !== old)]);
     return withoutPassword(saved);
   }
@@ -150,7 +151,7 @@ export class PasswordVault {
       const { origin, username, password, title } = candidate;
       if (seen.has(key(candidate)) || (old && old.password === password && old.title === title)) counts.duplicates++;
       else if (old) {
-        logins[place!] = { ...old, password, title, updatedAt: Math.max(now, old.createdAt) };
+        logins[place!] = { ...old, password, title, updatedAt: this.#later(old) };
         counts.updated++;
       } else if (logins.length >= PASSWORD_VAULT_LIMIT) counts.rejected++;
       else {
@@ -163,8 +164,12 @@ export class PasswordVault {
     return counts;
   }
 
+  /** Every change shows, also where the clock stands still or runs backwards. */
+  readonly #later = ({ updatedAt }: StoredCredential): number => Math.max(this.#now(), updatedAt + 1);
+
   #read(): StoredCredential[] {
     this.#requireKeyring();
+    const isKnown = this.#listed?.mark === this.#mark(); // and was looked at before
     const found = readBytes(this.#file, (sealed) => {
       if (sealed.length > MAX_BYTES) return null;
       const { version, credentials } = JSON.parse(this.#secrets.decrypt(sealed));
@@ -172,7 +177,7 @@ export class PasswordVault {
         version === 1 &&
         Array.isArray(credentials) &&
         credentials.length <= PASSWORD_VAULT_LIMIT &&
-        credentials.every(isStoredCredential);
+        (isKnown || credentials.every(isStoredCredential));
       return isWhole ? (credentials as StoredCredential[]) : null;
     });
     if (!found && isDamaged(this.#file)) throw unreadable();
