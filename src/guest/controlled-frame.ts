@@ -13,5 +13,6 @@ export function makeControlledFrame(partition: string, name: string): Controlled
   const element = document.createElement('controlledframe') as ControlledFrame;
   element.setAttribute('partition', partition);
   element.setAttribute('name', name);
+  for (const { take } of globalThis.quibFilters?.values() ?? []) take(element);
   return element;
 }

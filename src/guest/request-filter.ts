@@ -16,7 +16,6 @@ type BeforeRequest = Event & {
 };
 type Interceptor = EventTarget;
 type Filtered = ControlledFrame & {
-  stop(): void;
   request: {
     createWebRequestInterceptor(options: {
       urlPatterns: string[];
@@ -28,9 +27,14 @@ type Filtered = ControlledFrame & {
 /** `next` is where the frame is going: that may end as a download, so it holds from the next document's first request on. */
 type Frame = { documentId: string | undefined; url: string; next: string };
 
+type Filter = { take(element: Element): void; end(): void };
+
 declare global {
-  /** How to end each filter that is on in this window. */
-  var quibFilters: Map<number, () => void> | undefined;
+  /**
+   * The filters that are on in this window. Whoever makes an element for a page gives it to them before it comes into the
+   * document: later, its first request might be faster (seen in Chromium 156).
+   */
+  var quibFilters: Map<number, Filter> | undefined;
 }
 
 /** `make` is called once for each time that the filter is switched on. Requests of other `types` need not wait for it. */
@@ -38,26 +42,23 @@ export function filterRequests({ id, partition, on }: FilterOrder, make: () => J
   const filters = (globalThis.quibFilters ??= new Map());
   if (on === filters.has(id)) return;
   if (!on) {
-    filters.get(id)!();
+    filters.get(id)!.end();
     filters.delete(id);
     return;
   }
   const judge = make();
   const stops = new Map<Element, () => void>();
-  const look = () => {
-    for (const element of stops.keys()) if (!element.isConnected) stops.delete(element);
-    for (const element of document.querySelectorAll('controlledframe'))
-      if ((partition === null || element.getAttribute('partition') === partition) && !stops.has(element))
-        stops.set(element, intercept(element as Filtered, judge, types));
+  const take = (element: Element) => {
+    for (const other of stops.keys()) if (!other.isConnected) stops.delete(other);
+    if (partition === null || element.getAttribute('partition') === partition)
+      stops.set(element, intercept(element as Filtered, judge, types));
   };
-  const observer = new MutationObserver((changes) => {
-    if (changes.some(({ addedNodes }) => addedNodes.length > 0)) look();
-  });
-  observer.observe(document, { childList: true, subtree: true });
-  look();
-  filters.set(id, () => {
-    observer.disconnect();
-    for (const stop of stops.values()) stop();
+  document.querySelectorAll('controlledframe').forEach(take);
+  filters.set(id, {
+    take,
+    end() {
+      for (const stop of stops.values()) stop();
+    },
   });
 }
 
@@ -88,10 +89,8 @@ function intercept(element: Filtered, judge: Judge, types?: string[]): () => voi
     });
     if (!verdict) return;
     if (type !== 'main-frame') count.add();
-    if (verdict === 'block') {
-      event.preventDefault();
-      if (type === 'main-frame') element.stop(); // the page stays as it was, as if it had never set out
-    } else redirect.call(event, verdict.redirect);
+    if (verdict === 'block') event.preventDefault();
+    else redirect.call(event, verdict.redirect);
   };
   const interceptor = element.request.createWebRequestInterceptor({
     urlPatterns: ['*://*/*'],

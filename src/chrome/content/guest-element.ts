@@ -44,6 +44,8 @@ type PopupOrder = { wish: number; token: string; url: string; joined: boolean };
 type Listener = (...args: unknown[]) => void;
 
 declare global {
+  /** They judge the requests of pages, from the first one on (request-filter.ts). */
+  var quibFilters: Map<number, { take(element: HTMLElement): void }> | undefined;
   /** The element of the window's first page, made before the first script of ours was there, and what happened in it. */
   var vantleFirst: { url: string; token: string; element: ControlledFrame; unheard: Event[] } | undefined;
 }
@@ -125,6 +127,7 @@ class ControlledGuest implements GuestView {
       const { partition } = (globalThis as unknown as { vantleBoot: ChromeBoot }).vantleBoot;
       element.setAttribute('partition', partition); // name and partition must stand before the first address
       element.setAttribute('name', token);
+      for (const { take } of globalThis.quibFilters?.values() ?? []) take(element);
     }
     guests.set(token, this);
     element.addEventListener('loadabort', (event) => {
