@@ -1,8 +1,10 @@
 /** The requests that the browser itself makes: JSON {input} posted with the sign-in token, answered as {result}. */
+import { THREAT_LIST_PATH } from '../src/shared/settings.ts';
 import { catalogue, dockIcon } from './apps.ts';
 import { breachRange } from './breaches.ts';
 import type { Exchange } from './listen.ts';
 import type { Account, Store } from './store.ts';
+import { threatList } from './threat-list.ts';
 
 export type Call = Exchange & { body: string; store: Store; name: string; subdomain: string };
 
@@ -68,6 +70,7 @@ export async function answerApi(call: Call): Promise<boolean> {
     response.writeHead(200, { 'content-type': 'text/plain' }).end(breachRange(range[1]!));
     return true;
   }
+  if (url.pathname === THREAT_LIST_PATH) return json(200, JSON.parse(threatList()));
   const icon = /^\/dock-icons\/cat-(\d\d)\.webp$/.exec(url.pathname);
   const picture = icon && (await dockIcon(Number(icon[1])));
   if (!picture) return false;

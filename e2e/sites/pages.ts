@@ -96,6 +96,15 @@ export const pages: Record<string, Page> = {
     about: 'A text with a title, an author and things around it',
     body: `<nav><a href="/">All</a></nav><article><h1>The clock at the station</h1><p class="byline">By Mara Lind</p>${`<p>${lorem.repeat(3)}</p>`.repeat(8)}</article><aside>Subscribe!</aside>`,
   },
+  ...Object.fromEntries(
+    ['phishing', 'malware', 'unwanted-software'].map((kind): [string, Page] => [
+      `/threat/${kind}`,
+      {
+        about: `At beta.test on the threat list as ${kind}: never opens there`,
+        body: '<p>You should not be here.</p>',
+      },
+    ]),
+  ),
   '/popup': {
     about: 'Opens windows of every kind',
     body: '<button id="small">Small window</button> <button id="tab">Tab</button> <a id="link" target="_blank" rel="opener" href="/child">Link</a> <p id="heard"></p>',

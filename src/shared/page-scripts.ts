@@ -3,6 +3,7 @@
  * built into a bundle of its own. Here stands what it is handed and what it answers, which both travel as JSON.
  */
 import type { Trust } from './settings.ts';
+import type { ThreatRule } from './threats.ts';
 
 export interface PageScripts {
   // In visited pages
@@ -23,6 +24,8 @@ export interface PageScripts {
   // In windows of ours
   'shell-window': () => void;
   'first-page': (page: EmbeddedPage & { url: string }) => void;
+  /** Judges the requests of its pages. */
+  'known-threats': (order: FilterOrder, rules: readonly ThreatRule[]) => void;
   'hidden-page': (page: EmbeddedPage) => void;
   'screen-shares': (order: ShareOrder) => Promise<ScreenShare | null>;
   /** Answers what takes the script that the window was opened with. */

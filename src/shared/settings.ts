@@ -30,11 +30,18 @@ export type Settings = {
   breachRangeUrl: string;
   /** Filter lists against ads and trackers. The first one is small and near, and works while the others are not there yet. */
   adblockLists: string[];
+  /** Without an https address and a key in PEM form only the built-in rules hold. */
   threatListUrl: string;
   threatListPublicKey: string;
 };
 
 export const DEFAULT_SERVICE_ORIGIN = 'https://quibnet.test';
+
+export const THREAT_LIST_PATH = '/threat-list.json';
+/** The local service signs its list with a key that everybody can know, so no other service is trusted with it. */
+const LOCAL_THREAT_LIST_KEY = `-----BEGIN PUBLIC KEY-----
+MCowBQYDK2VwAyEAMaY+pWJLW7IQ8pwlF3LXxlRs6+AomjEMkhoKC7kwA3g=
+-----END PUBLIC KEY-----`;
 
 export const homeUrl = (settings: Settings): string => `${settings.serviceOrigin}/home`;
 
@@ -106,6 +113,7 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
       .map((part) => part.trim())
       .filter(Boolean);
   const base = settingsFor(origin);
+  const isLocal = !env.QUIB_SERVICE_ORIGIN;
   return {
     ...base,
     chatUrl: env.QUIB_CHAT_URL || base.chatUrl,
@@ -114,8 +122,8 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     adblockLists: list(env.QUIB_ADBLOCK_LISTS) ?? base.adblockLists,
     remoteSuggestEndpoint: env.QUIB_REMOTE_SUGGEST_ENDPOINT || '',
     breachRangeUrl: env.QUIB_PASSWORD_BREACH_RANGE_URL?.trim() || '',
-    threatListUrl: env.QUIB_THREAT_REPUTATION_URL || '',
-    threatListPublicKey: env.QUIB_THREAT_REPUTATION_PUBLIC_KEY || '',
+    threatListUrl: env.QUIB_THREAT_REPUTATION_URL ?? (isLocal ? origin + THREAT_LIST_PATH : ''),
+    threatListPublicKey: env.QUIB_THREAT_REPUTATION_PUBLIC_KEY ?? (isLocal ? LOCAL_THREAT_LIST_KEY : ''),
   };
 }
 

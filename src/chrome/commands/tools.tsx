@@ -81,7 +81,7 @@ export const toolCommands: Command[] = [
     noService: true,
     run: async ({ dispatch }) => {
       await vantle.invoke('feedback-precapture').catch(() => {});
-      dispatch({ ui: { dialog: 'feedback', threatFeedback: null } });
+      dispatch({ ui: { dialog: 'feedback' } });
     },
   },
   {

@@ -13,8 +13,9 @@ import { CreateGuest } from './create-guest.ts';
 import { GuestHost } from './guest-host.ts';
 import { maxLiveTabs } from './live-tabs.ts';
 import { pageCard, pagesIn } from './page-card.ts';
-import { subscribeTrouble, troubleOf } from './page-trouble.ts';
+import { subscribeTrouble, threatTo, troubleOf } from './page-trouble.ts';
 import { PaneChrome } from './pane-chrome.tsx';
+import { ThreatCard } from './threat-card.tsx';
 import { TroubleCard } from './trouble-card.tsx';
 
 export function ContentHost() {
@@ -73,7 +74,7 @@ function Covers() {
   });
 }
 
-/** Over each shown tab whose page has failed. */
+/** Over each shown tab whose page has failed, or was not to be opened. */
 function Troubles() {
   const shown = useStore((state) =>
     (state.split ? [state.split.left, state.split.right] : [state.activeTabId]).filter((id) => id !== null),
@@ -83,6 +84,8 @@ function Troubles() {
 
 function TroubleLayer({ tabId }: { tabId: string }) {
   const trouble = useSyncExternalStore(subscribeTrouble, () => troubleOf(tabId));
+  const threat = useSyncExternalStore(subscribeTrouble, () => threatTo(tabId));
   const place = useStore((state) => paneFrameCss(paneRect(state, tabId), state.split !== null));
+  if (threat) return <ThreatCard key={threat.url} tabId={tabId} threat={threat} style={place} />;
   return trouble && <TroubleCard key={trouble.kind} trouble={trouble} style={place} />;
 }

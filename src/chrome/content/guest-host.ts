@@ -31,8 +31,9 @@ import { liveTabs, tabsToEvict, touchMru } from './live-tabs.ts';
 import { leavesApp } from './navigation-policy.ts';
 import { followPage } from './page-events.ts';
 import { answerField, askToResend, isStandingStill } from './page-dialog.ts';
-import { clearTrouble, setTrouble, troubleOf } from './page-trouble.ts';
+import { clearTrouble, forgetThreat, setTrouble, threatTo, troubleOf } from './page-trouble.ts';
 import { TabPage } from './tab-page.ts';
+import { ThreatWarnings } from './threat-warnings.ts';
 import { ThumbKeeper } from './thumb-keeper.ts';
 
 const PICTURE_DELAY_MS = 1200;
@@ -59,6 +60,7 @@ export class GuestHost {
     now: Date.now,
     capture: (tabId, webContentsId) => tell('remember-thumb', { tabId, webContentsId }),
   });
+  readonly #threats = new ThreatWarnings((tabId) => this.#replace(tabId, 'about:blank'));
   readonly #stops: (() => void)[] = [];
   #mru: string[] = [];
   #seen: ChromeState | null = null;
@@ -78,6 +80,7 @@ export class GuestHost {
       store.subscribe(() => this.#follow()),
       vantle.onGuestFocus(({ webContentsId }) => this.#focused(webContentsId)),
       vantle.onAskToLeave?.((id) => void this.#answerLeave(id)),
+      this.#threats.listen(),
       vantle.onMediaPlayback((entries) => setDockMedia(entries ?? [], this.#contentIds())),
       () => removeEventListener('mousedown', leaveKeyboard),
       () => removeEventListener('beforeunload', this.#objectTo),
@@ -140,13 +143,15 @@ export class GuestHost {
     const known = last?.entries[last.index] === address ? last : pastOf(address, tab ?? {});
     const behind = known.entries.slice(0, known.index + (tab?.title ? 1 : 0)); // without a title it has shown nothing yet
     const past = wish === undefined ? known : pastOf(wish, { backStack: behind });
-    const page = new TabPage({ tabId, create, url: wish ?? address, past });
+    const url = this.#threats.refuses(tabId, wish ?? address) ? 'about:blank' : (wish ?? address);
+    const page = new TabPage({ tabId, create, url, past });
     if (wish === undefined) page.pendingRestore = history.tabPlace(tabId, address);
     const giveAgain = () => {
       if (page === this.#active() && this.#isKeyboardFree(null)) page.focus({ isAstray: true });
     };
     const stops = [
       page.view.on('attached', notifyInspectContentChanged),
+      page.view.on('attached', () => this.#threats.attached(page)),
       page.view.on('keyboard-wish', giveAgain),
       followPage(page, { store, history, stoppedLoading: (id) => this.#settled(id) }),
     ];
@@ -175,6 +180,7 @@ export class GuestHost {
     this.#held.delete(tabId);
     for (const stop of held.stops) stop();
     this.#thumbs.forget(tabId);
+    forgetThreat(tabId);
     notifyInspectContentChanged();
     await held.page.dispose();
   }
@@ -297,7 +303,10 @@ export class GuestHost {
   }
 
   async #reload(): Promise<void> {
-    const trouble = troubleOf(this.#options.store.getState().activeTabId);
+    const { activeTabId } = this.#options.store.getState();
+    const threat = threatTo(activeTabId);
+    if (activeTabId && threat) return navRef.current?.loadInTab(activeTabId, threat.url); // the list may have changed
+    const trouble = troubleOf(activeTabId);
     if (trouble?.kind === 'crashed' || trouble?.kind === 'stopped') return trouble.recover(); // there is no page that could reload
     const page = this.#active();
     if (!page || answerField(page.frame)) return;
@@ -354,6 +363,7 @@ export class GuestHost {
     };
     const loadInTab = (tabId: string, url: string) => {
       const page = this.#held.get(tabId)?.page;
+      if (page && this.#threats.refuses(tabId, url, page)) return;
       if (page) {
         return page.leave(url, () => {
           if (page.hangs || isStandingStill(page.frame)) void this.#replace(tabId, url);
@@ -396,7 +406,15 @@ export class GuestHost {
         if (app && leavesApp(app, url)) store.dispatch((state) => addTab(dockOf(state), url));
         else if (activeTabId) loadInTab(activeTabId, url);
       },
-      back: () => leave(-1, (page) => page.view.back()),
+      back: () => {
+        const page = active();
+        if (page && threatTo(page.tabId)) this.#threats.leave(page);
+        else leave(-1, (page) => page.view.back());
+      },
+      toSafety: (tabId) => {
+        const page = this.#held.get(tabId)?.page;
+        if (page) this.#threats.leave(page);
+      },
       forward: () => leave(1, (page) => page.view.forward()),
       reload: () => void this.#reload(),
       mayClose: (tabIds) => this.#mayClose(tabIds),

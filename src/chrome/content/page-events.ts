@@ -13,6 +13,8 @@ import type { TabPage } from './tab-page.ts';
 import { watchPage } from './watch-page.ts';
 
 const ABORTED = -3;
+/** By a filter of ours. The page stays as it was, and whoever refused it says why. */
+const REFUSED = -20;
 
 type Host = {
   store: ChromeStore;
@@ -90,7 +92,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     view.on('favicons', ([favicon]) => patch({ favicon })),
     view.on('stop-loading', () => void stopped()),
     view.on('load-failed', ({ code, url, mainFrame }) => {
-      if (!mainFrame || code === ABORTED) return;
+      if (!mainFrame || code === ABORTED || code === REFUSED) return;
       page.pendingRestore = null;
       page.failedUrl = url;
       setTrouble(tabId, { kind: 'failed', url, code }, () => {

@@ -1,4 +1,5 @@
 /** What went wrong with the page of a tab, for the layer that says so and offers the way out. */
+import type { ThreatVerdict } from '../../shared/threats.ts';
 import { clearDockFailure, setDockFailure } from './dock-status.ts';
 
 export type Trouble =
@@ -6,15 +7,35 @@ export type Trouble =
   | { kind: 'stopped'; url: string }
   | { kind: 'crashed' }
   | { kind: 'unresponsive' };
+/**
+ * The tab was to go to an address that is known to harm, and stayed where it was. `webContentsId`: the page by which the main
+ * process knows of it.
+ */
+export type Threat = { url: string; verdict: ThreatVerdict; webContentsId?: number };
 type Entry = Trouble & { recover: () => void };
 
 const troubles = new Map<string, Entry>();
+const threats = new Map<string, Threat>();
 const listeners = new Set<() => void>();
 
 export const troubleOf = (tabId: string | null): Entry | null => (tabId !== null && troubles.get(tabId)) || null;
 
+/** Whatever happens in the page meanwhile, this stands until the user sends the tab elsewhere. */
+export const threatTo = (tabId: string | null): Threat | null => (tabId !== null && threats.get(tabId)) || null;
+
+export function warnOfThreat(tabId: string, threat: Threat): void {
+  threats.set(tabId, threat);
+  publish();
+}
+
+export function forgetThreat(tabId: string): void {
+  if (threats.delete(tabId)) publish();
+}
+
 /** Where the tab wanted to go when that failed: what the user sees, and may want to correct. */
 export function failedAddress(tabId: string | null): string | null {
+  const threat = threatTo(tabId);
+  if (threat) return threat.url;
   const trouble = troubleOf(tabId);
   return trouble?.kind === 'failed' ? trouble.url : null;
 }

@@ -9,6 +9,7 @@ import { answerField, askToLeave, isAskedToLeave } from './page-dialog.ts';
 import { passedOn } from '../../shared/page-key.ts';
 import { giveKeyboard } from './keyboard.ts';
 import { mayEnd, mayObject, minds } from './page-work.ts';
+import { threatTo } from './page-trouble.ts';
 import { popupsIn, topPopup } from './popup-frame.ts';
 import { scrollScript } from './watch-page.ts';
 
@@ -31,6 +32,8 @@ export class TabPage {
   readonly tabId: string;
   readonly frame: HTMLElement;
   readonly view: GuestView;
+  /** The addresses that were behind the first one, oldest first. */
+  readonly behind: readonly string[];
   /** It has not answered for a while. */
   hangs = false;
   pendingRestore: PendingRestore | null = null;
@@ -51,6 +54,7 @@ export class TabPage {
   constructor({ tabId, url, create, past }: Options) {
     this.tabId = tabId;
     this.#target = url;
+    this.behind = past.entries.slice(0, past.index);
     this.view = create({ url, tabId, past });
     const { element } = this.view;
     this.frame = element.parentElement ?? document.createElement('div'); // the window's first page is in its place already
@@ -72,9 +76,12 @@ export class TabPage {
     });
   }
 
-  /** False while it has no document that stays, or hangs: keys pressed now would be lost, the browser's shortcuts too. */
+  /**
+   * False while it has no document that stays, or hangs: keys pressed now would be lost, the browser's shortcuts too. Nor does
+   * it hear any below a warning.
+   */
   get takesKeys(): boolean {
-    return this.view.url !== '' && this.#target === null && !this.hangs;
+    return this.view.url !== '' && this.#target === null && !this.hangs && !threatTo(this.tabId);
   }
 
   get shown(): boolean {

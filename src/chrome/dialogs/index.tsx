@@ -3,6 +3,7 @@
  * field of its own in `ui`, which holds that while it is open.
  */
 import type { ComponentType } from 'react';
+import type { ThreatFeedback } from '../../shared/bridge/threats.ts';
 import type { ChatShare } from '../../shared/chat-share.ts';
 import type { BookmarkImportReview, ReaderView } from '../state/types.ts';
 import { later } from '../ui/later.tsx';
@@ -24,6 +25,7 @@ export type DialogAbout = {
   protection: true;
   reader: ReaderView;
   sitePerms: true;
+  threatFeedback: ThreatFeedback;
 };
 
 /** Drawn while it is open. A title alone keeps the place of a dialog that is still to come. */
@@ -41,7 +43,8 @@ export const DIALOGS: Record<keyof DialogAbout, DialogRecord> & Record<string, D
   clearData: { Content: later(async () => (await import('./clear-data-dialog.tsx')).ClearDataDialog) },
   feedback: { title: 'Send feedback' },
   media: { title: 'Camera & Microphone' },
-  protection: { title: 'Protection' },
+  threatFeedback: { Content: later(async () => (await import('./threat-report.tsx')).ThreatReport) },
+  protection: { Content: later(async () => (await import('./protection.tsx')).Protection) },
   extensions: { title: 'Extensions' },
   bookmarkImportReview: {
     Content: later(async () => (await import('./import-review.tsx')).BookmarkImportDialog),

@@ -17,6 +17,8 @@ export type ContentNav = {
   /** Also for a tab whose page is still being made. */
   loadInTab(tabId: string, url: string): void;
   back(): void;
+  /** From the warning about a known threat. */
+  toSafety(tabId: string): void;
   forward(): void;
   reload(): void;
   stop(): void;

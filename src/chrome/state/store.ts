@@ -13,7 +13,6 @@ const closed: ChromeUiState = {
   panel: null,
   chatShare: null,
   dialog: null,
-  threatFeedback: null,
   permission: null,
   displayMedia: null,
   certPrompt: null,

@@ -55,7 +55,6 @@ export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | 
   chatShare: ChatShare | null;
   /** The name of a dialog that is about nothing in particular. */
   dialog: string | null;
-  threatFeedback: ThreatFeedback | null;
   permission: PermissionQuestion | null;
   displayMedia: ScreenQuestion | null;
   certPrompt: CertificateQuestion | null;
@@ -86,10 +85,6 @@ export type ContextMenuRequest = {
   touch?: boolean;
 };
 
-export type ThreatFeedback = {
-  token: string;
-  metadata: { host: string; category: string; ruleId: string; source: string; status: string };
-};
 export type ReaderView = {
   tabId: string;
   title: string;

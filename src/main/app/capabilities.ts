@@ -23,6 +23,7 @@ import { passwords } from '../passwords/index.ts';
 import { permissions } from '../permissions/index.ts';
 import { type Capability, shell } from '../shell/index.ts';
 import { sites } from '../sites/index.ts';
+import { threats } from '../threats/index.ts';
 import { windows } from '../windows/index.ts';
 
 export const capabilities: readonly Capability[] = [
@@ -35,6 +36,7 @@ export const capabilities: readonly Capability[] = [
   notices,
   windows,
   sites,
+  threats, // before those that would say less
   adblock, // a popup that is an ad needs no other reason
   downloads,
   guard, // whose word about a download comes first all the same

@@ -27,6 +27,9 @@ export type HttpReply = {
   json(): unknown;
 };
 
+/** An answer that is longer than the caller takes. */
+export class TooLarge extends Error {}
+
 /** Names of the local service and of test sites. The engine gets the same list. */
 export function setLocalHosts(next: LocalHost[]): void {
   localHosts = next;
@@ -126,12 +129,16 @@ function once(url: URL, options: HttpRequest, signal: AbortSignal): Promise<Http
     request.on('response', (response) => {
       const chunks: Buffer[] = [];
       let size = 0;
+      const limit = (bytes: number) => {
+        if (bytes <= maxBytes) return;
+        reject(new TooLarge(`The answer is larger than ${maxBytes} bytes.`));
+        request.destroy();
+      };
+      limit(Number(response.headers['content-length'] ?? 0));
       response.on('data', (chunk: Buffer) => {
         size += chunk.length;
         chunks.push(chunk);
-        if (size <= maxBytes) return;
-        reject(new Error(`The answer is larger than ${maxBytes} bytes.`));
-        request.destroy();
+        limit(size);
       });
       response.on('error', fail);
       response.on('aborted', () => fail(new Error('The connection was closed before the answer was complete.')));

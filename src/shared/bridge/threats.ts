@@ -1,27 +1,57 @@
-/** Listed threats. Without a provider of lists no address is blocked, so there is nothing to warn of and nothing to report. */
-import { event, everyWindow, accountWindows, request, state } from './declared.ts';
+/** Known threats: what was blocked in which page, how current the list is, and reports of mistakes. */
+import type { ThreatCategory, ThreatVerdict } from '../threats.ts';
+import { accountWindows, event, everyWindow, request, state } from './declared.ts';
 
-export type ThreatVerdict = { action: 'block'; ruleId: string; category: string; host: string };
+/** A list that is "stale" has expired and stays in force. */
+export type ThreatReputationStatus = {
+  state: 'unconfigured' | 'error' | 'current' | 'stale';
+  source: 'built-in' | 'cache' | 'network';
+  sequence: number | null;
+  generatedAt: number | null;
+  expiresAt: number | null;
+  ruleCount: number;
+  lastAttemptAt: number | null;
+  lastSuccessAt: number | null;
+  lastError: string | null;
+};
+/** Windows have the rules themselves from the filter that judges their requests. */
+export type ThreatPolicy = { status: ThreatReputationStatus };
+
+/** All that a report says of the page. */
+export type ThreatReportMetadata = {
+  host: string;
+  category: ThreatCategory;
+  ruleId: string;
+  source: ThreatReputationStatus['source'];
+  status: ThreatReputationStatus['state'];
+};
+/** A report that its form may send once. */
+export type ThreatFeedback = { token: string; metadata: ThreatReportMetadata };
+
+type Answer = { ok: boolean; reason?: string };
 
 export const threatsBridge = {
   commands: {
-    'threat-policy': request<() => { rules: unknown[]; status: string }>({
-      from: everyWindow,
-      absent: { rules: [], status: 'unconfigured' },
-    }),
-    'threat-warning': request<() => { blocked: boolean; verdict: null }>({
-      from: everyWindow,
-      absent: { blocked: false, verdict: null },
-    }),
-    'threat-report-mistake': request<() => { ok: boolean; reason?: string }>({
+    'threat-policy': request<() => ThreatPolicy>({ from: everyWindow }),
+    /** The window has blocked this address by itself. */
+    'threat-warning': request<
+      (blocked: { url: string; webContentsId: number }) => { blocked: boolean; verdict: ThreatVerdict | null }
+    >({ from: everyWindow }),
+    /** Opens the form for it in the account's first window. */
+    'threat-report-mistake': request<(page: { webContentsId: number }) => Answer>({
       from: accountWindows,
       refused: { ok: false, reason: 'restricted' },
-      absent: { ok: false },
     }),
-    'threat-report-dismiss': request<() => { ok: boolean }>({ from: everyWindow, absent: { ok: false } }),
+    'threat-report-send': request<(report: { token: string; message: string }) => Answer>({
+      from: accountWindows,
+      refused: { ok: false, reason: 'restricted' },
+    }),
+    'threat-report-dismiss': request<(page: { webContentsId: number }) => Answer>({ from: everyWindow }),
   },
   events: {
-    'vantle:threat-blocked': event<[blocked: { webContentsId: number; verdict: ThreatVerdict }]>('record'),
-    'vantle:threat-policy': state<[policy: { rules?: unknown[] }]>('record'),
+    /** `opened`: it was there before anybody could stop it, and must go. */
+    'vantle:threat-blocked':
+      event<[blocked: { webContentsId: number; url: string; verdict: ThreatVerdict; opened: boolean }]>('record'),
+    'vantle:threat-policy': state<[policy: ThreatPolicy]>('record'),
   },
 };

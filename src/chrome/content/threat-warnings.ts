@@ -1,0 +1,77 @@
+/** Warnings over tabs that were to go to known threats: asked for here before a page loads, told by the main process where a page leads. */
+import type { AssessThreat } from '../../shared/threats.ts';
+import { tell } from '../bridge/vantle.ts';
+import { homePage } from '../state/boot-record.ts';
+import { contentIdsRef, tabIdForWebContents } from '../state/refs.ts';
+import { focusPage } from '../ui/focus-page.ts';
+import { forgetThreat, threatTo, warnOfThreat } from './page-trouble.ts';
+import type { TabPage } from './tab-page.ts';
+
+declare global {
+  /** Of the filter that judges this window's requests; without an engine there is none. */
+  var vantleThreats: AssessThreat | undefined;
+}
+
+const assess = (url: string) => globalThis.vantleThreats?.(url) ?? null;
+
+type Blocked = Parameters<Parameters<typeof vantle.onThreatBlocked>[0]>[0];
+
+export class ThreatWarnings {
+  /** By the number of pages that we have yet to hear of. */
+  readonly #early = new Map<number, Blocked>();
+  readonly #empty: (tabId: string) => Promise<void>;
+
+  /** `empty` puts a blank page in the place of a tab's own. */
+  constructor(empty: (tabId: string) => Promise<void>) {
+    this.#empty = empty;
+  }
+
+  /** Returns the way to stop. */
+  listen(): () => void {
+    return vantle.onThreatBlocked((blocked) => {
+      const tabId = tabIdForWebContents(contentIdsRef.current(), blocked.webContentsId);
+      if (tabId) void this.#warn(tabId, blocked);
+      else this.#early.set(blocked.webContentsId, blocked);
+    });
+  }
+
+  async #warn(tabId: string, { url, verdict, webContentsId, opened }: Blocked): Promise<void> {
+    if (opened) await this.#empty(tabId);
+    warnOfThreat(tabId, { url, verdict, ...(!opened && { webContentsId }) });
+  }
+
+  /** The user sends a tab to this address. True when it must not go there; the tab says so then. */
+  refuses(tabId: string, url: string, page?: TabPage): boolean {
+    const verdict = assess(url);
+    if (!verdict) {
+      forgetThreat(tabId);
+      return false;
+    }
+    warnOfThreat(tabId, { url, verdict });
+    if (page) this.attached(page);
+    return true;
+  }
+
+  /** The main process has to know what was blocked in which page, should that be a mistake. */
+  attached({ tabId, view }: TabPage): void {
+    const early = this.#early.get(view.id);
+    this.#early.delete(view.id);
+    if (early) void this.#warn(tabId, early);
+    const threat = early ? null : threatTo(tabId);
+    if (!threat || view.id < 0) return;
+    void tell('threat-warning', { url: threat.url, webContentsId: view.id });
+    warnOfThreat(tabId, { ...threat, webContentsId: view.id });
+  }
+
+  /** To the page that is still there below the warning, or the last harmless one, or home. */
+  leave(page: TabPage): void {
+    const { tabId, view, behind } = page;
+    void tell('threat-report-dismiss', { webContentsId: view.id });
+    forgetThreat(tabId);
+    focusPage();
+    if (view.url && view.url !== 'about:blank') return;
+    const last = (view.stacks.backStack ?? behind).findLast((url) => !assess(url));
+    if (last) view.undo(last);
+    else page.load(homePage());
+  }
+}

@@ -1,0 +1,109 @@
+/** What protects the user here, and how current it is. */
+import { Check, X } from 'lucide-react';
+import { type ReactNode, useEffect, useState } from 'react';
+import type { ThreatReputationStatus } from '../../shared/bridge/threats.ts';
+import type { AdblockStats } from '../../shared/records.ts';
+import { useCommand } from '../commands/index.ts';
+import { brandmarkRef } from '../state/refs.ts';
+import { useDispatch, useStore } from '../state/store-context.ts';
+import { IconButton } from '../ui/icon-button.tsx';
+import { Popup } from '../ui/popup.tsx';
+import { ask } from '../ui/shell.ts';
+import './protection.css';
+
+const UPDATES: Record<ThreatReputationStatus['state'], [state: string, mark: 'good' | 'warning' | undefined]> = {
+  current: ['Current', 'good'],
+  stale: ['Stale — last verified list retained', 'warning'],
+  unconfigured: ['Not configured', undefined],
+  error: ['Update unavailable', undefined],
+};
+const UNKNOWN = { state: 'error', source: 'built-in', ruleCount: 0, lastSuccessAt: null } as const;
+const COUNT_MS = 2000;
+
+export function Protection() {
+  const dispatch = useDispatch();
+  const close = () => dispatch({ ui: { protection: null } });
+  return (
+    <Popup anchorEl={brandmarkRef.current} open onClose={close} width={320} label="Protection">
+      <div className="protection" data-id="protection-status">
+        <header>
+          <strong>Protection</strong>
+          <IconButton label="Close" onClick={close}>
+            <X />
+          </IconButton>
+        </header>
+        <div className="protection-head">
+          <Check size={16} aria-hidden />
+          <p>
+            <b>Dangerous-site blocking is on</b>
+            <br />
+            Every top-level page and redirect is checked locally.
+          </p>
+        </div>
+        <Row name="Built-in protection" state="Active" mark="good">
+          Deterministic phishing, malware, and unwanted-software rules.
+        </Row>
+        <Updates />
+        <AdBlocking />
+        <footer>
+          Browsing addresses stay on this device. Vantle downloads a fixed signed list and never sends the page you
+          visit to the reputation provider.
+        </footer>
+      </div>
+    </Popup>
+  );
+}
+
+function Updates() {
+  const [status, setStatus] = useState<Pick<ThreatReputationStatus, keyof typeof UNKNOWN> | null>(null);
+  useEffect(() => {
+    const stop = vantle.onThreatPolicy((policy) => setStatus(policy.status));
+    void ask('threat-policy').then((policy) => setStatus(policy?.status ?? UNKNOWN));
+    return stop;
+  }, []);
+  const [state, mark] = status ? UPDATES[status.state] : ['Checking…'];
+  return (
+    <Row name="Reputation updates" state={state} mark={mark}>
+      {status &&
+        `${status.ruleCount.toLocaleString()} update rules · Source: ${status.source} · Last verified: ${
+          status.lastSuccessAt === null ? 'Never' : new Date(status.lastSuccessAt).toLocaleString()
+        }`}
+    </Row>
+  );
+}
+
+/** The same switch as in the main menu. */
+function AdBlocking() {
+  const isOn = useStore(({ config }) => config.adblock);
+  const act = useCommand();
+  const [stats, setStats] = useState<AdblockStats | null>(null);
+  useEffect(() => {
+    const look = () => void ask('adblock-stats').then(setStats);
+    look();
+    const timer = setInterval(look, COUNT_MS);
+    return () => clearInterval(timer);
+  }, []);
+  const blocked = stats?.blocked ?? 0;
+  return (
+    <Row
+      name="Ad and tracker blocking"
+      state={
+        <input type="checkbox" aria-label="Block ads and trackers" checked={isOn} onChange={() => act('adblock')} />
+      }
+    >
+      {isOn ? `${blocked.toLocaleString()} blocked since the browser started.` : 'Pages load with everything in them.'}
+    </Row>
+  );
+}
+
+type RowProps = { name: string; state: ReactNode; mark?: 'good' | 'warning' | undefined; children: ReactNode };
+
+const Row = ({ name, state, mark, children }: RowProps) => (
+  <section>
+    <h3>
+      {name}
+      <span className={mark}>{state}</span>
+    </h3>
+    {children ? <p>{children}</p> : null}
+  </section>
+);

@@ -1,0 +1,172 @@
+/**
+ * Keeps pages away that are known to harm. The windows refuse their requests by themselves, with the rules that they are given
+ * here; this process follows where pages go, and says so over the tab.
+ */
+import type { Contents } from '../../platform/index.ts';
+import type { Unlisten } from '../../platform/events.ts';
+import type { ThreatReputationStatus } from '../../shared/bridge/threats.ts';
+import { type AssessThreat, threatAssessor, type ThreatRule, type ThreatVerdict } from '../../shared/threats.ts';
+import { readAuthToken } from '../accounts/index.ts';
+import { postJson } from '../base/http.ts';
+import { bringToFront, type Capability, perShell, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
+import { ThreatReportRegistry } from './reports.ts';
+import { fileStorage, ThreatReputationProvider } from './reputation.ts';
+
+const REFRESH_MS = 6 * 60 * 60 * 1000;
+const REPORT_TIMEOUT_MS = 5000;
+
+const guards = perShell((shell) => new ThreatGuard(shell));
+
+export const threats: Capability = {
+  name: 'threats',
+  start: (shell) => guards.of(shell).start(),
+  commands: {
+    'threat-policy': ({ shell }) => ({ status: guards.of(shell).status }),
+    'threat-warning'(context, { url, webContentsId }) {
+      const guard = guards.of(context.shell);
+      const verdict = typeof url === 'string' ? guard.assess(url) : null;
+      const guest = verdict && context.ownedGuest(webContentsId, 'threat-warning');
+      if (guest) guard.record(context, guest, verdict!); // the window has said it already
+      return { blocked: verdict !== null, verdict };
+    },
+    'threat-report-dismiss'(context, { webContentsId }) {
+      const guest = context.ownedGuest(webContentsId, 'threat-report-dismiss');
+      if (guest) guards.of(context.shell).reports.dismiss(guest.id, context.shellContentsId);
+      return { ok: guest !== null };
+    },
+    'threat-report-mistake': openReport,
+    'threat-report-send': (context, { token, message }) => sendReport(context, token, message),
+  },
+  firstLoad: ({ shell }) => guards.of(shell).keepCurrent(),
+  guestAttached: (context, guest) => guards.of(context.shell).follow(context, guest),
+  refusesWindow(context, opener, { url }) {
+    const guard = guards.of(context.shell);
+    const verdict = guard.assess(url);
+    if (verdict) guard.block(context, opener, { url, verdict, opened: false });
+    return verdict !== null;
+  },
+  popupOpened: (context, popup, _opener, tab) => guards.of(context.shell).follow(context, popup, tab),
+};
+
+class ThreatGuard {
+  assess: AssessThreat = threatAssessor([]);
+  readonly reports = new ThreatReportRegistry();
+  readonly #shell: Shell;
+  readonly #list: ThreatReputationProvider;
+  #rules: readonly ThreatRule[] | null = null;
+  #unfilter: Unlisten = () => {};
+  #refreshing: NodeJS.Timeout | null = null;
+
+  constructor(shell: Shell) {
+    this.#shell = shell;
+    const { settings, userData } = shell;
+    this.#list = new ThreatReputationProvider({
+      endpoint: settings.threatListUrl,
+      publicKey: settings.threatListPublicKey,
+      storage: fileStorage(userData),
+      onChange: (rules, status) => this.#changed(rules, status),
+    });
+  }
+
+  get status(): ThreatReputationStatus {
+    return this.#list.status();
+  }
+
+  /** The rules must hold before there is a window. */
+  start(): () => void {
+    this.#list.start();
+    if (!this.#rules) this.#install([]);
+    return () => clearInterval(this.#refreshing ?? undefined);
+  }
+
+  /** Once there is a window, which has no need to wait for it. */
+  keepCurrent(): void {
+    if (this.#refreshing) return;
+    this.#refreshing = setInterval(() => void this.#list.refresh(), REFRESH_MS).unref();
+    void this.#list.refresh();
+  }
+
+  /** What a popup meets is shown over its tab, and it ends. */
+  follow(context: ShellWindowContext, page: Contents, tab = page): void {
+    const look = (url: string, opened = false) => {
+      const verdict = this.assess(url);
+      if (!verdict) return;
+      if (page !== tab) page.close();
+      if (!tab.destroyed) this.block(context, tab, { url, verdict, opened: opened && page === tab });
+    };
+    page.on('navigation-start', ({ mainFrame, sameDocument, url }) => {
+      if (mainFrame && !sameDocument) look(url);
+    });
+    page.on('redirect', ({ mainFrame, url }) => {
+      if (mainFrame) look(url);
+    });
+    // What a site has left on this machine can answer in its place, without a request that could be refused.
+    page.on('committed', ({ mainFrame, sameDocument, url }) => {
+      if (mainFrame && !sameDocument) look(url, true);
+    });
+    page.on('destroyed', () => this.reports.dismiss(page.id));
+  }
+
+  block(
+    context: ShellWindowContext,
+    guest: Contents,
+    blocked: { url: string; verdict: ThreatVerdict; opened: boolean },
+  ): void {
+    this.record(context, guest, blocked.verdict);
+    tell(context.win, 'vantle:threat-blocked', { webContentsId: guest.id, ...blocked });
+  }
+
+  record({ shellContentsId }: ShellWindowContext, guest: Contents, verdict: ThreatVerdict): void {
+    this.reports.record(guest.id, shellContentsId, verdict, this.status);
+  }
+
+  #changed(rules: readonly ThreatRule[], status: ThreatReputationStatus): void {
+    this.#install(rules);
+    for (const win of this.#shell.windows.all()) tell(win, 'vantle:threat-policy', { status });
+  }
+
+  #install(rules: readonly ThreatRule[]): void {
+    if (rules === this.#rules) return;
+    this.#rules = rules;
+    this.assess = threatAssessor(rules);
+    const before = this.#unfilter;
+    this.#unfilter = this.#shell.platform.sessions.filterRequests('known-threats', [rules]);
+    before(); // only now, so that there is no moment without
+  }
+}
+
+/** The form belongs into the account's first window, whichever one has the page. */
+function openReport(context: ShellWindowContext, { webContentsId }: { webContentsId?: unknown }): { ok: boolean } {
+  const { shell, localId, shellContentsId } = context;
+  const guest = context.ownedGuest(webContentsId, 'threat-report-mistake');
+  const target = shell.windows.primary(localId);
+  const report = guest && target && guards.of(shell).reports.prepare(guest.id, shellContentsId, target.contents.id);
+  if (!report) return { ok: false };
+  tell(target, 'vantle:state', { ui: { threatFeedback: report } });
+  bringToFront(target, shell.env);
+  return { ok: true };
+}
+
+async function sendReport(context: ShellWindowContext, token: unknown, message: unknown): Promise<{ ok: boolean }> {
+  const { shell, shellContentsId, contentSession } = context;
+  const { settings, platform } = shell;
+  const { reports } = guards.of(shell);
+  const description = typeof message === 'string' ? message.trim() : '';
+  const report = description ? reports.consume(token, shellContentsId) : null;
+  const guest = report && platform.contents.byId(report.guestId);
+  if (!guest || guest.destroyed || guest.window?.contents.id !== report.ownerShellId) return { ok: false };
+  const reply = await postJson(
+    `${settings.serviceOrigin}/api/feedbackReportCreateNoAuth`,
+    {
+      input: {
+        type: 'bug',
+        description,
+        logs: [],
+        context: { report: 'threat-false-positive', ...report.metadata },
+      },
+    },
+    { token: await readAuthToken(contentSession.cookies, settings).catch(() => ''), timeoutMs: REPORT_TIMEOUT_MS },
+  ).catch(() => null);
+  if (!reply?.ok) reports.restore(token as string, report);
+  return { ok: reply?.ok === true };
+}
