@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { connectBus } from '../src/platform/desktop/bus.ts';
 import { installed, startPrivateBus } from '../src/platform/desktop/testing/private-bus.ts';
 import { startApp } from './harness/app.ts';
-import { openTab, type Page } from './harness/page.ts';
+import { openTab, type Page, until } from './harness/page.ts';
 
 const SOON = { timeout: 20_000 };
 /** A question takes no answer until it could be read. */
@@ -41,6 +41,40 @@ test('a site asks for the location once; the answer holds and can be taken back'
   await frame.run("vantle.invoke('site-permissions-reset', { origin: 'https://alpha.test' })");
   await ask();
   await frame.until("document.body.innerText.includes('alpha.test wants to know your location.')");
+});
+
+test('a game has the mouse once that was allowed by key, and no longer after it was taken back in the permissions of its site', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Game'] });
+  const frame = await app.window();
+  const page = await app.tab('Game');
+  await page.run(`document.body.innerHTML = '<button id="play" style="font-size: 60px">Play</button>';
+    globalThis.moved = 0; document.addEventListener('mousemove', ({ movementX, isTrusted }) => { if (!isTrusted) moved += movementX; });
+    play.onclick = () => play.requestPointerLock().catch(({ name }) => { document.title = name; }); 0`);
+  await page.click('#play');
+  await frame.until("document.body.innerText.includes('alpha.test wants to lock your pointer.')");
+  await frame.run('new Promise((resolve) => setTimeout(resolve, 700))');
+  await until(async () => {
+    await frame.press('Tab');
+    return (await frame.run('document.activeElement.innerText')) === 'Allow';
+  }, 'the focus on the answer');
+  await frame.press('Enter');
+  await page.until('document.pointerLockElement === play');
+  await frame.run("document.body.dispatchEvent(new MouseEvent('mousemove', { movementX: 7, bubbles: true }))"); // as a real mouse does there
+  await page.until('moved === 7');
+  await page.run('document.exitPointerLock()');
+  await page.until('document.pointerLockElement === null');
+  await page.click('#play');
+  await page.until('document.pointerLockElement === play'); // without a question
+  await page.run('document.exitPointerLock()');
+  await page.until('document.pointerLockElement === null');
+
+  await page.click('#play', { button: 'right' });
+  await frame.click('text=Site permissions…');
+  await frame.click('[aria-label="Pointer lock"] :nth-child(3)');
+  await until(() => app.read('site-permissions.json')?.includes('"pointerLock":"block"'), 'the other decision');
+  await frame.press('Escape');
+  await page.click('#play');
+  await page.until("document.title === 'NotAllowedError'");
 });
 
 test('a certificate that cannot be trusted stops the page until the user says so, in the window that shows it', async () => {

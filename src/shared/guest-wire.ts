@@ -2,6 +2,7 @@
  * What a guest element in the chrome page and the main process tell each other, over a port that only they share. The
  * token is the element's name; the engine hands it to the new page, which pairs the two.
  */
+import type { LockedInput } from './page-questions.ts';
 import type { TimedKey } from './page-key.ts';
 import type { Past, Stacks } from './past.ts';
 
@@ -36,6 +37,8 @@ export type GuestRequest =
   | ['edit', string, 'cut' | 'copy' | 'paste']
   /** It came to the frame, but was meant for the page. */
   | ['key', string, TimedKey]
+  /** While the page has the mouse for itself. */
+  | ['locked-input', string, LockedInput]
   /** What the user types from then on is for the page, not for the address field. */
   | ['keep-keys', string, time: number]
   | ['copy-image', string, number, number]

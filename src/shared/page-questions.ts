@@ -1,11 +1,35 @@
 /** What the stand-ins in visited pages ask the main process, each on a channel of its own. */
-
 export const SHARE_SCREEN = 'quib:share-screen';
 export type ShareWish =
   { start: { video: boolean; audio: boolean } } | { id: number; answer: unknown } | { id: number; end: true };
 
 /** Resolves once the user has said whether the page may use musical instruments. */
 export const USE_MIDI = 'quib:use-midi';
+
+/** The page wants the mouse for itself; answers whether it has it. Then comes what mouse and keys do, until it is free again. */
+export const LOCK_POINTER = 'quib:lock-pointer';
+export const FREE_POINTER = 'quib:free-pointer';
+export const LOCKED_INPUT = 'quib:locked-input';
+export type LockedInput = { state: 'locked' | 'free' } | { mouse: MouseAct } | { key: KeyAct };
+type Modifiers = { shiftKey: boolean; altKey: boolean };
+type MouseAct = Modifiers & {
+  type: string;
+  movementX: number;
+  movementY: number;
+  button: number;
+  buttons: number;
+  deltaX?: number;
+  deltaY?: number;
+  deltaMode?: number;
+};
+type KeyAct = Modifiers & {
+  type: string;
+  key: string;
+  code: string;
+  location: number;
+  repeat: boolean;
+  keyCode: number;
+};
 
 /** Whether the page would get a permission without a question. */
 export const PERMISSION_STATE = 'quib:permission-state';

@@ -7,6 +7,7 @@ import type { Stacks } from '../../shared/past.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import type { ChromeBoot } from '../../shared/records.ts';
 import { askOverPage, askToLeave } from './page-dialog.ts';
+import { freePointer, lockPointer } from './pointer-lock.ts';
 import { floatPopup } from './popup-frame.ts';
 import type { CreateGuestView, GuestView, GuestViewEvents } from './guest-view.ts';
 
@@ -356,6 +357,10 @@ class ControlledGuest implements GuestView {
         return this.news('show-wish', null);
       case 'keyboard':
         return this.news('keyboard-wish', null);
+      case 'lock-pointer':
+        return lockPointer(this.element, (input) => request(['locked-input', this.token, input]));
+      case 'free-pointer':
+        return freePointer(this.element);
       case 'refuse':
         return void this.#wish(value as number)?.discard();
       case 'popup':

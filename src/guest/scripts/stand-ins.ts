@@ -5,6 +5,7 @@ import { offerNotices } from '../stand-ins/notices.ts';
 import { hideFilePickers } from '../stand-ins/file-pickers.ts';
 import { offerMidi } from '../stand-ins/midi.ts';
 import { tellGranted } from '../stand-ins/permission-state.ts';
+import { offerPointerLock } from '../stand-ins/pointer-lock.ts';
 import { offerSharing } from '../stand-ins/screen-share.ts';
 
 const run: PageScripts['stand-ins'] = (door) => {
@@ -12,6 +13,7 @@ const run: PageScripts['stand-ins'] = (door) => {
   offerSharing(host);
   offerNotices(host);
   offerMidi(host);
+  offerPointerLock(host);
   tellGranted(host);
   hideFilePickers();
 };

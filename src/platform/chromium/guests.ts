@@ -11,6 +11,7 @@ import { type Announced, type Arrival, Guest, type GuestKeeper } from './guest.t
 import type { Page } from './page.ts';
 import { findIn, stopFind } from './find.ts';
 import { type Pages, WITH_FRAMES } from './pages.ts';
+import { hearLockedInput } from './pointer-lock.ts';
 import { openPopup, type Wish } from './popups.ts';
 import type { PartitionSession } from './session.ts';
 
@@ -288,6 +289,8 @@ export class Guests {
         return void page.run('document.exitFullscreen()').catch(() => {});
       case 'key':
         return page.press(message[2]);
+      case 'locked-input':
+        return hearLockedInput(page, message[2]);
       case 'keep-keys':
         return page.send('quib:keep-keys', message[2]);
       case 'edit':

@@ -37,6 +37,7 @@ import { serveMidi } from './midi.ts';
 import { servePermissionStates } from './permissions.ts';
 import { RequestFilters } from './request-filters.ts';
 import { LaidScripts } from './laid-scripts.ts';
+import { servePointerLocks } from './pointer-lock.ts';
 import { serveScreenShares } from './screen-share.ts';
 import { type PartitionSession, PartitionSessions } from './session.ts';
 import { prepareSmall } from './small-window.ts';
@@ -106,6 +107,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   pages.guestScript = scriptText('every-page', { service: new URL(settings.serviceOrigin).hostname, door });
   serveScreenShares(channels);
   servePermissionStates(channels);
+  servePointerLocks(channels);
   serveMidi(channels, (method, params) => host.connection.send(method, params));
   const guests = new Guests(pages, channels, (page, x, y) => copyImage(page, runOnOwnPage, x, y));
 

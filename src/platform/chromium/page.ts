@@ -523,6 +523,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#keys.press(key);
   }
 
+  /** The page goes on as if it had the keyboard, which is with the window's own page for its sake. */
+  keepFocus(enabled: boolean): void {
+    void this.#link.send('Emulation.setFocusEmulationEnabled', { enabled });
+  }
+
   async insertText(text: string): Promise<void> {
     await this.#link.send('Input.insertText', { text });
   }

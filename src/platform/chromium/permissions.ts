@@ -6,17 +6,15 @@ import type { Page } from './page.ts';
 
 type Answer = (request: PermissionRequest) => Promise<boolean> | boolean;
 
-/**
- * The engine's names for what it asks its elements. It also asks for "pointerLock", and then refuses it to every embedded page
- * whatever the answer is (156): nobody should be asked for nothing.
- */
+/** The engine's names for what it asks its elements. The last ones are asked for by scripts of ours. */
 const NAMES: Record<string, PermissionName> = {
   media: 'media',
   geolocation: 'geolocation',
   fullscreen: 'fullscreen',
   clipboardReadWrite: 'clipboard-read',
   clipboardSanitizedWrite: 'clipboard-sanitized-write',
-  midi: 'midi', // asked for by a script of ours
+  midi: 'midi',
+  pointerLock: 'pointerLock',
 };
 
 /** The names by which pages look whether they may. */

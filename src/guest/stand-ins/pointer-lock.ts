@@ -1,0 +1,60 @@
+/**
+ * Chromium 156 refuses embedded pages the mouse for themselves, whatever the user says. The window's own page locks it instead and
+ * passes on what it does; here it becomes the page's events again.
+ */
+import { FREE_POINTER, LOCK_POINTER, LOCKED_INPUT, type LockedInput } from '../../shared/page-questions.ts';
+import type { QuibHost } from '../../shared/quib-host.ts';
+
+const POINTER_EVENTS: Record<string, string> = {
+  mousemove: 'pointermove',
+  mousedown: 'pointerdown',
+  mouseup: 'pointerup',
+};
+
+export function offerPointerLock(host: QuibHost): void {
+  let holder: Element | null = null;
+  const hold = (element: Element | null) => {
+    if (element === holder) return;
+    holder = element;
+    document.dispatchEvent(new Event('pointerlockchange', { bubbles: true }));
+  };
+
+  Element.prototype.requestPointerLock = async function requestPointerLock() {
+    if (holder) return hold(this);
+    const isLocked = (await host.invoke(LOCK_POINTER).catch(() => false)) === true;
+    if (isLocked && this.isConnected) return hold(this);
+    if (isLocked) host.send(FREE_POINTER);
+    document.dispatchEvent(new Event('pointerlockerror', { bubbles: true }));
+    throw new DOMException('The mouse was not given to this page.', 'NotAllowedError');
+  };
+  Document.prototype.exitPointerLock = function exitPointerLock() {
+    if (holder) host.send(FREE_POINTER);
+  };
+  Object.defineProperty(Document.prototype, 'pointerLockElement', {
+    configurable: true,
+    enumerable: true,
+    get(this: Document) {
+      return this === document ? holder : null;
+    },
+  });
+
+  host.on(LOCKED_INPUT, (news) => {
+    const input = news as LockedInput;
+    if ('state' in input) {
+      if (input.state === 'free') hold(null);
+      return;
+    }
+    const common = { bubbles: true, cancelable: true, composed: true, view: window };
+    if ('key' in input) {
+      const target = holder && (document.activeElement ?? document.body);
+      return void target?.dispatchEvent(new KeyboardEvent(input.key.type, { ...input.key, ...common }));
+    }
+    const { type, ...act } = input.mouse;
+    const init = { ...act, ...common, clientX: innerWidth / 2, clientY: innerHeight / 2 };
+    if (type === 'wheel') return void holder?.dispatchEvent(new WheelEvent(type, init));
+    const pointer = { ...init, pointerId: 1, pointerType: 'mouse', isPrimary: true };
+    holder?.dispatchEvent(new PointerEvent(POINTER_EVENTS[type]!, pointer));
+    holder?.dispatchEvent(new MouseEvent(type, init)); // each may have been the moment to let go
+    if (type === 'mouseup') holder?.dispatchEvent(new MouseEvent(init.button === 0 ? 'click' : 'auxclick', init));
+  });
+}

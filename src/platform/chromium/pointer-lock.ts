@@ -1,0 +1,35 @@
+/** Pages that want the mouse for themselves. Their element locks it once the user has allowed it, and tells what it does then. */
+import { FREE_POINTER, LOCK_POINTER, LOCKED_INPUT, type LockedInput } from '../../shared/page-questions.ts';
+import type { PageChannels } from './channels.ts';
+import type { Page } from './page.ts';
+
+/** Pages whose element is being asked. */
+const asked = new WeakMap<Page, (isLocked: boolean) => void>();
+
+export function servePointerLocks(channels: PageChannels): void {
+  channels.handle(LOCK_POINTER, 'guest', async ({ contents, frame: { url } }) => {
+    const page = contents as Page;
+    const { element, window } = page;
+    if (!element || !window || !(await page.session.permissions.asked(page, { permission: 'pointerLock', url })))
+      return false;
+    if (page.destroyed || !page.shown) return false;
+    await window.contents.run('0', { gesture: true }); // the engine locks the mouse only after a press in the document that asks
+    const isLocked = await new Promise<boolean>((resolve) => {
+      asked.get(page)?.(false);
+      asked.set(page, resolve);
+      element.tell('lock-pointer');
+    });
+    if (isLocked) page.onceLeft(() => page.element?.tell('free-pointer'));
+    return isLocked;
+  });
+  channels.listen(FREE_POINTER, 'guest', ({ contents }) => (contents as Page).element?.tell('free-pointer'));
+}
+
+export function hearLockedInput(page: Page, input: LockedInput): void {
+  if ('state' in input) {
+    asked.get(page)?.(input.state === 'locked');
+    asked.delete(page);
+    page.keepFocus(input.state === 'locked');
+  }
+  page.send(LOCKED_INPUT, input);
+}
