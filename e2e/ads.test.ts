@@ -60,3 +60,24 @@ test('a page neither goes to an ad nor opens one by itself; the notice leads the
   await frame.click('text=Go there');
   await app.tab('title=Arrived');
 });
+
+test('one site may have its ads; a private window blocks as well, and what is let in there is forgotten with it', async () => {
+  const letIn = async (window: Page, address: string) => {
+    await isBlocking(window);
+    await window.run('vantle.onAdblockPage((page) => { globalThis.blocking = page; }); 0');
+    const last = await window.run<number>('globalThis.blocking?.webContentsId ?? 0'); // of an earlier page
+    await openTab(window, `https://alpha.test/ads?${address}`);
+    const page = await app.tab(`/ads?${address}`);
+    await window.until(`globalThis.blocking?.blocked === 3 && blocking.webContentsId !== ${last}`);
+    expect([await advert(page), await window.run('blocking.on')]).toEqual(['none', true]);
+    await window.run("void vantle.invoke('adblock-site', { webContentsId: blocking.webContentsId, on: false })");
+    await page.until("globalThis.advert === 'shown'");
+    await page.until("document.querySelector('.ad-box').checkVisibility()");
+  };
+  await frame.press('Control+Shift+N');
+  const secret = await app.window(1);
+  await letIn(secret, 'secret');
+  expect(app.read('ads-allowed.json')).toBeNull();
+  await letIn(frame, 'own');
+  expect(app.read('ads-allowed.json')).toContain('alpha.test');
+});
