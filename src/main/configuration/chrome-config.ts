@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Window } from '../../platform/index.ts';
 import { type ChromeConfig, defaultConfig, FRAME_SETTINGS } from '../../shared/chrome-config.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { fields, perWindow, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
 
 export type ConfigPatch = Partial<ChromeConfig>;
@@ -29,10 +30,12 @@ export function loadConfig(shell: Shell, localId?: string): ChromeConfig {
   );
 }
 
-/** The window's own copy, filled on first use from its identity's file. */
-export const windowConfig = perWindow<ChromeConfig>(({ shell, isPrivate, localId }) =>
-  isPrivate ? defaultConfig : loadConfig(shell, localId),
-);
+/** The window's own copy, filled on first use from its identity's file. Ads are blocked for all or none, as the default one's says. */
+export const windowConfig = perWindow<ChromeConfig>(({ shell, isPrivate, localId }) => {
+  const shared = loadConfig(shell);
+  if (isPrivate) return { ...defaultConfig, adblock: shared.adblock };
+  return localId === DEFAULT_LOCAL_ID ? shared : { ...loadConfig(shell, localId), adblock: shared.adblock };
+});
 
 /** Changes the window's configuration, keeps it on disk unless the window is private, and tells everybody concerned. */
 export function changeConfig(context: ShellWindowContext, patch: Record<string, unknown>): ChromeConfig {
@@ -43,6 +46,16 @@ export function changeConfig(context: ShellWindowContext, patch: Record<string, 
   tell(win, 'vantle:state', { config: next });
   if (!isPrivate) broadcastSharedConfig(shell, patch, win, localId);
   return next;
+}
+
+/** Tells the windows of other identities, whose menus would still show the last choice. */
+export function shareAdblockChoice(shell: Shell, adblock: boolean): void {
+  for (const window of shell.windows.all()) {
+    const context = shell.contextOf(window);
+    if (!context || windowConfig.of(context).adblock === adblock) continue;
+    windowConfig.set(context, { ...windowConfig.of(context), adblock });
+    tell(window, 'vantle:state', { sharedConfig: { adblock } });
+  }
 }
 
 function broadcastSharedConfig(shell: Shell, patch: Record<string, unknown>, sender: Window, localId?: string): void {

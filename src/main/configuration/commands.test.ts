@@ -27,3 +27,15 @@ test('settings of the frame: what belongs to the identity reaches its windows, t
   });
   expect(await ask(own, 'media-set-pref', { audioinput: '' })).toEqual({ videoinput: 'cam' });
 });
+
+test('ads are blocked for all identities or for none, and every window says so', async () => {
+  await using main = startMain();
+  const { shell, userData, ask, open, told } = main;
+  const [own, secret] = [await open(), await open({ privateSessionId: 'p' })];
+  told(own);
+  expect(await ask(secret, 'set-chrome-config', { adblock: false })).toMatchObject({ adblock: false });
+  expect(told(own)).toEqual([{ channel: 'vantle:state', sharedConfig: { adblock: false } }]);
+  expect(JSON.parse(readFileSync(join(userData, 'chrome-config.json'), 'utf8'))).toMatchObject({ adblock: false });
+  const profile = await open({ profileId: shell.accounts.bind('bob', 'Bob').localId });
+  expect(await ask(profile, 'set-chrome-config', {})).toMatchObject({ adblock: false });
+});

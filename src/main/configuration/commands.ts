@@ -2,7 +2,14 @@
 import type { ChromeConfig } from '../../shared/records.ts';
 import { writeJsonAtomic } from '../base/files.ts';
 import type { Commands, Shell } from '../shell/index.ts';
-import { changeConfig, configPath, type ConfigPatch, loadConfig, windowConfig } from './chrome-config.ts';
+import {
+  changeConfig,
+  configPath,
+  type ConfigPatch,
+  loadConfig,
+  shareAdblockChoice,
+  windowConfig,
+} from './chrome-config.ts';
 import { setTheme } from './theme.ts';
 
 export const configurationCommands: Commands = {
@@ -36,6 +43,7 @@ function toggled({ side, mode, autohide }: ChromeConfig, field: unknown): Config
 function applyAdblockChoice(shell: Shell, on: boolean): void {
   if (shell.env.QUIB_ADBLOCK === '0') return;
   shell.eachCapability((capability) => capability.adblockChosen?.(on, shell));
+  shareAdblockChoice(shell, on);
   const config = loadConfig(shell);
   if (config.adblock === on) return;
   try {
