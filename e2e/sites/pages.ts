@@ -1,5 +1,6 @@
 /** The pages of the test sites. Each is as small as its purpose allows. */
 import type { Exchange } from '../../service/listen.ts';
+import { articlePages } from './articles.ts';
 import { everyday } from './everyday.ts';
 import { pdf, wav } from './files.ts';
 import { passkeys } from './passkeys.ts';
@@ -279,6 +280,7 @@ export const pages: Record<string, Page> = {
     respond: ({ response }) =>
       void response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(icon('#333') + ' '.repeat(600_000)),
   },
+  ...articlePages,
   ...everyday,
   ...passkeys,
   ...ways,

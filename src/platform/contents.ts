@@ -160,6 +160,8 @@ export interface Contents extends Source<ContentsEvents> {
   edit(command: 'cut' | 'copy' | 'paste' | 'selectAll' | 'undo' | 'redo' | 'delete'): Promise<void>;
   insertText(text: string): Promise<void>;
   capture(options?: { width?: number; rect?: Rect; format?: 'png' | 'jpeg'; quality?: number }): Promise<Picture>;
+  /** What the page has loaded from this address. Rejects when it has not, or no longer. */
+  loaded(url: string): Promise<Uint8Array>;
   print(): Promise<void>;
   download(url: string): void;
   openDevTools(): Promise<void>;

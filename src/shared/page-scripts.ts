@@ -4,6 +4,7 @@
  */
 import type { Trust } from './settings.ts';
 import type { ThreatRule } from './threats.ts';
+import type { Article, NoArticle } from './bridge/reader.ts';
 
 export interface PageScripts {
   // In visited pages
@@ -20,6 +21,7 @@ export interface PageScripts {
   'system-passkeys': (place: Place, trust: Trust) => void;
   /** `guess`: look for a manifest at the usual address as well. */
   'web-manifest': (guess: boolean) => Promise<ManifestFacts>;
+  article: () => Article | NoArticle;
 
   // In windows of ours
   'shell-window': () => void;

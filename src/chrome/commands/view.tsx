@@ -17,7 +17,6 @@ export const viewCommands: Command[] = [
     icon: BookOpen,
     palette: { group: 'View', keywords: 'read article readability clean' },
     menu: { in: 'page', at: 10 },
-    noService: true,
     run: toggleReader,
   },
   {

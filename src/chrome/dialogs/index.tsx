@@ -49,7 +49,7 @@ export const DIALOGS: Record<keyof DialogAbout, DialogRecord> & Record<string, D
   bookmarkImportReview: {
     Content: later(async () => (await import('./import-review.tsx')).BookmarkImportDialog),
   },
-  reader: { title: 'Reader mode' },
+  reader: { Content: later(async () => (await import('../reader/reader.tsx')).Reader) },
   groupTabChatDialog: { title: 'Ask Quibnet about tabs' },
   groupChatDialog: { title: 'Linked chat' },
   chatShareDialog: { title: 'Quib Chat' },

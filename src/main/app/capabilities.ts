@@ -21,6 +21,7 @@ import { pages } from '../pages/index.ts';
 import { passkeys } from '../passkeys/index.ts';
 import { passwords } from '../passwords/index.ts';
 import { permissions } from '../permissions/index.ts';
+import { reader } from '../reader/index.ts';
 import { type Capability, shell } from '../shell/index.ts';
 import { sites } from '../sites/index.ts';
 import { threats } from '../threats/index.ts';
@@ -33,6 +34,7 @@ export const capabilities: readonly Capability[] = [
   accounts,
   permissions,
   pages,
+  reader,
   notices,
   windows,
   sites,

@@ -17,13 +17,7 @@ export async function copyImage(page: Page, run: RunOnPage, x: number, y: number
 }
 
 async function bytesOf(page: Page, address: string): Promise<Uint8Array> {
-  const { target } = page;
-  if (!address || !target) throw new Error('There is no picture at this place.');
+  if (!address) throw new Error('There is no picture at this place.');
   if (address.startsWith('data:')) return Buffer.from(await (await fetch(address)).arrayBuffer());
-  const { content, base64Encoded } = await target.connection.send(
-    'Page.getResourceContent',
-    { frameId: target.targetId, url: address },
-    target.sessionId,
-  );
-  return Buffer.from(content, base64Encoded ? 'base64' : 'utf8');
+  return page.loaded(address);
 }

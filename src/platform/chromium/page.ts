@@ -538,6 +538,16 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     return capture(this.#link.send, options);
   }
 
+  async loaded(url: string): Promise<Uint8Array> {
+    const { connection, targetId, sessionId } = await this.#link.attached;
+    const { content, base64Encoded } = await connection.send(
+      'Page.getResourceContent',
+      { frameId: targetId, url: toEngineAddress(url) },
+      sessionId,
+    );
+    return Buffer.from(content, base64Encoded ? 'base64' : 'utf8');
+  }
+
   async print(): Promise<void> {
     this.element?.tell('print');
   }

@@ -103,6 +103,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   edit = cannotYet('edit');
   insertText = cannotYet('type');
   capture = cannotYet('draw');
+  loaded = cannotYet('load files');
   print = cannotYet('print');
   openDevTools = cannotYet('show developer tools');
 }

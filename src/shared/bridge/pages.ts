@@ -1,6 +1,6 @@
 /** What the frame asks of visited pages, and hears of them. */
 import type { Metrics, PasswordSuggestion } from '../records.ts';
-import { event, everyWindow, unanswered, type Refused, request } from './declared.ts';
+import { event, everyWindow, unanswered, request } from './declared.ts';
 
 /** Names a visited page of the calling window. */
 type PageId = { webContentsId: number };
@@ -41,19 +41,6 @@ export const pagesBridge = {
       (page: Partial<PageId> & { action: 'translate' | 'restore'; targetLanguage?: string }) => null
     >({ from: everyWindow, absent: null }),
     'page-translation-info': unanswered(everyWindow),
-    'reader-extract': request<
-      (page: PageId) =>
-        | {
-            ok: true;
-            content: string;
-            title?: string;
-            byline?: string;
-            siteName?: string;
-            url?: string;
-            excerpt?: string;
-          }
-        | Refused
-    >({ from: everyWindow, absent: null }),
     'chat-extraction-authorize': unanswered(everyWindow),
     'chat-extraction-preview': unanswered(everyWindow),
   },

@@ -15,6 +15,7 @@ import { passkeysBridge } from './passkeys.ts';
 import { passwordsBridge } from './passwords.ts';
 import { permissionsBridge } from './permissions.ts';
 import { phoneBridge } from './phone.ts';
+import { readerBridge } from './reader.ts';
 import { shellBridge } from './shell.ts';
 import { sitesBridge } from './sites.ts';
 import { suggestionsBridge } from './suggestions.ts';
@@ -33,6 +34,7 @@ const ROOMS = [
   dockBridge,
   sitesBridge,
   pagesBridge,
+  readerBridge,
   permissionsBridge,
   noticesBridge,
   downloadsBridge,

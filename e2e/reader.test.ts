@@ -1,0 +1,72 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type App, startApp } from './harness/app.ts';
+import type { Page } from './harness/page.ts';
+import { articles } from './sites/articles.ts';
+
+let app: App;
+let frame: Page;
+const body = "document.querySelector('.reader-body')";
+
+beforeAll(async () => {
+  app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  frame = await app.window();
+  await app.tab('/page');
+}, 60_000);
+afterAll(() => app?.[Symbol.asyncDispose]());
+
+async function show(address: string): Promise<Page> {
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.type(`${address}\n`);
+  const page = await app.tab(address);
+  await page.until("document.readyState === 'complete'");
+  return page;
+}
+
+async function read(): Promise<void> {
+  await frame.press('Control+k');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.type('reader mode');
+  await frame.press('ArrowDown');
+  await frame.press('Enter');
+}
+
+test('articles of many makes are shown whole, without what surrounds them, and none of them does anything here', async () => {
+  const problems: string[] = [];
+  for (const [kind, { title, told }] of Object.entries(articles)) {
+    await show(`alpha.test/article?kind=${kind}`);
+    await read();
+    await frame.until(`${body}?.childElementCount`, 10_000).catch(() => problems.push(`${kind}: no reader`));
+    const words = await frame.run<string>("document.querySelector('.reader-column')?.textContent ?? ''");
+    for (const part of [title, ...told]) if (!words.includes(part)) problems.push(`${kind}: "${part}" is missing`);
+    if (words.includes('Clutter')) problems.push(`${kind}: ${/.{60}Clutter.{30}/s.exec(words)?.[0]}`);
+    await frame.press('Escape');
+    await frame.until("!document.querySelector('.reader')");
+  }
+  expect(problems).toEqual([]);
+  expect(
+    await frame.run("String([globalThis.hurt, document.querySelectorAll('.reader form, .reader [style]').length])"),
+  ).toBe(',0');
+}, 240_000);
+
+test('the reader belongs to its tab, shows its pictures, opens links beside it, and keeps how somebody reads', async () => {
+  await show('alpha.test/article?kind=news');
+  await read();
+  await frame.until(`${body}?.querySelector('img')?.naturalWidth > 0`);
+  await frame.click('[title="Larger text"]');
+  await frame.click('text=Wide');
+  await frame.click('[title^=Dark]');
+  expect(await frame.run("getComputedStyle(document.querySelector('.reader-column')).fontSize")).toBe('18px');
+  expect(await frame.run("getComputedStyle(document.querySelector('.reader')).color")).toBe('rgb(255, 255, 255)');
+
+  await frame.press('Control+t');
+  await frame.until("!document.querySelector('.reader')");
+  await frame.press('Control+w');
+  await frame.until(`${body}?.childElementCount`);
+  await frame.press('Escape');
+  await frame.until("!document.querySelector('.reader')");
+
+  await show('alpha.test/page?title=None');
+  await read();
+  await frame.until("document.body.innerText.includes('This page isn\\'t an article')");
+}, 60_000);

@@ -1,0 +1,173 @@
+/**
+ * Articles as different sites build them, each within what usually surrounds one. Reader mode must show all that is in `told`
+ * and nothing of the rest, which says "Clutter".
+ */
+import type { Page } from './pages.ts';
+
+type Article = { title: string; told: string[]; html: string; head?: string; lang?: string };
+
+const sentences = [
+  'The ferry left the harbour before the lamps were out, and nobody on the quay had thought to wave.',
+  'By noon the wind had turned, and the captain let the passengers steer for as long as they dared.',
+  'An old map of the coast hung in the cabin, with three islands on it that nobody had ever found again.',
+  'When the rain came, the crew played cards under the stairs and kept the score on the back of a ticket.',
+  'Somebody had painted the railings green in the winter, and the colour still came off on every sleeve.',
+];
+const text = (start: number) => sentences.map((_, at) => sentences[(start + at) % sentences.length]).join(' ');
+const paragraphs = (count: number) => Array.from({ length: count }, (_, at) => `<p>${text(at)}</p>`).join('\n');
+const links = '<a href="/a">Clutter one</a> <a href="/b">Clutter two</a> <a href="/c">Clutter three</a>';
+const frame = (article: string) =>
+  `<header><nav><ul><li>${links}</li></ul></nav></header>${article}<aside class="sidebar related">${links}</aside>
+  <footer class="footer">Clutter of a footer ${links}</footer>`;
+
+export const articles: Record<string, Article> = {
+  news: {
+    title: 'Ferry finds its island',
+    told: ['An island nobody knew', 'Photograph: the quay', 'The ferry left the harbour'],
+    html: frame(`<main><article><h1>Ferry finds its island</h1><p class="byline" rel="author">By Ines Marlow</p>
+      <p><strong>An island nobody knew</strong> ${text(1)}</p><figure><img src="/dot.png?news" alt="The quay"><figcaption>Photograph: the quay</figcaption></figure>
+      ${paragraphs(4)}<div class="share-tools social">Clutter: share this</div></article></main>`),
+  },
+  encyclopaedia: {
+    title: 'Ferry',
+    told: ['Origins', 'A boat for people', 'Kinds of ferry'],
+    html: frame(`<div id="content"><h1>Ferry</h1><div id="bodyContent"><table class="infobox"><tr><th>First</th><td>Long ago</td></tr></table>
+      <p><b>A boat for people</b> and wagons.<sup><a href="#note1">[1]</a></sup> ${text(0)}</p><h2>Origins</h2>${paragraphs(3)}<h2>Kinds of ferry</h2>
+      <ul><li>${sentences[1]}</li><li>${sentences[2]}</li></ul>${paragraphs(2)}</div></div>`),
+  },
+  documentation: {
+    title: 'Steering from a script',
+    told: ['const ferry = await harbour.next();', 'The wheel answers'],
+    html: frame(`<main role="main"><div class="docs"><h1>Steering from a script</h1><p>The wheel answers to three calls. ${text(2)}</p>
+      <pre><code>const ferry = await harbour.next();\nferry.steer({ to: 'island' });</code></pre>${paragraphs(3)}</div></main>`),
+  },
+  recipe: {
+    title: 'Harbour soup',
+    told: ['Two onions', 'Cut the onions', 'Serves four'],
+    html: frame(`<article class="recipe"><h1>Harbour soup</h1><p>Serves four. ${text(3)}</p><h2>What you need</h2><ul><li>Two onions, the larger the better for a soup like this</li><li>A handful of parsley</li></ul>
+      <h2>How it is made</h2><ol><li>Cut the onions. ${text(1)}</li><li>${text(2)}</li></ol>${paragraphs(2)}</article>`),
+  },
+  forum: {
+    title: 'Which island is it?',
+    told: ['I found it in my grandfather'],
+    html: frame(
+      `<div class="thread"><h1>Which island is it?</h1><div class="post"><div class="post-body"><p>I found it in my grandfather's atlas. ${text(0)}</p>${paragraphs(3)}</div></div></div>`,
+    ),
+  },
+  paper: {
+    title: 'On the drift of ferries',
+    told: ['Abstract', 'grows with the wind', 'E', 'Results'],
+    html: frame(`<article><h1>On the drift of ferries</h1><h2>Abstract</h2><p>The drift grows with the wind. ${text(1)}</p>
+      <math display="block"><mi>E</mi><mo>=</mo><mfrac><mrow><mi>m</mi><msup><mi>v</mi><mn>2</mn></msup></mrow><mn>2</mn></mfrac></math>
+      <h2>Results</h2>${paragraphs(4)}</article>`),
+  },
+  'right-to-left': {
+    title: 'العبّارة والجزيرة',
+    lang: 'ar" dir="rtl',
+    told: ['غادرت العبّارة الميناء'],
+    html: frame(
+      `<article><h1>العبّارة والجزيرة</h1>${'<p>غادرت العبّارة الميناء قبل أن تنطفئ المصابيح، ولم يفكر أحد على الرصيف في أن يلوّح بيده. وعند الظهر تغيّر اتجاه الريح، فترك القبطان الركاب يقودون السفينة ما داموا يجرؤون على ذلك.</p>'.repeat(5)}</article>`,
+    ),
+  },
+  japanese: {
+    title: '渡し船と島',
+    lang: 'ja',
+    told: ['灯りが消える前に'],
+    html: frame(
+      `<article><h1>渡し船と島</h1>${'<p>灯りが消える前に、渡し船は港を出た。岸壁には手を振ろうと思いついた人は誰もいなかった。昼には風向きが変わり、船長は乗客が怖がらないかぎり舵を取らせた。船室には古い海岸の地図が掛かっていて、そこには二度と見つからなかった三つの島が描かれていた。</p>'.repeat(6)}</article>`,
+    ),
+  },
+  tables: {
+    title: 'A year of crossings',
+    told: ['January', '212 crossings'],
+    html: frame(`<article><h1>A year of crossings</h1>${paragraphs(3)}<table><thead><tr><th>Month</th><th>Crossings</th></tr></thead>
+      <tbody>${['January', 'February', 'March', 'April', 'May', 'June'].map((month, at) => `<tr><td>${month}</td><td>${212 + at} crossings, and ${at} of them by night</td></tr>`).join('')}</tbody></table>${paragraphs(1)}</article>`),
+  },
+  'no-elements-that-help': {
+    title: 'Notes from the quay',
+    told: ['The ferry left the harbour'],
+    html: `<div class="menu">${links}</div><div><div><div>Notes from the quay</div><div>${paragraphs(6)}</div></div></div><div class="footer">${links}</div>`,
+  },
+  'line-breaks-for-paragraphs': {
+    title: 'An old homepage',
+    told: ['By noon the wind had turned'],
+    html: `<table><tr><td>${links}</td></tr></table><table><tr><td><font size="3">${Array.from({ length: 6 }, (_, at) => text(at)).join('<br><br>')}</font></td></tr></table>`,
+  },
+  'pictures-that-come-late': {
+    title: 'The quay in pictures',
+    told: ['The ferry left the harbour'],
+    html: frame(
+      `<article><h1>The quay in pictures</h1>${paragraphs(2)}<figure><img class="lazy" data-src="/dot.png?late" alt="Green railings"></figure>${paragraphs(3)}</article>`,
+    ),
+  },
+  blog: {
+    title: 'My week on the ferry',
+    told: ['Monday', 'Tuesday'],
+    html: frame(`<div class="post hentry"><h2 class="entry-title">My week on the ferry</h2><div class="entry-content"><h3>Monday</h3>${paragraphs(2)}<h3>Tuesday</h3>${paragraphs(2)}</div>
+      <div id="comments" class="comments"><p>Clutter: first comment</p></div></div>`),
+  },
+  interview: {
+    title: 'Ten questions for a captain',
+    told: ['Do you ever get lost?', 'Only on land'],
+    html: frame(
+      `<article><h1>Ten questions for a captain</h1><p><b>Do you ever get lost?</b></p><p>Only on land. ${text(0)}</p><p><b>And the islands?</b></p>${paragraphs(4)}</article>`,
+    ),
+  },
+  poem: {
+    title: 'Quay, evening',
+    told: ['The lamps are lit'],
+    html: frame(
+      `<article><h1>Quay, evening</h1><blockquote><p>The lamps are lit, the nets are in,<br>the gulls have stopped their talking.</p></blockquote>${paragraphs(4)}</article>`,
+    ),
+  },
+  'long-list': {
+    title: 'Forty islands',
+    told: ['Island 1 ', 'Island 40 '],
+    html: frame(
+      `<article><h1>Forty islands</h1>${paragraphs(1)}<ol>${Array.from({ length: 40 }, (_, at) => `<li>Island ${at + 1} lies to the north, ${sentences[at % 5]}</li>`).join('')}</ol></article>`,
+    ),
+  },
+  'drawn-by-a-script': {
+    title: 'A page that draws itself',
+    told: ['When the rain came'],
+    html: `<div id="app"></div><script>document.querySelector('#app').innerHTML = ${JSON.stringify(frame(`<article><h1>A page that draws itself</h1>${paragraphs(5)}</article>`)).replaceAll('</', '<\\/')};</script>`,
+  },
+  letter: {
+    title: 'To the harbour master',
+    told: ['Dear harbour master', 'Yours'],
+    html: frame(
+      `<article><h1>To the harbour master</h1><p>Dear harbour master, ${text(2)}</p>${paragraphs(3)}<address>Yours, the crew of the green ferry</address></article>`,
+    ),
+  },
+  'questions-and-answers': {
+    title: 'Tickets and times',
+    told: ['Where do I pay?', 'On board'],
+    html: frame(
+      `<main><h1>Tickets and times</h1><dl><dt>Where do I pay?</dt><dd>On board. ${text(0)}</dd><dt>May I steer?</dt><dd>${text(1)}</dd><dt>And dogs?</dt><dd>${text(2)}</dd></dl>${paragraphs(2)}</main>`,
+    ),
+  },
+  hostile: {
+    title: 'Nothing to fear',
+    told: ['The ferry left the harbour', 'a link'],
+    html: frame(`<article><h1>Nothing to fear</h1>${paragraphs(2)}
+      <p>${text(1)} <a href="java&#9;script:globalThis.hurt=1" onclick="globalThis.hurt=1">a link</a> <img src="x" onerror="globalThis.hurt=1"></p>
+      <div class="dialog modal" id="root" style="position:fixed;inset:0;z-index:99999;background:red"><p>${text(3)}</p><form action="/steal"><input name="password" placeholder="Password"><button>Sign in</button></form></div>
+      <svg><animate attributeName="href" values="javascript:globalThis.hurt=1"></animate><script>globalThis.hurt=1</script></svg>
+      <math><mtext><table><mglyph><style><!--</style><img title="--&gt;&lt;img src=1 onerror=globalThis.hurt=1&gt;">${paragraphs(2)}</article>`),
+  },
+};
+
+export const articlePages: Record<string, Page> = {
+  '/article': {
+    about: 'An article; ?kind= is one of articles.ts',
+    respond: ({ url, response }) => {
+      const article = articles[url.searchParams.get('kind') ?? 'news'];
+      if (!article) return response.writeHead(404).end();
+      const { title, html, lang = 'en' } = article;
+      response.setHeader('content-type', 'text/html; charset=utf-8');
+      response.end(
+        `<!doctype html><html lang="${lang}"><head><meta charset="utf-8"><title>${title}</title></head><body>${html}</body></html>`,
+      );
+    },
+  },
+};

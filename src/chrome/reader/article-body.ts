@@ -1,0 +1,46 @@
+/** Puts an article into our own page. It has been cleaned where it was found; this side trusts nobody and does it again. */
+import DOMPurify from 'dompurify';
+import { ARTICLE_RULES } from '../../shared/article.ts';
+
+export function articleBody(content: string): DocumentFragment {
+  const body = DOMPurify.sanitize(content, { ...ARTICLE_RULES, RETURN_DOM_FRAGMENT: true }) ?? new DocumentFragment();
+  for (const picture of body.querySelectorAll('img')) {
+    const address = picture.getAttribute('src') ?? '';
+    // Only through the main process: of other sites this page may load nothing by itself.
+    picture.removeAttribute('src');
+    if (/^https?:/i.test(address)) picture.dataset.from = address;
+    else picture.remove();
+  }
+  const first = body.querySelector('p');
+  if (/^\s*\p{Lu}/u.test(first?.textContent ?? '')) first!.classList.add('opening');
+  return body;
+}
+
+/** Those in sight first. Without their picture they go, but for what they say. */
+export function fillPictures(body: HTMLElement, load: (url: string) => Promise<string | null>): () => void {
+  const seen = new IntersectionObserver(
+    (entries) => {
+      for (const { isIntersecting, target } of entries) {
+        if (!isIntersecting) continue;
+        seen.unobserve(target);
+        void fill(target as HTMLImageElement);
+      }
+    },
+    { root: body.closest('.reader-scroll'), rootMargin: '1200px' },
+  );
+  const fill = async (picture: HTMLImageElement) => {
+    const data = await load(picture.dataset.from!).catch(() => null);
+    if (data) picture.src = data;
+    else picture.classList.add('missing');
+  };
+  for (const picture of body.querySelectorAll('img')) seen.observe(picture);
+  return () => seen.disconnect();
+}
+
+const WORDS_A_MINUTE = 220;
+
+/** In minutes. */
+export function readingTime(content: string): number {
+  const words = content.replace(/<[^>]*>/g, ' ').match(/\S+/g)?.length ?? 0;
+  return Math.max(1, Math.round(words / WORDS_A_MINUTE));
+}

@@ -1,0 +1,164 @@
+/** A page's article, set in type over the page. */
+import { X } from 'lucide-react';
+import { type CSSProperties, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { isChromeFlush } from '../../shared/chrome-config.ts';
+import { cardInsets } from '../content/card-geometry.ts';
+import { addTab, dockOf } from '../state/app-model.ts';
+import { webContentsIdOf } from '../state/refs.ts';
+import { tabById, useDispatch, useStore } from '../state/store-context.ts';
+import type { ReaderView } from '../state/types.ts';
+import { focusPage } from '../ui/focus-page.ts';
+import { IconButton } from '../ui/icon-button.tsx';
+import { articleBody, fillPictures, readingTime } from './article-body.ts';
+import { FONT_STEPS, USUAL_FONT, usePref, WIDTHS } from './preferences.ts';
+import './reader.css';
+
+export function Reader() {
+  const article = useStore(({ ui }) => ui.reader);
+  const isShown = useStore((state) => state.activeTabId === article?.tabId);
+  const isGone = useStore((state) => !!article && !tabById(state.tabs, article.tabId));
+  const dispatch = useDispatch();
+  useEffect(() => {
+    if (isGone) dispatch({ ui: { reader: null } });
+  }, [isGone, dispatch]);
+  useEffect(() => {
+    const press = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      dispatch({ ui: { reader: null } });
+      focusPage();
+    };
+    addEventListener('keydown', press, true);
+    return () => removeEventListener('keydown', press, true);
+  }, [dispatch]);
+  return article && isShown ? <Surface key={`${article.tabId}:${article.url}`} article={article} /> : null;
+}
+
+function Surface({ article }: { article: ReaderView }) {
+  const { title, byline, siteName, url, content } = article;
+  const place = useStore(cardInsets);
+  const isFlush = useStore(isChromeFlush);
+  const [font, setFont] = usePref('reader.font');
+  const [width, setWidth] = usePref('reader.width');
+  const [face, setFace] = usePref('reader.face');
+  const [theme, setTheme] = usePref('reader.theme');
+  const dispatch = useDispatch();
+  const scroll = useRef<HTMLDivElement>(null);
+  const close = () => {
+    dispatch({ ui: { reader: null } });
+    focusPage();
+  };
+  useEffect(() => scroll.current?.focus(), []); // so that the keys scroll the article and not the page below
+
+  const host = URL.parse(url)?.hostname.replace(/^www\./, '');
+  const step = (by: number) => setFont(Math.max(0, Math.min(FONT_STEPS.length - 1, font + by)));
+  const force = (wanted: 'light' | 'dark') => setTheme(theme === wanted ? 'app' : wanted);
+  const style = {
+    ...place,
+    '--reader-size': `${FONT_STEPS[font]}px`,
+    '--reader-width': WIDTHS[width],
+  } as CSSProperties;
+  return (
+    <section
+      className={`reader ${face} ${isFlush ? 'flush' : ''}`}
+      style={style}
+      data-theme={theme === 'app' ? undefined : theme}
+      data-id="reader"
+      aria-label="Reader"
+    >
+      <header className="reader-bar">
+        <strong>Reader</strong>
+        <span className="reader-choices">
+          <Choice title="Smaller text" label="A−" isOff={font === 0} onPick={() => step(-1)} />
+          <Choice title="Reset text size" label="A" onPick={() => setFont(USUAL_FONT)} />
+          <Choice title="Larger text" label="A+" isOff={font === FONT_STEPS.length - 1} onPick={() => step(1)} />
+        </span>
+        <span className="reader-choices">
+          <Choice label="Serif" isOn={face === 'serif'} onPick={() => setFace('serif')} />
+          <Choice label="Mono" isOn={face === 'mono'} onPick={() => setFace('mono')} />
+        </span>
+        <span className="reader-choices">
+          <Choice label="Narrow" isOn={width === 'narrow'} onPick={() => setWidth('narrow')} />
+          <Choice label="Wide" isOn={width === 'wide'} onPick={() => setWidth('wide')} />
+        </span>
+        <span className="reader-choices">
+          <Choice
+            title="Light (again to follow the app theme)"
+            label="☀"
+            isOn={theme === 'light'}
+            onPick={() => force('light')}
+          />
+          <Choice
+            title="Dark (again to follow the app theme)"
+            label="☾"
+            isOn={theme === 'dark'}
+            onPick={() => force('dark')}
+          />
+        </span>
+        <IconButton label="Close reader (Esc)" onClick={close}>
+          <X />
+        </IconButton>
+      </header>
+      {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it */}
+      <div ref={scroll} className="reader-scroll scrolls" tabIndex={0}>
+        <article className="reader-column">
+          {siteName || host ? <p className="reader-kicker">{siteName || host}</p> : null}
+          <h1>{title}</h1>
+          <p className="reader-meta">
+            {[byline, `${readingTime(content)} min`, 'reader view'].filter(Boolean).join(' · ')}
+          </p>
+          <Body article={article} />
+        </article>
+      </div>
+    </section>
+  );
+}
+
+function Body({ article: { tabId, content } }: { article: ReaderView }) {
+  const [body, setBody] = useState<HTMLElement | null>(null);
+  const dispatch = useDispatch();
+  useLayoutEffect(() => {
+    if (!body) return;
+    body.replaceChildren(articleBody(content));
+    return fillPictures(body, (url) => vantle.invoke('reader-picture', { webContentsId: webContentsIdOf(tabId), url }));
+  }, [body, content, tabId]);
+
+  /** Links would lead this page itself away. */
+  const follow = (event: MouseEvent) => {
+    const link = event.target instanceof Element && event.target.closest('a[href]');
+    if (!link) return;
+    event.preventDefault();
+    const address = link.getAttribute('href')!;
+    if (/^(?:https?|mailto):/i.test(address)) dispatch((state) => addTab(dockOf(state), address, { after: tabId }));
+  };
+  // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: Enter on a link is a click on it too
+  return <div ref={setBody} className="reader-body" onClick={follow} onAuxClick={follow} />;
+}
+
+function Choice({
+  label,
+  title,
+  isOn = false,
+  isOff = false,
+  onPick,
+}: {
+  label: string;
+  title?: string;
+  isOn?: boolean;
+  isOff?: boolean;
+  onPick(): void;
+}) {
+  return (
+    <button
+      type="button"
+      className={isOn ? 'on' : ''}
+      title={title}
+      aria-pressed={isOn}
+      disabled={isOff}
+      onClick={onPick}
+    >
+      {label}
+    </button>
+  );
+}

@@ -1,0 +1,28 @@
+/**
+ * What may be in an article that stands in our own page. Its text is some site's, so it is cleaned twice by these rules: in that
+ * site's page, and once more where it is shown. No class, id or style comes along: nothing in it can look like a part of ours.
+ */
+export const ARTICLE_RULES = {
+  ALLOWED_TAGS: [
+    ...['h1', 'h2', 'h3', 'h4', 'h5', 'h6', 'p', 'div', 'section', 'article', 'aside', 'main', 'header', 'footer'],
+    ...['blockquote', 'pre', 'hr', 'br', 'wbr', 'ul', 'ol', 'li', 'dl', 'dt', 'dd', 'details', 'summary', 'address'],
+    ...['figure', 'figcaption', 'picture', 'img'],
+    ...['table', 'caption', 'colgroup', 'col', 'thead', 'tbody', 'tfoot', 'tr', 'th', 'td'],
+    ...['a', 'abbr', 'b', 'bdi', 'bdo', 'cite', 'code', 'data', 'del', 'dfn', 'em', 'i', 'ins', 'kbd', 'mark', 'q'],
+    ...['rp', 'rt', 'ruby', 's', 'samp', 'small', 'span', 'strong', 'sub', 'sup', 'time', 'u', 'var'],
+    ...['math', 'mrow', 'mi', 'mn', 'mo', 'ms', 'mtext', 'mspace', 'mfrac', 'msqrt', 'mroot', 'mstyle', 'mpadded'],
+    ...['msub', 'msup', 'msubsup', 'munder', 'mover', 'munderover', 'mmultiscripts', 'mprescripts', 'mphantom'],
+    ...['mtable', 'mtr', 'mtd', 'merror', 'semantics'],
+  ],
+  ALLOWED_ATTR: [
+    ...['href', 'src', 'alt', 'title', 'lang', 'dir', 'width', 'height', 'datetime', 'start', 'reversed', 'value'],
+    ...['colspan', 'rowspan', 'headers', 'scope', 'span', 'display', 'mathvariant', 'stretchy', 'accent'],
+  ],
+  ALLOW_DATA_ATTR: false,
+  ALLOW_ARIA_ATTR: false,
+  /** Addresses of the web and of mail, and what is no address at all. */
+  ALLOWED_URI_REGEXP: /^(?:https?:|mailto:|[^a-z]|[a-z+.-]+(?:[^a-z+.\-:]|$))/i,
+};
+
+/** Everything that a picture may cost. */
+export const MOST_PICTURE_BYTES = 8 * 1024 * 1024;
