@@ -152,8 +152,11 @@ export interface Contents extends Source<ContentsEvents> {
   ): Promise<Awaited<ReturnType<PageScripts[Name]>>>;
   /** For the document at hand, or with `always` for those to come as well. */
   insertStyle(css: string, options?: { always?: boolean }): Promise<Unlisten>;
-  /** Reaches listeners that our own script in the page registered, in the order of the calls. */
-  send(channel: string, ...args: unknown[]): void;
+  /**
+   * Reaches listeners that our own script in the page registered, in the order of the calls. Answers true when they have heard it;
+   * a document that is leaving or dying may not hear it any more.
+   */
+  send(channel: string, ...args: unknown[]): Promise<boolean>;
 
   setZoom(factor: number): void;
   setMuted(muted: boolean): void;

@@ -183,9 +183,12 @@ export class TabPage {
   }
 
   /** The form first, since filling it may move the page. */
-  async restore({ scroll, form }: PendingRestore): Promise<void> {
-    if (form) await this.view.run(buildClosedFormRestoreScript(form)).catch(() => {});
-    if (scroll) await this.view.run(scrollScript(scroll)).catch(() => {});
+  async restore({ url, scroll, form }: PendingRestore): Promise<void> {
+    // By the time that it runs another page may be there.
+    const run = (script: string) =>
+      this.view.run(`location.href === ${JSON.stringify(url)} && ${script}`).catch(() => {});
+    if (form) await run(buildClosedFormRestoreScript(form));
+    if (scroll) await run(scrollScript(scroll));
   }
 
   /**

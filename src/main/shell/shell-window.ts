@@ -174,9 +174,14 @@ function createContext(
 /** The chrome page's messages, which wait while it loads. */
 function sendsTo(win: Window): Pick<ShellWindowContext, 'send' | 'pageReady' | 'pageLeft'> {
   let waiting: (() => void)[] | null = [];
+  /** Sent, and perhaps never heard: the page may be dying. */
+  const underway = new Set<() => void>();
   return {
     send(channel, ...payload) {
-      const send = () => tell(win, channel, ...payload);
+      const send = () => {
+        underway.add(send);
+        void tell(win, channel, ...payload).then((isHeard) => isHeard && underway.delete(send));
+      };
       if (waiting) waiting.push(send);
       else send();
     },
@@ -186,7 +191,8 @@ function sendsTo(win: Window): Pick<ShellWindowContext, 'send' | 'pageReady' | '
       for (const send of due) send();
     },
     pageLeft() {
-      waiting ??= [];
+      waiting = [...underway, ...(waiting ?? [])];
+      underway.clear();
     },
   };
 }

@@ -6,6 +6,6 @@ export function tell<Channel extends BridgeEventChannel>(
   window: Window,
   channel: Channel,
   ...payload: EventPayload<Channel>
-): void {
-  if (!window.destroyed) window.contents.send(channel, ...payload);
+): Promise<boolean> {
+  return window.destroyed ? Promise.resolve(false) : window.contents.send(channel, ...payload);
 }

@@ -72,23 +72,22 @@ test('a launch reuses the window in front, but never a private one', async () =>
   expect(second.bounds).toMatchObject({ x: secret.bounds.x + 28, y: secret.bounds.y + 28 });
 });
 
-test('what is sent while the page loads or reloads waits for it, in order', async () => {
-  const { shell, load } = setup();
+test('what is sent while the page loads, reloads or dies waits for the next one, in order', async () => {
+  const { shell, load, sent } = setup();
   const win = shell.openUnifiedShell() as FakeWindow;
   const send = (url: string) => shell.contextOf(win)!.send('vantle:new-tab', { url, background: false });
   send('1');
+  await load(win);
+  const { send: deliver } = win.contents;
+  win.contents.send = async () => false; // dying, which nobody knows yet
   send('2');
-  await load(win);
-  win.contents.emit('committed', { url: win.contents.url, mainFrame: true, sameDocument: false });
-  win.contents.sent.length = 0;
+  win.contents.send = deliver;
+  await turn();
+  win.contents.emit('gone', { reason: 'crashed' });
   send('3');
-  expect(win.contents.sent).toEqual([]);
+  expect(sent(win, 'vantle:new-tab')).toMatchObject([{ url: '1' }]);
   await load(win);
-  expect(win.contents.sent.map(([channel]) => channel)).toEqual([
-    'vantle:bridge-handshake',
-    'vantle:state',
-    'vantle:new-tab',
-  ]);
+  expect(sent(win, 'vantle:new-tab')).toMatchObject([{ url: '1' }, { url: '2' }, { url: '3' }]);
 });
 
 test('quitting and starting again brings the same windows back, each with its view', async () => {

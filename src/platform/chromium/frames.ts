@@ -27,7 +27,7 @@ export class Frames {
   readonly #newest = new Map<string, FrameRecord>();
   /** All frames below the main one, those without a document of their own as well. */
   readonly #below = new Set<string>();
-  #early: HostMessage[] = [];
+  #early: { message: HostMessage; settle: (isHeard: boolean | Promise<boolean>) => void }[] = [];
 
   /** `joined` hears of each document that can be talked to from now on. */
   constructor(connection: Connection, receive: Receive, joined: (tell: Tell) => void) {
@@ -69,7 +69,7 @@ export class Frames {
     this.#worlds.set(`${sessionId} ${contextId}`, world);
     void send('Runtime.addBinding', { name: BINDING, executionContextId: contextId });
     void send('Runtime.evaluate', { contextId, expression: `${script}\nquibConnect()` });
-    if (top) for (const message of this.#early.splice(0)) this.#deliver(world, message);
+    if (top) for (const { message, settle } of this.#early.splice(0)) settle(this.#deliver(world, message));
     this.#joined((channel, ...args) => this.#deliver(world, ['event', channel, args]));
   }
 
@@ -119,28 +119,35 @@ export class Frames {
       if (world.frameId === frameId) this.#deliver(world, ['event', channel, []]);
   }
 
-  send(channel: string, args: unknown[]): void {
-    const hasMain = [...this.#worlds.values()].some((world) => world.frame.top);
-    if (!hasMain && this.#early.length < EARLY_LIMIT) this.#early.push(['event', channel, args]);
-    this.sendNow(channel, args);
+  /** Answers whether the main document has it. */
+  send(channel: string, args: unknown[]): Promise<boolean> {
+    const message: HostMessage = ['event', channel, args];
+    let answer: Promise<boolean> | null = null;
+    for (const world of this.#worlds.values()) {
+      const heard = this.#deliver(world, message);
+      if (world.frame.top) answer = heard;
+    }
+    if (answer) return answer;
+    if (this.#early.length === EARLY_LIMIT) return Promise.resolve(false);
+    return new Promise((settle) => this.#early.push({ message, settle }));
   }
 
   /** Nothing of it waits for documents to come. Answers how many have it. */
   sendNow(channel: string, args: unknown[]): number {
-    for (const world of this.#worlds.values()) this.#deliver(world, ['event', channel, args]);
+    for (const world of this.#worlds.values()) void this.#deliver(world, ['event', channel, args]);
     return this.#worlds.size;
   }
 
-  #deliver({ sessionId, contextId }: World, message: HostMessage): void {
-    void this.#connection.send(
-      'Runtime.callFunctionOn',
-      {
-        executionContextId: contextId,
-        functionDeclaration: '(text) => quibReceive(text)',
-        arguments: [{ value: JSON.stringify(message) }],
-        silent: true,
-      },
-      sessionId,
+  #deliver({ sessionId, contextId }: World, message: HostMessage): Promise<boolean> {
+    const call = {
+      executionContextId: contextId,
+      functionDeclaration: '(text) => quibReceive(text)',
+      arguments: [{ value: JSON.stringify(message) }],
+      silent: true,
+    };
+    return this.#connection.send('Runtime.callFunctionOn', call, sessionId).then(
+      () => true,
+      () => false, // the document is gone
     );
   }
 }

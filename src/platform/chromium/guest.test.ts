@@ -52,7 +52,7 @@ function setUp(answers: Record<string, Answer> = {}) {
     frame: { id: 'owner', url: 'isolated-app://x/', securityOrigin: 'isolated-app://x' },
   });
   const told: string[] = [];
-  owner.send = (_channel, event) => void told.push(String(event));
+  owner.send = async (_channel, event) => told.push(String(event)) > 0;
   const ask = (...message: GuestRequest) =>
     void channels.receive(
       ['send', 0, GUEST_PORT, message],

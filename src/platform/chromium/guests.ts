@@ -292,7 +292,7 @@ export class Guests {
       case 'locked-input':
         return hearLockedInput(page, message[2]);
       case 'keep-keys':
-        return page.send('quib:keep-keys', message[2]);
+        return void page.send('quib:keep-keys', message[2]);
       case 'edit':
         return void page.edit(message[2]).catch(() => {});
       case 'download':

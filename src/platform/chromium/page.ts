@@ -486,13 +486,12 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     return this.#scripts.insertStyle(css, options);
   }
 
-  send(channel: string, ...args: unknown[]): void {
-    if (this.#frames) this.#frames.send(channel, args);
-    else if (!this.destroyed)
-      void this.#link.attached.then(
-        () => this.#frames?.send(channel, args),
-        () => {},
-      );
+  async send(channel: string, ...args: unknown[]): Promise<boolean> {
+    if (this.#frames) return this.#frames.send(channel, args);
+    return this.#link.attached.then(
+      () => this.#frames?.send(channel, args) ?? false,
+      () => false,
+    );
   }
 
   sendTo(frameId: string, channel: string): void {

@@ -68,8 +68,9 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
     this.emit('destroyed');
   }
 
-  send(channel: string, ...args: unknown[]): void {
+  async send(channel: string, ...args: unknown[]): Promise<boolean> {
     if (!this.destroyed) this.sent.push([channel, ...sent(args)]);
+    return !this.destroyed;
   }
 
   /** No script ever ends, since there is no document. */
