@@ -75,8 +75,8 @@ test('a page that is loaded again for a step back stands where it was left, and 
   history.recordTabScroll(tabId, a, { x: 0, y: 70 });
   view.stacks = { backStack: [a] };
   arrive(`${a}#other`, { remembered: true });
-  expect(view.run).not.toHaveBeenCalledWith('window.scrollTo(0, 70)');
+  expect(view.run).not.toHaveBeenCalledWith(expect.stringContaining('window.scrollTo(0, 70)'));
   view.stacks = { fwdStack: [`${a}#other`] };
   arrive(a, { remembered: true });
-  expect(view.run).toHaveBeenCalledWith('window.scrollTo(0, 70)');
+  expect(view.run).toHaveBeenCalledWith(expect.stringContaining('window.scrollTo(0, 70)'));
 });

@@ -7,7 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { type HeadStartOptions, startAhead } from '../../platform/chromium/head-start.ts';
 import { removeCaches } from '../../platform/chromium/partition-files.ts';
-import { isBusSilent, NO_BUS, sessionAddress } from '../../platform/desktop/bus-address.ts';
+import { NO_BUS, silentBuses } from '../../platform/desktop/bus-address.ts';
 import { FolderUnusable, ProfileInUse, takeInstance } from '../../platform/desktop/single-instance.ts';
 import { EngineError } from '../../platform/errors.ts';
 import type { Platform } from '../../platform/index.ts';
@@ -46,7 +46,7 @@ async function run(): Promise<void> {
   const args = process.argv.slice(2);
   const env = { ...process.env };
   const settings = configured(() => readSettings(env));
-  const busIsSilent = process.platform === 'linux' ? isBusSilent(sessionAddress(env)) : false;
+  const silent = process.platform === 'linux' ? silentBuses(env) : [];
   const headless = args.includes('--headless');
   const userData = headless && !env.QUIB_USER_DATA ? temporaryUserData() : userDataPath();
 
@@ -86,9 +86,9 @@ async function run(): Promise<void> {
       ...(env.QUIB_REMOTE_CONTROL === '1' && !isPackaged() ? ['--remote-debugging-port=0'] : []),
     ],
   };
-  if (await busIsSilent) {
-    console.warn('[desktop] the message bus does not answer, so this run goes without it');
-    process.env.DBUS_SESSION_BUS_ADDRESS = NO_BUS;
+  for (const name of await silent) {
+    console.warn('[desktop] a message bus does not answer, so this run goes without it:', name);
+    process.env[name] = NO_BUS;
   }
   const ahead = await startAhead(options);
   engine = import('./platform.ts').then(({ createPlatform }) =>

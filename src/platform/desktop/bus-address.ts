@@ -23,6 +23,16 @@ export function socketPath(addresses: string): string {
   throw new Error(`No way to reach a message bus at "${addresses}"`);
 }
 
+/** The variables that name the buses to do without. The engine asks the system's own as well, and no page loads until that has answered. */
+export async function silentBuses(env: Record<string, string | undefined>): Promise<string[]> {
+  const buses = {
+    DBUS_SESSION_BUS_ADDRESS: sessionAddress(env),
+    DBUS_SYSTEM_BUS_ADDRESS: env.DBUS_SYSTEM_BUS_ADDRESS || 'unix:path=/run/dbus/system_bus_socket',
+  };
+  const looks = Object.entries(buses).map(async ([name, address]) => ((await isBusSilent(address)) ? [name] : []));
+  return (await Promise.all(looks)).flat();
+}
+
 /**
  * A bus that takes connections and never answers. The engine would wait for it before each window, for more than a minute
  * (seen in 156). One that is not there is no trouble.
