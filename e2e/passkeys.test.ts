@@ -1,25 +1,13 @@
 import { expect, test } from 'vitest';
-import { installed, startPrivateBus } from '../src/platform/desktop/testing/private-bus.ts';
 import { addAccount } from './harness/accounts.ts';
-import { type App, type AppOptions, startApp } from './harness/app.ts';
+import type { App } from './harness/app.ts';
+import { noKeyring, startWithKeyring } from './harness/keyring.ts';
 import { openTab, type Page, until } from './harness/page.ts';
 
-const missing = ['dbus-daemon', 'gnome-keyring-daemon'].filter((program) => !installed(program));
-const skip = missing.length ? ` (skipped: ${missing} not installed)` : '';
-const SITE = 'https://alpha.test/passkeys';
-
-/** With a keyring of its own, and the test site among the user's own apps. */
-async function startWithKeyring(cleanup: AsyncDisposableStack, options: AppOptions = {}): Promise<App> {
-  const desktop = cleanup.adopt(await startPrivateBus(), (bus) => bus.stop());
-  await desktop.startKeyring();
-  return cleanup.use(
-    await startApp({
-      args: [`--url=${SITE}`],
-      ...options,
-      env: { DBUS_SESSION_BUS_ADDRESS: desktop.address, QUIB_TRUSTED_ORIGINS: 'https://alpha.test', ...options.env },
-    }),
-  );
-}
+const OPTIONS = {
+  args: ['--url=https://alpha.test/passkeys'],
+  env: { QUIB_TRUSTED_ORIGINS: 'https://alpha.test' }, // one of the user's own apps
+};
 
 /** Fills the box for the PIN, and answers what it said. */
 async function enterPin(app: App, ...fields: string[]): Promise<string> {
@@ -39,11 +27,11 @@ async function outcome(tab: Page, call: string): Promise<unknown> {
   return await tab.run('outcome');
 }
 
-test.skipIf(skip)(
-  `a site's own check takes our passkeys, for several people, with a name and without one, also after a restart${skip}`,
+test.skipIf(noKeyring)(
+  `a site's own check takes our passkeys, for several people, with a name and without one, also after a restart${noKeyring}`,
   async () => {
     await using cleanup = new AsyncDisposableStack();
-    const app = await startWithKeyring(cleanup);
+    const app = await startWithKeyring(cleanup, OPTIONS);
     const tab = await app.tab('/passkeys');
     await begin(tab, "make('ann')");
     expect(await enterPin(app, '4711', '4711')).toContain('Create a PIN (4+ characters)');
@@ -73,11 +61,11 @@ test.skipIf(skip)(
   },
 );
 
-test.skipIf(skip)(
-  `no frame gets a passkey, each account has its own and its own PIN, and a private window none; the box is the window's that asked${skip}`,
+test.skipIf(noKeyring)(
+  `no frame gets a passkey, each account has its own and its own PIN, and a private window none; the box is the window's that asked${noKeyring}`,
   async () => {
     await using cleanup = new AsyncDisposableStack();
-    const app = await startWithKeyring(cleanup);
+    const app = await startWithKeyring(cleanup, OPTIONS);
     const own = await app.window();
     const tab = await app.tab('/passkeys');
     await begin(tab, "make('ann')");

@@ -3,6 +3,7 @@ import type { Exchange } from '../../service/listen.ts';
 import { articlePages } from './articles.ts';
 import { everyday } from './everyday.ts';
 import { pdf, wav } from './files.ts';
+import { logins } from './logins.ts';
 import { passkeys } from './passkeys.ts';
 import type { Visit } from './sites.ts';
 import { ways } from './ways.ts';
@@ -283,6 +284,7 @@ export const pages: Record<string, Page> = {
   ...articlePages,
   ...everyday,
   ...passkeys,
+  ...logins,
   ...ways,
   '/': {
     about: 'This list',

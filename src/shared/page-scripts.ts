@@ -2,6 +2,7 @@
  * The scripts of ours that run in pages. Each name is a file in `src/guest/scripts`, written with the page's own globals and
  * built into a bundle of its own. Here stands what it is handed and what it answers, which both travel as JSON.
  */
+import type { LoginAnswer, LoginOrder } from './page-logins.ts';
 import type { Trust } from './settings.ts';
 import type { ThreatRule } from './threats.ts';
 import type { Article, NoArticle } from './bridge/reader.ts';
@@ -19,6 +20,8 @@ export interface PageScripts {
   'trusted-page': (place: Place, trust: Trust) => void;
   /** In the pages of all other sites, where the operating system has passkeys. */
   'system-passkeys': (place: Place, trust: Trust) => void;
+  /** Reads or fills a login in the page at hand. */
+  'login-page': (order: LoginOrder) => LoginAnswer | null;
   /** `guess`: look for a manifest at the usual address as well. */
   'web-manifest': (guess: boolean) => Promise<ManifestFacts>;
   article: () => Article | NoArticle;

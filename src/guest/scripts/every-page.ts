@@ -14,6 +14,7 @@ import { reportInput } from '../input.ts';
 import { guardWork } from '../leave.ts';
 import { mayAsk } from '../may-ask.ts';
 import { keepOutside } from '../outside.ts';
+import { watchLogins } from '../passwords/watch.ts';
 import { reportPageState, reportRefusal } from '../page-state.ts';
 import { styleScrollbars } from '../scrollbars.ts';
 import { suggestFromLists } from '../suggestions.ts';
@@ -30,6 +31,7 @@ const run: PageScripts['every-page'] = ({ service, door }) => {
     startFind();
     keepOutside();
     keepDoor(door, mayAsk);
+    watchLogins();
   }
   if (window.top !== window) {
     forEachDocument(reportRefusal);

@@ -4,6 +4,7 @@
  */
 import { accounts } from '../accounts/index.ts';
 import { adblock } from '../adblock/index.ts';
+import { autofill } from '../autofill/index.ts';
 import { background } from '../background/index.ts';
 import { configuration } from '../configuration/index.ts';
 import { daemon } from '../daemon/index.ts';
@@ -43,6 +44,7 @@ export const capabilities: readonly Capability[] = [
   downloads,
   guard, // whose word about a download comes first all the same
   passwords,
+  autofill,
   native,
   passkeys,
   browserImport,

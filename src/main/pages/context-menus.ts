@@ -19,7 +19,8 @@ export function followChromeMenu({ win }: ShellWindowContext): void {
   });
 }
 
-export function followPageMenu({ shell, win }: ShellWindowContext, guest: Contents): void {
+export function followPageMenu(context: ShellWindowContext, guest: Contents): void {
+  const { shell, win } = context;
   let latest = 0;
   const send = (menu: ContextMenu, suggestion?: PasswordSuggestion | null) => {
     if (guest.destroyed) return;
@@ -34,7 +35,7 @@ export function followPageMenu({ shell, win }: ShellWindowContext, guest: Conten
     const mine = ++latest;
     const suggest = shell.capabilities.find((capability) => capability.suggestPassword)?.suggestPassword;
     if (menu.formControlType !== 'input-password' || !suggest) return send(menu);
-    const suggestion = await suggest(guest, win, menu).catch(() => null);
+    const suggestion = await suggest(context, guest, menu).catch(() => null);
     if (mine === latest) send(menu, suggestion);
   });
 }

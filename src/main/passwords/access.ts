@@ -56,8 +56,9 @@ export const CANCELLED = { ok: false, error: 'cancelled' } as const;
 export async function refusal(
   access: VaultAccess,
   question: Omit<Confirmation, 'declined'>,
+  signal?: AbortSignal,
 ): Promise<Refusal<'cancelled'> | null> {
-  const agreed = await isConfirmed(access.context, question);
+  const agreed = await isConfirmed(access.context, question, { signal });
   if (!access.holds()) return UNAUTHORIZED;
   return agreed ? null : CANCELLED;
 }

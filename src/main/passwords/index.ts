@@ -14,6 +14,7 @@ export {
   type StoredCredential,
   TITLE_LIMIT,
   USERNAME_LIMIT,
+  wipe,
 } from './credential.ts';
 export { generateStrongPassword } from './generator.ts';
 

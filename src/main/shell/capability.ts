@@ -1,5 +1,5 @@
 /** What a capability of the main process is. Each exports one record from the index.ts of its folder; app/capabilities.ts names them all. */
-import type { Contents, ContextMenu, OpenRequest, Session, Window } from '../../platform/index.ts';
+import type { Contents, ContextMenu, OpenRequest, Session } from '../../platform/index.ts';
 import type { ToldState } from '../../shared/bridge/shell.ts';
 import type { FirstPage, PasswordSuggestion } from '../../shared/records.ts';
 import type { Commands, Routes } from './answers.ts';
@@ -54,7 +54,7 @@ export type Capability = {
   /** `tab` is the page at the start of the chain, which may be the opener itself. */
   popupOpened?(context: ShellWindowContext, popup: Contents, opener: Contents, tab: Contents): void;
   /** A password to offer in the context menu of a password field. Only the first one that has this is asked. */
-  suggestPassword?(guest: Contents, window: Window, menu: ContextMenu): Promise<PasswordSuggestion | null>;
+  suggestPassword?(context: ShellWindowContext, guest: Contents, menu: ContextMenu): Promise<PasswordSuggestion | null>;
 
   /** The user switched ad blocking on or off, for all windows of the process. */
   adblockChosen?(on: boolean, shell: Shell): void;

@@ -78,7 +78,7 @@ async function answer(
   if (typeof answering === 'function') return answering(context, sent, argument);
   const question = answering.question(context, sent);
   if (question && 'answer' in question) return question.answer;
-  if (question && !(await isConfirmed(context, confirm!, question.names))) {
+  if (question && !(await isConfirmed(context, confirm!, question))) {
     warn(`${name} declined at the native confirmation`, { event: 'vantle-destructive-declined', command: name });
     return confirm!.declined;
   }
@@ -86,10 +86,14 @@ async function answer(
 }
 
 /** The user's word in a native box on the window. */
-export const isConfirmed = ({ shell: { platform }, win }: ShellWindowContext, confirm: Question, names?: string) =>
+export const isConfirmed = (
+  { shell: { platform }, win }: ShellWindowContext,
+  confirm: Question,
+  { names, signal }: { names?: string | undefined; signal?: AbortSignal | undefined } = {},
+) =>
   confirmDestructive(
     confirm,
-    (box) => platform.dialogs.messageBox({ ...box, parent: win.destroyed ? null : win }),
+    (box) => platform.dialogs.messageBox({ ...box, parent: win.destroyed ? null : win, ...(signal && { signal }) }),
     names,
   );
 

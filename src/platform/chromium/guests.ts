@@ -262,6 +262,7 @@ export class Guests {
       case 'halt':
         return void page.halt();
       case 'redirect':
+        this.#pages.redirected(page, message[2]);
         return page.redirected(message[2]);
       case 'abort':
         return page.aborted(message[2]);

@@ -12,7 +12,10 @@ beforeAll(async () => {
   site = await serveSite({
     '/plain': `${start}plain`,
     '/moved': (_request, response) => void response.writeHead(302, { location: '/wanted/late' }).end(),
-    '/wanted/late': `${start}late`,
+    '/wanted/late': async (_request, response) => {
+      await new Promise((resolve) => setTimeout(resolve, 300)); // as over a network
+      response.writeHead(200, { 'content-type': 'text/html' }).end(`${start}late`);
+    },
     // A frame that its page has looked into keeps the window of its blank document.
     '/wanted/page': (_request, response) =>
       void response
@@ -58,8 +61,7 @@ test.each(['page', 'own'] as const)(
     told.length = 0;
     await guest.during(() => guest.view(`load('${site.origin}/plain')`));
     await guest.during(() => guest.view(`load('${site.origin}/moved')`));
-    // Led there by a redirect it comes late, which only a world of its own can take.
-    const late = world === 'own' ? [['http://127.0.0.1/wanted/late', true, 'hello', false]] : [];
+    const late = [['http://127.0.0.1/wanted/late', true, 'hello', true]];
     await expect.poll(() => told).toEqual(late);
     remove();
     await guest.during(() => guest.view(`load('${site.origin}/wanted/frame')`));

@@ -68,12 +68,14 @@ export class LaidScripts {
   heard(sessionId: string, method: string, params: Fields): void {
     const spot = this.#spots.get(sessionId);
     if (!spot || this.#scripts.size === 0) return;
-    if (method === 'Page.frameStartedNavigating') this.#goes(spot, params.frameId, params.url);
+    if (method === 'Page.frameStartedNavigating') this.goes(sessionId, params.frameId, params.url);
     else if (method === 'Page.frameNavigated') this.#came(spot, params.frame);
     else if (method === 'Page.frameDetached' && params.reason !== 'swap') this.#underway.delete(params.frameId);
   }
 
-  #goes(spot: Spot, frameId: string, url: string): void {
+  goes(sessionId: string, frameId: string, url: string): void {
+    const spot = this.#spots.get(sessionId);
+    if (!spot) return;
     const narrow = [...this.#scripts].filter(({ match }) => match);
     if (narrow.length > 0) this.#underway.set(frameId, url);
     for (const laid of narrow) if (laid.match!.test(url)) lay(spot, laid);
@@ -86,7 +88,7 @@ export class LaidScripts {
       if (!laid.match.test(url)) {
         if (!parentId) takeBack(spot, laid); // its frames ask anew
       } else if (!spot.sure.has(laid)) {
-        // Led here by a redirect, or known too late. By now the page could listen in its own world, so there the script has to wait for the next document.
+        // Led here by a quick redirect, or known too late. By now the page could listen in its own world, so there the script has to wait for the next document.
         lay(spot, laid);
         if (laid.worldName) void runLate(spot, laid, id);
       }

@@ -138,6 +138,12 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     page.handle(sessionId, method, params);
   }
 
+  /** The engine tells it to the element alone. Mostly there is time for scripts until the page that it leads to has answered. */
+  redirected({ target, session }: Page, url: string): void {
+    if (!target) return;
+    for (const scripts of [this.scripts, session.scripts]) scripts.goes(target.sessionId, target.targetId, url);
+  }
+
   #frameArrived(page: Page, connection: Connection, { sessionId, targetInfo }: Fields): void {
     connection.listen(sessionId, (method, params) => this.event(page, connection, sessionId, method, params));
     void connection.send('Page.enable', {}, sessionId);

@@ -57,8 +57,6 @@ type Generated =
 /** A private window has no saved passwords, neither on the disk nor in memory. */
 const UNAUTHORIZED = { ok: false, error: 'unauthorized' } as const;
 const here = { from: accountWindows, refused: UNAUTHORIZED } as const;
-/** As long as nobody works on pages. */
-const inPages = { ...here, absent: UNAUTHORIZED } as const;
 
 export const passwordsBridge = {
   routes: {
@@ -87,9 +85,9 @@ export const passwordsBridge = {
         (login: { id: string; origin: string }) => { ok: true; password: string } | Failed<'not-found' | 'cancelled'>
       >(here),
     'vantle:passwords:capture':
-      request<(page: { webContentsId: number }) => Saved | Failed<PageError | 'no-login-form'>>(inPages),
-    'vantle:passwords:generate-for-page': request<(page: { webContentsId: number }) => Generated>(inPages),
-    'vantle:passwords:generate-from-suggestion': request<(suggestion: PasswordSuggestion) => Generated>(inPages),
+      request<(page: { webContentsId: number }) => Saved | Failed<PageError | 'no-login-form'>>(here),
+    'vantle:passwords:generate-for-page': request<(page: { webContentsId: number }) => Generated>(here),
+    'vantle:passwords:generate-from-suggestion': request<(suggestion: PasswordSuggestion) => Generated>(here),
     'vantle:passwords:autofill':
       request<
         (login: {
@@ -99,7 +97,7 @@ export const passwordsBridge = {
         }) =>
           | { ok: true; usernameFilled: boolean }
           | Failed<PageError | 'origin-mismatch' | 'not-found' | 'no-login-form'>
-      >(inPages),
+      >(here),
     'vantle:passwords:export':
       request<
         (secret: { passphrase: string }) => { ok: true; exported: number } | Failed<PortableErrorCode | 'cancelled'>

@@ -1,0 +1,174 @@
+import { expect, test } from 'vitest';
+import type { App } from './harness/app.ts';
+import { noKeyring, startWithKeyring } from './harness/keyring.ts';
+import { openTab, type Page, until } from './harness/page.ts';
+
+/** Answers the native box, and says what it asked. */
+async function answer(app: App, button: string): Promise<string> {
+  const box = await app.page('blank.html');
+  await box.until('performance.now() > 600');
+  const text = await box.text();
+  await box.click(`text=${button}`);
+  await until(async () => (await app.questions()) === 0, 'the end of the box');
+  return text;
+}
+
+/** Goes to a page in the tab at hand. */
+async function go(tab: Page, address: string): Promise<void> {
+  await tab.run(`location.href = '${address}'; 0`);
+  await tab.until(`location.href.endsWith('${address}') && document.readyState === 'complete'`);
+}
+
+async function fill(tab: Page, values: Record<string, string>): Promise<void> {
+  for (const [id, value] of Object.entries(values)) {
+    await tab.click(`#${id}`);
+    await tab.type(value);
+  }
+}
+
+const saved = (frame: Page) =>
+  frame.run<string[]>(
+    'vantle.passwords.list().then(({ credentials }) => credentials.map(({ username }) => username).sort())',
+  );
+
+/** The page, what is typed into it step by step, and whose login it is then. */
+const SITES: [page: string, steps: Record<string, string>[], username: string][] = [
+  ['both', [{ name: 'both', word: 'one' }], 'both'],
+  ['name', [{ name: 'first' }, { word: 'two' }], 'first'],
+  ['formless', [{ name: 'formless', word: 'three' }], 'formless'],
+  ['late', [{ name: 'late', word: 'four' }], 'late'],
+  ['stays', [{ name: 'stays', word: 'five' }], 'stays'],
+  ['code', [{ name: 'code@a.test', code: '123456', word: 'six' }], 'code@a.test'],
+];
+
+test.skipIf(noKeyring)(
+  `a login is offered to be kept once, however its site is built, and its form arrives once${noKeyring}`,
+  async () => {
+    await using cleanup = new AsyncDisposableStack();
+    const app = await startWithKeyring(cleanup, { args: ['--url=https://alpha.test/page'] });
+    const frame = await app.window();
+    const tab = await app.tab('alpha.test');
+    for (const [page, steps, username] of SITES) {
+      await go(tab, `/logins/${page}`);
+      for (const values of steps) {
+        await fill(tab, values);
+        await tab.click('#send');
+      }
+      expect(await answer(app, 'Save login'), page).toContain(username);
+      expect(await saved(frame)).toContain(username);
+      await tab.until("!document.querySelector('#login')");
+    }
+    expect(app.sites.visitsOf('/logins/in').map(({ body }) => body)).toEqual([
+      'user=both&word=one',
+      'word=two',
+      'user=late&word=four',
+      'otp=123456&word=six',
+    ]);
+  },
+);
+
+test.skipIf(noKeyring)(
+  `what changed is offered as an update; what was declined or is known is not asked about again${noKeyring}`,
+  async () => {
+    await using cleanup = new AsyncDisposableStack();
+    const app = await startWithKeyring(cleanup, { args: ['--url=https://alpha.test/logins/stays'] });
+    const frame = await app.window();
+    const tab = await app.tab('alpha.test');
+    const signIn = async (page: string, values: Record<string, string>) => {
+      await go(tab, `/logins/${page}`);
+      await fill(tab, values);
+      await tab.click('#send');
+    };
+    await signIn('stays', { name: 'ann', word: 'wrong' });
+    await answer(app, 'Save login');
+    await tab.until("said.textContent === 'Wrong password'");
+    await signIn('stays', { name: 'ann', word: 'right' });
+    expect(await answer(app, 'Update login')).toContain('ann');
+    await signIn('both', { name: 'ann', word: 'right' });
+    await tab.until("said.textContent === 'user=ann&word=right'"); // nobody was asked
+    await signIn('change', { word: 'right', next: 'newer', again: 'newer' });
+    expect(await answer(app, 'Update login')).toContain('ann');
+    expect(await saved(frame)).toEqual(['ann']);
+
+    for (const isAsked of [true, false]) {
+      await signIn('both', { name: 'ben', word: 'secret' });
+      if (isAsked) await answer(app, 'Cancel');
+      await tab.until("said.textContent === 'user=ben&word=secret'");
+    }
+  },
+);
+
+test.skipIf(noKeyring)(
+  `a saved login is filled at the person's word into its own site alone, also in a frame of it, and nowhere out of sight${noKeyring}`,
+  async () => {
+    await using cleanup = new AsyncDisposableStack();
+    const app = await startWithKeyring(cleanup, { args: ['--url=https://alpha.test/logins/late'] });
+    const frame = await app.window();
+    const tab = await app.tab('alpha.test');
+    await frame.run("vantle.passwords.save({ origin: 'https://alpha.test', username: 'ann', password: 'secret' })");
+    await frame.click('.brand');
+    await frame.click('[data-id=quib-menu] [data-id=toggle-passwords]');
+    await frame.click('.login-row');
+    const typed = (where: string) =>
+      tab.run(`[...${where}.querySelectorAll('input')].map(({ value }) => value).join()`);
+    await tab.run('location.reload(); 0');
+    await frame.click('text=Fill');
+    expect(await answer(app, 'Fill login')).toContain('ann');
+    await tab.until("document.querySelector('#word')?.value === 'secret'");
+    expect(await typed('document')).toBe('ann,secret');
+
+    await go(tab, '/logins/framed');
+    await frame.click('text=Fill');
+    await answer(app, 'Fill login');
+    await tab.until("frames[0].document.querySelector('#word').value === 'secret'");
+
+    for (const page of ['/logins/hidden', '/logins/framed?site=https://beta.test']) {
+      await go(tab, page);
+      await frame.click('text=Fill');
+      await answer(app, 'Fill login');
+      await frame.until("document.querySelector('.panel-status')?.innerText.includes('No eligible login form')");
+    }
+    const elsewhere = 'This login belongs to a different HTTPS origin.';
+    for (const [address, problem] of [
+      ['https://alpha.test.beta.test/logins/both', elsewhere],
+      ['https://sub.alpha.test/logins/both', elsewhere],
+      ['http://alpha.test/logins/both', 'could not be filled'],
+    ] as const) {
+      await tab.run(`location.href = '${address}'; 0`);
+      await tab.until(`location.href === '${address}' && document.readyState === 'complete'`);
+      await frame.click('text=Fill');
+      await frame.until(`document.querySelector('.panel-status')?.innerText.includes('${problem}')`);
+      expect(await typed('document')).toBe(',');
+    }
+  },
+);
+
+test.skipIf(noKeyring)(
+  `a field for a new password is offered a strong one, which is kept before the page gets it; a private window keeps nothing${noKeyring}`,
+  async () => {
+    await using cleanup = new AsyncDisposableStack();
+    const app = await startWithKeyring(cleanup, { args: ['--url=https://alpha.test/logins/join'] });
+    const frame = await app.window();
+    const tab = await app.tab('alpha.test');
+    await fill(tab, { name: 'ann@a.test' });
+    await tab.click('#next');
+    await frame.click('text=Generate & fill');
+    await answer(app, 'Cancel');
+    expect(await saved(frame)).toEqual([]);
+    await tab.click('#next', { button: 'right' });
+    await frame.click('text=Generate strong password…');
+    await answer(app, 'Generate, save & fill');
+    await tab.until('next.value.length === 20 && next.value === again.value');
+    expect(await saved(frame)).toEqual(['ann@a.test']);
+    await tab.click('#send'); // it is in the vault already
+    await tab.until("said.textContent.startsWith('new=')");
+
+    await frame.press('Control+Shift+N');
+    const secret = await app.window(1);
+    await openTab(secret, 'alpha.test/logins/both?secret');
+    const hidden = await app.tab('both?secret');
+    await fill(hidden, { name: 'eve', word: 'apple' });
+    await hidden.click('#send');
+    await hidden.until("said?.textContent === 'user=eve&word=apple'");
+  },
+);

@@ -1,0 +1,63 @@
+/** Sign-in and sign-up as sites build them. Each says what it got. */
+import type { Page } from './pages.ts';
+
+const WRONG = 'wrong';
+/** Signs in without leaving the page: the form goes, or the page says that the password was wrong. */
+const STAYS = `async function signIn(name, word) {
+  if (word === '${WRONG}') { said.textContent = 'Wrong password'; return false; }
+  await fetch('/logins/took', { method: 'POST', body: name + ' ' + word });
+  document.getElementById('login')?.remove();
+  said.textContent = 'Hello ' + name;
+}`;
+const USER = '<input id="name" name="user" autocomplete="username">';
+const WORD = '<input id="word" name="word" type="password" autocomplete="current-password">';
+const form = (fields: string, more = 'method="post" action="/logins/in"') =>
+  `<form id="login" ${more}>${fields}<button id="send">Sign in</button></form>`;
+
+export const logins: Record<string, Page> = {
+  '/logins/both': { about: 'Name and password in one form', body: form(USER + WORD) },
+  '/logins/name': {
+    about: 'The name first',
+    body: form(USER, 'method="post" action="/logins/word"'),
+  },
+  '/logins/word': { about: 'The password on the next page', body: form(WORD) },
+  '/logins/formless': {
+    about: 'No form element at all',
+    body: `<div id="login">${USER}${WORD}<button id="send">Sign in</button></div><p id="said"></p>`,
+    script: `${STAYS} send.onclick = () => signIn(document.getElementById('name').value, word.value);`,
+  },
+  '/logins/late': {
+    about: 'Fields drawn by a script, some time after the load',
+    body: '<main id="main"></main>',
+    script: `setTimeout(() => { main.innerHTML = ${JSON.stringify(form(USER + WORD))}; }, 500);`,
+  },
+  '/logins/stays': {
+    about: 'A form that submits by script and stays',
+    body: `${form(USER + WORD)}<p id="said"></p>`,
+    script: `${STAYS} login.onsubmit = (event) => { event.preventDefault(); signIn(document.getElementById('name').value, word.value); };`,
+  },
+  '/logins/code': {
+    about: 'A one-time code beside it',
+    body: form(`<input id="name" type="email"><input id="code" name="otp" inputmode="numeric">${WORD}`),
+  },
+  '/logins/change': {
+    about: 'Change the password, and repeat it',
+    body: form('<input id="word" type="password"><input id="next" type="password"><input id="again" type="password">'),
+  },
+  '/logins/join': {
+    about: 'Sign up, with the password twice',
+    body: form(
+      '<input id="name" type="email"><input id="next" type="password" name="new"><input id="again" type="password" name="confirm">',
+    ),
+  },
+  '/logins/framed': {
+    about: 'Within a frame of the same site, or of ?site=',
+    body: ({ url }) => `<iframe src="${url.searchParams.get('site') ?? ''}/logins/both"></iframe>`,
+  },
+  '/logins/hidden': {
+    about: 'A form that nobody sees',
+    body: `<div style="opacity:0">${form(USER + WORD)}</div>`,
+  },
+  '/logins/in': { about: 'Where the forms lead', body: (_exchange, { body }) => `<p id="said">${body}</p>` },
+  '/logins/took': { about: 'Hears of it', respond: ({ response }) => void response.writeHead(204).end() },
+};

@@ -1,0 +1,119 @@
+/** Finds the fields of logins as sites build them, and fills them so that the site notices. */
+
+const TEXTS = ['text', 'email', 'tel', ''];
+/** Fields beside a password that hold no name. */
+const CODE = /otp|one.?time|2fa|mfa|captcha|(verification|security|sms).?code|token|search|coupon/i;
+const SIGNUP = /new|confirm|repeat|verify|signup|sign-up|register|create/;
+const CONFIRM = /confirm|repeat|verify/;
+const MOST_DOCUMENTS = 32;
+const MOST_FRAMES = 64;
+
+type Fields = { password: HTMLInputElement; username: HTMLInputElement | null };
+type NewFields = Fields & { confirmations: HTMLInputElement[] };
+
+/** Something that the user can see and type into. A site could else collect what they never meant to give. */
+export function usable(input: HTMLInputElement): boolean {
+  if (input.disabled || input.readOnly || !isSeen(input)) return false;
+  const { width, height, right, bottom } = input.getBoundingClientRect();
+  const view = input.ownerDocument.defaultView!;
+  return width > 1 && height > 1 && right + view.scrollX > 0 && bottom + view.scrollY > 0;
+}
+
+export const isSeen = (element: Element): boolean =>
+  element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
+
+export function loginFields(document: Document): Fields | null {
+  const passwords = inputsOf(document).filter(
+    (input) => input.type === 'password' && usable(input) && !isFor(input, 'new-password'),
+  );
+  const password = passwords.find((input) => input === document.activeElement) ?? passwords[0];
+  return password ? { password, username: usernameOf(password, usable) } : null;
+}
+
+/** In the page itself or the first frame of its own site that has a login. */
+export function sameOriginLoginFields(): Fields | null {
+  const documents = [document];
+  let frames = 0;
+  for (const found of documents) {
+    for (const frame of found.querySelectorAll('iframe')) {
+      if (documents.length >= MOST_DOCUMENTS || ++frames > MOST_FRAMES) break;
+      const { width, height } = frame.getBoundingClientRect();
+      const inside = ownDocumentOf(frame);
+      if (inside && width > 1 && height > 1 && isSeen(frame)) documents.push(inside);
+    }
+  }
+  for (const found of documents) {
+    const fields = loginFields(found);
+    if (fields) return fields;
+  }
+  return null;
+}
+
+/** Where a new password belongs, with the fields that want it again. */
+export function newPasswordFields(given?: HTMLInputElement): NewFields | null {
+  const all = inputsOf(document).filter((input) => input.type === 'password' && usable(input));
+  const password = given
+    ? all.find((input) => input === given)
+    : (all.find((input) => input === document.activeElement) ??
+      all.find((input) => isFor(input, 'new-password')) ??
+      all[0]);
+  if (!password) return null;
+  const confirmations = all.filter(
+    (input) =>
+      input !== password &&
+      input.form === password.form &&
+      (isFor(input, 'new-password') || CONFIRM.test(`${input.id} ${input.name}`.toLowerCase())),
+  );
+  return { password, confirmations, username: usernameOf(password, usable) };
+}
+
+/** The field that the user is in, when it is one for a new password. */
+export function signupField(): HTMLInputElement | null {
+  const field = document.activeElement;
+  if (!(field instanceof HTMLInputElement) || field.type !== 'password' || !usable(field)) return null;
+  if (isFor(field, 'current-password')) return null;
+  const beside = inputsOf(field.form ?? document).filter((input) => input.type === 'password' && usable(input));
+  const { id, name, autocomplete, form } = field;
+  const hint = [id, name, autocomplete, form?.getAttribute('id'), form?.getAttribute('name')].join(' ').toLowerCase();
+  return beside.length > 1 || SIGNUP.test(hint) ? field : null;
+}
+
+/** The field marked as the name, else the last one before the password. */
+export function usernameOf(
+  password: HTMLInputElement,
+  fits: (input: HTMLInputElement) => boolean,
+): HTMLInputElement | null {
+  const fields = namesIn(password.form ?? password.ownerDocument).filter(fits);
+  const isBefore = (input: HTMLInputElement) =>
+    (input.compareDocumentPosition(password) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
+  return fields.find(isMarkedName) ?? fields.filter(isBefore).at(-1) ?? null;
+}
+
+export const namesIn = (scope: HTMLFormElement | Document): HTMLInputElement[] =>
+  inputsOf(scope).filter(
+    (input) => TEXTS.includes(input.type) && !CODE.test(`${input.id} ${input.name} ${input.autocomplete}`),
+  );
+
+export const isMarkedName = (input: HTMLInputElement): boolean => isFor(input, 'username') || isFor(input, 'email');
+
+export const isFor = (input: HTMLInputElement, purpose: string): boolean =>
+  input.autocomplete.toLowerCase().split(/\s+/).includes(purpose);
+
+export const inputsOf = (scope: HTMLFormElement | Document): HTMLInputElement[] =>
+  [...('elements' in scope ? scope.elements : scope.querySelectorAll('input'))].filter(
+    (element): element is HTMLInputElement => element.localName === 'input',
+  );
+
+/** By the field's own setter and with both events, since sites keep their own copy of what was typed. */
+export function setValue(input: HTMLInputElement, value: string): void {
+  input.value = value;
+  for (const type of ['input', 'change']) input.dispatchEvent(new Event(type, { bubbles: true, composed: true }));
+}
+
+function ownDocumentOf(frame: HTMLIFrameElement): Document | null {
+  try {
+    return frame.contentWindow?.origin === origin ? frame.contentDocument : null;
+  } catch {
+    return null; // of another site
+  }
+}

@@ -1,0 +1,37 @@
+/** The login that somebody has typed into a form, or into a page without one. */
+import type { TypedLogin } from '../../shared/page-logins.ts';
+import { inputsOf, isFor, isMarkedName, namesIn, usernameOf } from './fields.ts';
+
+const NAME = /user|login|mail|ident|account|phone/i;
+const LONGEST_TITLE = 200;
+
+export type Typed = TypedLogin & { field: HTMLInputElement };
+
+export function typedLogin(scope: HTMLFormElement | Document): Typed | null {
+  const passwords = inputsOf(scope).filter((input) => input.type === 'password' && !input.disabled && input.value);
+  const [field, old] = newest(passwords);
+  if (!field) return null;
+  // The name may stand there from the page before, where nobody can change it.
+  const username = usernameOf(field, (input) => !input.disabled && input.value !== '')?.value ?? '';
+  return { field, username, password: field.value, oldPassword: old?.value ?? '', title: pageTitle() };
+}
+
+/** A name on a page that does not ask for the password yet. */
+export function typedName(scope: HTMLFormElement | Document): string {
+  const names = namesIn(scope).filter(({ value }) => value);
+  const named = names.find(
+    (input) => isMarkedName(input) || input.type === 'email' || NAME.test(`${input.id} ${input.name}`),
+  );
+  return named?.value ?? '';
+}
+
+export const pageTitle = (): string => document.title.slice(0, LONGEST_TITLE);
+
+/** The password that will hold from now on, and the one before. Without a mark the new one is the one that stands there twice. */
+function newest(passwords: HTMLInputElement[]): [HTMLInputElement?, HTMLInputElement?] {
+  const isNew =
+    passwords.find((input) => isFor(input, 'new-password')) ??
+    passwords.find((input, at) => passwords.slice(at + 1).some(({ value }) => value === input.value)) ??
+    passwords.at(-1);
+  return [isNew, passwords.find((input) => input !== isNew && input.value !== isNew?.value)];
+}

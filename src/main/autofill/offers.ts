@@ -1,0 +1,163 @@
+/** Offers to keep the logins that are typed into pages: once each, and only what the vault does not know yet. */
+import { createHash } from 'node:crypto';
+import type { Contents, Sender } from '../../platform/index.ts';
+import type { TypedLogin } from '../../shared/page-logins.ts';
+import { note, refusal, type StoredCredential, type VaultAccess, vaultAccess, wipe } from '../passwords/index.ts';
+import { fields, type Shell } from '../shell/index.ts';
+import { secureOrigin } from './page.ts';
+
+const NOTICE = 'password-automatic-capture';
+const WAIT_MS = 30_000;
+/** On the next page at the latest. */
+const NAME_MS = 5 * 60_000;
+
+type Origin = { access: VaultAccess; origin: string };
+type Held = Origin & { typed: TypedLogin; drop(): void };
+
+export class Offers {
+  readonly #shell: Shell;
+  readonly #names = new WeakMap<Contents, { origin: string; name: string; at: number }>();
+  readonly #held = new WeakMap<Contents, Held>();
+  /** Marks of logins that somebody did not want to keep, until the program ends. */
+  readonly #declined = new Set<string>();
+
+  constructor(shell: Shell) {
+    this.#shell = shell;
+  }
+
+  /** A form waits for this. */
+  async submitted(sender: Sender, value: unknown): Promise<void> {
+    const { contents } = sender;
+    const from = this.#originOf(sender);
+    this.#held.get(contents)?.drop();
+    if (!from) return;
+    await this.#offer(from, this.#complete(contents, from, value), {
+      detail: 'The top-level form is paused until you decide. Rejecting or waiting too long continues without saving.',
+      isStill: () => !contents.destroyed && secureOrigin(contents.url) === from.origin,
+    });
+  }
+
+  /** Whether that was a login shows when the page goes elsewhere, or says that it has taken it. */
+  typed(sender: Sender, value: unknown): void {
+    const { contents } = sender;
+    const from = this.#originOf(sender);
+    this.#held.get(contents)?.drop();
+    if (!from) return;
+    const watched = new DisposableStack();
+    const typed = this.#complete(contents, from, value);
+    const timer = setTimeout(() => watched.dispose(), WAIT_MS);
+    watched.defer(() => {
+      clearTimeout(timer);
+      this.#held.delete(contents);
+    });
+    watched.defer(contents.on('destroyed', () => watched.dispose()));
+    watched.defer(
+      contents.on('committed', ({ mainFrame, sameDocument }) => {
+        if (mainFrame && !sameDocument) this.taken({ contents });
+      }),
+    );
+    this.#held.set(contents, { ...from, typed, drop: () => watched.dispose() });
+  }
+
+  taken({ contents }: Pick<Sender, 'contents'>): void {
+    const held = this.#held.get(contents);
+    held?.drop();
+    if (held) void this.#offer(held, held.typed, { detail: 'Rejecting continues without saving.' });
+  }
+
+  named(sender: Sender, value: unknown): void {
+    const from = this.#originOf(sender);
+    if (from) this.#names.set(sender.contents, { origin: from.origin, name: String(value), at: Date.now() });
+  }
+
+  /** Null where nothing is kept: private windows, pages without TLS, and frames of other sites. */
+  #originOf({ contents, frame }: Sender): Origin | null {
+    const context = contents.window && this.#shell.contextOf(contents.window);
+    const access = context && vaultAccess(context);
+    const origin = secureOrigin(frame.url);
+    return access && origin && origin === frame.origin && origin === secureOrigin(contents.url)
+      ? { access, origin }
+      : null;
+  }
+
+  /** With the name from the page before, which asked for nothing else. */
+  #complete(contents: Contents, { origin }: Origin, value: unknown): TypedLogin {
+    const sent = fields(value);
+    const text = (member: unknown) => (typeof member === 'string' ? member : '');
+    const before = this.#names.get(contents);
+    const isFresh = before?.origin === origin && Date.now() - before.at < NAME_MS;
+    return {
+      username: text(sent.username).trim() || (isFresh ? before.name.trim() : ''),
+      password: text(sent.password),
+      oldPassword: text(sent.oldPassword),
+      title: text(sent.title),
+    };
+  }
+
+  async #offer(
+    { access, origin }: Origin,
+    typed: TypedLogin,
+    { detail, isStill = () => true }: { detail: string; isStill?: () => boolean },
+  ): Promise<void> {
+    const found = typed.password ? lookUp(access, origin, typed) : null;
+    if (!found || this.#declined.has(found.mark)) return;
+    const { id, username, mark } = found;
+    const refused = await refusal(
+      access,
+      {
+        title: id ? 'Update saved login?' : 'Save submitted login?',
+        message: `${id ? 'Update' : 'Save'} the login just submitted on ${origin}?`,
+        detail: username ? `Username: ${username}\n\n${detail}` : detail,
+        button: id ? 'Update login' : 'Save login',
+      },
+      AbortSignal.timeout(WAIT_MS),
+    );
+    if (refused) {
+      this.#declined.add(mark);
+      return;
+    }
+    if (!isStill()) return;
+    const { password, title } = typed;
+    try {
+      access.vault.save({ ...(id && { id }), origin, username, password, title });
+      if (id) note(access, NOTICE, 'Submitted login updated', 'The approved saved login was updated.');
+      else note(access, NOTICE, 'Submitted login saved', 'The approved login was encrypted in the vault.');
+    } catch {
+      note(
+        access,
+        NOTICE,
+        'Submitted login was not saved',
+        'The page, approval, or encrypted vault changed before saving.',
+      );
+    }
+  }
+}
+
+/** Whose login it is, with the id of the saved one that it replaces. Null when there is nothing new, and without a vault. */
+function lookUp(
+  { vault, context }: VaultAccess,
+  origin: string,
+  { username, password, oldPassword }: TypedLogin,
+): { id?: string; username: string; mark: string } | null {
+  let all: StoredCredential[];
+  try {
+    all = vault.snapshot();
+  } catch {
+    return null; // the panel says what is wrong; pages should not at each login
+  }
+  const own = all.filter((login) => login.origin === origin);
+  // Where a password is changed there is often no name beside it.
+  const known = username
+    ? own.find((login) => login.username === username)
+    : (own.find((login) => login.password === (oldPassword || password)) ??
+      (own.length === 1 ? own[0] : own.find((login) => !login.username)));
+  const name = username || (known?.username ?? '');
+  const isKnown = known?.password === password;
+  const id = known?.id;
+  wipe(all);
+  if (isKnown) return null;
+  const mark = createHash('sha256')
+    .update(JSON.stringify([context.localId, origin, name, password]))
+    .digest('base64');
+  return { ...(id && { id }), username: name, mark };
+}

@@ -1,0 +1,61 @@
+/** The page whose login it is about. It must be the same before and after every wait. */
+import { setTimeout as delay } from 'node:timers/promises';
+import { type Contents, isPageGone, OWN_WORLD } from '../../platform/index.ts';
+import type { LoginAnswer, LoginOrder } from '../../shared/page-logins.ts';
+import type { VaultAccess } from '../passwords/index.ts';
+
+export type LoginPage = { guest: Contents; origin: string };
+
+export const UNAUTHORIZED = { ok: false, error: 'unauthorized' } as const;
+export const NAVIGATED = { ok: false, error: 'navigation-changed' } as const;
+
+/** Null for what is no secure page of this window. */
+export function loginPage({ context }: VaultAccess, id: unknown): LoginPage | null {
+  const guest = context.ownedGuest(id, 'passwords');
+  const origin = guest?.kind === 'guest' ? secureOrigin(guest.url) : null;
+  return guest && origin ? { guest, origin } : null;
+}
+
+export const secureOrigin = (address: string): string | null => {
+  const url = URL.parse(address);
+  return url?.protocol === 'https:' ? url.origin : null;
+};
+
+/** Why it must not go on: window, account or page are others by now. */
+export function change(access: VaultAccess, { guest, origin }: LoginPage) {
+  if (!access.holds()) return UNAUTHORIZED;
+  return guest.destroyed || secureOrigin(guest.url) !== origin ? NAVIGATED : null;
+}
+
+const TRIES = 6;
+const PAUSE_MS = 200;
+
+type Plain<Order> = Order extends LoginOrder ? Omit<Order, 'origin'> : never;
+
+/**
+ * Null when the page has no such fields. Pages may draw them late, so `patient` looks for about a second. The script sees for
+ * itself that the page is still of the origin: between here and there it could become another one.
+ */
+export async function inPage<Order extends Plain<LoginOrder>>(
+  access: VaultAccess,
+  page: LoginPage,
+  order: Order,
+  { patient = false } = {},
+): Promise<
+  { found: LoginAnswer<Extract<LoginOrder, { do: Order['do'] }>> | null } | typeof UNAUTHORIZED | typeof NAVIGATED
+> {
+  for (let tries = 1; ; tries++) {
+    const before = change(access, page);
+    if (before) return before;
+    const found = await page.guest
+      .call('login-page', [{ ...order, origin: page.origin } as LoginOrder], { world: OWN_WORLD, gesture: true })
+      .catch((error) => {
+        if (!isPageGone(error)) throw error;
+        return null;
+      });
+    const after = change(access, page);
+    if (after) return after;
+    if (found || !patient || tries === TRIES) return { found: found as never };
+    await delay(PAUSE_MS);
+  }
+}

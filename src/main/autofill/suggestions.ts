@@ -1,0 +1,82 @@
+/** Strong passwords for sign-up fields: offered in a notice while the user is in one, and in the menu of the right mouse button. */
+import { randomUUID } from 'node:crypto';
+import type { Contents, Sender } from '../../platform/index.ts';
+import type { PasswordSuggestion } from '../../shared/records.ts';
+import { toastClicks } from '../notices/index.ts';
+import { type VaultAccess, vaultAccess } from '../passwords/index.ts';
+import type { Shell, ShellWindowContext } from '../shell/index.ts';
+import { inPage, type LoginPage, loginPage, UNAUTHORIZED } from './page.ts';
+import { generate } from './routes.ts';
+
+const NOTICE = 'password-generation-suggestion';
+const LIFE_MS = 30_000;
+
+type Made = { access: VaultAccess; page: LoginPage; until: number };
+
+export class Suggestions {
+  readonly #shell: Shell;
+  /** One for each window at most. */
+  readonly #made = new Map<string, Made>();
+  #offered: ShellWindowContext | null = null;
+
+  constructor(shell: Shell) {
+    this.#shell = shell;
+  }
+
+  /** The user has come into a field for a new password, or has left it. */
+  fieldChanged({ contents }: Sender, isIn: unknown): void {
+    this.#withdraw();
+    const context = contents.window && this.#shell.contextOf(contents.window);
+    const access = context && vaultAccess(context);
+    const page = access && loginPage(access, contents.id);
+    if (!access || !page || isIn !== true || !contents.shown) return;
+    this.#offered = context;
+    toastClicks.of(this.#shell).register(NOTICE, (action, window) => {
+      const clicked = this.#shell.contextOf(window);
+      this.#offered = null;
+      if (action === 'generate' && clicked?.localId === context.localId && !clicked.isPrivate)
+        void generate(access, page, { focused: true }).catch(() => {}); // the user was told
+    });
+    context.sendToPrimaryShell('vantle:toast', {
+      id: NOTICE,
+      kind: 'info',
+      title: 'Strong password available',
+      meta: 'Generate, securely save, and fill this signup password.',
+      actions: [{ id: 'generate', label: 'Generate & fill', primary: true }],
+      lifetime: 'auto',
+    });
+  }
+
+  /** For the field under the mouse, which has the focus by now. */
+  async make(guest: Contents): Promise<PasswordSuggestion | null> {
+    const context = guest.window && this.#shell.contextOf(guest.window);
+    const access = context && vaultAccess(context);
+    const page = access && loginPage(access, guest.id);
+    if (!access || !page) return null;
+    const target = await inPage(access, page, { do: 'find-new', focused: true });
+    if (!('found' in target) || !target.found) return null;
+    const now = Date.now();
+    for (const [id, other] of this.#made)
+      if (other.until <= now || other.access.context === context) this.#made.delete(id);
+    const requestId = randomUUID();
+    this.#made.set(requestId, { access, page, until: now + LIFE_MS });
+    return { webContentsId: guest.id, requestId };
+  }
+
+  /** Serves once, and only the window it was made for. */
+  async use(access: VaultAccess, { requestId, webContentsId }: { requestId?: unknown; webContentsId?: unknown }) {
+    const made = this.#made.get(String(requestId));
+    if (made?.access.context !== access.context) return UNAUTHORIZED;
+    this.#made.delete(String(requestId));
+    const isValid = made.until > Date.now() && made.access.holds() && made.page.guest.id === webContentsId;
+    return isValid ? await generate(made.access, made.page, { focused: true }) : UNAUTHORIZED;
+  }
+
+  #withdraw(): void {
+    const context = this.#offered;
+    this.#offered = null;
+    if (!context) return;
+    toastClicks.of(this.#shell).forget(NOTICE);
+    context.sendToPrimaryShell('vantle:toast-dismiss', { id: NOTICE });
+  }
+}
