@@ -136,6 +136,25 @@ test('a site that answers from this machine, without a request that could be ref
   await (await app.tab('/worker')).until("state.textContent === 'ready'");
 }, 120_000);
 
+test('Protection shows what is on, and lets one site have its ads', async () => {
+  await using app = await startApp({ start: false });
+  app.service.behave('/-/ads.txt', { body: '||ads.beta.test^' });
+  await app.start(['--url=https://alpha.test/page']);
+  const frame = await app.window();
+  await listed(frame);
+  await frame.until('!!globalThis.quibAdRules?.match');
+  await typeAddress(frame, 'https://alpha.test/ads');
+  const page = await app.tab('/ads');
+  await frame.click('.brand');
+  await frame.click('text=Protection');
+  const shows = (text: string) => frame.until(`document.querySelector('.protection')?.innerText.includes('${text}')`);
+  for (const text of ['Current', '3 update rules · Source: network', 'On alpha.test · 3 on this page'])
+    await shows(text);
+  await frame.click('.protection label input');
+  await shows('On alpha.test · everything may load');
+  await page.until("globalThis.advert === 'shown'");
+}, 120_000);
+
 async function typeAddress(frame: Page, address: string): Promise<void> {
   await frame.press('Control+l');
   await frame.until("document.activeElement.matches('.cmdk input')");

@@ -56,7 +56,6 @@ export const toolCommands: Command[] = [
     icon: Shield,
     palette: { group: 'Tools', keywords: 'security phishing malware safe browsing reputation' },
     menu: { in: 'page', at: 90, label: 'Protection' },
-    noService: true,
     run: ({ state, dispatch }) => dispatch({ ui: { quibMenu: false, protection: state.ui.protection ? null : true } }),
   },
   {

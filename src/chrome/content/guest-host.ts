@@ -160,6 +160,7 @@ export class GuestHost {
     this.#held.set(tabId, { page, stops });
     page.place(paneRect(store.getState(), tabId), store.getState().split !== null);
     if (!page.frame.isConnected) card.append(page.frame);
+    if (threatTo(tabId)) store.dispatch({ tabPatch: { id: tabId, patch: { loading: false } } }); // nothing is on its way
   }
 
   /** A page that hangs, or asks again and again, would never go elsewhere. The new one may share its process, and waits for its end. */

@@ -1,10 +1,11 @@
 /** What protects the user here, and how current it is. */
 import { Check, X } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
+import type { PageBlocking } from '../../shared/bridge/adblock.ts';
 import type { ThreatReputationStatus } from '../../shared/bridge/threats.ts';
 import type { AdblockStats } from '../../shared/records.ts';
 import { useCommand } from '../commands/index.ts';
-import { brandmarkRef } from '../state/refs.ts';
+import { brandmarkRef, webContentsIdOf } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Popup } from '../ui/popup.tsx';
@@ -72,10 +73,11 @@ function Updates() {
   );
 }
 
-/** The same switch as in the main menu. */
+/** One switch for everything, the same as in the main menu, and one for the site that is shown. */
 function AdBlocking() {
   const isOn = useStore(({ config }) => config.adblock);
   const act = useCommand();
+  const [page, setPage] = usePageBlocking();
   const [stats, setStats] = useState<AdblockStats | null>(null);
   useEffect(() => {
     const look = () => void ask('adblock-stats').then(setStats);
@@ -92,8 +94,38 @@ function AdBlocking() {
       }
     >
       {isOn ? `${blocked.toLocaleString()} blocked since the browser started.` : 'Pages load with everything in them.'}
+      {isOn && page?.site ? (
+        <label>
+          <span>
+            On {page.site}
+            {page.on ? ` · ${page.blocked.toLocaleString()} on this page` : ' · everything may load'}
+          </span>
+          <input
+            type="checkbox"
+            checked={page.on}
+            onChange={() => {
+              const { webContentsId, on } = page;
+              void ask('adblock-site', { webContentsId, on: !on }).then(setPage);
+            }}
+          />
+        </label>
+      ) : null}
     </Row>
   );
+}
+
+/** Follows the page of the active tab. */
+function usePageBlocking() {
+  const webContentsId = webContentsIdOf(useStore((state) => state.activeTabId));
+  const [page, setPage] = useState<PageBlocking | null>(null);
+  useEffect(() => {
+    const stop = vantle.onAdblockPage((next) => {
+      if (next.webContentsId === webContentsId) setPage(next);
+    });
+    void ask('adblock-page', { webContentsId }).then(setPage);
+    return stop;
+  }, [webContentsId]);
+  return [page, setPage] as const;
 }
 
 type RowProps = { name: string; state: ReactNode; mark?: 'good' | 'warning' | undefined; children: ReactNode };
@@ -104,6 +136,6 @@ const Row = ({ name, state, mark, children }: RowProps) => (
       {name}
       <span className={mark}>{state}</span>
     </h3>
-    {children ? <p>{children}</p> : null}
+    {children ? <div>{children}</div> : null}
   </section>
 );
