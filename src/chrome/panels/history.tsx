@@ -1,5 +1,5 @@
 import { AppWindow, Search, X } from 'lucide-react';
-import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import { memo, type ReactNode, useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { ClosedWindow } from '../../shared/records.ts';
 import { browsingHistory, type HistoryEntry } from '../state/browsing-history.ts';
 import { useCommand } from '../commands/index.ts';
@@ -8,9 +8,12 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { prettyUrl } from '../ui/omni.ts';
 import { ask } from '../ui/shell.ts';
 import { TileIcon } from '../ui/tile-icon.tsx';
+import { LongList } from './long-list.tsx';
 import './panels.css';
 
 const SHOWN = 500;
+/** As in the style. */
+const ROW = 42;
 const HOUR_MS = 3_600_000;
 const RANGES = { hour: 'Last hour', today: 'Today', week: 'Last 7 days', all: 'All time' };
 type Range = keyof typeof RANGES;
@@ -23,9 +26,13 @@ export function clearRange(range: Range, now = Date.now()): { from: number; to: 
   return { from, to: now };
 }
 
-const time = (at: number) => new Date(at).toLocaleTimeString(undefined, { hour: 'numeric', minute: '2-digit' });
-const dayAndTime = (at: number) =>
-  new Date(at).toLocaleString(undefined, { month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' });
+const time = new Intl.DateTimeFormat(undefined, { hour: 'numeric', minute: '2-digit' });
+const dayAndTime = new Intl.DateTimeFormat(undefined, {
+  month: 'short',
+  day: 'numeric',
+  hour: 'numeric',
+  minute: '2-digit',
+});
 
 export function History() {
   const run = useCommand();
@@ -76,7 +83,7 @@ export function History() {
               key={id}
               url={url}
               title={title}
-              when={time(closedAt)}
+              when={time.format(closedAt)}
               onOpen={() => run('reopen-closed-tab', id)}
             />
           ))}
@@ -87,17 +94,24 @@ export function History() {
         {history.length === 0 ? (
           <p className="panel-empty">{searching ? 'No matching history.' : 'No browsing history yet.'}</p>
         ) : null}
-        {history.map((entry) => (
-          <HistoryRow key={entry.id} entry={entry} onOpen={() => run('new-tab', entry.url)} />
-        ))}
+        <LongList items={history} height={ROW}>
+          {(entry) => <HistoryRow entry={entry} run={run} />}
+        </LongList>
       </Section>
     </div>
   );
 }
 
-function HistoryRow({ entry: { id, url, title, lastVisitedAt }, onOpen }: { entry: HistoryEntry; onOpen(): void }) {
+const HistoryRow = memo(function HistoryRow({
+  entry,
+  run,
+}: {
+  entry: HistoryEntry;
+  run: ReturnType<typeof useCommand>;
+}) {
+  const { id, url, title, lastVisitedAt } = entry;
   return (
-    <PageRow url={url} title={title} when={dayAndTime(lastVisitedAt)} onOpen={onOpen}>
+    <PageRow url={url} title={title} when={dayAndTime.format(lastVisitedAt)} onOpen={() => run('new-tab', url)}>
       <IconButton
         label={`Remove ${title || url} from history`}
         tip="Remove from history"
@@ -107,7 +121,7 @@ function HistoryRow({ entry: { id, url, title, lastVisitedAt }, onOpen }: { entr
       </IconButton>
     </PageRow>
   );
-}
+});
 
 function PageRow({
   url,
@@ -182,7 +196,7 @@ function ClosedWindows() {
                 {tabIds.length} visible tab{tabIds.length === 1 ? '' : 's'}
               </small>
             </span>
-            <small>{time(closedAt)}</small>
+            <small>{time.format(closedAt)}</small>
           </button>
           <IconButton
             label="Remove recently closed window"
@@ -229,15 +243,10 @@ function Section({
   );
 }
 
+const subscribe = (listener: () => void) => browsingHistory().subscribe(listener);
+
 function useHistory(query: string) {
-  const read = useCallback(
-    () => ({ history: browsingHistory().search(query, SHOWN), closed: browsingHistory().recentlyClosed() }),
-    [query],
-  );
-  const [lists, setLists] = useState(read);
-  useEffect(() => {
-    setLists(read());
-    return browsingHistory().subscribe(() => setLists(read()));
-  }, [read]);
-  return lists;
+  const all = useSyncExternalStore(subscribe, () => browsingHistory().read().history);
+  const closed = useSyncExternalStore(subscribe, () => browsingHistory().read().recentlyClosed);
+  return { history: useMemo(() => browsingHistory().search(query, SHOWN), [query, all]), closed };
 }

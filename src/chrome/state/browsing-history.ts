@@ -22,6 +22,7 @@ import {
   type HistoryStoreData,
   type RecentlyClosedEntry,
 } from './history-record.ts';
+import { indexOf } from './page-index.ts';
 import { type PageStorage, pageStorage } from './storage.ts';
 
 export type { HistoryEntry, RecentlyClosedEntry } from './history-record.ts';
@@ -85,14 +86,9 @@ export class BrowsingHistoryStore {
   }
 
   search(query = '', limit = 100): HistoryEntry[] {
-    const wanted = query.trim().toLowerCase();
-    const found: HistoryEntry[] = [];
-    for (const entry of this.read().history) {
-      if (found.length >= limit) break;
-      if (!wanted || entry.title.toLowerCase().includes(wanted) || entry.url.toLowerCase().includes(wanted))
-        found.push(entry);
-    }
-    return found;
+    const { history } = this.read();
+    if (!query.trim()) return history.slice(0, limit);
+    return [...indexOf(history).matches(query).take(limit)].map(({ page }) => page);
   }
 
   remove(id: string): void {

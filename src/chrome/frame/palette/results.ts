@@ -1,7 +1,7 @@
 /** Which rows the palette lists, in which order, and what choosing one does. */
 import type { ChromeTab, DockApp } from '../../../shared/records.ts';
 import { tabById } from '../../state/store-context.ts';
-import { type Named, PageIndex } from './page-index.ts';
+import { indexOf, oncePer, PageIndex } from '../../state/page-index.ts';
 
 export type OmniAction = 'switch' | 'open-app' | 'reopen' | 'navigate';
 export type OmniResult = {
@@ -90,18 +90,6 @@ export function localOmniResults(
   return best.results;
 }
 
-/** Made once for each state of a list: every key asks thousands of pages anew. */
-function oncePer<List extends object, Value>(make: (list: List) => Value): (list: List) => Value {
-  const made = new WeakMap<List, Value>();
-  return (list) => {
-    let value = made.get(list);
-    if (value === undefined) made.set(list, (value = make(list)));
-    return value;
-  };
-}
-
-const indexes = oncePer((pages: Named[]) => new PageIndex(pages));
-const indexOf = <Page extends Named>(pages: Page[]) => indexes(pages) as PageIndex<Page>;
 const firstTabs = oncePer((tabs: ChromeTab[]) => new Map(tabs.toReversed().map((tab) => [tab.app, tab])));
 
 type Ranked = Pick<OmniResult, 'score' | 'title' | 'id'>;

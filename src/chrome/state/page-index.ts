@@ -6,6 +6,19 @@ export type Match<Page> = { page: Page; score: number };
 const END = '\0';
 const HTTPS = 'https://';
 
+/** Made once for each state of a list: every key asks thousands of pages anew. */
+export function oncePer<List extends object, Value>(make: (list: List) => Value): (list: List) => Value {
+  const made = new WeakMap<List, Value>();
+  return (list) => {
+    let value = made.get(list);
+    if (value === undefined) made.set(list, (value = make(list)));
+    return value;
+  };
+}
+
+const indexes = oncePer((pages: Named[]) => new PageIndex(pages));
+export const indexOf = <Page extends Named>(pages: Page[]) => indexes(pages) as PageIndex<Page>;
+
 /** One text holds those of all pages: the engine then searches thousands at once, and the first key costs no more than later ones. */
 export class PageIndex<Page extends Named> {
   readonly #pages: Page[];
