@@ -51,8 +51,6 @@ test.each<[string, keyof typeof windows, unknown]>([
   ['download-action', 'profile', null],
   ['site-permissions-set', 'private', inPrivate],
   ['site-permissions-set', 'profile', { ok: true }],
-  ['clear-site-data', 'private', inPrivate],
-  ['clear-site-data', 'profile', inProfile],
   ['clear-site-data', 'default', { ok: false }],
   ['import-bookmarks', 'profile', inProfile],
   ['sync-destroy-key', 'private', inPrivate],

@@ -1,4 +1,4 @@
-/** Deletes what one site has stored. */
+/** Deletes what one site has stored for the window's identity. */
 import type { StorageKind } from '../../platform/index.ts';
 import { ownDomainOf } from '../../shared/own-domain.ts';
 import { ulog } from '../base/ulog.ts';
@@ -21,7 +21,7 @@ export function siteToClear({ domain, subdomains }: Asked): { bare: string; host
 }
 
 export async function clearSiteData(
-  { shell }: ShellWindowContext,
+  { contentSession: session }: ShellWindowContext,
   sent: Asked,
 ): Promise<CommandAnswer<'clear-site-data'>> {
   const site = siteToClear(sent);
@@ -30,7 +30,6 @@ export async function clearSiteData(
   const { types, origins: visited } = sent;
   const asked: unknown[] = Array.isArray(types) ? types : [];
   const kinds = STORAGE_KINDS.filter((kind) => asked.includes(kind));
-  const session = shell.platform.sessions.default;
   const within = (host: string) => host === hostname || (wide && host.endsWith(`.${hostname}`));
   try {
     // Cookies know no ports, storage does.

@@ -22,6 +22,12 @@ test('site data goes for the hosts that were named, after the user said so', asy
   });
   expect((await cookies.get({})).map(({ domain }) => domain)).toEqual(['notexample.com']);
   expect(await clear({ domain: ' . ' })).toEqual({ ok: false });
+
+  const secret = await open({ privateSessionId: 'secret' }); // has things of its own, and clears only those
+  expect(await ask(secret, 'clear-site-data', { domain: 'notexample.com', types: ['cookies'] })).toMatchObject({
+    ok: true,
+  });
+  expect(await cookies.get({})).toHaveLength(1);
 });
 
 test('an icon is fetched once, whatever came of it', async () => {

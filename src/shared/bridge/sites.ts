@@ -1,6 +1,6 @@
 /** Sites as web apps, and what they store. */
 import type { CatalogSite } from '../records.ts';
-import { confirmed, defaultWindows, event, everyWindow, type Refused, request } from './declared.ts';
+import { confirmed, event, everyWindow, type Refused, request } from './declared.ts';
 
 export type PageIcon = { src: string; sizes: string; type?: string; purpose?: string };
 /** A page's web-app manifest as the main process extracts it. */
@@ -36,7 +36,7 @@ export const sitesBridge = {
         button: 'Clear',
         declined: { ok: false, reason: 'cancelled' },
       },
-      { from: defaultWindows },
+      { from: everyWindow },
     ),
   },
   events: { 'vantle:manifest': event<[of: { wcId: number; parsed: PageManifest | null }]>('record') },
