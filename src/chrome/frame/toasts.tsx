@@ -24,7 +24,7 @@ const MAX_MS = 30_000;
 
 export function ToastLayer() {
   const toasts = useStore((state) => state.toasts);
-  const isListed = useStore(({ ui }) => ui.panel?.kind === 'downloads');
+  const isListed = useStore(({ ui, privateWindow }) => ui.panel?.kind === 'downloads' && !privateWindow);
   const shown = useMemo(
     () => (isListed ? dismissToast(toasts, DOWNLOADS_TOAST_ID) : toasts), // it would cover what the panel says
     [toasts, isListed],

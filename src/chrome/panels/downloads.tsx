@@ -10,15 +10,18 @@ const megabytes = (bytes: number) => `${(bytes / 1_048_576).toFixed(1)} MB`;
 const act = (action: DownloadAction, id?: string) => tell('download-action', { action, id });
 
 export function Downloads() {
+  return useStore((state) => state.privateWindow) ? (
+    <p className="panel-empty downloads-private" data-id="downloads-panel">
+      Private windows keep no list of downloads. The files are in your folder for downloads.
+    </p>
+  ) : (
+    <List />
+  );
+}
+
+function List() {
   const downloads = useStore((state) => state.downloads);
-  const isPrivate = useStore((state) => state.privateWindow);
   useNoticeSeen();
-  if (isPrivate)
-    return (
-      <p className="panel-empty downloads-private" data-id="downloads-panel">
-        Private windows keep no list of downloads. The files are in your folder for downloads.
-      </p>
-    );
   return (
     <div className="panel-page downloads" data-id="downloads-panel">
       <div className="panel-tools">
