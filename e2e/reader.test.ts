@@ -70,3 +70,25 @@ test('the reader belongs to its tab, shows its pictures, opens links beside it, 
   await read();
   await frame.until("document.body.innerText.includes('This page isn\\'t an article')");
 }, 60_000);
+
+test('an article is read aloud with its sentences marked, goes on where it was with another voice, and stops with its tab', async () => {
+  await show('alpha.test/article?kind=blog');
+  await read();
+  const marked = "[...(CSS.highlights.get('reader-tts') ?? [])].join('')";
+  const at = 'Number(document.querySelector(\'[aria-label="Reading position"]\').value)';
+  await frame.click('[aria-label=Listen]');
+  await frame.until(`${marked}.trim().length > 10 && ${at} > 30`);
+  const first = await frame.run<string>(marked);
+
+  await frame.click('[title="Narrator voice"]');
+  await frame.type('BRIT');
+  await frame.click('text=Rowan');
+  await frame.until("document.querySelector('.voice-chip').innerText.startsWith('Rowan')");
+  await frame.until(`${marked} !== ${JSON.stringify(first)} && ${at} > 60`);
+  await frame.click('[aria-label=Pause]');
+  const paused = await frame.run<number>(at);
+  expect(paused).toBeGreaterThan(60);
+
+  await frame.press('Escape');
+  await frame.until("!document.querySelector('.reader') && !CSS.highlights.has('reader-tts')");
+}, 60_000);

@@ -3,6 +3,7 @@ import { THREAT_LIST_PATH } from '../src/shared/settings.ts';
 import { catalogue, dockIcon } from './apps.ts';
 import { breachRange } from './breaches.ts';
 import type { Exchange } from './listen.ts';
+import { voiceList, voicePreview } from './speech.ts';
 import type { Account, Store } from './store.ts';
 import { threatList } from './threat-list.ts';
 
@@ -59,6 +60,18 @@ export async function answerApi(call: Call): Promise<boolean> {
     if (!input) return json(400, { error: 'The body must be JSON of the form {"input": {…}}.' });
     const result = answer(call, input, store.account(request.headers.authorization?.replace(/^Bearer /, '')));
     return result === undefined ? json(401, { error: 'Please sign in.' }) : json(200, { result });
+  }
+  if (url.pathname === '/request') {
+    if (!store.account(request.headers.authorization?.replace(/^Bearer /, '')))
+      return json(401, { error: 'Please sign in.' });
+    const { op } = JSON.parse(body || '{}');
+    return op === 'voiceList' ? json(200, voiceList(url.origin)) : json(400, { error: 'There is no such operation.' });
+  }
+  const voice = /^\/voices\/([\w-]+)\.wav$/.exec(url.pathname);
+  const preview = voice && (await voicePreview(voice[1]!));
+  if (preview) {
+    response.writeHead(200, { 'content-type': 'audio/wav', 'access-control-allow-origin': '*' }).end(preview);
+    return true;
   }
   if (url.pathname === '/v1/appstore/list')
     return json(200, {

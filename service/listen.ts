@@ -14,7 +14,7 @@ export async function listen(
   server: Identity,
   ca: string,
   respond: (exchange: Exchange) => unknown,
-  upgrade?: (request: IncomingMessage, socket: Socket) => void,
+  upgrade?: (request: IncomingMessage, socket: Socket, head: Buffer) => void,
 ): Promise<Listening> {
   const answer = (scheme: string) => async (request: IncomingMessage, response: ServerResponse) => {
     // Put together as text: "//other.test/" as a path of ours would else count as another host.

@@ -7,6 +7,7 @@ import type { LocalHost } from '../src/shared/local-hosts.ts';
 import { answerApi } from './api.ts';
 import { type Exchange, listen } from './listen.ts';
 import { answerPage } from './pages.ts';
+import { speechSocket } from './speech.ts';
 import { Store } from './store.ts';
 
 export type Received = {
@@ -63,6 +64,11 @@ export async function startService({
     if (url.protocol === 'http:')
       return response.writeHead(308, { location: `https://${url.host}${url.pathname}${url.search}` }).end();
     if (isFromElsewhere(request, name)) return response.writeHead(403, { connection: 'close' }).end();
+    if (isFromBrowser(request)) {
+      response.setHeader('access-control-allow-origin', request.headers.origin!);
+      if (request.method === 'OPTIONS')
+        return response.writeHead(204, { 'access-control-allow-headers': 'authorization, content-type' }).end();
+    }
     const body = await readBody(exchange);
     if (body === null) return;
     if (keepsRequests)
@@ -88,7 +94,7 @@ export async function startService({
     }
   };
 
-  const { host, close } = await listen(name, store.server, store.ca, respond);
+  const { host, close } = await listen(name, store.server, store.ca, respond, speechSocket(store));
   return {
     host,
     origin: `https://${name}`,
@@ -104,11 +110,16 @@ export async function startService({
 const isWithin = (host: string, name: string): boolean => host === name || host.endsWith(`.${name}`);
 
 /** Pages of other sites may lead people here, and change nothing. Browsers name the origin with all that could. */
-function isFromElsewhere({ method, headers: { origin } }: IncomingMessage, name: string): boolean {
-  if (method === 'GET' || method === 'HEAD' || origin === undefined) return false;
+function isFromElsewhere(request: IncomingMessage, name: string): boolean {
+  const { method, headers } = request;
+  const { origin } = headers;
+  if (method === 'GET' || method === 'HEAD' || origin === undefined || isFromBrowser(request)) return false;
   const from = URL.parse(origin);
   return from?.protocol !== 'https:' || !isWithin(from.hostname, name);
 }
+
+/** The browser's own page sends no cookies along: the sign-in token in its requests says who asks. */
+const isFromBrowser = ({ headers }: IncomingMessage): boolean => !!headers.origin?.startsWith('isolated-app://');
 
 /** Null when the body was refused; the answer is sent then. */
 async function readBody({ request, response }: Exchange): Promise<string | null> {

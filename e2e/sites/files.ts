@@ -1,4 +1,5 @@
 /** Small real files, made when they are asked for. */
+import { wavFile } from '../../service/speech.ts';
 
 /** One page with one line of text. */
 export function pdf(text: string): Buffer {
@@ -24,29 +25,11 @@ export function pdf(text: string): Buffer {
   );
 }
 
-/** A tone, mono, 8000 samples of 16 bits a second. */
+/** A tone of that many seconds. */
 export function wav(frequency: number, seconds: number): Buffer {
   const rate = 8000;
-  const file = Buffer.alloc(44 + rate * seconds * 2);
-  file.write('RIFF');
-  file.writeUInt32LE(file.length - 8, 4);
-  file.write('WAVEfmt ', 8);
-  for (const [place, value] of [
-    [16, 16],
-    [24, rate],
-    [28, rate * 2],
-    [40, file.length - 44],
-  ] as const)
-    file.writeUInt32LE(value, place);
-  for (const [place, value] of [
-    [20, 1],
-    [22, 1],
-    [32, 2],
-    [34, 16],
-  ] as const)
-    file.writeUInt16LE(value, place);
-  file.write('data', 36);
-  for (let sample = 0; sample < rate * seconds; sample++)
-    file.writeInt16LE(Math.round(8000 * Math.sin((sample / rate) * frequency * 2 * Math.PI)), 44 + sample * 2);
-  return file;
+  const sound = Int16Array.from({ length: rate * seconds }, (_, at) =>
+    Math.round(8000 * Math.sin((at / rate) * frequency * 2 * Math.PI)),
+  );
+  return wavFile(sound, rate);
 }

@@ -10,6 +10,7 @@ import type { ReaderView } from '../state/types.ts';
 import { focusPage } from '../ui/focus-page.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { articleBody, fillPictures, readingTime } from './article-body.ts';
+import { ReaderTTS } from './narration-bar.tsx';
 import { FONT_STEPS, USUAL_FONT, usePref, WIDTHS } from './preferences.ts';
 import './reader.css';
 
@@ -23,7 +24,8 @@ export function Reader() {
   }, [isGone, dispatch]);
   useEffect(() => {
     const press = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape') return;
+      const { key, target } = event;
+      if (key !== 'Escape' || (target instanceof Element && target.closest('[data-keeps-escape]'))) return;
       event.preventDefault();
       event.stopImmediatePropagation();
       dispatch({ ui: { reader: null } });
@@ -45,6 +47,7 @@ function Surface({ article }: { article: ReaderView }) {
   const [theme, setTheme] = usePref('reader.theme');
   const dispatch = useDispatch();
   const scroll = useRef<HTMLDivElement>(null);
+  const [body, setBody] = useState<HTMLElement | null>(null);
   const close = () => {
     dispatch({ ui: { reader: null } });
     focusPage();
@@ -108,21 +111,24 @@ function Surface({ article }: { article: ReaderView }) {
           <p className="reader-meta">
             {[byline, `${readingTime(content)} min`, 'reader view'].filter(Boolean).join(' · ')}
           </p>
-          <Body article={article} />
+          <Body article={article} ready={setBody} />
         </article>
       </div>
+      {body ? <ReaderTTS body={body} /> : null}
     </section>
   );
 }
 
-function Body({ article: { tabId, content } }: { article: ReaderView }) {
-  const [body, setBody] = useState<HTMLElement | null>(null);
+/** `ready` is given the element as soon as the article is in it. */
+function Body({ article: { tabId, content }, ready }: { article: ReaderView; ready(body: HTMLElement): void }) {
+  const box = useRef<HTMLDivElement>(null);
   const dispatch = useDispatch();
   useLayoutEffect(() => {
-    if (!body) return;
+    const body = box.current!;
     body.replaceChildren(articleBody(content));
+    ready(body);
     return fillPictures(body, (url) => vantle.invoke('reader-picture', { webContentsId: webContentsIdOf(tabId), url }));
-  }, [body, content, tabId]);
+  }, [ready, content, tabId]);
 
   /** Links would lead this page itself away. */
   const follow = (event: MouseEvent) => {
@@ -133,7 +139,7 @@ function Body({ article: { tabId, content } }: { article: ReaderView }) {
     if (/^(?:https?|mailto):/i.test(address)) dispatch((state) => addTab(dockOf(state), address, { after: tabId }));
   };
   // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: Enter on a link is a click on it too
-  return <div ref={setBody} className="reader-body" onClick={follow} onAuxClick={follow} />;
+  return <div ref={box} className="reader-body" onClick={follow} onAuxClick={follow} />;
 }
 
 function Choice({

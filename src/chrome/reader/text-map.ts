@@ -1,0 +1,63 @@
+/** An article as one text to be spoken, and the way back from a place in it to the page. All counts are in 16-bit units. */
+
+export type TextMap = { text: string; nodes: { node: Text; start: number }[] };
+
+export const SEGMENT_CHARS = 700;
+export const SCROLL_PAD = 8;
+/** Where a text is best cut: the first of these that comes late enough. */
+const BREAKS = ['. ', '! ', '? ', '; ', ', ', ' '];
+
+export function extractText(body: Node): TextMap {
+  const walker = document.createTreeWalker(body, NodeFilter.SHOW_TEXT);
+  const nodes: TextMap['nodes'] = [];
+  let text = '';
+  while (walker.nextNode()) {
+    const node = walker.currentNode as Text;
+    if (!node.data) continue;
+    nodes.push({ node, start: text.length });
+    text += node.data;
+  }
+  return { text, nodes };
+}
+
+export function splitSegments(text: string, limit = SEGMENT_CHARS): string[] {
+  const segments: string[] = [];
+  for (let start = 0; start < text.length; ) {
+    let end = Math.min(start + limit, text.length);
+    if (end < text.length) {
+      const window = text.slice(start, end);
+      const found = BREAKS.find((mark) => window.lastIndexOf(mark) > limit / 2);
+      if (found) end = start + window.lastIndexOf(found) + found.length;
+    }
+    segments.push(text.slice(start, end));
+    start = end;
+  }
+  return segments;
+}
+
+const isEnd = (text: string, at: number) => /[.!?\n]/.test(text.charAt(at));
+
+/** The sentence around a place. The blank before it belongs to it. */
+export function sentence(text: string, at: number): [start: number, end: number] {
+  let start = at;
+  while (start > 0 && !isEnd(text, start - 1)) start--;
+  let end = at;
+  while (end < text.length && !isEnd(text, end)) end++;
+  return [start, Math.min(end + 1, text.length)];
+}
+
+export function domPos({ nodes }: TextMap, at: number): { node: Text; offset: number } | null {
+  const found = nodes.findLast(({ start }) => start <= at);
+  return found ? { node: found.node, offset: Math.min(at - found.start, found.node.length) } : null;
+}
+
+type Span = { top: number; bottom: number };
+
+/** How far to scroll so that a range is in view, and no further. */
+export function nearestScrollDelta(range: Span, view: Span): number {
+  if (range.bottom - range.top >= view.bottom - view.top)
+    return range.top < view.top || range.top > view.bottom - SCROLL_PAD ? range.top - view.top - SCROLL_PAD : 0;
+  if (range.top < view.top + SCROLL_PAD) return range.top - view.top - SCROLL_PAD;
+  if (range.bottom > view.bottom - SCROLL_PAD) return range.bottom - view.bottom + SCROLL_PAD;
+  return 0;
+}

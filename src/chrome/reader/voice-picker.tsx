@@ -1,0 +1,133 @@
+import { Play, X } from 'lucide-react';
+import { type CSSProperties, useEffect, useRef, useState } from 'react';
+import { IconButton } from '../ui/icon-button.tsx';
+import { findVoices, loadVoices, type NarratorVoice, saveVoicePref, voiceTint, voiceTrait } from './voices.ts';
+
+export function VoicePicker({ value, onChange }: { value: string; onChange(id: string): void }) {
+  const [isOpen, setOpen] = useState(false);
+  const [search, setSearch] = useState('');
+  const [voices, setVoices] = useState<NarratorVoice[] | null>(null);
+  const [problem, setProblem] = useState('');
+  const box = useRef<HTMLDivElement>(null);
+  const preview = usePreview();
+
+  useEffect(() => {
+    if (!isOpen || voices) return;
+    const closed = new AbortController();
+    loadVoices(closed.signal).then(setVoices, () => closed.signal.aborted || setProblem('Voices unavailable'));
+    return () => closed.abort();
+  }, [isOpen, voices]);
+
+  useEffect(() => {
+    if (!isOpen) return;
+    const leave = ({ target }: globalThis.PointerEvent) => {
+      if (!box.current?.contains(target as Node)) setOpen(false);
+    };
+    addEventListener('pointerdown', leave, true);
+    return () => removeEventListener('pointerdown', leave, true);
+  }, [isOpen]);
+
+  const current = voices?.find(({ id }) => id === value);
+  const trait = current && voiceTrait(current).split(' · ')[0];
+  const shown = findVoices(voices ?? [], search);
+  const pick = (id: string) => {
+    onChange(id);
+    saveVoicePref(id);
+    setOpen(false);
+  };
+  return (
+    <div ref={box} className="voice" data-keeps-escape={isOpen || undefined}>
+      <button
+        type="button"
+        className="voice-chip"
+        title="Narrator voice"
+        aria-expanded={isOpen}
+        onClick={() => setOpen(!isOpen)}
+      >
+        <Swatch id={value} />
+        <span className="cut">{current?.name ?? value.split(/[-/]/).at(-1)}</span>
+        {trait ? <small className="cut">{trait}</small> : null}
+      </button>
+      {isOpen ? (
+        <div
+          className="voice-panel surface"
+          onKeyDown={(event) => {
+            if (event.key !== 'Escape') return;
+            event.stopPropagation();
+            setOpen(false);
+          }}
+          role="dialog"
+          aria-label="Narrator voice"
+        >
+          <label className="voice-search">
+            <input
+              // biome-ignore lint/a11y/noAutofocus: the panel opens to be searched
+              autoFocus
+              value={search}
+              placeholder="search voices…"
+              aria-label="Search voices"
+              onChange={(event) => setSearch(event.target.value)}
+            />
+            {search ? (
+              <IconButton label="Clear" onClick={() => setSearch('')}>
+                <X />
+              </IconButton>
+            ) : null}
+          </label>
+          <ul className="scrolls">
+            {shown.map((voice) => (
+              <li key={voice.id} className={voice.id === value ? 'on' : ''}>
+                <button type="button" aria-current={voice.id === value} onClick={() => pick(voice.id)}>
+                  <Swatch id={voice.id} />
+                  <span>
+                    <b className="cut">{voice.name}</b>
+                    <small className="cut">{voiceTrait(voice)}</small>
+                  </span>
+                </button>
+                {voice.previewUrl ? (
+                  <IconButton label={`Preview ${voice.name}`} onClick={() => preview(voice.previewUrl!)}>
+                    <Play />
+                  </IconButton>
+                ) : null}
+              </li>
+            ))}
+          </ul>
+          {shown.length === 0 ? (
+            <p className="voice-none">{problem || (voices ? 'No voices match.' : 'Loading voices…')}</p>
+          ) : null}
+        </div>
+      ) : null}
+    </div>
+  );
+}
+
+function Swatch({ id }: { id: string }) {
+  const [from, to] = voiceTint(id);
+  const colours = { '--from': `hsl(${from} 62% 52%)`, '--to': `hsl(${to} 58% 42%)` } as CSSProperties;
+  return <i className="voice-swatch" style={colours} />;
+}
+
+/** Plays one sample at a time. */
+function usePreview(): (url: string) => void {
+  const stop = useRef(() => {});
+  useEffect(() => () => stop.current(), []);
+  return (url) => {
+    stop.current();
+    const ended = new AbortController();
+    const audio = new Audio();
+    stop.current = () => {
+      ended.abort();
+      audio.pause();
+      URL.revokeObjectURL(audio.src);
+    };
+    const play = async () => {
+      const reply = await fetch(url, { credentials: 'omit', signal: ended.signal });
+      if (!reply.ok) return;
+      const sound = await reply.blob();
+      if (ended.signal.aborted) return;
+      audio.src = URL.createObjectURL(sound);
+      await audio.play();
+    };
+    play().catch(() => {}); // it is only a sample
+  };
+}

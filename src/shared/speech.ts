@@ -1,0 +1,18 @@
+/**
+ * What the speech socket of the Quibnet service says. The browser first says who it is, then asks for one text at a time. Sound
+ * comes as binary messages: the text's number in four bytes, then 16-bit samples of one channel, the lower byte first in both.
+ */
+export const SPEECH_PATH = '/speech';
+
+export type SpeechRequest =
+  | { token: string }
+  | { speak: number; text: string; voice: string }
+  /** Nothing more of that text is wanted. */
+  | { stop: number };
+
+export type SpeechAnswer =
+  | { ready: true; sampleRate: number }
+  /** From this sample of the text's sound on, the character at `char` is said. */
+  | { mark: number; char: number; sample: number }
+  | { end: number }
+  | { failed: number; reason: string };
