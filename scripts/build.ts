@@ -145,11 +145,7 @@ function mainProcess(outDir: string, development: boolean): InlineConfig {
       // As deep below the project as the sources, which look for things beside and above them.
       rollupOptions: {
         // All but the first one are threads.
-        input: [
-          join(root, 'src/main/app/start.ts'),
-          join(root, 'src/main/adblock/compile-lists.ts'),
-          ...globSync(join(root, 'src/main/*/*.thread.ts')),
-        ],
+        input: [join(root, 'src/main/app/start.ts'), ...globSync(join(root, 'src/main/*/*.thread.ts'))],
         output: { format: 'cjs', entryFileNames: 'app/[name].cjs', chunkFileNames: 'app/[name].cjs' },
       },
     },

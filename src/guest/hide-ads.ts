@@ -11,7 +11,7 @@ export function hideAds(): void {
   const sheet = new CSSStyleSheet();
   const asked = new Set<string>();
   /** The boxes of each source that may have been refused. */
-  const boxes = new Map<string, Set<Element>>();
+  let boxes = new Map<string, Set<Element>>();
   let traces = noTraces();
   let fresh = new Set<Element>();
   let waits = false;
@@ -19,6 +19,8 @@ export function hideAds(): void {
   const tell = async (): Promise<boolean> => {
     const sent = traces;
     traces = noTraces();
+    const doubtful = boxes;
+    boxes = new Map();
     const answer = (await quibHost.invoke(AD_TRACES, sent)) as AdAnswer;
     if (!answer) return false;
     if (answer.styles) {
@@ -26,7 +28,7 @@ export function hideAds(): void {
       if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet);
     }
     for (const url of answer.refused)
-      for (const box of boxes.get(url) ?? []) (box as HTMLElement).style.setProperty('display', 'none', 'important');
+      for (const box of doubtful.get(url) ?? []) (box as HTMLElement).style.setProperty('display', 'none', 'important');
     return true;
   };
 
@@ -44,7 +46,8 @@ export function hideAds(): void {
   const look = (element: Element) => {
     note('ids', element.id);
     for (const name of element.classList) note('classes', name);
-    if (element instanceof HTMLAnchorElement) note('links', element.getAttribute('href'));
+    if (element instanceof HTMLAnchorElement && element.host !== location.host)
+      note('links', element.getAttribute('href'));
     if (element instanceof HTMLIFrameElement) noteSource(element, element.src, 'sub_frame');
   };
   const lookThrough = () => {

@@ -1,9 +1,8 @@
 /** The filter lists at work in this process, for questions that no window can answer. Heavy: loaded when blocking is on. */
-import { basename, extname, join } from 'node:path';
-import { Worker } from 'node:worker_threads';
 import { FiltersEngine, Request } from '@ghostery/adblocker';
 import { getDomain } from 'tldts';
 import type { AdSource, AdTraces } from '../../shared/ad-traces.ts';
+import { runInThread } from '../base/thread.ts';
 
 export type Engine = {
   /** What the windows work with. */
@@ -43,14 +42,7 @@ export function openEngine(bytes: Uint8Array): Engine {
   };
 }
 
-export function compile(texts: string[]): Promise<Uint8Array> {
-  const file = import.meta.filename;
-  const worker = new Worker(join(import.meta.dirname, `compile-lists${extname(basename(file))}`), {
-    workerData: texts,
-  });
-  worker.unref();
-  return new Promise((resolve, reject) => {
-    worker.once('message', resolve).once('error', reject);
-    worker.once('exit', () => reject(new Error('The filter lists could not be read.')));
-  });
-}
+const COMPILE_MS = 120_000;
+
+export const compile = (texts: string[]): Promise<Uint8Array> =>
+  runInThread('adblock/compile-lists', texts, COMPILE_MS);
