@@ -1,5 +1,5 @@
 /** Keeps ads and trackers out of pages. */
-import type { Contents, Session } from '../../platform/index.ts';
+import { type Contents, OWN_WORLD, type Session } from '../../platform/index.ts';
 import { AD_TRACES, type AdTraces } from '../../shared/ad-traces.ts';
 import type { PageBlocking } from '../../shared/bridge/adblock.ts';
 import { ulog } from '../base/ulog.ts';
@@ -14,9 +14,10 @@ const blockingOf = perShell((shell) => new Blocking(shell));
 /** What was stopped in the document that a page shows. */
 const stopped = new WeakMap<Contents, number>();
 const judged = new WeakSet<Session>();
-/** The lists take time that the first page of a start should have. It is there, or there is none. */
-const firstPageOf = perShell(() => Promise.withResolvers<void>());
-const LONGEST_WAIT_MS = 1500;
+/** The lists take time that the first page of a start should have. It is drawn, or there is none. */
+const firstPageOf = perShell(() => Promise.withResolvers<unknown>());
+const DRAWN = 'new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 20)))';
+const LONGEST_WAIT_MS = 2000;
 
 export const adblock: Capability = {
   name: 'ad blocking',
@@ -55,7 +56,7 @@ export const adblock: Capability = {
   firstLoad(context) {
     const { shell, win, localId, privateState, contentSession } = context;
     const firstPage = firstPageOf.of(shell);
-    setTimeout(firstPage.resolve, LONGEST_WAIT_MS).unref();
+    setTimeout(() => firstPage.resolve(null), LONGEST_WAIT_MS).unref();
     void firstPage.promise.then(async () => {
       if (win.destroyed) return;
       const blocking = blockingOf.of(shell);
@@ -65,7 +66,8 @@ export const adblock: Capability = {
     });
   },
   guestAttached(context, guest) {
-    guest.once('dom-ready', firstPageOf.of(context.shell).resolve);
+    const { resolve } = firstPageOf.of(context.shell);
+    guest.once('dom-ready', () => void guest.run(DRAWN, { world: OWN_WORLD }).then(resolve, resolve));
     const set = (count: number) => {
       stopped.set(guest, count);
       if (!context.win.destroyed) tell(context.win, 'vantle:adblock-page', pageBlocking(context, guest));
