@@ -1,4 +1,4 @@
-import { Copy, Eye, EyeOff } from 'lucide-react';
+import { Check, Copy, Eye, EyeOff } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { CredentialMetadata } from '../../../shared/bridge/passwords.ts';
 import { tell } from '../../bridge/vantle.ts';
@@ -27,6 +27,11 @@ export function LoginDetails({ login, canFill, onFill, onEdit, onDelete }: Login
     return () => clearTimeout(timer);
   }, [password]);
 
+  useEffect(() => {
+    const timer = setTimeout(() => setCopied(''), 3000);
+    return () => clearTimeout(timer);
+  }, [copied]);
+
   /** Asked about in a native box each time that it is not in sight. */
   const reveal = async () => {
     const answer = await asked(vantle.passwords.reveal({ id, origin }));
@@ -36,7 +41,7 @@ export function LoginDetails({ login, canFill, onFill, onEdit, onDelete }: Login
     const text = what === 'Username' ? username : (password ?? (await reveal()));
     if (text === null) return;
     await tell('clipboard-write', text);
-    setCopied(`${what} copied.`);
+    setCopied(what);
   };
   return (
     <div className="login-details">
@@ -52,7 +57,7 @@ export function LoginDetails({ login, canFill, onFill, onEdit, onDelete }: Login
           </span>
           {username ? (
             <IconButton label="Copy username" onClick={() => void copy('Username')}>
-              <Copy />
+              {copied === 'Username' ? <Check /> : <Copy />}
             </IconButton>
           ) : null}
         </dd>
@@ -72,16 +77,13 @@ export function LoginDetails({ login, canFill, onFill, onEdit, onDelete }: Login
             {password === null ? <Eye /> : <EyeOff />}
           </IconButton>
           <IconButton label="Copy password" onClick={() => void copy('Password')}>
-            <Copy />
+            {copied === 'Password' ? <Check /> : <Copy />}
           </IconButton>
         </dd>
       </dl>
-      <p className="sr-only" role="status">
-        {copied}
-      </p>
       {isDeleting ? (
         <div className="form-actions">
-          <span>Delete this login?</span>
+          <small>Delete this login?</small>
           <button type="button" className="button danger" onClick={onDelete}>
             Delete
           </button>
@@ -92,6 +94,9 @@ export function LoginDetails({ login, canFill, onFill, onEdit, onDelete }: Login
         </div>
       ) : (
         <div className="form-actions">
+          <span className="sr-only" role="status">
+            {copied ? `${copied} copied.` : ''}
+          </span>
           <button type="button" className="button" disabled={!canFill} onClick={onFill}>
             Fill
           </button>
