@@ -1,13 +1,20 @@
+import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { readFileSync, writeFileSync } from 'node:fs';
-import { availableParallelism, loadavg } from 'node:os';
+import { once } from 'node:events';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { availableParallelism, loadavg, tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
+import { toySecrets } from '../src/main/passwords/testing/toy-secrets.ts';
+import { PasswordVault } from '../src/main/passwords/vault.ts';
 import { installed, startPrivateBus } from '../src/platform/desktop/testing/private-bus.ts';
 import { type App, startApp } from './harness/app.ts';
 import { type Page, until } from './harness/page.ts';
 
 const RANGES = 'https://quibnet.test/breach-range';
+const SAVES = join(import.meta.dirname, '../src/main/passwords/testing/save-for-ever.ts');
 const missing = ['dbus-daemon', 'gnome-keyring-daemon'].filter((program) => !installed(program));
 
 /** A machine with a keyring of its own. */
@@ -214,4 +221,29 @@ test('without a keyring nothing can be saved, and the panel says what is missing
   await openPanel(frame);
   await frame.until("document.body.innerText.includes('No passwords can be stored.')");
   expect(await frame.run("document.querySelector('[data-id=panel-passwords]').innerText")).not.toContain('Add');
+});
+
+test('killed while saving, a vault is whole each time and holds what was saved last', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'vault-'));
+  const file = join(folder, 'vault.bin');
+  const vault = new PasswordVault(file, toySecrets);
+  const login = { id: 'x', origin: 'https://site.example', password: 'secret', title: '', createdAt: 1, updatedAt: 1 };
+  vault.import(Array.from({ length: 1000 }, (_, index) => ({ ...login, username: `user ${index}` })));
+  for (let kill = 0; kill < 10; kill++) {
+    const child = spawn(process.execPath, [SAVES, file], { stdio: ['ignore', 'pipe', 'inherit'] });
+    const said = createInterface(child.stdout);
+    let last = 0;
+    said.on('line', (line) => {
+      last = Number(line);
+    });
+    await once(said, 'line');
+    await sleep(Math.random() * 20);
+    child.kill('SIGKILL');
+    await once(said, 'close');
+    const stored = vault.list();
+    expect(stored.length).toBe(1000);
+    const [pid, count] = stored[0]!.username.split(' ').map(Number);
+    expect([pid, count! >= last]).toEqual([child.pid, true]);
+  }
+  rmSync(folder, { recursive: true });
 });

@@ -1,10 +1,6 @@
-import { spawn } from 'node:child_process';
-import { once } from 'node:events';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { createInterface } from 'node:readline';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import type { StoredCredential } from './credential.ts';
 import { toySecrets } from './testing/toy-secrets.ts';
@@ -79,11 +75,13 @@ test('without a keyring, and with a file that cannot be read, every use fails an
   const invalid = secrets.encrypt(
     JSON.stringify({ version: 1, credentials: [{ ...candidate(), origin: 'http://x' }] }),
   );
-  for (const content of ['', 'random', invalid, Buffer.alloc(16 * 1024 * 1024 + 1)]) {
+  for (const content of ['', 'random', invalid]) {
     writeFileSync(file, content);
     for (const use of uses) expect(use).toThrow(expect.objectContaining({ code: 'corrupt' }));
     expect(readFileSync(file).equals(Buffer.from(content as string))).toBe(true);
   }
+  truncateSync(file, 16 * 1024 * 1024 + 1);
+  expect(uses[0]).toThrow(expect.objectContaining({ code: 'corrupt' }));
   writeFileSync(file, whole);
   vault.startOver();
   expect(names()).toEqual(['ann']);
@@ -125,27 +123,10 @@ test('a full vault takes changes and nothing new, in number as in size', () => {
   const [first] = vault.list();
   expect(vault.save(login({ id: first!.id, username: 'changed' })).username).toBe('changed');
 
-  // What would grow past the size that is read again is not written.
-  const large = vault.snapshot().map((each) => ({ ...each, password: 'x'.repeat(4096) }));
-  expect(() => vault.import(large)).toThrow(expect.objectContaining({ code: 'full' }));
-  expect(names()[0]).toBe('changed');
-});
-
-test('killed while saving, the vault is whole each time and holds what was saved last', async () => {
-  const program = join(import.meta.dirname, 'testing/save-for-ever.ts');
-  vault.import(Array.from({ length: 1000 }, (_, index) => candidate({ username: `user ${index}` })));
-  for (let kill = 0; kill < 4; kill++) {
-    const child = spawn(process.execPath, [program, file], { stdio: ['ignore', 'pipe', 'inherit'] });
-    const said = createInterface(child.stdout);
-    const lines: number[] = [];
-    said.on('line', (line) => lines.push(Number(line)));
-    await once(said, 'line');
-    await sleep(Math.random() * 20);
-    child.kill('SIGKILL');
-    await once(said, 'close');
-    const stored = vault.list();
-    expect(stored.length).toBe(1000);
-    const [pid, count] = stored[0]!.username.split(' ').map(Number);
-    expect([pid, count! >= lines.at(-1)!]).toEqual([child.pid, true]);
-  }
+  // Nor is what would grow past the size that is read again.
+  const [whole, { encrypt }] = [readFileSync(file), secrets];
+  secrets.encrypt = () => Buffer.alloc(16 * 1024 * 1024 + 1);
+  expect(() => vault.save(login({ id: first!.id }))).toThrow(expect.objectContaining({ code: 'full' }));
+  secrets.encrypt = encrypt;
+  expect(readFileSync(file).equals(whole)).toBe(true);
 });
