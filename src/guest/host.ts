@@ -8,7 +8,7 @@ import type { QuibHost } from '../shared/quib-host.ts';
 declare global {
   var quibSend: ((text: string) => void) | undefined;
   /** The main process calls these. */
-  var quibReceive: (text: string) => void;
+  var quibReceive: (text: string, isPacked?: boolean) => void;
   var quibConnect: () => void;
 }
 
@@ -35,10 +35,33 @@ export function installHost(): void {
     for (const run of perDocument) run();
   };
   Object.defineProperty(globalThis, 'quibHost', { value: host });
-  Object.defineProperty(globalThis, 'quibReceive', { value: (text: string) => receive(JSON.parse(text)) });
+  Object.defineProperty(globalThis, 'quibReceive', { value: unpacking((text) => receive(JSON.parse(text))) });
   Object.defineProperty(globalThis, 'quibConnect', { value: connect });
   connect(); // a page that was slow to start may have been connected before this ran
 }
+
+/** Long texts come deflated, and what follows one waits for it. */
+function unpacking(take: (text: string) => void): (text: string, isPacked?: boolean) => void {
+  let last: Promise<void> | null = null;
+  return (text, isPacked = false) => {
+    if (!isPacked && !last) return take(text);
+    const [before, whole] = [last, isPacked ? inflate(text) : text];
+    const mine = (async () => {
+      await before;
+      take(await whole);
+    })()
+      .catch(reportError)
+      .finally(() => {
+        if (last === mine) last = null;
+      });
+    last = mine;
+  };
+}
+
+const inflate = (text: string): Promise<string> =>
+  new Response(
+    new Blob([Uint8Array.fromBase64(text)]).stream().pipeThrough(new DecompressionStream('deflate-raw')),
+  ).text();
 
 /** `listens` is told of each channel that somebody hears for the first time. */
 export function makeHost(

@@ -47,7 +47,7 @@ export const tabUrl = (url: string): string => shortened(url, TAB_LIMIT);
 /** null for whatever is not a web page. */
 export function historySafeUrl(raw: string): string | null {
   const url = withoutSecrets(raw);
-  if (url) url.hash = '';
+  if (url?.href.includes('#')) url.hash = '';
   return url && shortened(url.href, VISIT_LIMIT);
 }
 
@@ -59,16 +59,18 @@ export const bookmarkSafeUrl = (raw: string): string | null => withFragment(raw,
 
 function withFragment(raw: string, limit: number): string | null {
   const url = withoutSecrets(raw);
-  if (url?.hash.split(/[#?&]/).some((part) => isSensitiveKey(part.split('=')[0]!))) url.hash = '';
+  if (url?.hash && url.hash.split(/[#?&]/).some((part) => isSensitiveKey(part.split('=')[0]!))) url.hash = '';
   return url && shortened(url.href, limit);
 }
 
 function withoutSecrets(raw: string): URL | null {
   const url = URL.parse(tabUrl(raw)); // taking one of megabytes apart would hold everything up
   if (!url || (url.protocol !== 'http:' && url.protocol !== 'https:')) return null;
-  url.username = '';
-  url.password = '';
-  for (const name of new Set(url.searchParams.keys())) if (isSensitiveKey(name)) url.searchParams.delete(name);
+  // Thousands of addresses are cleaned at a time, and most have none of this.
+  if (url.username) url.username = '';
+  if (url.password) url.password = '';
+  if (url.search)
+    for (const name of new Set(url.searchParams.keys())) if (isSensitiveKey(name)) url.searchParams.delete(name);
   return url;
 }
 

@@ -13,6 +13,7 @@ export async function runInThread<Given, Answer>(name: string, given: Given, tim
     ? join(import.meta.dirname, '..', `${name}.thread.ts`)
     : join(import.meta.dirname, `${basename(name)}.thread.cjs`);
   const worker = new Worker(START, { eval: true, workerData: { file: pathToFileURL(file).href, given } });
+  worker.unref(); // no reason to stay when the browser quits
   const { promise, resolve, reject } = Promise.withResolvers<Answer>();
   worker.once('message', resolve);
   worker.once('error', reject);

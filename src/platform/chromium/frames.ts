@@ -4,6 +4,7 @@
  * one of the document before or after.
  */
 import { setTimeout as delay } from 'node:timers/promises';
+import { deflateRawSync } from 'node:zlib';
 import { BINDING, HOST_WORLD, type HostMessage, type PageMessage } from '../../shared/host-wire.ts';
 import { fromEngineAddress } from '../../shared/own-address.ts';
 import type { Connection, Fields } from './connection.ts';
@@ -17,6 +18,8 @@ type World = { sessionId: string; contextId: number; frameId: string; frame: Fra
 /** More than a page that loads can collect; one that never connects must not fill the memory. */
 const EARLY_LIMIT = 1000;
 const MOST_TRIES = 6;
+/** The engine takes up to half a second to hand a megabyte over (seen in 156), so what is longer travels deflated. */
+const LONG_TEXT = 50_000;
 
 export class Frames {
   readonly #connection: Connection;
@@ -139,10 +142,15 @@ export class Frames {
   }
 
   #deliver({ sessionId, contextId }: World, message: HostMessage): Promise<boolean> {
+    const text = JSON.stringify(message);
+    const isPacked = text.length > LONG_TEXT;
     const call = {
       executionContextId: contextId,
-      functionDeclaration: '(text) => quibReceive(text)',
-      arguments: [{ value: JSON.stringify(message) }],
+      functionDeclaration: '(text, isPacked) => quibReceive(text, isPacked)',
+      arguments: [
+        { value: isPacked ? deflateRawSync(text, { level: 1 }).toString('base64') : text },
+        { value: isPacked },
+      ],
       silent: true,
     };
     return this.#connection.send('Runtime.callFunctionOn', call, sessionId).then(

@@ -72,6 +72,21 @@ test.each(['page', 'own'] as const)(
   60_000,
 );
 
+test('a long message arrives whole, and before what is sent after it', async () => {
+  const heard: unknown[] = [];
+  const ends = [
+    platform.channels.handle('sample:here', 'guest', () => 'ready'),
+    platform.channels.listen('sample:heard', 'guest', (_sender, news) => heard.push(news)),
+    platform.sessions.default.addScript('laid-sample', [''], { world: 'own', match: ['http://*/wanted/frame'] }),
+  ];
+  const { page } = await openGuest(platform, window, `${site.origin}/wanted/frame`);
+  await expect.poll(() => heard, { timeout: 10_000 }).toEqual(['ready']);
+  const news = ['Grüße 🌍 '.repeat(20_000), 'short', 'long'.repeat(50_000), 'last'];
+  for (const one of news) page.send('sample:news', one);
+  await expect.poll(() => heard.slice(1), { timeout: 10_000 }).toEqual(news);
+  for (const end of ends) end();
+}, 60_000);
+
 test('a script for all sessions is in time, whichever windows are open', async () => {
   const told: string[] = [];
   const end = platform.channels.handle('sample:here', 'guest', ({ contents }, word) =>
