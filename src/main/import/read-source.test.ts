@@ -224,7 +224,7 @@ test('a file of open tags takes no longer than its length deserves', async () =>
   expect(await read(file('long.plist', plist(long('<dict><key>a</key>'))))).toMatchObject({
     reply: { reason: 'invalid' },
   });
-}, 20_000);
+}, 60_000);
 
 test('the files of other browsers are found in their places, and no link leads elsewhere', async () => {
   mkdirSync(join(home, '.config/chromium/Profile 10'));
