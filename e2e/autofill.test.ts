@@ -19,11 +19,15 @@ async function go(tab: Page, address: string): Promise<void> {
   await tab.until(`location.href.endsWith('${address}') && document.readyState === 'complete'`);
 }
 
+/** Chromium 156 drops keys while a page that has just come takes over. */
 async function fill(tab: Page, values: Record<string, string>): Promise<void> {
-  for (const [id, value] of Object.entries(values)) {
-    await tab.click(`#${id}`);
-    await tab.type(value);
-  }
+  for (const [id, value] of Object.entries(values))
+    await until(async () => {
+      await tab.click(`#${id}`);
+      await tab.press('Control+a');
+      await tab.type(value);
+      return (await tab.run(`document.getElementById('${id}').value`)) === value;
+    }, `${value} in its field`);
 }
 
 const saved = (frame: Page) =>
@@ -36,6 +40,8 @@ const SITES: [page: string, steps: Record<string, string>[], username: string][]
   ['both', [{ name: 'both', word: 'one' }], 'both'],
   ['name', [{ name: 'first' }, { word: 'two' }], 'first'],
   ['formless', [{ name: 'formless', word: 'three' }], 'formless'],
+  ['shadow', [{ name: 'shadow', word: 'seven' }], 'shadow'],
+  ['shown', [{ name: 'shown', word: 'eight' }], 'shown'],
   ['late', [{ name: 'late', word: 'four' }], 'late'],
   ['stays', [{ name: 'stays', word: 'five' }], 'stays'],
   ['code', [{ name: 'code@a.test', code: '123456', word: 'six' }], 'code@a.test'],
@@ -61,6 +67,7 @@ test.skipIf(noKeyring)(
     expect(app.sites.visitsOf('/logins/in').map(({ body }) => body)).toEqual([
       'user=both&word=one',
       'word=two',
+      'user=shown&word=eight',
       'user=late&word=four',
       'otp=123456&word=six',
     ]);

@@ -26,6 +26,19 @@ export const logins: Record<string, Page> = {
     body: `<div id="login">${USER}${WORD}<button id="send">Sign in</button></div><p id="said"></p>`,
     script: `${STAYS} send.onclick = () => signIn(document.getElementById('name').value, word.value);`,
   },
+  '/logins/shadow': {
+    about: 'Each field within an element of the site',
+    body: '<div id="login"><a-field id="name" type="email"></a-field><a-field id="word" type="password"></a-field><button id="send">Sign in</button></div><p id="said"></p>',
+    script: `${STAYS} customElements.define('a-field', class extends HTMLElement { connectedCallback() {
+        this.attachShadow({ mode: 'open', delegatesFocus: true }).innerHTML = '<input type="' + this.getAttribute('type') + '">'; }
+      get value() { return this.shadowRoot.querySelector('input').value; } });
+      send.onclick = () => signIn(document.getElementById('name').value, word.value);`,
+  },
+  '/logins/shown': {
+    about: 'The password can be read while it is typed',
+    body: form(USER + WORD),
+    script: "word.oninput = () => { word.type = 'text'; };",
+  },
   '/logins/late': {
     about: 'Fields drawn by a script, some time after the load',
     body: '<main id="main"></main>',

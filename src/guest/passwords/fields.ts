@@ -26,7 +26,7 @@ export function loginFields(document: Document): Fields | null {
   const passwords = inputsOf(document).filter(
     (input) => input.type === 'password' && usable(input) && !isFor(input, 'new-password'),
   );
-  const password = passwords.find((input) => input === document.activeElement) ?? passwords[0];
+  const password = passwords.find((input) => input === focusedIn(document)) ?? passwords[0];
   return password ? { password, username: usernameOf(password, usable) } : null;
 }
 
@@ -54,7 +54,7 @@ export function newPasswordFields(given?: HTMLInputElement): NewFields | null {
   const all = inputsOf(document).filter((input) => input.type === 'password' && usable(input));
   const password = given
     ? all.find((input) => input === given)
-    : (all.find((input) => input === document.activeElement) ??
+    : (all.find((input) => input === focusedIn(document)) ??
       all.find((input) => isFor(input, 'new-password')) ??
       all[0]);
   if (!password) return null;
@@ -69,7 +69,7 @@ export function newPasswordFields(given?: HTMLInputElement): NewFields | null {
 
 /** The field that the user is in, when it is one for a new password. */
 export function signupField(): HTMLInputElement | null {
-  const field = document.activeElement;
+  const field = focusedIn(document);
   if (!(field instanceof HTMLInputElement) || field.type !== 'password' || !usable(field)) return null;
   if (isFor(field, 'current-password')) return null;
   const beside = inputsOf(field.form ?? document).filter((input) => input.type === 'password' && usable(input));
@@ -89,20 +89,40 @@ export function usernameOf(
   return fields.find(isMarkedName) ?? fields.filter(isBefore).at(-1) ?? null;
 }
 
-export const namesIn = (scope: HTMLFormElement | Document): HTMLInputElement[] =>
+export const namesIn = (scope: ParentNode): HTMLInputElement[] =>
   inputsOf(scope).filter(
-    (input) => TEXTS.includes(input.type) && !CODE.test(`${input.id} ${input.name} ${input.autocomplete}`),
+    (input) =>
+      TEXTS.includes(input.type) && !isSecret(input) && !CODE.test(`${input.id} ${input.name} ${input.autocomplete}`),
   );
+
+const secrets = new WeakSet<HTMLInputElement>();
+/** It holds a password, also while the site shows what is in it. */
+export const isSecret = (input: HTMLInputElement): boolean =>
+  input.type === 'password' || secrets.has(input) || isFor(input, 'current-password') || isFor(input, 'new-password');
+export function noteTyped(input: HTMLInputElement): void {
+  if (input.type === 'password') secrets.add(input);
+}
 
 export const isMarkedName = (input: HTMLInputElement): boolean => isFor(input, 'username') || isFor(input, 'email');
 
 export const isFor = (input: HTMLInputElement, purpose: string): boolean =>
   input.autocomplete.toLowerCase().split(/\s+/).includes(purpose);
 
-export const inputsOf = (scope: HTMLFormElement | Document): HTMLInputElement[] =>
-  [...('elements' in scope ? scope.elements : scope.querySelectorAll('input'))].filter(
-    (element): element is HTMLInputElement => element.localName === 'input',
-  );
+/** Also those within the site's own elements, where they have no form. */
+export function inputsOf(scope: ParentNode): HTMLInputElement[] {
+  const found: HTMLInputElement[] = [];
+  for (const element of scope.querySelectorAll('*')) {
+    if (element.localName === 'input') found.push(element as HTMLInputElement);
+    else if (element.shadowRoot) found.push(...inputsOf(element.shadowRoot));
+  }
+  return found;
+}
+
+/** The field that has the keyboard, however deep it lies. */
+function focusedIn(root: Document | ShadowRoot): Element | null {
+  const { activeElement } = root;
+  return activeElement?.shadowRoot ? focusedIn(activeElement.shadowRoot) : activeElement;
+}
 
 /** By the field's own setter and with both events, since sites keep their own copy of what was typed. */
 export function setValue(input: HTMLInputElement, value: string): void {

@@ -1,14 +1,14 @@
 /** The login that somebody has typed into a form, or into a page without one. */
 import type { TypedLogin } from '../../shared/page-logins.ts';
-import { inputsOf, isFor, isMarkedName, namesIn, usernameOf } from './fields.ts';
+import { inputsOf, isFor, isMarkedName, isSecret, namesIn, usernameOf } from './fields.ts';
 
 const NAME = /user|login|mail|ident|account|phone/i;
 const LONGEST_TITLE = 200;
 
 export type Typed = TypedLogin & { field: HTMLInputElement };
 
-export function typedLogin(scope: HTMLFormElement | Document): Typed | null {
-  const passwords = inputsOf(scope).filter((input) => input.type === 'password' && !input.disabled && input.value);
+export function typedLogin(scope: ParentNode): Typed | null {
+  const passwords = inputsOf(scope).filter((input) => isSecret(input) && !input.disabled && input.value);
   const [field, old] = newest(passwords);
   if (!field) return null;
   // The name may stand there from the page before, where nobody can change it.
@@ -17,13 +17,11 @@ export function typedLogin(scope: HTMLFormElement | Document): Typed | null {
 }
 
 /** A name on a page that does not ask for the password yet. */
-export function typedName(scope: HTMLFormElement | Document): string {
-  const names = namesIn(scope).filter(({ value }) => value);
-  const named = names.find(
-    (input) => isMarkedName(input) || input.type === 'email' || NAME.test(`${input.id} ${input.name}`),
-  );
-  return named?.value ?? '';
-}
+export const typedName = (scope: ParentNode): string =>
+  namesIn(scope).find((input) => input.value && isName(input))?.value ?? '';
+
+export const isName = (input: HTMLInputElement): boolean =>
+  isMarkedName(input) || input.type === 'email' || NAME.test(`${input.id} ${input.name}`);
 
 export const pageTitle = (): string => document.title.slice(0, LONGEST_TITLE);
 

@@ -7,8 +7,8 @@ import {
   SIGNUP_FIELD,
   type TypedLogin,
 } from '../../shared/page-logins.ts';
-import { isSeen, signupField } from './fields.ts';
-import { type Typed, typedLogin, typedName } from './typed.ts';
+import { isSecret, isSeen, noteTyped, signupField } from './fields.ts';
+import { isName, type Typed, typedLogin, typedName } from './typed.ts';
 
 /** A form never waits longer for the user's word. */
 const WAIT_MS = 30_000;
@@ -17,6 +17,9 @@ const ANSWER_MS = 15_000;
 const LOOK_MS = 250;
 const BUTTONS =
   'button, input[type=submit], input[type=button], input[type=image], [role=button], a:not([href]), a[href^="#"], a[href^="javascript:"]';
+
+/** Such a button beside a password only lets it be read. */
+const SHOWS = /show|hide|reveal|toggle|visib|eye/i;
 
 export function watchLogins(): void {
   const goingOn = new WeakSet<HTMLFormElement>();
@@ -31,7 +34,7 @@ export function watchLogins(): void {
       if (!event.isTrusted || !isOfPage() || !(form instanceof HTMLFormElement)) return;
       if (goingOn.delete(form) || waits) return;
       const typed = typedLogin(form);
-      if (!typed) return noteName(form);
+      if (!typed) return noteName(typedName(form));
       event.preventDefault();
       event.stopImmediatePropagation();
       waits = true;
@@ -48,14 +51,26 @@ export function watchLogins(): void {
     true,
   );
 
-  // Pages without a form, or with one that they read by themselves.
-  const sentOff = (scope: HTMLFormElement | Document) => {
-    if (!isOfPage()) return;
+  // Pages without a form, or with one that they read by themselves. Most never see a login, and are not looked through.
+  let isTyped = false;
+  addEventListener(
+    'input',
+    (event) => {
+      const field = event.composedPath()[0];
+      if (!(field instanceof HTMLInputElement)) return;
+      noteTyped(field);
+      isTyped ||= isSecret(field) || isName(field);
+    },
+    true,
+  );
+  const sentOff = (event: Event) => {
+    if (!isTyped || !isOfPage()) return;
+    const scope = event.composedPath().find((place) => place instanceof HTMLFormElement) ?? document;
     const before = submits;
-    const typed = typedLogin(scope); // now: the page may empty its fields
+    const [typed, name] = [typedLogin(scope), typedName(scope)]; // now: the page may empty its fields
     setTimeout(() => {
       if (submits !== before || waits) return;
-      if (!typed) return noteName(scope);
+      if (!typed) return noteName(name);
       quibHost.send(LOGIN_TYPED, loginOf(typed));
       tellWhenTaken(typed.field);
     });
@@ -63,18 +78,20 @@ export function watchLogins(): void {
   addEventListener(
     'click',
     (event) => {
-      const target = event.isTrusted && event.composedPath()[0];
-      const button = target instanceof Element && target.closest(BUTTONS);
-      if (button) sentOff(button.closest('form') ?? document);
+      const target = event.composedPath()[0];
+      if (!isTyped || !event.isTrusted || !(target instanceof Element)) return;
+      const button = target.closest(BUTTONS);
+      if (button && !SHOWS.test(`${button.id} ${button.className} ${button.ariaLabel} ${button.textContent}`))
+        sentOff(event);
+      else if (target.closest('a')) quibHost.send(LOGIN_TYPED, null); // whoever leaves by a link has not signed in
     },
     true,
   );
   addEventListener(
     'keydown',
     (event) => {
-      const field = event.composedPath()[0];
-      if (event.isTrusted && event.key === 'Enter' && field instanceof HTMLInputElement)
-        sentOff(field.form ?? document);
+      if (event.isTrusted && event.key === 'Enter' && event.composedPath()[0] instanceof HTMLInputElement)
+        sentOff(event);
     },
     true,
   );
@@ -97,8 +114,7 @@ function watchSignupFields(): void {
   );
 }
 
-function noteName(scope: HTMLFormElement | Document): void {
-  const name = typedName(scope);
+function noteName(name: string): void {
   if (name) quibHost.send(NAME_TYPED, name);
 }
 
