@@ -91,6 +91,8 @@ export type ContentsEvents = {
   outside: [string];
   focus: [];
   audible: [boolean];
+  /** A player in it has started, or those of a frame have stopped. */
+  playing: [boolean];
   /** So many more of its requests were refused or replaced by a filter of its session. */
   filtered: [number];
   /** Its tab was picked, or another one. */

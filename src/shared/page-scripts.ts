@@ -2,10 +2,12 @@
  * The scripts of ours that run in pages. Each name is a file in `src/guest/scripts`, written with the page's own globals and
  * built into a bundle of its own. Here stands what it is handed and what it answers, which both travel as JSON.
  */
+
+import type { MediaAction, MediaControlResult, MediaSnapshot } from './bridge/media.ts';
+import type { Article, NoArticle } from './bridge/reader.ts';
 import type { LoginAnswer, LoginOrder } from './page-logins.ts';
 import type { Trust } from './settings.ts';
 import type { ThreatRule } from './threats.ts';
-import type { Article, NoArticle } from './bridge/reader.ts';
 
 export interface PageScripts {
   // In visited pages
@@ -25,6 +27,13 @@ export interface PageScripts {
   /** `guess`: look for a manifest at the usual address as well. */
   'web-manifest': (guess: boolean) => Promise<ManifestFacts>;
   article: () => Article | NoArticle;
+  'media-snapshot': () => MediaSnapshot;
+  /** `preferred` is the player to start where none plays. */
+  'media-control': (action: MediaAction, preferred: number) => Promise<MediaControlResult>;
+  /** Answers what the window's page needs to show the page's film; then that one's answer connects both. */
+  film: (
+    answer: unknown,
+  ) => Promise<{ ok: true; offer?: unknown } | { ok: false; reason: 'unsupported' | 'no-video' | 'failed' }>;
 
   // In windows of ours
   'shell-window': () => void;
@@ -32,6 +41,8 @@ export interface PageScripts {
   /** Judges the requests of its pages. */
   'known-threats': (order: FilterOrder, rules: readonly ThreatRule[]) => void;
   'hidden-page': (page: EmbeddedPage) => void;
+  /** Without a film, the one that floats goes, if there is one. */
+  'floating-film': (offer: unknown) => Promise<unknown>;
   'screen-shares': (order: ShareOrder) => Promise<ScreenShare | null>;
   /** Answers what takes the script that the window was opened with. */
   'small-window': (content: SmallWindowContent) => (script: SmallWindowScript) => void;

@@ -33,7 +33,6 @@ export const viewCommands: Command[] = [
     name: 'picture-in-picture',
     label: 'Picture in Picture',
     palette: { group: 'View', keywords: 'video media floating pip' },
-    noService: true,
     run: ({ state }) => !IS_MOBILE && tell('picture-in-picture', { webContentsId: activePage(state) }),
   },
   {

@@ -49,8 +49,11 @@ function Pip({ className, label, tip = label, onAct, children }: PipProps) {
       data-tip={tip}
       data-no-drag=""
       onPointerDown={stop}
-      onMouseDown={stop}
-      onKeyDown={stop}
+      onMouseDown={(event) => {
+        stop(event);
+        event.preventDefault(); // who types in the page goes on there
+      }}
+      onKeyDown={(event) => (event.key === 'Enter' || event.key === ' ') && stop(event)}
       onClick={(event) => {
         stop(event);
         onAct();

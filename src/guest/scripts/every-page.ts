@@ -15,6 +15,8 @@ import { guardWork } from '../leave.ts';
 import { mayAsk } from '../may-ask.ts';
 import { keepOutside } from '../outside.ts';
 import { watchLogins } from '../passwords/watch.ts';
+import { watchPlayers } from '../players.ts';
+import { report } from '../report.ts';
 import { reportPageState, reportRefusal } from '../page-state.ts';
 import { styleScrollbars } from '../scrollbars.ts';
 import { suggestFromLists } from '../suggestions.ts';
@@ -32,6 +34,7 @@ const run: PageScripts['every-page'] = ({ service, door }) => {
     keepOutside();
     keepDoor(door, mayAsk);
     watchLogins();
+    watchPlayers((plays) => report('quib:playing', plays));
   }
   if (window.top !== window) {
     forEachDocument(reportRefusal);

@@ -1,13 +1,26 @@
-/** The preferred camera, microphone and speaker, for all identities. */
+/** What the pages play, and the preferred camera, microphone and speaker, for all identities. */
 import { join } from 'node:path';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { type Capability, fields } from '../shell/index.ts';
+import { installMediaKeyShortcuts } from './keys.ts';
+import { mediaKeys, playbackOf } from './playback.ts';
 
 export const media: Capability = {
   name: 'media',
+  start: (shell) => installMediaKeyShortcuts(shell.platform.shortcuts, mediaKeys.of(shell)),
   commands: {
     'media-list': ({ shell }) => ({ devices: [], inUse: {}, prefs: loadMediaPrefs(shell.userData) }),
     'media-set-pref': ({ shell }, change) => setMediaPrefs(shell.userData, change),
+    'media-control-list': (context) => playbackOf.of(context).list(),
+    'media-control': (context, { webContentsId, action }) => {
+      const playback = playbackOf.of(context);
+      return playback.control(playback.entry(webContentsId), action);
+    },
+    'picture-in-picture': (context, { webContentsId }) => playbackOf.of(context).pictureInPicture(webContentsId),
+  },
+  guestAttached: (context, guest) => playbackOf.of(context).follow(guest),
+  focusChanged({ shell, shellContentsId }, focused) {
+    if (focused) mediaKeys.of(shell).focus(shellContentsId);
   },
 };
 

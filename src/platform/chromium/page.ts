@@ -307,7 +307,16 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   /** The page's own script tells what only it can see. */
   told<
-    Name extends 'title' | 'favicons' | 'fullscreen' | 'printing' | 'audible' | 'input' | 'outside' | 'context-menu',
+    Name extends
+      | 'title'
+      | 'favicons'
+      | 'fullscreen'
+      | 'printing'
+      | 'audible'
+      | 'playing'
+      | 'input'
+      | 'outside'
+      | 'context-menu',
   >(name: Name, ...details: ContentsEvents[Name]): void {
     if (this.#loads.onErrorPage && (name === 'title' || name === 'favicons')) return;
     if (name === 'title') this.title = details[0] as string;

@@ -21,6 +21,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   hear('quib:favicons', (page, frame, icons) => frame.top && page.told('favicons', icons));
   hear('quib:fullscreen', (page, frame, on) => frame.top && page.told('fullscreen', on));
   hear('quib:printing', (page, frame, on) => frame.top && page.told('printing', on));
+  hear('quib:playing', (page, _frame, plays) => page.told('playing', plays));
   hear('quib:requests-done', (page) => void page.session.cookies.look());
   hear('quib:refused', (page, frame) => page.logins.frameRefused(frame));
   hear('quib:focus', (page, frame, focused) => {

@@ -1,7 +1,36 @@
 /** Cameras, microphones and speakers, and what plays in the tabs. */
-import { everyWindow, unanswered, request, state } from './declared.ts';
+import { everyWindow, request, state } from './declared.ts';
 
-export type MediaEntry = { webContentsId: number; state: 'playing' | 'paused' };
+/** What a page says of its players. Those that have ended or hold nothing do not count. */
+export type MediaSnapshot = {
+  metadata: { title: string; artist: string; album: string; artwork: string | null } | null;
+  playerCount: number;
+  activePlayerIndex: number;
+  currentTime: number | null;
+  duration: number | null;
+};
+/** One page that plays, or has paused. */
+export type MediaEntry = MediaSnapshot & {
+  webContentsId: number;
+  state: 'playing' | 'paused';
+  audible: boolean;
+  updatedAt: number;
+};
+
+export const MEDIA_ACTIONS = [
+  'toggle',
+  'close',
+  'previous-player',
+  'next-player',
+  'seek-backward',
+  'seek-forward',
+] as const;
+export type MediaAction = (typeof MEDIA_ACTIONS)[number];
+export type MediaControlResult =
+  | { ok: true; state: 'playing' | 'paused' | 'closed' }
+  | { ok: false; reason: 'no-media' | 'protected-or-unsupported' | 'failed' };
+export type PictureInPictureResult =
+  { ok: true; action: 'entered' | 'exited' } | { ok: false; reason: 'unsupported' | 'no-video' | 'failed' };
 
 export const mediaBridge = {
   commands: {
@@ -10,11 +39,12 @@ export const mediaBridge = {
     ),
     /** Takes the id of the preferred device of each kind, "" for none, and answers with all preferences. */
     'media-set-pref': request<(devices: Record<string, string>) => Record<string, unknown>>({ from: everyWindow }),
-    'media-control': request<(page: ({ webContentsId: number } | { tabId: string }) & { action: 'toggle' }) => null>({
-      from: everyWindow,
-      absent: null,
-    }),
-    'media-control-list': unanswered(everyWindow),
+    'media-control': request<
+      (page: ({ webContentsId: number } | { tabId: string }) & { action: MediaAction }) => MediaControlResult
+    >({ from: everyWindow }),
+    /** The pages of this window, those with the newest news first. */
+    'media-control-list': request<() => MediaEntry[]>({ from: everyWindow }),
+    'picture-in-picture': request<(page: { webContentsId?: number }) => PictureInPictureResult>({ from: everyWindow }),
   },
   events: { 'vantle:media-playback': state<[playing: MediaEntry[]]>('list') },
 };

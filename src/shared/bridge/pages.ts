@@ -1,6 +1,6 @@
 /** What the frame asks of visited pages, and hears of them. */
 import type { Metrics, PasswordSuggestion } from '../records.ts';
-import { event, everyWindow, unanswered, request } from './declared.ts';
+import { event, everyWindow, request, unanswered } from './declared.ts';
 
 /** Names a visited page of the calling window. */
 type PageId = { webContentsId: number };
@@ -36,7 +36,6 @@ export const pagesBridge = {
     'read-metrics': request<(pages: { views: { tabId: string; webContentsId: number; live: boolean }[] }) => Metrics>({
       from: everyWindow,
     }),
-    'picture-in-picture': request<(page: Partial<PageId>) => null>({ from: everyWindow, absent: null }),
     'page-translation': request<
       (page: Partial<PageId> & { action: 'translate' | 'restore'; targetLanguage?: string }) => null
     >({ from: everyWindow, absent: null }),

@@ -1,0 +1,17 @@
+/** The players of a page, as the browser controls them. */
+export const players = (): HTMLMediaElement[] =>
+  [...document.querySelectorAll<HTMLMediaElement>('audio, video')].filter(
+    ({ ended, readyState }) => !ended && readyState > 0,
+  );
+
+/** Tells when the first player starts and the last one stops. */
+export function watchPlayers(tell: (plays: boolean) => void): void {
+  const playing = new Set<EventTarget>();
+  const follow = ({ type, target }: Event) => {
+    const before = playing.size > 0;
+    if (type === 'playing') playing.add(target!);
+    else playing.delete(target!);
+    if (before !== playing.size > 0) tell(!before);
+  };
+  for (const type of ['playing', 'pause', 'ended', 'emptied']) addEventListener(type, follow, true);
+}

@@ -1,0 +1,45 @@
+import { expect, test } from 'vitest';
+import type { MediaAction } from '../../shared/bridge/media.ts';
+import { installMediaKeyShortcuts, MediaKeyRouter } from './keys.ts';
+
+test('the keys are held while something plays, reach the window used last, and a crowd of presses becomes the last one', async () => {
+  const router = new MediaKeyRouter();
+  const held = new Map<string, () => void>();
+  const stop = installMediaKeyShortcuts(
+    {
+      register: async (key, run) => (key === 'MediaPreviousTrack' ? false : !!held.set(key, run)),
+      unregister: (key) => void held.delete(key),
+    },
+    router,
+    () => {},
+  );
+  const heard: string[] = [];
+  let answer = Promise.resolve();
+  const window = (id: number) =>
+    router.register(id, (action: MediaAction) => {
+      heard.push(`${id} ${action}`);
+      return answer;
+    });
+  const closeFirst = window(1);
+  const closeSecond = window(2);
+  expect([...held.keys()]).toEqual([]);
+  router.setEligible(1, true);
+  router.setEligible(2, true);
+  await new Promise(setImmediate);
+  expect([...held.keys()]).toEqual(['MediaPlayPause', 'MediaNextTrack']);
+
+  router.focus(2);
+  const slow = Promise.withResolvers<void>();
+  answer = slow.promise;
+  held.get('MediaNextTrack')!();
+  held.get('MediaNextTrack')!();
+  held.get('MediaPlayPause')!();
+  closeSecond();
+  slow.resolve();
+  await new Promise(setImmediate);
+  expect(heard).toEqual(['2 next-player', '1 toggle']);
+
+  closeFirst();
+  expect([...held.keys()]).toEqual([]);
+  stop();
+});

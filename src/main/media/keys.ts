@@ -1,0 +1,111 @@
+/** The keyboard's media keys: held only while a window has something to play, and sent to the window that was used last. */
+import type { Shortcuts } from '../../platform/index.ts';
+import type { MediaAction } from '../../shared/bridge/media.ts';
+
+const MEDIA_ACCELERATORS = [
+  ['MediaPlayPause', 'toggle'],
+  ['MediaPreviousTrack', 'previous-player'],
+  ['MediaNextTrack', 'next-player'],
+] as const satisfies [string, MediaAction][];
+
+type Controller = { eligible: boolean; run(action: MediaAction): Promise<unknown> };
+
+export class MediaKeyRouter {
+  readonly #controllers = new Map<number, Controller>();
+  readonly #listeners = new Set<(available: boolean) => void>();
+  #focusedId: number | null = null;
+  #pending: MediaAction | null = null;
+  #isDraining = false;
+
+  /** Returns what takes the window out again. */
+  register(windowId: number, run: Controller['run']): () => void {
+    const controller = { eligible: false, run };
+    this.#controllers.set(windowId, controller);
+    return () => {
+      if (this.#controllers.get(windowId) !== controller) return;
+      this.#change(() => this.#controllers.delete(windowId));
+      if (this.#focusedId === windowId) this.#focusedId = null;
+    };
+  }
+
+  focus(windowId: number): void {
+    if (this.#controllers.has(windowId)) this.#focusedId = windowId;
+  }
+
+  setEligible(windowId: number, eligible: boolean): void {
+    const controller = this.#controllers.get(windowId);
+    if (controller && controller.eligible !== eligible)
+      this.#change(() => {
+        controller.eligible = eligible;
+      });
+  }
+
+  available(): boolean {
+    return [...this.#controllers.values()].some(({ eligible }) => eligible);
+  }
+
+  onAvailabilityChange(listener: (available: boolean) => void): () => void {
+    this.#listeners.add(listener);
+    listener(this.available());
+    return () => this.#listeners.delete(listener);
+  }
+
+  /** Of presses that come faster than a page answers the last one counts. */
+  dispatch(action: MediaAction): void {
+    this.#pending = action;
+    if (!this.#isDraining) void this.#drain();
+  }
+
+  async #drain(): Promise<void> {
+    this.#isDraining = true;
+    while (this.#pending) {
+      const action = this.#pending;
+      this.#pending = null;
+      await this.#target()
+        ?.run(action)
+        .catch(() => {}); // its window has gone
+    }
+    this.#isDraining = false;
+  }
+
+  #target(): Controller | undefined {
+    const focused = this.#focusedId === null ? undefined : this.#controllers.get(this.#focusedId);
+    return focused?.eligible ? focused : [...this.#controllers.values()].find(({ eligible }) => eligible);
+  }
+
+  #change(act: () => void): void {
+    const before = this.available();
+    act();
+    const now = this.available();
+    if (now !== before) for (const listener of this.#listeners) listener(now);
+  }
+}
+
+export function installMediaKeyShortcuts(
+  shortcuts: Shortcuts,
+  router: MediaKeyRouter,
+  report: (line: string) => void = console.info,
+): () => void {
+  const held = new Set<string>();
+  const release = () => {
+    for (const accelerator of held) shortcuts.unregister(accelerator);
+    held.clear();
+  };
+  const stop = router.onAvailabilityChange(async (available) => {
+    if (!available) return release();
+    for (const [accelerator, action] of MEDIA_ACCELERATORS) {
+      if (held.has(accelerator)) continue;
+      held.add(accelerator);
+      if (await shortcuts.register(accelerator, () => router.dispatch(action))) {
+        if (!held.has(accelerator)) shortcuts.unregister(accelerator); // nothing plays any more
+        continue;
+      }
+      held.delete(accelerator);
+      report(`[media-keys] unavailable accelerator=${accelerator}`);
+    }
+  });
+  return () => {
+    stop();
+    release();
+  };
+}

@@ -1,0 +1,145 @@
+/** Follows and controls what the pages of a window play. */
+import type { Contents } from '../../platform/index.ts';
+import {
+  MEDIA_ACTIONS,
+  type MediaAction,
+  type MediaControlResult,
+  type MediaEntry,
+  type PictureInPictureResult,
+} from '../../shared/bridge/media.ts';
+import { perShell, perWindow, type ShellWindowContext, tell } from '../shell/index.ts';
+import { MediaKeyRouter } from './keys.ts';
+import { hardwareMediaTarget, MediaGuestRegistry } from './registry.ts';
+
+const REFRESH_MS = 3000;
+
+export const mediaKeys = perShell(() => new MediaKeyRouter());
+export const playbackOf = perWindow((context) => new Playback(context));
+
+class Playback {
+  readonly #context: ShellWindowContext;
+  readonly #registry = new MediaGuestRegistry();
+  readonly #refreshing = new Set<number>();
+  #timer: NodeJS.Timeout | null = null;
+
+  constructor(context: ShellWindowContext) {
+    this.#context = context;
+    const { disposables, isPrivate, shell, shellContentsId } = context;
+    disposables.defer(() => clearInterval(this.#timer ?? undefined));
+    if (isPrivate) return; // the keys never reach a private window
+    const run = (action: MediaAction) => this.control(hardwareMediaTarget(this.list(), action), action);
+    disposables.defer(mediaKeys.of(shell).register(shellContentsId, run));
+  }
+
+  list(): MediaEntry[] {
+    return this.#registry.snapshot();
+  }
+
+  entry(webContentsId: unknown): MediaEntry | undefined {
+    return this.#registry.get(Number(webContentsId));
+  }
+
+  follow(guest: Contents): void {
+    const came = (state: MediaEntry['state'], audible: boolean) => {
+      this.#registry.update(guest.id, state, audible);
+      void this.#refresh(guest);
+    };
+    guest.on('playing', (plays) => came(plays ? 'playing' : 'paused', guest.audible));
+    guest.on('audible', (audible) => {
+      const known = this.#registry.get(guest.id);
+      if (known) came(known.state, audible);
+    });
+    const gone = () => this.#registry.remove(guest.id) && this.#publish();
+    guest.on('committed', ({ mainFrame, sameDocument }) => mainFrame && !sameDocument && gone());
+    guest.on('destroyed', gone);
+  }
+
+  async control(entry: MediaEntry | undefined, action: unknown): Promise<MediaControlResult> {
+    const guest = entry && this.#context.ownedGuest(entry.webContentsId, 'media-control');
+    let result: MediaControlResult = { ok: false, reason: 'no-media' };
+    if (guest && isAction(action)) {
+      result = await guest
+        .call('media-control', [action, entry.activePlayerIndex], { gesture: true })
+        .catch(() => ({ ok: false, reason: 'failed' }));
+      if (action === 'close') this.#registry.remove(guest.id);
+      else if (result.ok) this.#registry.update(guest.id, result.state as 'playing', result.state === 'playing');
+    }
+    this.#publish();
+    if (!result.ok) this.#say(`media-control-${result.reason}`, MEDIA_TROUBLE[result.reason]);
+    else if (guest && action !== 'close') await this.#refresh(guest);
+    return result;
+  }
+
+  /** The window's own page shows the film: embedded pages may not. */
+  async pictureInPicture(webContentsId: unknown): Promise<PictureInPictureResult> {
+    const guest = this.#context.ownedGuest(webContentsId, 'picture-in-picture');
+    const result = guest ? await this.#float(guest).catch(() => failed) : ({ ok: false, reason: 'no-video' } as const);
+    if (!result.ok) this.#say('picture-in-picture', PICTURE_TROUBLE[result.reason]);
+    return result;
+  }
+
+  async #float(guest: Contents): Promise<PictureInPictureResult> {
+    const { contents: own } = this.#context.win;
+    if (await own.call('floating-film', [null], { gesture: true })) return { ok: true, action: 'exited' };
+    const film = await guest.call('film', [null], { gesture: true });
+    if (!film.ok) return film;
+    const answer = await own.call('floating-film', [film.offer], { gesture: true });
+    await guest.call('film', [answer]);
+    return { ok: true, action: 'entered' };
+  }
+
+  async #refresh(guest: Contents): Promise<void> {
+    this.#publish();
+    if (!this.#registry.get(guest.id) || this.#refreshing.has(guest.id) || guest.loading) return;
+    this.#refreshing.add(guest.id);
+    const news = await guest.call('media-snapshot', []).catch(() => null);
+    this.#refreshing.delete(guest.id);
+    if (news) this.#registry.enrich(guest.id, news);
+    this.#publish();
+  }
+
+  #publish(): void {
+    const entries = this.list();
+    const { win, isPrivate, shell, shellContentsId } = this.#context;
+    if (!isPrivate)
+      mediaKeys.of(shell).setEligible(
+        shellContentsId,
+        entries.some(({ playerCount }) => playerCount > 0),
+      );
+    tell(win, 'vantle:media-playback', entries);
+    // While nothing plays nobody looks.
+    if (entries.length > 0) this.#timer ??= setInterval(() => this.#refreshAll(), REFRESH_MS).unref();
+    else if (this.#timer) {
+      clearInterval(this.#timer);
+      this.#timer = null;
+    }
+  }
+
+  #refreshAll(): void {
+    for (const { webContentsId } of this.list()) {
+      const guest = this.#context.ownedGuest(webContentsId, 'media-refresh');
+      if (guest) void this.#refresh(guest);
+    }
+  }
+
+  #say(id: string, [title, meta]: [string, string]): void {
+    this.#context.sendToPrimaryShell('vantle:toast', { id, kind: 'info', title, meta, lifetime: 'auto' });
+  }
+}
+
+const failed = { ok: false, reason: 'failed' } as const;
+const isAction = (action: unknown): action is MediaAction => MEDIA_ACTIONS.includes(action as MediaAction);
+
+const PICTURE_TROUBLE: Record<'unsupported' | 'no-video' | 'failed', [string, string]> = {
+  unsupported: ['Picture in Picture is unavailable', 'This page or video does not support browser Picture in Picture.'],
+  'no-video': ['No video available for Picture in Picture', 'Start a supported video on this page, then try again.'],
+  failed: ['Could not open Picture in Picture', 'The page declined the Picture in Picture request.'],
+};
+const MEDIA_TROUBLE: Record<'no-media' | 'protected-or-unsupported' | 'failed', [string, string]> = {
+  'no-media': ['Media controls unavailable', 'Return to the source tab to control this player.'],
+  'protected-or-unsupported': [
+    'This player cannot be controlled here',
+    'Protected or embedded media must be controlled in its source tab.',
+  ],
+  failed: ['Could not control media', 'Return to the source tab and use the player controls.'],
+};
