@@ -26,6 +26,7 @@ import { reader } from '../reader/index.ts';
 import { type Capability, shell } from '../shell/index.ts';
 import { sites } from '../sites/index.ts';
 import { threats } from '../threats/index.ts';
+import { suggestions } from '../suggestions/index.ts';
 import { windows } from '../windows/index.ts';
 
 export const capabilities: readonly Capability[] = [
@@ -51,6 +52,7 @@ export const capabilities: readonly Capability[] = [
   menu,
   media,
   inspect,
+  suggestions,
   background,
   daemon,
   demo,

@@ -8,12 +8,10 @@ export const suggestionsBridge = {
     'vantle:remote-suggestions:request': request<(search: { requestId: string; query: string }) => Suggestions>({
       from: defaultWindows,
       refused: { ok: false, error: 'unavailable', suggestions: [] },
-      absent: null,
     }),
     'vantle:remote-suggestions:cancel': request<(search: { requestId: string }) => { ok: boolean }>({
       from: defaultWindows,
       refused: { ok: false },
-      absent: null,
     }),
   },
 };

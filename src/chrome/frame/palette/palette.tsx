@@ -70,7 +70,7 @@ function Palette() {
   // The letter itself is seen at once; a list that takes longer does not hold up the next one. Keys that act on the list do wait.
   const searched = useDeferredValue(text);
   const [isWaitedFor, setWaitedFor] = useState(false);
-  const rows = useRows(isWaitedFor ? text : searched, useRemoteSuggestions(text, canSuggest && consent && ordinary));
+  const rows = useRows(isWaitedFor ? text : searched, useRemoteSuggestions(text, canSuggest() && consent && ordinary));
   const highlighted = Math.min(chosen, rows.length - 1);
   const { close, open, activate, openTyped } = usePaletteActions();
   useTakeFocus(input);

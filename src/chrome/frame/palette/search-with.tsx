@@ -43,7 +43,7 @@ export function SearchWith({ text, consent, onSearch, onConsent }: SearchWithPro
           {provider.queryUrl === current ? <i>default</i> : null}
         </button>
       ))}
-      {!canSuggest ? null : ordinary ? (
+      {!canSuggest() ? null : ordinary ? (
         <button
           type="button"
           className="remote"

@@ -1,13 +1,14 @@
 /** Suggestions of a search service, which get to see what is typed and therefore need the user's consent. */
 import { useEffect, useState } from 'react';
+import { settings } from '../../state/boot-record.ts';
 import type { PageStorage } from '../../state/storage.ts';
 import { omniIcon } from '../../ui/omni.ts';
 
 export const REMOTE_SUGGESTION_CONSENT_KEY = 'quib-browser-remote-suggestions-v1';
 const PAUSE_MS = 300;
 
-/** Nobody is asked to agree to a service that is still to come. */
-export const canSuggest: boolean = false;
+/** Nobody is asked to agree to a service that is not there. */
+export const canSuggest = (): boolean => settings().remoteSuggestEndpoint.startsWith('https:');
 
 type ReadStorage = Pick<PageStorage, 'getItem'>;
 

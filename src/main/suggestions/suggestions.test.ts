@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { minimizeRemoteSuggestionQuery, sanitizeRemoteSuggestions } from './index.ts';
+
+test('addresses, mail addresses and what is hardly a search never leave the machine', () => {
+  for (const [typed, sent] of [
+    ['  lisbon \n trains ', 'lisbon trains'],
+    ['what is example.com', 'what is example.com'],
+    ['ab', null],
+    ['x'.repeat(81), null],
+    ['ann@example.com', null],
+    ['see https://a.b', null],
+    ['example.com/secret', null],
+    ['localhost:3000', null],
+    ['intranet.local', null],
+  ] as const)
+    expect(minimizeRemoteSuggestionQuery(typed), typed).toBe(sent);
+});
+
+test('six different suggestions at most are shown, without signs that nobody sees', () => {
+  const given = ['Trains', 'trains', 7, 'tra\u202ems', '', ' a '.repeat(100), 'b', 'c', 'd', 'e'];
+  const shown = sanitizeRemoteSuggestions({ suggestions: given });
+  expect(shown).toEqual(['Trains', 'trams', ' a '.repeat(100).trim().slice(0, 160), 'b', 'c', 'd']);
+  expect(sanitizeRemoteSuggestions('no')).toEqual([]);
+});
