@@ -5,9 +5,6 @@ import { defineConfig } from 'vitest/config';
 // Test workers start with this program: the project's own Node, also when vitest itself was started with an older one.
 process.execPath = fileURLToPath(new URL('node_modules/node/bin/node', import.meta.url));
 
-// CI machines are busy, and the engine drops keys while one process takes a page over from another: a real fault fails every time.
-const retry = process.env.CI ? 2 : 0;
-
 const globalSetup = ['scripts/test-folder.ts'];
 
 export default defineConfig({
@@ -18,7 +15,6 @@ export default defineConfig({
         plugins: [react()],
         test: {
           name: 'unit',
-          retry,
           include: ['src/**/*.test.{ts,tsx}', 'service/**/*.test.ts', 'scripts/**/*.test.ts'],
           testTimeout: 30_000,
           hookTimeout: 60_000,
@@ -29,7 +25,6 @@ export default defineConfig({
       {
         test: {
           name: 'e2e',
-          retry,
           include: ['e2e/**/*.test.ts'],
           testTimeout: 240_000,
           hookTimeout: 120_000,

@@ -36,7 +36,7 @@ test('a page has one popup at a time, over itself alone, and Escape closes it', 
   await opener.click({ x: 5, y: 5 });
   await opener.run("open('/child?new'); 0");
   await app.tab('/child?new');
-  expect(await popups()).toBe(1);
+  await until(async () => (await popups()) === 1, 'the new popup in place of the old one');
   await frame.press('Control+w');
   await until(async () => !(await app.tabs()).some((url) => url.includes('child')), 'popups that go with their tab');
 });

@@ -199,7 +199,7 @@ test('a page that fills the screen gives the window back when its tab is left, c
     // A page that was just brought back may still be on its way out of the full screen.
     const width = () =>
       frame.run(
-        "!document.querySelector('.content-card.full') && document.querySelector('.guest-frame[data-tab-frame=t1]')?.clientWidth",
+        "!document.querySelector('.content-card.full') && !document.fullscreenElement && document.querySelector('.guest-frame[data-tab-frame=t1]')?.clientWidth",
       );
     await until(
       async () =>
@@ -207,8 +207,10 @@ test('a page that fills the screen gives the window back when its tab is left, c
         (await width()),
       'the page in its place',
     );
+    // Chromium 156 forgets such a wish while it still gives the window back; people press again.
+    const isFull = () => frame.until("document.querySelector('.content-card.full')", 5000);
     await film.click('#full');
-    await frame.until("document.querySelector('.content-card.full')");
+    await isFull().catch(() => film.click('#full').then(isFull));
     return film;
   };
   const isBack = () => frame.until("!document.querySelector('.content-card.full')");
