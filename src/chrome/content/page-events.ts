@@ -1,19 +1,21 @@
 /** What happens in a tab's page, told to the store, the history and the tab's neighbours. */
 import { pastOf, storedStacks } from '../../shared/past.ts';
-import type { ChromeTab } from '../../shared/records.ts';
+import type { ChromeTab, Toast } from '../../shared/records.ts';
 import { addTab, dockOf, selectTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { closeTabOfPage } from '../state/closed-tabs.ts';
 import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
+import { upsertToast } from '../state/toast-model.ts';
 import type { GuestViewEvents } from './guest-view.ts';
 import { decideNav, type NavPolicyState, newNavPolicyState } from './navigation-policy.ts';
 import { clearTrouble, setTrouble } from './page-trouble.ts';
 import type { TabPage } from './tab-page.ts';
+import { assess } from './threat-warnings.ts';
 import { watchPage } from './watch-page.ts';
 
 const ABORTED = -3;
-/** By a filter of ours. The page stays as it was, and whoever refused it says why. */
+/** The page stays as it was. */
 const REFUSED = -20;
 
 type Host = {
@@ -79,6 +81,14 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     watch.restart();
   };
 
+  /** The engine sends no form of a secure page to an address that is not, and says nothing. A filter of ours speaks for itself. */
+  const refused = (url: string) => {
+    if (!url.startsWith('http:') || !view.url.startsWith('https:') || assess(url)) return;
+    const meta = `${new URL(url).host} would get it unprotected, for others to read on the way.`;
+    const toast: Toast = { id: 'form-refused', kind: 'info', title: 'The form was not sent', meta, lifetime: 'auto' };
+    store.dispatch(({ toasts }) => ({ toasts: upsertToast(toasts, toast) }));
+  };
+
   const show = () => store.dispatch((state) => selectTab(dockOf(state), tabId));
 
   const stops = [
@@ -92,7 +102,8 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     view.on('favicons', ([favicon]) => patch({ favicon })),
     view.on('stop-loading', () => void stopped()),
     view.on('load-failed', ({ code, url, mainFrame }) => {
-      if (!mainFrame || code === ABORTED || code === REFUSED) return;
+      if (!mainFrame || code === ABORTED) return;
+      if (code === REFUSED) return refused(url);
       page.pendingRestore = null;
       page.failedUrl = url;
       setTrouble(tabId, { kind: 'failed', url, code }, () => {

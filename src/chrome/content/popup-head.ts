@@ -1,4 +1,5 @@
 /** Says whose page a popup shows. Else the address bar, which stays with the page below, would vouch for it. */
+import { isUnsafe } from '../state/unsafe-sites.ts';
 import { siteName } from '../ui/site-names.ts';
 import type { GuestView } from './guest-view.ts';
 
@@ -10,7 +11,7 @@ export function popupHead(popup: GuestView, wanted: string): HTMLElement {
     const { url } = popup;
     const name = siteName(url);
     head.title = url;
-    head.dataset.safe = String(isComing || url.startsWith('https:'));
+    head.dataset.safe = String(isComing || (url.startsWith('https:') && !isUnsafe(url)));
     head.replaceChildren(
       ...(name
         ? [part('site-before', name.before), part('site-domain', name.domain + name.after)]

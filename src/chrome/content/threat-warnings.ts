@@ -12,7 +12,7 @@ declare global {
   var vantleThreats: AssessThreat | undefined;
 }
 
-const assess = (url: string) => globalThis.vantleThreats?.(url) ?? null;
+export const assess = (url: string) => globalThis.vantleThreats?.(url) ?? null;
 
 type Blocked = Parameters<Parameters<typeof vantle.onThreatBlocked>[0]>[0];
 

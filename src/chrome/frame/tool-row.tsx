@@ -22,6 +22,7 @@ import { homePage } from '../state/boot-record.ts';
 import { useCommand } from '../commands/index.ts';
 import { favoriteButtonRef } from '../state/refs.ts';
 import { useDispatch, useStore, useTab } from '../state/store-context.ts';
+import { isUnsafe, onUnverifiedHosts } from '../state/unsafe-sites.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { withKeys } from '../ui/keys.ts';
 import { prettyUrl } from '../ui/omni.ts';
@@ -37,9 +38,12 @@ export function UrlButton() {
   const pdf = useActivePdf();
   const dispatch = useDispatch();
   const busy = useBusy(tab?.loading ?? false);
-  const address = useSyncExternalStore(subscribeTrouble, () => failedAddress(tab?.id ?? null)) ?? tab?.url;
+  const failed = useSyncExternalStore(subscribeTrouble, () => failedAddress(tab?.id ?? null));
+  const address = failed ?? tab?.url;
   const url = address && address !== 'about:blank' ? address : '';
-  const Glyph = pdf ? FileText : !url ? Search : url.startsWith('https://') ? Lock : Globe;
+  const unsafe = useSyncExternalStore(onUnverifiedHosts, () => isUnsafe(url)) && failed === null;
+  const isProven = url.startsWith('https://') && !unsafe && failed === null;
+  const Glyph = pdf ? FileText : !url ? Search : isProven ? Lock : Globe;
   return (
     <div className="url">
       <button
@@ -48,7 +52,9 @@ export function UrlButton() {
         data-id="address"
         onClick={() => dispatch({ ui: { cmdk: true } })}
         data-tip={pdf ? `${pdf.filename} — open in the built-in PDF viewer` : `${withKeys(PROMPT, 'command-palette')}`}
-        aria-label={pdf ? `Open ${pdf.filename}` : url ? `${PROMPT}: ${prettyUrl(url)}` : PROMPT}
+        aria-label={
+          pdf ? `Open ${pdf.filename}` : url ? `${PROMPT}: ${unsafe ? 'Not secure, ' : ''}${prettyUrl(url)}` : PROMPT
+        }
       >
         {busy ? <span className="spinner" role="img" aria-label="Loading" /> : <Glyph size={13} aria-hidden />}
         {pdf ? (
@@ -57,7 +63,10 @@ export function UrlButton() {
             {pdf.filename}
           </span>
         ) : url ? (
-          <SiteAddress url={url} />
+          <>
+            {unsafe ? <span className="unsafe">Not secure</span> : null}
+            <SiteAddress url={url} />
+          </>
         ) : (
           <span className="cut path">{PROMPT}</span>
         )}

@@ -23,6 +23,7 @@ import { rollbackImportedTabGroups } from './saved-tabs.ts';
 import { forgetProfileStorage } from './storage.ts';
 import type { ChromeStore } from './store.ts';
 import { dismissToast, patchToast, upsertToast } from './toast-model.ts';
+import { setUnverifiedHosts } from './unsafe-sites.ts';
 
 const STATE_WAIT_MS = 8000;
 
@@ -106,6 +107,7 @@ export function connect(
     bridge.onDisplayMediaDismiss?.(({ id }) =>
       dispatch(({ ui }) => (ui.displayMedia?.id === id ? { ui: { displayMedia: null } } : {})),
     ),
+    bridge.onUnverifiedHosts?.(setUnverifiedHosts),
     bridge.onCertRequest?.((certPrompt) => dispatch({ ui: { certPrompt } })),
     bridge.onToast?.((toast) => dispatch(({ toasts }) => ({ toasts: upsertToast(toasts, toast) }))),
     bridge.onToastPatch?.(({ id, patch }) => dispatch(({ toasts }) => ({ toasts: patchToast(toasts, id, patch) }))),

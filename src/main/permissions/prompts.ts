@@ -41,6 +41,8 @@ class Prompts {
   readonly #shell: Shell;
   readonly #sessions = new WeakSet<Session>();
   readonly #trusted = new TrustedCertificates();
+  /** In this run. The engine asks no more about them. */
+  readonly #unverified = new WeakMap<Session, Set<string>>();
   readonly #permissions: Questions<boolean>;
   readonly #certificates: Questions<boolean>;
   readonly #screens: Questions<DisplayMediaAnswer>;
@@ -117,6 +119,7 @@ class Prompts {
     }
     const { host, fingerprint } = question.message as { host: string; fingerprint: string };
     if (trust && remember) this.#trusted.add(context.contentSession, this.#folderOf(context), host, fingerprint);
+    if (trust) this.#letThrough(context.contentSession, host);
     this.#certificates.answer(question, trust);
     return true;
   }
@@ -143,8 +146,22 @@ class Prompts {
     return settle(source ? { id: source.id, name: source.name } : null);
   }
 
-  /** The reloaded chrome page has forgotten what it was asked. */
+  #letThrough(session: Session, host: string): void {
+    this.#unverified.set(session, (this.#unverified.get(session) ?? new Set()).add(host));
+    for (const win of this.#shell.windows.all()) {
+      const context = this.#shell.contextOf(win);
+      if (context?.contentSession === session) this.#tellUnverified(context);
+    }
+  }
+
+  #tellUnverified({ contentSession, send }: ShellWindowContext): void {
+    const hosts = this.#unverified.get(contentSession);
+    if (hosts) send('vantle:unverified-hosts', [...hosts]);
+  }
+
+  /** The reloaded chrome page has forgotten what it was told and asked. */
   showAgain(context: ShellWindowContext): void {
+    this.#tellUnverified(context);
     for (const kind of [this.#permissions, this.#certificates, this.#screens]) kind.showAgain(context);
   }
 
@@ -227,7 +244,10 @@ class Prompts {
     if (!owner) return false;
     const host = URL.parse(url)?.host ?? '';
     const { fingerprint } = certificate;
-    if (this.#trusted.has(session, this.#folderOf(owner), host, fingerprint)) return true;
+    if (this.#trusted.has(session, this.#folderOf(owner), host, fingerprint)) {
+      this.#letThrough(session, host);
+      return true;
+    }
     const message = { host, error: error.startsWith('net::') ? error : `net::${error}`, ...certificate };
     return this.#certificates.ask(owner, contents, message, `${host} ${fingerprint}`).answer;
   }

@@ -13,6 +13,8 @@ import { type Step, Way } from './way.ts';
 const ERROR_PAGE = 'chrome-error://';
 const FAILED = -2;
 const ABORTED = -3;
+/** By a filter, or by the engine itself, which has no page to show for it. */
+const REFUSED = -20;
 /** For the element's word on why a load ended, which takes another road than the engine's events. */
 const PATIENCE_MS = 400;
 /** After a refusal it is sure to come, but from a window that may be drawing itself for the first time. */
@@ -161,9 +163,11 @@ export class Loads {
   aborted(failure: LoadFailure): void {
     const told = { ...failure, url: fromEngineAddress(failure.url) };
     const another = this.#target !== null && failure.url !== this.#target; // a newer load took its place
-    if (!failure.mainFrame || (another && this.#busy)) return this.tell(() => this.#host.emit('failed-load', told));
+    const isLate = !this.#busy && failure.code === REFUSED; // a busy window says so when the engine is long done with it
+    if (!failure.mainFrame || (another && this.#busy) || isLate)
+      return this.tell(() => this.#host.emit('failed-load', told));
     if (!this.#busy) return;
-    if (failure.code === ABORTED || this.#onErrorPage) this.#fail(told);
+    if (failure.code === ABORTED || failure.code === REFUSED || this.#onErrorPage) this.#fail(told);
     else this.#failure = told;
   }
 

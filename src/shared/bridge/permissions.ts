@@ -1,6 +1,6 @@
 /** What pages ask and the user answers, and the decisions kept for each site. */
 import type { SitePerms, SitePermState } from '../records.ts';
-import { accountWindows, event, everyWindow, type Refused, request } from './declared.ts';
+import { accountWindows, event, everyWindow, type Refused, request, state } from './declared.ts';
 
 type Done = { ok: true };
 
@@ -50,5 +50,7 @@ export const permissionsBridge = {
     'vantle:display-media-request': event<[asked: ScreenQuestion]>('record'),
     'vantle:display-media-dismiss': event<[asked: { id: number }]>('record'),
     'vantle:cert-request': event<[asked: CertificateQuestion]>('record'),
+    /** Those that the window's pages reach though they could not prove who they are. */
+    'vantle:unverified-hosts': state<[hosts: string[]]>('list'),
   },
 };

@@ -1,0 +1,21 @@
+/** Whether others on the way can read and change what passes between a page and its server. */
+
+/** Hosts that could not prove who they are, and were let through by the user all the same. */
+let unverified: readonly string[] = [];
+const listeners = new Set<() => void>();
+
+export function setUnverifiedHosts(hosts: readonly string[]): void {
+  unverified = hosts;
+  for (const listener of [...listeners]) listener();
+}
+
+export function isUnsafe(address: string): boolean {
+  const url = URL.parse(address);
+  if (url?.protocol === 'http:') return !/^(localhost|.*\.localhost|127\..*|\[::1\])$/.test(url.hostname);
+  return url?.protocol === 'https:' && unverified.includes(url.host);
+}
+
+export function onUnverifiedHosts(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
