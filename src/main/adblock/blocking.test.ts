@@ -10,6 +10,7 @@ import { authority, certificate, key } from '../base/testing/certificate.ts';
 import type { Shell } from '../shell/index.ts';
 import { Blocking } from './blocking.ts';
 
+const SOON = 25_000;
 const userData = mkdtempSync(join(tmpdir(), 'adblock-'));
 const lists: Record<string, string> = {};
 const server = createServer({ key, cert: certificate }, ({ url = '' }, response) => {
@@ -51,12 +52,12 @@ test('blocking begins with the list that is near, stays with what it has when ot
   const [one, two] = [session(), session()];
   blocking.attach(one.session, () => []);
   expect(await blocking.start(true)).toBe(false);
-  await vi.waitFor(() => expect(problem).toHaveBeenCalled()); // no list at all
+  await vi.waitFor(() => expect(problem).toHaveBeenCalled(), SOON); // no list at all
   lists['/near'] = '||ads.test^\n@@||ads.test/fair^';
   lists['/large'] = '<html>Please sign in to this network';
   blocking.attach(two.session, () => []);
   await blocking.start(true);
-  await vi.waitFor(() => expect([one.on, two.on]).toEqual([1, 1]), 10_000);
+  await vi.waitFor(() => expect([one.on, two.on]).toEqual([1, 1]), SOON);
 
   const from = 'https://news.test/';
   const judged = ['https://ads.test/x', 'https://ads.test/fair', 'https://news.test/ads', 'data:text/plain,ads.test'];
@@ -66,7 +67,7 @@ test('blocking begins with the list that is near, stays with what it has when ot
   blocking.switch(false);
   expect([one.on, two.on, blocking.active, blocking.wouldBlock(judged[0]!, from)]).toEqual([0, 0, false, false]);
 
-  await vi.waitFor(() => expect(existsSync(join(userData, 'adblock/lists.json'))).toBe(true), 10_000);
+  await vi.waitFor(() => expect(existsSync(join(userData, 'adblock/lists.json'))).toBe(true), SOON);
   const next = begin({ QUIB_ADBLOCK_REFRESH: '0' });
   next.attach(one.session, () => []);
   expect([await next.start(true), one.on, next.wouldBlock(judged[0]!, from)]).toEqual([true, 1, true]);

@@ -41,6 +41,8 @@ export class Blocking {
   /** Each new window calls it. Resolves with whether anything is filtered now. */
   async start(enabled: boolean): Promise<boolean> {
     this.#wanted = enabled;
+    if (this.#shell.env.QUIB_ADBLOCK_DEBUG === '1')
+      Object.assign(globalThis, { __quibAdblockCount: () => this.blocked, __quibAdblockActive: () => this.active });
     if (enabled && !this.#engine)
       await readFile(this.#file)
         .then((bytes) => this.#use(bytes))
