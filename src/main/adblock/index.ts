@@ -77,7 +77,7 @@ export const adblock: Capability = {
       set((stopped.get(guest) ?? 0) + count);
     });
     guest.on('committed', ({ mainFrame, sameDocument }) => {
-      if (mainFrame && !sameDocument && stopped.get(guest)) set(0);
+      if (mainFrame && !sameDocument) set(0);
     });
   },
   refusesNavigation: (context, page, url) => refusesNavigation(context, page, url, judgeFor(context)),
