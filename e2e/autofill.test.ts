@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { App } from './harness/app.ts';
 import { noKeyring, startWithKeyring } from './harness/keyring.ts';
-import { openTab, type Page, until } from './harness/page.ts';
+import { openTab, type Page, type Point, until } from './harness/page.ts';
 
 /** Answers the native box, and says what it asked. */
 async function answer(app: App, button: string): Promise<string> {
@@ -75,7 +75,7 @@ test.skipIf(noKeyring)(
 );
 
 test.skipIf(noKeyring)(
-  `what changed is offered as an update; what was declined or is known is not asked about again${noKeyring}`,
+  `what changed is offered as an update; what was declined or is known is not asked about again, and frames of other sites are left alone${noKeyring}`,
   async () => {
     await using cleanup = new AsyncDisposableStack();
     const app = await startWithKeyring(cleanup, { args: ['--url=https://alpha.test/logins/stays'] });
@@ -96,6 +96,28 @@ test.skipIf(noKeyring)(
     await signIn('change', { word: 'right', next: 'newer', again: 'newer' });
     expect(await answer(app, 'Update login')).toContain('ann');
     expect(await saved(frame)).toEqual(['ann']);
+
+    // Frames: those of the page's own site are as good as the page, others are between them and the person.
+    await go(tab, '/logins/framed');
+    await tab.until("frames[0].document.querySelector('#send')");
+    const places = await tab.run<Record<string, Point>>(`(() => {
+      const { x, y } = document.querySelector('iframe').getBoundingClientRect();
+      return Object.fromEntries([...frames[0].document.querySelectorAll('#name, #word, #send')].map((element) => {
+        const place = element.getBoundingClientRect();
+        return [element.id, { x: x + place.x + place.width / 2, y: y + place.y + place.height / 2 }];
+      }));
+    })()`);
+    for (const site of ['', 'https://beta.test']) {
+      await go(tab, `/logins/framed?site=${site}`);
+      const arrived = app.sites.next('/logins/in');
+      for (const [id, text] of Object.entries({ name: 'dan', word: 'framed', send: '' })) {
+        await tab.click(places[id]!);
+        await tab.type(text);
+      }
+      if (!site) expect(await answer(app, 'Save login')).toContain('dan');
+      expect((await arrived).body).toBe('user=dan&word=framed');
+    }
+    expect(await saved(frame)).toEqual(['ann', 'dan']);
 
     for (const isAsked of [true, false]) {
       await signIn('both', { name: 'ben', word: 'secret' });

@@ -48,6 +48,15 @@ test.skipIf(noKeyring)(
     for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await tab.press(key);
     expect(await tab.run('outcome')).toEqual({ verified: true, user: 'ann' });
 
+    // What is signed for one site is nothing at another.
+    const signed = await tab.run(`ask('get-options', {}).then((options) =>
+      navigator.credentials.get({ publicKey: PublicKeyCredential.parseRequestOptionsFromJSON(options) }))
+      .then((credential) => credential.toJSON())`);
+    await openTab(await app.window(), 'beta.test/passkeys');
+    const other = await app.tab('beta.test/passkeys');
+    const refused = { verified: false, error: expect.stringContaining('origin') };
+    expect(await other.run(`ask('get', { answer: ${JSON.stringify(signed)} })`)).toEqual(refused);
+
     await app.stop();
     await app.start();
     const again = await app.tab('/passkeys');

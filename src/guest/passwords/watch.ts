@@ -32,7 +32,7 @@ export function watchLogins(): void {
       submits++;
       const form = event.target;
       if (!event.isTrusted || !isOfPage() || !(form instanceof HTMLFormElement)) return;
-      if (goingOn.delete(form) || waits) return;
+      if (goingOn.delete(form) || waits || !navigator.userActivation.isActive) return; // a script can submit too
       const typed = typedLogin(form);
       if (!typed) return noteName(typedName(form));
       event.preventDefault();

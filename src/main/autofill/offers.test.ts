@@ -65,5 +65,13 @@ test('nothing is kept of a page that has gone elsewhere while its user was asked
   await guest.load(SITE);
   for (const username of ['ann', 'ben']) await offers.submitted(from(guest), login({ username, password: username }));
   await offers.submitted(from(guest), login({ username: '', oldPassword: 'ann', password: 'new' }));
-  expect(logins(window).toSorted()).toEqual(['ann new', 'ben ben']);
+  // Made by us before the name was typed.
+  await offers.submitted(from(guest), login({ username: '', password: 'strong', oldPassword: 'none' }));
+  await offers.submitted(from(guest), login({ username: 'cid', password: 'strong' }));
+  expect(logins(window).toSorted()).toEqual(['ann new', 'ben ben', 'cid strong']);
+
+  platform.answer = 0;
+  platform.boxes.length = 0;
+  for (const username of ['d', 'e', 'f', 'g', 'h']) await offers.submitted(from(guest), login({ username }));
+  expect(platform.boxes).toHaveLength(3);
 });

@@ -8,8 +8,13 @@ import { secureOrigin } from './page.ts';
 
 const NOTICE = 'password-automatic-capture';
 const WAIT_MS = 30_000;
+/** What a page does later than that no longer answers to what was typed. */
+const TAKEN_MS = 15_000;
 /** On the next page at the latest. */
 const NAME_MS = 5 * 60_000;
+
+/** A site could else make up one login after the other. */
+const MOST_REFUSALS = 3;
 
 type Origin = { access: VaultAccess; origin: string };
 type Held = Origin & { typed: TypedLogin; drop(): void };
@@ -18,8 +23,9 @@ export class Offers {
   readonly #shell: Shell;
   readonly #names = new WeakMap<Contents, { origin: string; name: string; at: number }>();
   readonly #held = new WeakMap<Contents, Held>();
-  /** Marks of logins that somebody did not want to keep, until the program ends. */
+  /** Marks of logins that somebody did not want to keep, until the program ends, and how many there were of each site. */
   readonly #declined = new Set<string>();
+  readonly #refusals = new Map<string, number>();
 
   constructor(shell: Shell) {
     this.#shell = shell;
@@ -45,7 +51,7 @@ export class Offers {
     if (!from) return;
     const watched = new DisposableStack();
     const typed = this.#complete(contents, from, value);
-    const timer = setTimeout(() => watched.dispose(), WAIT_MS);
+    const timer = setTimeout(() => watched.dispose(), TAKEN_MS);
     watched.defer(() => {
       clearTimeout(timer);
       this.#held.delete(contents);
@@ -100,8 +106,10 @@ export class Offers {
     { detail, isStill = () => true }: { detail: string; isStill?: () => boolean },
   ): Promise<void> {
     const found = typed.password ? lookUp(access, origin, typed) : null;
-    if (!found || this.#declined.has(found.mark)) return;
+    const refusals = this.#refusals.get(origin) ?? 0;
+    if (!found || this.#declined.has(found.mark) || refusals >= MOST_REFUSALS) return;
     const { id, username, mark } = found;
+    const limit = AbortSignal.timeout(WAIT_MS);
     const refused = await refusal(
       access,
       {
@@ -110,10 +118,12 @@ export class Offers {
         detail: username ? `Username: ${username}\n\n${detail}` : detail,
         button: id ? 'Update login' : 'Save login',
       },
-      AbortSignal.timeout(WAIT_MS),
+      limit,
     );
     if (refused) {
+      if (limit.aborted) return; // nobody has said no
       this.#declined.add(mark);
+      this.#refusals.set(origin, refusals + 1);
       return;
     }
     if (!isStill()) return;
@@ -148,11 +158,12 @@ function lookUp(
   const own = all.filter((login) => login.origin === origin);
   // Where a password is changed there is often no name beside it.
   const known = username
-    ? own.find((login) => login.username === username)
+    ? (own.find((login) => login.username === username) ??
+      own.find((login) => !login.username && login.password === password)) // made before the name was typed
     : (own.find((login) => login.password === (oldPassword || password)) ??
       (own.length === 1 ? own[0] : own.find((login) => !login.username)));
   const name = username || (known?.username ?? '');
-  const isKnown = known?.password === password;
+  const isKnown = known?.password === password && known.username === name;
   const id = known?.id;
   wipe(all);
   if (isKnown) return null;

@@ -89,6 +89,7 @@ export function makeWebAuthn(
 
     list(rpId: string): { credentials: PasskeyChoice[] } {
       checkRpId(rpId);
+      store.requireKeyring(); // none of them could be used
       return {
         credentials: store.listForRp(rpId).map(({ credentialId, userName, userDisplayName, lastUsed }) => ({
           credentialId,
