@@ -105,6 +105,25 @@ test('a page can close its tab', async () => {
   await app.tab('/page');
 });
 
+test('one click opens one window, and a clicked link leads where it says, whatever the page puts in its place', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const frame = await app.window();
+  const page = await app.tab('alpha.test/page');
+  await page.run(
+    `document.body.innerHTML = '<button id="two" style="font-size: 60px">two</button><a id="next" style="font-size: 60px" href="/page?title=Next">next</a>';
+    two.onclick = () => { for (const name of ['One', 'Two']) open('https://beta.test/page?title=' + name); };
+    next.onclick = (event) => { event.preventDefault(); open('https://beta.test/page?title=Under'); }; 0`,
+  );
+  await page.click('#two');
+  await app.tab('One');
+  await frame.until("document.body.innerText.includes('Blocked a popup')");
+  expect(await frame.run("document.querySelectorAll('.popup-frame').length")).toBe(1);
+  await frame.click('.popup-frame > button');
+  await page.click('#next');
+  await page.until("document.title === 'Next'");
+  expect((await app.tabs()).join()).not.toMatch(/Two|Under/);
+});
+
 test('windows and downloads that nobody asked for are held back, and can be had all the same', async () => {
   await using app = await startApp();
   await (await app.window()).run("vantle.invoke('open-new-window')");
