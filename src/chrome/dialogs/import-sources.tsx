@@ -1,6 +1,7 @@
 /** Where people bring the data of another browser from: a card for newcomers, and a block in the settings. */
 import { useEffect, useRef, useState } from 'react';
 import type { BrowserDataCategory, BrowserDataSource } from '../../shared/import-records.ts';
+import { isSidebarFloating } from '../../shared/chrome-config.ts';
 import { tell } from '../bridge/vantle.ts';
 import { onlyInOrdinaryWindows } from '../commands/command.ts';
 import { reviewImport } from '../state/import-review.ts';
@@ -84,6 +85,9 @@ export function BrowserDataOnboarding() {
 function OfferCard({ onDismiss }: { onDismiss(): void }) {
   const { reading, start } = useImport();
   const card = useRef<HTMLDivElement>(null);
+  const besideSidebar = useStore(
+    (state) => !isSidebarFloating(state) && state.config.mode !== 'top' && state.config.side === 'right',
+  );
   // Notices stand in the same corner, above it.
   useEffect(() => {
     const { style } = document.documentElement;
@@ -99,6 +103,7 @@ function OfferCard({ onDismiss }: { onDismiss(): void }) {
       ref={card}
       variant="toast"
       className="import-card"
+      style={{ right: besideSidebar ? 'calc(18px + var(--sbw))' : 18 }}
       role="region"
       aria-label="Bring your browser data"
       data-id="import-card"

@@ -16,6 +16,7 @@ import {
 import { bookmarks } from './bookmarks.ts';
 import { browsingHistory } from './browsing-history.ts';
 import { closeTabOfPage } from './closed-tabs.ts';
+import { saveConfig } from './config-writes.ts';
 import type { DockSync } from './dock-sync.ts';
 import { windowFilled } from './first-state.ts';
 import { isRealPwa, verdicts } from './pwa-verdict-cache.ts';
@@ -115,7 +116,7 @@ export function connect(
     bridge.onBookmarkImportUndo?.(({ ids, kind, groupIds = [], folderIds = [] }) => {
       if (kind === 'history') browsingHistory().rollbackImport(ids);
       else if (kind === 'bookmarks') bookmarks().rollbackHierarchicalImport(ids, folderIds);
-      else dispatch((state) => rollbackImportedTabGroups(dockOf(state), ids, groupIds));
+      else takeTabsBack(store, ids, groupIds);
     }),
     bridge.onContextMenu?.((params) => dispatch({ ui: { contextMenu: menuRequest(params) } })),
   ];
@@ -141,6 +142,17 @@ export function connect(
     clearInterval(again);
     for (const stop of stops) stop?.();
   };
+}
+
+function takeTabsBack({ dispatch, getState }: ChromeStore, ids: string[], groupIds: string[]): void {
+  dispatch((state) => rollbackImportedTabGroups(dockOf(state), ids, groupIds));
+  // Later groups may get the ids of those that are gone, and must not arrive closed.
+  const { config, groups } = getState();
+  const gone = new Set(groupIds).difference(new Set(groups.map(({ id }) => id)));
+  const collapsedSections = config.collapsedSections.filter((key) => !gone.has(key));
+  if (collapsedSections.length === config.collapsedSections.length) return;
+  dispatch({ config: { ...config, collapsedSections } });
+  saveConfig({ collapsedSections });
 }
 
 /** The address's origin, or the text itself when it has none. */
