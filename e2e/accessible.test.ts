@@ -25,6 +25,14 @@ const OPENED: [string, (frame: Page) => Promise<void>, string][] = [
   ['palette', (frame) => frame.press('Control+k'), '.cmdk'],
   ['groups for a page', (frame) => frame.click('[aria-label="Add to a tab group"]'), '[data-id=popup]'],
   ['name of an app', rename, '[data-id=app-dialog]'],
+  [
+    'protection',
+    async (frame) => {
+      await frame.click('.brand');
+      await frame.click('text=Protection');
+    },
+    '.protection',
+  ],
 ];
 
 async function rename(frame: Page): Promise<void> {

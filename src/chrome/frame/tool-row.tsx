@@ -53,7 +53,7 @@ export function UrlButton() {
         onClick={() => dispatch({ ui: { cmdk: true } })}
         data-tip={pdf ? `${pdf.filename} — open in the built-in PDF viewer` : `${withKeys(PROMPT, 'command-palette')}`}
         aria-label={
-          pdf ? `Open ${pdf.filename}` : url ? `${PROMPT}: ${unsafe ? 'Not secure, ' : ''}${prettyUrl(url)}` : PROMPT
+          pdf ? `Open ${pdf.filename}` : url ? `${PROMPT}: ${unsafe ? 'Not secure ' : ''}${prettyUrl(url)}` : PROMPT
         }
       >
         {busy ? <span className="spinner" role="img" aria-label="Loading" /> : <Glyph size={13} aria-hidden />}
@@ -64,7 +64,7 @@ export function UrlButton() {
           </span>
         ) : url ? (
           <>
-            {unsafe ? <span className="unsafe">Not secure</span> : null}
+            {unsafe ? <span className="unsafe">Not secure </span> : null}
             <SiteAddress url={url} />
           </>
         ) : (
