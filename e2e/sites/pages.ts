@@ -281,6 +281,13 @@ export const pages: Record<string, Page> = {
     respond: ({ response }) =>
       void response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(icon('#333') + ' '.repeat(600_000)),
   },
+  '/translate': {
+    about: 'German, with what must stay as it is',
+    body: `<h2 id="hello">Guten Tag</h2><p id="changed">Ein Satz.</p><input id="typed" type="search" placeholder="Suche" value="eigene Worte">
+      <input id="secret" type="password" placeholder="geheim"><code id="code">let x</code><p id="link">www.alpha.test</p>
+      <div id="shadow"></div><iframe srcdoc='<html lang=de>Rahmen'></iframe>`,
+    script: "document.documentElement.lang = 'de'; shadow.attachShadow({ mode: 'open' }).textContent = 'Im Schatten';",
+  },
   ...articlePages,
   ...everyday,
   ...passkeys,

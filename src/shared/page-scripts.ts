@@ -3,6 +3,7 @@
  * built into a bundle of its own. Here stands what it is handed and what it answers, which both travel as JSON.
  */
 
+import type { TranslationOutcome } from './bridge/translation.ts';
 import type { MediaAction, MediaControlResult, MediaSnapshot } from './bridge/media.ts';
 import type { Article, NoArticle } from './bridge/reader.ts';
 import type { LoginAnswer, LoginOrder } from './page-logins.ts';
@@ -27,6 +28,8 @@ export interface PageScripts {
   /** `guess`: look for a manifest at the usual address as well. */
   'web-manifest': (guess: boolean) => Promise<ManifestFacts>;
   article: () => Article | NoArticle;
+  translate: (order: { target: string; frames: boolean } | 'restore') => Promise<TranslationOutcome>;
+  'page-language': () => { declared: string; sample: string };
   'media-snapshot': () => MediaSnapshot;
   /** `preferred` is the player to start where none plays. */
   'media-control': (action: MediaAction, preferred: number) => Promise<MediaControlResult>;
@@ -41,6 +44,10 @@ export interface PageScripts {
   /** Judges the requests of its pages. */
   'known-threats': (order: FilterOrder, rules: readonly ThreatRule[]) => void;
   'hidden-page': (page: EmbeddedPage) => void;
+  /** Answers the language of a sample, whether a pair can be translated, or a text in the other language. */
+  translator: (
+    order: { detect: string } | { source: string; target: string } | { source: string; target: string; text: string },
+  ) => Promise<string>;
   /** Without a film, the one that floats goes, if there is one. */
   'floating-film': (offer: unknown) => Promise<unknown>;
   'screen-shares': (order: ShareOrder) => Promise<ScreenShare | null>;

@@ -18,6 +18,9 @@ export const PAGE_TRANSLATION_TARGETS = [
   { code: 'zh-Hant', label: 'Chinese (Traditional)' },
 ] as const;
 
+export const isTranslationTarget = (language: string): boolean =>
+  PAGE_TRANSLATION_TARGETS.some(({ code }) => code === language);
+
 const MAX_ENTRIES = 100;
 
 /** "en-US" gives "en"; Chinese alone keeps its script. */
@@ -42,10 +45,22 @@ export function normalizeTranslationRules(value: unknown): TranslationRules {
   };
   const target = normalizePageTranslationLanguage(raw.targetLanguage);
   return {
-    targetLanguage: target && PAGE_TRANSLATION_TARGETS.some(({ code }) => code === target) ? target : 'en',
+    targetLanguage: target && isTranslationTarget(target) ? target : 'en',
     alwaysLanguages: list('alwaysLanguages', normalizePageTranslationLanguage),
     neverLanguages: list('neverLanguages', normalizePageTranslationLanguage),
     alwaysSites: list('alwaysSites', normalizeTranslationHost),
     neverSites: list('neverSites', normalizeTranslationHost),
   };
+}
+
+/** What a site is told outranks what its language is told, and "never" outranks "always". */
+export function translationRuleDecision(
+  rules: TranslationRules,
+  page: { sourceLanguage: string; host: string },
+): 'translate' | 'skip' | 'none' {
+  const { sourceLanguage, host } = page;
+  if (rules.neverSites.includes(host)) return 'skip';
+  if (rules.alwaysSites.includes(host)) return 'translate';
+  if (rules.neverLanguages.includes(sourceLanguage)) return 'skip';
+  return rules.alwaysLanguages.includes(sourceLanguage) ? 'translate' : 'none';
 }

@@ -7,8 +7,10 @@ import { dockOf, selectTab } from '../state/app-model.ts';
 import { IS_MOBILE } from '../state/platform.ts';
 import { webContentsIdOf } from '../state/refs.ts';
 import { tabById } from '../state/store-context.ts';
-import { SEPARATOR } from '../ui/overlay/menu-items.ts';
+import { later } from '../ui/later.tsx';
 import { activePage, type Command, type CommandContext } from './command.ts';
+
+const TranslationPane = later(async () => (await import('../frame/menus/translation-pane.tsx')).TranslationPane);
 
 export const viewCommands: Command[] = [
   {
@@ -42,23 +44,8 @@ export const viewCommands: Command[] = [
     menu: {
       in: 'page',
       at: 20,
-      row: () => ({
-        submenu: [
-          ...PAGE_TRANSLATION_TARGETS.map(({ code, label }) => ({
-            id: `translate:${code}`,
-            label,
-            run: ({ run }: CommandContext) => run('translate-page', code),
-          })),
-          SEPARATOR,
-          {
-            id: 'translate:restore',
-            label: 'Original language',
-            run: ({ run }: CommandContext) => run('translate-page', 'restore'),
-          },
-        ],
-      }),
+      row: () => ({ submenu: () => <TranslationPane /> }),
     },
-    noService: true,
     run: ({ state }, target) => {
       const action = target === 'restore' ? 'restore' : 'translate';
       if (!IS_MOBILE) tell('page-translation', { webContentsId: activePage(state), action, targetLanguage: target });
@@ -70,7 +57,6 @@ export const viewCommands: Command[] = [
       label: `Translate page to ${label}`,
       icon: Globe,
       palette: { group: 'View', keywords: 'language on-device local' },
-      noService: true,
       run: ({ run }) => run('translate-page', code),
     }),
   ),
@@ -78,7 +64,6 @@ export const viewCommands: Command[] = [
     name: 'translate-restore',
     label: 'Restore original page language',
     palette: { group: 'View', keywords: 'translation undo reset' },
-    noService: true,
     run: ({ run }) => run('translate-page', 'restore'),
   },
   {

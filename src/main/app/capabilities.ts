@@ -27,6 +27,7 @@ import { type Capability, shell } from '../shell/index.ts';
 import { sites } from '../sites/index.ts';
 import { threats } from '../threats/index.ts';
 import { suggestions } from '../suggestions/index.ts';
+import { translation } from '../translation/index.ts';
 import { windows } from '../windows/index.ts';
 
 export const capabilities: readonly Capability[] = [
@@ -37,6 +38,7 @@ export const capabilities: readonly Capability[] = [
   permissions,
   pages,
   reader,
+  translation,
   notices,
   windows,
   sites,

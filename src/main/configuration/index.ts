@@ -4,7 +4,7 @@ import { applyConfigPatch, windowConfig } from './chrome-config.ts';
 import { configurationCommands } from './commands.ts';
 import { followTheme, themeState } from './theme.ts';
 
-export { loadConfig } from './chrome-config.ts';
+export { loadConfig, windowConfig } from './chrome-config.ts';
 
 export const configuration: Capability = {
   name: 'configuration',

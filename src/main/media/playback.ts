@@ -1,5 +1,5 @@
 /** Follows and controls what the pages of a window play. */
-import type { Contents } from '../../platform/index.ts';
+import { type Contents, OWN_WORLD } from '../../platform/index.ts';
 import {
   MEDIA_ACTIONS,
   type MediaAction,
@@ -12,6 +12,8 @@ import { MediaKeyRouter } from './keys.ts';
 import { hardwareMediaTarget, MediaGuestRegistry } from './registry.ts';
 
 const REFRESH_MS = 3000;
+/** Out of the page's reach, and as if the user had clicked there: else nothing may play. */
+const asUser = { world: OWN_WORLD, gesture: true };
 
 export const mediaKeys = perShell(() => new MediaKeyRouter());
 export const playbackOf = perWindow((context) => new Playback(context));
@@ -59,7 +61,7 @@ class Playback {
     let result: MediaControlResult = { ok: false, reason: 'no-media' };
     if (guest && isAction(action)) {
       result = await guest
-        .call('media-control', [action, entry.activePlayerIndex], { gesture: true })
+        .call('media-control', [action, entry.activePlayerIndex], asUser)
         .catch(() => ({ ok: false, reason: 'failed' }));
       if (action === 'close') this.#registry.remove(guest.id);
       else if (result.ok) this.#registry.update(guest.id, result.state as 'playing', result.state === 'playing');
@@ -80,11 +82,11 @@ class Playback {
 
   async #float(guest: Contents): Promise<PictureInPictureResult> {
     const { contents: own } = this.#context.win;
-    if (await own.call('floating-film', [null], { gesture: true })) return { ok: true, action: 'exited' };
-    const film = await guest.call('film', [null], { gesture: true });
+    if (await own.call('floating-film', [null], asUser)) return { ok: true, action: 'exited' };
+    const film = await guest.call('film', [null], asUser);
     if (!film.ok) return film;
-    const answer = await own.call('floating-film', [film.offer], { gesture: true });
-    await guest.call('film', [answer]);
+    const answer = await own.call('floating-film', [film.offer], asUser);
+    await guest.call('film', [answer], asUser);
     return { ok: true, action: 'entered' };
   }
 
@@ -92,7 +94,7 @@ class Playback {
     this.#publish();
     if (!this.#registry.get(guest.id) || this.#refreshing.has(guest.id) || guest.loading) return;
     this.#refreshing.add(guest.id);
-    const news = await guest.call('media-snapshot', []).catch(() => null);
+    const news = await guest.call('media-snapshot', [], asUser).catch(() => null);
     this.#refreshing.delete(guest.id);
     if (news) this.#registry.enrich(guest.id, news);
     this.#publish();

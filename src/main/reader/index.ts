@@ -1,6 +1,6 @@
 /** Reader mode: the article of a page and its pictures, for the frame to set in type. */
 import { MOST_PICTURE_BYTES } from '../../shared/article.ts';
-import type { Contents } from '../../platform/index.ts';
+import { type Contents, OWN_WORLD } from '../../platform/index.ts';
 import { http } from '../base/http.ts';
 import type { Capability } from '../shell/index.ts';
 
@@ -13,7 +13,7 @@ export const reader: Capability = {
       const guest = ownedGuest(webContentsId, 'reader-extract');
       if (!guest) return { ok: false, reason: 'no-page' };
       const failed = (error?: string) => ({ ok: false as const, reason: 'error', ...(error && { error }) });
-      return guest.call('article', [], { gesture: true }).then(
+      return guest.call('article', [], { world: OWN_WORLD, gesture: true }).then(
         (article) => article ?? failed(),
         (error: Error) => failed(error.message),
       );

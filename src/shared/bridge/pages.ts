@@ -36,10 +36,6 @@ export const pagesBridge = {
     'read-metrics': request<(pages: { views: { tabId: string; webContentsId: number; live: boolean }[] }) => Metrics>({
       from: everyWindow,
     }),
-    'page-translation': request<
-      (page: Partial<PageId> & { action: 'translate' | 'restore'; targetLanguage?: string }) => null
-    >({ from: everyWindow, absent: null }),
-    'page-translation-info': unanswered(everyWindow),
     'chat-extraction-authorize': unanswered(everyWindow),
     'chat-extraction-preview': unanswered(everyWindow),
   },

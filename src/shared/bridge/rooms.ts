@@ -21,6 +21,7 @@ import { sitesBridge } from './sites.ts';
 import { suggestionsBridge } from './suggestions.ts';
 import { syncBridge } from './sync.ts';
 import { threatsBridge } from './threats.ts';
+import { translationBridge } from './translation.ts';
 import { toolsBridge } from './tools.ts';
 import { updatesBridge } from './updates.ts';
 import { windowsBridge } from './windows.ts';
@@ -35,6 +36,7 @@ const ROOMS = [
   sitesBridge,
   pagesBridge,
   readerBridge,
+  translationBridge,
   permissionsBridge,
   noticesBridge,
   downloadsBridge,

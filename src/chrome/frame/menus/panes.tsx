@@ -9,7 +9,7 @@ import './panes.css';
 type Progress = { name: string; phase: 'download' | 'extract' | 'done' | 'failed'; pct: number; detail?: string };
 
 /** Read out like a row that cannot be chosen: a menu holds nothing but rows. */
-const Note = ({ children }: { children: ReactNode }) => (
+export const Note = ({ children }: { children: ReactNode }) => (
   <div className="menu-note" role="menuitem" aria-disabled="true" tabIndex={-1}>
     {children}
   </div>

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest';
+import { startApp } from './harness/app.ts';
+
+/** Models come over the network. This one writes every text in capitals. */
+const MODEL = `globalThis.Translator = {
+  availability: async () => 'available',
+  create: async () => ({ translate: async (text) => text.toUpperCase(), destroy() {} }),
+}; 0`;
+
+test('a page is translated where it stands, with what comes later, and gets its own words back', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/translate'] });
+  const frame = await app.window();
+  const page = await app.tab('/translate');
+  await page.until("document.readyState === 'complete'");
+  const heading = "document.querySelector('#hello').textContent";
+
+  const translate = async (row: string) => {
+    await page.until('document.hasFocus()');
+    await page.press('Control+k');
+    await frame.until("document.activeElement.matches('.cmdk input')");
+    await frame.type(row);
+    await frame.press('ArrowDown');
+    await frame.press('Enter');
+  };
+  await frame.run("globalThis.Translator = { availability: async () => 'unavailable' }; 0");
+  await translate('page to english');
+  await frame.until("document.body.innerText.includes('On-device translation is unavailable')");
+  expect(await page.run(heading)).toBe('Guten Tag');
+
+  await frame.run(MODEL);
+  await translate('page to english');
+  await page.until(`${heading} === 'GUTEN TAG'`);
+  await page.until("document.querySelector('#shadow').shadowRoot.textContent === 'IM SCHATTEN'");
+  expect(
+    await page.run(
+      '[typed.value, typed.placeholder, secret.placeholder, code.textContent, link.textContent, frames[0].document.body.textContent.trim()].join()',
+    ),
+  ).toBe('eigene Worte,SUCHE,geheim,let x,www.alpha.test,RAHMEN');
+  await page.run("document.body.append('später'); 0");
+  await page.until("document.body.lastChild.data === 'SPÄTER'");
+
+  await page.run("document.querySelector('#changed').textContent = 'neu'; 0");
+  await translate('restore original');
+  await page.until(`${heading} === 'Guten Tag'`);
+  expect(await page.run("document.querySelector('#changed').textContent")).toBe('neu');
+}, 90_000);
