@@ -8,7 +8,7 @@ let frame: Page;
 beforeAll(async () => {
   app = await startApp({ start: false });
   app.service.behave('/-/ads.txt', { body: '||ads.beta.test^\n##.ad-box' });
-  await app.start(['--url=https://alpha.test/page']);
+  await app.start(['--url=https://alpha.test/ads?first']);
   frame = await app.window();
   await isBlocking(frame);
 }, 60_000);
@@ -18,8 +18,9 @@ afterAll(() => app?.[Symbol.asyncDispose]());
 const isBlocking = (window: Page, on = true) => window.until(`!!globalThis.quibAdRules?.match === ${on}`);
 const advert = (page: Page) => page.run("globalThis.advert ?? 'none'");
 test('ads stay away and are counted, until one click in the menu lets them in', async () => {
-  await openTab(frame, 'https://alpha.test/ads');
-  const page = await app.tab('/ads');
+  app.sites.visits.splice(0);
+  await openTab(frame, 'https://alpha.test/ads?later');
+  const page = await app.tab('/ads?later');
   await page.until("document.readyState === 'complete'");
   expect(await advert(page)).toBe('none');
   const shown = () =>
@@ -59,6 +60,10 @@ test('a page neither goes to an ad nor opens one by itself; the notice leads the
   await click("location.href = 'https://ads.beta.test/page?title=Arrived'", 'go to');
   await frame.click('text=Go there');
   await app.tab('title=Arrived');
+});
+
+test('the first page of a start comes before the lists, and loses its ads a moment later', async () => {
+  await (await app.tab('/ads?first')).until("!document.querySelector('.ad-box').checkVisibility()");
 });
 
 test('one site may have its ads; a private window blocks as well, and what is let in there is forgotten with it', async () => {

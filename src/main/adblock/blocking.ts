@@ -19,6 +19,7 @@ export class Blocking {
   #engine: Engine | null = null;
   #wanted = false;
   #refreshing: Promise<void> | null = null;
+  readonly #settled = Promise.withResolvers<void>();
   #blocked = 0;
 
   constructor(shell: Shell) {
@@ -28,6 +29,10 @@ export class Blocking {
     this.#lists = new FilterLists(folder);
   }
 
+  /** There are rules for the first time, or it is known that there will be none. */
+  get settled(): Promise<void> {
+    return this.#settled.promise;
+  }
   get enabled(): boolean {
     return this.#wanted;
   }
@@ -49,6 +54,7 @@ export class Blocking {
         .catch(() => {}); // none yet, or of another version
     this.#apply();
     if (enabled && this.#shell.env.QUIB_ADBLOCK_REFRESH !== '0') void this.#refresh();
+    else this.#settled.resolve();
     return this.active;
   }
 
@@ -119,6 +125,7 @@ export class Blocking {
     for (const filtered of this.#sessions.values()) filtered.stop = null;
     this.#apply();
     for (const stop of old) stop?.(); // the windows keep the rules before until they have the new ones
+    this.#settled.resolve();
   }
 
   #apply(): void {
@@ -138,6 +145,7 @@ export class Blocking {
       .catch((error: Error) => console.error(`[adblock] refresh failed (blocking unchanged): ${error.message}`))
       .finally(() => {
         this.#refreshing = null;
+        this.#settled.resolve();
       });
     return this.#refreshing;
   }

@@ -22,7 +22,8 @@ const LONGEST_WAIT_MS = 2000;
 export const adblock: Capability = {
   name: 'ad blocking',
   start: (shell) =>
-    shell.platform.channels.handle(AD_TRACES, 'guest', ({ contents, frame }, traces) => {
+    shell.platform.channels.handle(AD_TRACES, 'guest', async ({ contents, frame }, traces) => {
+      await blockingOf.of(shell).settled; // the first page came before the lists, and its ads go a little later
       const context = contents.window && shell.contextOf(contents.window);
       const isSpared = !context || !/^https?:/.test(frame.url) || !isOn(context, siteOf(frame.url));
       return isSpared ? null : blockingOf.of(shell).hidden(frame.url, traces as AdTraces);
@@ -49,19 +50,19 @@ export const adblock: Capability = {
   },
   windowOpened(context) {
     const { shell, contentSession } = context;
+    if (blockingOf.of(shell).enabled) attach(context); // not even its first page slips through
     if (judged.has(contentSession)) return;
     judged.add(contentSession);
     judgeDownloads(shell, contentSession, judgeFor);
   },
   firstLoad(context) {
-    const { shell, win, localId, privateState, contentSession } = context;
+    const { shell, win } = context;
     const firstPage = firstPageOf.of(shell);
     setTimeout(() => firstPage.resolve(null), LONGEST_WAIT_MS).unref();
     void firstPage.promise.then(async () => {
       if (win.destroyed) return;
-      const blocking = blockingOf.of(shell);
-      blocking.attach(contentSession, () => sparedSites({ shell, localId, privateState }));
-      const active = await blocking.start(shell.env.QUIB_ADBLOCK !== '0' && loadConfig(shell).adblock);
+      attach(context);
+      const active = await blockingOf.of(shell).start(shell.env.QUIB_ADBLOCK !== '0' && loadConfig(shell).adblock);
       ulog('adblock', `blocking ${active ? 'active' : 'off or pending first download'}`);
     });
   },
@@ -95,6 +96,9 @@ export const adblock: Capability = {
     forgetSparedSites(shell, id);
   },
 };
+
+const attach = ({ shell, localId, privateState, contentSession }: ShellWindowContext): void =>
+  blockingOf.of(shell).attach(contentSession, () => sparedSites({ shell, localId, privateState }));
 
 /** Of what a page of the window does by itself. */
 const judgeFor =
