@@ -107,16 +107,28 @@ test.skipIf(noKeyring)(
         return [element.id, { x: x + place.x + place.width / 2, y: y + place.y + place.height / 2 }];
       }));
     })()`);
-    for (const site of ['', 'https://beta.test']) {
-      await go(tab, `/logins/framed?site=${site}`);
-      const arrived = app.sites.next('/logins/in');
-      for (const [id, text] of Object.entries({ name: 'dan', word: 'framed', send: '' })) {
+    const typeInFrame = async () => {
+      for (const [id, text] of Object.entries({ name: 'dan', word: 'framed' })) {
         await tab.click(places[id]!);
+        await tab.press('Control+a');
         await tab.type(text);
       }
-      if (!site) expect(await answer(app, 'Save login')).toContain('dan');
-      expect((await arrived).body).toBe('user=dan&word=framed');
-    }
+    };
+    await until(async () => {
+      await typeInFrame();
+      return tab.run(
+        "[...frames[0].document.querySelectorAll('input')].map(({ value }) => value).join() === 'dan,framed'",
+      );
+    }, 'the login in the frame');
+    await tab.click(places.send!);
+    expect(await answer(app, 'Save login')).toContain('dan');
+    await until(async () => {
+      await go(tab, '/logins/framed?site=https://beta.test');
+      const arrived = app.sites.next('/logins/in');
+      await typeInFrame();
+      await tab.click(places.send!);
+      return (await arrived).body === 'user=dan&word=framed';
+    }, 'the login in the frame of another site');
     expect(await saved(frame)).toEqual(['ann', 'dan']);
 
     for (const isAsked of [true, false]) {
