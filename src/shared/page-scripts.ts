@@ -3,6 +3,7 @@
  * built into a bundle of its own. Here stands what it is handed and what it answers, which both travel as JSON.
  */
 
+import type { PageReport } from './bridge/feedback.ts';
 import type { TranslationOutcome } from './bridge/translation.ts';
 import type { MediaAction, MediaControlResult, MediaSnapshot } from './bridge/media.ts';
 import type { Article, NoArticle } from './bridge/reader.ts';
@@ -28,6 +29,8 @@ export interface PageScripts {
   /** `guess`: look for a manifest at the usual address as well. */
   'web-manifest': (guess: boolean) => Promise<ManifestFacts>;
   article: () => Article | NoArticle;
+  /** Whether the page takes reports about itself; or, with one, whether it has taken that. Runs among the page's own scripts. */
+  'page-feedback': (report: PageReport | null) => Promise<boolean>;
   translate: (order: { target: string; frames: boolean } | 'restore') => Promise<TranslationOutcome>;
   'page-language': () => { declared: string; sample: string };
   'media-snapshot': () => MediaSnapshot;
@@ -48,6 +51,8 @@ export interface PageScripts {
   translator: (
     order: { detect: string } | { source: string; target: string } | { source: string; target: string; text: string },
   ) => Promise<string>;
+  /** Takes a picture of the window, and answers it with the pages in it made unreadable. */
+  'masked-picture': (picture: string) => Promise<string>;
   /** Without a film, the one that floats goes, if there is one. */
   'floating-film': (offer: unknown) => Promise<unknown>;
   'screen-shares': (order: ShareOrder) => Promise<ScreenShare | null>;

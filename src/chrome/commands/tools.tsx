@@ -77,7 +77,6 @@ export const toolCommands: Command[] = [
     icon: MessageSquare,
     palette: { group: 'Tools', keywords: 'bug report feature idea' },
     menu: { in: 'page', at: 100, label: 'Send feedback…' },
-    noService: true,
     run: async ({ dispatch }) => {
       await vantle.invoke('feedback-precapture').catch(() => {});
       dispatch({ ui: { dialog: 'feedback' } });

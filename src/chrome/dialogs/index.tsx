@@ -41,7 +41,7 @@ export const DIALOGS: Record<keyof DialogAbout, DialogRecord> & Record<string, D
   favoritePicker: { Content: later(async () => (await import('./favorite-picker.tsx')).FavoriteGroupPicker) },
   sitePerms: { Content: later(async () => (await import('./site-permissions.tsx')).SitePermissions) },
   clearData: { Content: later(async () => (await import('./clear-data-dialog.tsx')).ClearDataDialog) },
-  feedback: { title: 'Send feedback' },
+  feedback: { Content: later(async () => (await import('./feedback-form.tsx')).FeedbackForm) },
   media: { title: 'Camera & Microphone' },
   threatFeedback: { Content: later(async () => (await import('./threat-report.tsx')).ThreatReport) },
   protection: { Content: later(async () => (await import('./protection.tsx')).Protection) },

@@ -11,6 +11,7 @@ import { daemon } from '../daemon/index.ts';
 import { demo } from '../demo/index.ts';
 import { dock } from '../dock/index.ts';
 import { downloads } from '../downloads/index.ts';
+import { feedback } from '../feedback/index.ts';
 import { guard } from '../guard/index.ts';
 import { browserImport } from '../import/index.ts';
 import { inspect } from '../inspect/index.ts';
@@ -54,6 +55,7 @@ export const capabilities: readonly Capability[] = [
   menu,
   media,
   inspect,
+  feedback,
   suggestions,
   background,
   daemon,

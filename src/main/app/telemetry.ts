@@ -1,8 +1,7 @@
 /** Errors and warnings of this process, reported to the service in batches. Broken telemetry never disturbs the browser. */
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
-import { dirname, join } from 'node:path';
 import { isPageGone } from '../../platform/errors.ts';
-import { appVersion, quibDir } from '../base/paths.ts';
+import { getInstallId } from '../base/install-id.ts';
+import { appVersion } from '../base/paths.ts';
 import { recordRingEntry, scrubAddresses } from '../base/ulog.ts';
 
 export type ErrorTelemetryEntry = {
@@ -118,34 +117,7 @@ export function buildUpdateOutcomeEntry(
   };
 }
 
-/** A random number of this installation, kept across runs. */
-export function getInstallId(): string {
-  const known = currentInstallId();
-  if (known) return known;
-  installId = crypto.randomUUID();
-  try {
-    mkdirSync(dirname(installIdFile()), { recursive: true });
-    writeFileSync(installIdFile(), installId);
-  } catch {
-    /* the next run makes another */
-  }
-  return installId;
-}
-
-export function currentInstallId(): string | null {
-  if (installId) return installId;
-  try {
-    installId = readFileSync(installIdFile(), 'utf8').trim() || null;
-  } catch {
-    /* none yet */
-  }
-  return installId;
-}
-
-const installIdFile = (): string => join(quibDir(), 'install-id');
-
 let installed = false;
-let installId: string | null = null;
 let target: TelemetryTarget | null = null;
 let buffer: ErrorTelemetryEntry[] = [];
 let flushing = false;

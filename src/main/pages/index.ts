@@ -10,6 +10,7 @@ import { followPdfs } from './pdf-responses.ts';
 import { encodeScreenshot } from './screenshot.ts';
 import { pageZoom, pageZoomPercent, stepZoom } from './zoom.ts';
 
+export { encodeScreenshot } from './screenshot.ts';
 export { pageZoomPercent, resetZoom, stepZoom } from './zoom.ts';
 
 export const pages: Capability = {

@@ -5,6 +5,7 @@ import { configurationBridge } from './configuration.ts';
 import { dockBridge } from './dock.ts';
 import { downloadsBridge } from './downloads.ts';
 import { extensionsBridge } from './extensions.ts';
+import { feedbackBridge } from './feedback.ts';
 import { importBridge } from './import.ts';
 import { inspectBridge } from './inspect.ts';
 import { mediaBridge } from './media.ts';
@@ -47,6 +48,7 @@ const ROOMS = [
   inspectBridge,
   extensionsBridge,
   importBridge,
+  feedbackBridge,
   suggestionsBridge,
   syncBridge,
   threatsBridge,

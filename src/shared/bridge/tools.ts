@@ -1,6 +1,6 @@
 /** Programs that the browser fetches for itself, servers of tools, and what runs beside the pages. */
 import type { Tool, ToolServer } from '../records.ts';
-import { everyWindow, unanswered, type Refused, request, state } from './declared.ts';
+import { everyWindow, type Refused, request, state } from './declared.ts';
 
 type Done = { ok: true };
 
@@ -27,10 +27,6 @@ export const toolsBridge = {
       from: everyWindow,
       absent: { ok: false, reason: 'unavailable' },
     }),
-    'feedback-capable': unanswered(everyWindow),
-    'feedback-precapture': unanswered(everyWindow),
-    'feedback-shot': unanswered(everyWindow),
-    'feedback-submit': unanswered(everyWindow),
   },
   events: { 'vantle:binaries-progress': state<[progress: ToolProgress]>('record') },
 };

@@ -1,0 +1,139 @@
+/** Takes what the user has to say to the site itself, where that listens, else to us: with a picture and the last log lines. */
+import { setTimeout as delay } from 'node:timers/promises';
+import { type Contents, OWN_WORLD, PAGE_WORLD } from '../../platform/index.ts';
+import type { FeedbackAnswer } from '../../shared/bridge/feedback.ts';
+import { readAuthToken } from '../accounts/index.ts';
+import { postJson } from '../base/http.ts';
+import { currentInstallId } from '../base/install-id.ts';
+import { appVersion } from '../base/paths.ts';
+import { recentLogs, ulog } from '../base/ulog.ts';
+import { encodeScreenshot } from '../pages/index.ts';
+import { type Capability, perWindow, type ShellWindowContext } from '../shell/index.ts';
+import { type FeedbackLogEntry, GuestConsoleCapture, withoutAddresses } from './console-capture.ts';
+
+const FEEDBACK_PATH = '/api/feedbackReportCreateNoAuth';
+const POST_MS = 5000;
+const PROBE_MS = 1500;
+const SUBMIT_MS = 30_000;
+const MOST_LINES = 100;
+
+/** The window as it was before the form opened. */
+const held = perWindow((): { picture: Promise<string | null> | null } => ({ picture: null }));
+const consoles = new WeakMap<Contents, GuestConsoleCapture>();
+
+export const feedback: Capability = {
+  name: 'feedback',
+  commands: {
+    'feedback-capable': async ({ ownedGuest }, { webContentsId }) => {
+      const guest = Number(webContentsId) > 0 ? ownedGuest(webContentsId, 'feedback-capable') : null;
+      if (!guest) return { capable: false, host: '' };
+      return { capable: await listens(guest), host: URL.parse(guest.url)?.host ?? '' };
+    },
+    'feedback-precapture': async (context) => {
+      const picture = windowPicture(context);
+      held.set(context, { picture });
+      await picture;
+      return { ok: true };
+    },
+    'feedback-shot': async (context, { webContentsId }) => {
+      const guest = Number(webContentsId) > 0 ? context.ownedGuest(webContentsId, 'feedback-shot') : null;
+      return { uri: await (guest ? pagePicture(guest) : (held.of(context).picture ?? windowPicture(context))) };
+    },
+    'feedback-submit': async (context, sent): Promise<FeedbackAnswer> => {
+      const message = typeof sent.message === 'string' ? sent.message.trim() : '';
+      if (!message) return { ok: false };
+      const type = sent.type === 'feature' || sent.type === 'design' ? sent.type : 'bug';
+      const guest = Number(sent.webContentsId) > 0 ? context.ownedGuest(sent.webContentsId, 'feedback-submit') : null;
+      if (sent.vantleSelf === false && guest && (await listens(guest))) return tellSite(guest, message, type);
+      return tellService(context, guest, message, type);
+    },
+  },
+  guestAttached(_context, guest) {
+    const lines = new GuestConsoleCapture();
+    consoles.set(guest, lines);
+    guest.on('console', (line) => lines.consider(line));
+    guest.on('navigation-start', ({ mainFrame, sameDocument }) => mainFrame && !sameDocument && lines.reset());
+  },
+};
+
+const listens = (guest: Contents): Promise<boolean> =>
+  Promise.race([
+    guest.call('page-feedback', [null], { world: PAGE_WORLD }),
+    delay(PROBE_MS, false, { ref: false }),
+  ]).then(
+    (answer) => answer === true,
+    () => false,
+  );
+
+async function tellSite(guest: Contents, text: string, type: string): Promise<FeedbackAnswer> {
+  const picture = await pagePicture(guest);
+  const report = { text, type, screenshotBase64: picture?.split(',')[1] ?? '' };
+  const error = await Promise.race([
+    guest.call('page-feedback', [report], { world: PAGE_WORLD, gesture: true }).then(
+      (taken) => (taken === true ? '' : 'The site did not accept the report.'),
+      () => 'The page could not receive the report.',
+    ),
+    delay(SUBMIT_MS, 'The site did not acknowledge the report.', { ref: false }),
+  ]);
+  if (!error) return { ok: true, routedTo: 'site' };
+  ulog('feedback', 'page-flag feedback was not accepted', { webContentsId: guest.id, error }, 'warn');
+  return { ok: false, routedTo: 'site', error };
+}
+
+async function tellService(
+  context: ShellWindowContext,
+  guest: Contents | null,
+  description: string,
+  type: string,
+): Promise<FeedbackAnswer> {
+  const { shell, isPrivate, contentSession, win } = context;
+  const { settings } = shell;
+  const lines = (guest && consoles.get(guest)?.recent()) ?? [];
+  const screenshot = await (held.of(context).picture ?? windowPicture(context));
+  const input = {
+    type,
+    description,
+    logs: mergeLogs(lines),
+    ...(screenshot && { screenshot }),
+    context: {
+      source: 'electron-main',
+      platform: process.platform,
+      arch: process.arch,
+      installId: currentInstallId(),
+      vantleVersion: appVersion(),
+      runtime: { electron: appVersion(), chromium: await engineVersion(win.contents) },
+      activeWebview: guest && { host: URL.parse(guest.url)?.hostname || 'unknown-host', consoleEntries: lines.length },
+      chatCompanion: null,
+    },
+  };
+  const token = isPrivate ? '' : await readAuthToken(contentSession.cookies, settings).catch(() => '');
+  const reply = await postJson(settings.serviceOrigin + FEEDBACK_PATH, { input }, { token, timeoutMs: POST_MS }).catch(
+    () => null,
+  );
+  return { ok: reply?.ok === true };
+}
+
+function mergeLogs(ofPage: FeedbackLogEntry[]): FeedbackLogEntry[] {
+  const own = recentLogs(200)
+    .filter(({ tag }) => tag !== 'guest-console' && tag !== 'webview')
+    .map(({ timestamp, level, tag, message }) => ({ timestamp, level, message: `[${tag}] ${message}` }));
+  return [...own, ...ofPage]
+    .map((entry) => ({ ...entry, message: withoutAddresses(entry.message).slice(0, 800) }))
+    .sort((a, b) => a.timestamp - b.timestamp)
+    .slice(-MOST_LINES);
+}
+
+const engineVersion = (own: Contents): Promise<string> =>
+  own.run("/Chrome\\/([\\d.]+)/.exec(navigator.userAgent)?.[1] ?? ''").then(String, () => '');
+
+const pagePicture = (page: Contents): Promise<string | null> =>
+  page
+    .capture()
+    .then(encodeScreenshot)
+    .catch(() => null);
+
+/** What visited pages show is nobody's business: no picture at all is better than one with them. */
+async function windowPicture({ win }: ShellWindowContext): Promise<string | null> {
+  const picture = await pagePicture(win.contents);
+  return picture && win.contents.call('masked-picture', [picture], { world: OWN_WORLD }).catch(() => null);
+}

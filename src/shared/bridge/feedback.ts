@@ -1,0 +1,28 @@
+/** What the user has to say, about a page or about the browser. */
+import { everyWindow, request } from './declared.ts';
+
+export type FeedbackSubmission = {
+  message: string;
+  type?: 'bug' | 'feature' | 'design';
+  /** False when it is for the site in the tab. */
+  vantleSelf: boolean;
+  webContentsId: number;
+};
+export type FeedbackAnswer = { ok: boolean; routedTo?: 'site'; error?: string };
+
+/** As a page's own feedback object gets it. */
+export type PageReport = { text: string; type: string; screenshotBase64: string };
+
+export const feedbackBridge = {
+  commands: {
+    /** Whether the site in the tab takes reports itself. */
+    'feedback-capable': request<(page: { webContentsId: number }) => { capable: boolean; host: string }>({
+      from: everyWindow,
+    }),
+    /** Before the form opens, which would else be in the picture. */
+    'feedback-precapture': request<() => { ok: true }>({ from: everyWindow }),
+    /** The picture that goes along: of the window, with its pages made unreadable, or of the page that is named. */
+    'feedback-shot': request<(about: { webContentsId?: number }) => { uri: string | null }>({ from: everyWindow }),
+    'feedback-submit': request<(report: FeedbackSubmission) => FeedbackAnswer>({ from: everyWindow }),
+  },
+};
