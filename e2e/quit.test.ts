@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
+import { until } from './harness/page.ts';
 
 const exitCode = async (app: App, leave: () => unknown) => {
   const exited = once(app.main, 'exit');
@@ -49,17 +50,16 @@ test('when the main process is killed nothing of the browser lives on, and the n
   expect(leftBehind(app)).toEqual([]);
 });
 
-test('when the engine is killed the window is back with its page, and with the visits of the last minute', async () => {
+test('when the engine is killed the window is back with its page, and with all visits', async () => {
   await using app = await startApp({ start: false });
   await app.start(['--url=https://alpha.test/page?title=Before']);
   const page = await app.tab('title=Before');
   await page.run("void setTimeout(() => { location.href = '/page?title=Last'; })");
-  const isSaved = (title: string) =>
-    `Object.keys(localStorage).some((key) => key.includes('history') && localStorage[key].includes('title=${title}'))`;
-  const frame = await app.window();
-  await frame.until(isSaved('Last')); // in the engine's memory
-  await frame.run("vantle.invoke('menu-info')"); // what the window said before has arrived as well
+  const saved = () => app.read('history/quib-browser-history-v1') ?? '';
+  await until(() => saved().includes('title=Last'), 'the visit on the disk');
   await app.killEngine();
   await app.tab('title=Last');
-  await (await app.window()).until(isSaved('Before'));
+  app.launch(['https://alpha.test/page?title=Next']);
+  await until(() => saved().includes('title=Next'), 'the next visit');
+  for (const title of ['Before', 'Last']) expect(saved()).toContain(`title=${title}`);
 });

@@ -246,9 +246,10 @@ test('what is kept of a closed tab names no password and no token', async () => 
   await login.run("document.querySelector('[name=story]').value = 'A story'; dispatchEvent(new Event('input')); 0");
   await looked();
   await frame.press('Control+w');
-  const kept = await frame.until<string>(
-    "(localStorage['quib-browser-history-v1'] ?? '').includes('A story') && JSON.stringify({ ...localStorage })",
-  );
+  const kept = await until(() => {
+    const history = app.read('history/quib-browser-history-v1') ?? '';
+    return history.includes('A story') && history;
+  }, 'the closed tab');
   expect(kept).toContain('city=Rome');
   expect(kept).not.toContain('hidden');
   await until(() => !(app.read('dock-store.json') ?? 'hidden').includes('hidden'), 'the dock without the tab');
@@ -257,26 +258,24 @@ test('what is kept of a closed tab names no password and no token', async () => 
   expect(app.output).not.toContain('hidden');
 });
 
-test('two windows see one history at once; a private window adds nothing', async () => {
+test('a private window adds nothing to the history', async () => {
   await using app = await startApp({ args: [`--url=${page('Common')}`] });
   const first = await app.window();
   await app.tab('title=Common');
-  await first.press('Control+n');
-  const second = await app.window(1);
-  const known = (frame: Page, text: string) =>
-    frame.run<boolean>(`(localStorage['quib-browser-history-v1'] ?? '').includes(${JSON.stringify(text)})`);
-  await until(() => known(second, 'title=Common'), "the first window's visit");
+  const known = (text: string) => (app.read('history/quib-browser-history-v1') ?? '').includes(text);
+  await until(() => known('title=Common'), 'the first visit');
 
   await first.press('Control+Shift+n');
-  const hidden = await app.window(2);
+  const hidden = await app.window(1);
   await hidden.press('Control+l');
   await hidden.until("document.activeElement.matches('input')");
   await hidden.type(`${page('Secret')}\n`);
   await app.tab('title=Secret');
-  await looked();
-  expect(await known(first, 'Secret')).toBe(false);
+  app.launch([page('Later')]);
+  await until(() => known('title=Later'), 'the next visit');
+  expect(known('Secret')).toBe(false);
   expect(await first.run<string>('JSON.stringify({ ...localStorage })')).not.toContain('Secret');
 });
 
 /** The time after which a change in a page has been noticed. */
-const looked = () => new Promise((resolve) => setTimeout(resolve, 700));
+const looked = () => new Promise((resolve) => setTimeout(resolve, 2000));

@@ -239,4 +239,11 @@ export type ChromeBoot = {
   /** The page that the window will show first, where known, and what lies around it. It loads while the frame is still on its way. */
   first?: FirstPage | undefined;
 };
-export type FirstPage = { url: string; config: ChromeConfig; panel: PanelState | null; fullscreen: boolean };
+export type FirstPage = {
+  url: string;
+  config: ChromeConfig;
+  panel: PanelState | null;
+  fullscreen: boolean;
+  /** The frame as it was last seen, as markup. */
+  picture?: string;
+};

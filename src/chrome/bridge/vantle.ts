@@ -8,7 +8,6 @@ import type {
 } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { CommandAnswer, CommandArguments, VantleCommand } from '../../shared/bridge/vantle-commands.ts';
 import type { ChromeConfig, DockPatch } from '../../shared/records.ts';
-import type { HistoryChange } from '../state/history-record.ts';
 import type { ChromePatch } from '../state/types.ts';
 
 type Listen<Payload extends readonly unknown[]> = (listener: (...payload: Payload) => void) => () => void;
@@ -20,8 +19,6 @@ export type StatePatch = Exclude<ChromePatch, { tabPatch: object }> &
     sharedConfig?: Partial<ChromeConfig>;
     /** This profile's data was deleted; what the page keeps for it goes as well. */
     forgetProfile?: string;
-    /** The newest changes of the browsing history, which an engine that ended by itself may have lost. */
-    visits?: HistoryChange[];
   };
 
 /** Each event that the main process may send has its listener: "vantle:new-tab" is heard with `onNewTab`. */

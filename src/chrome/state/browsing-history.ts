@@ -2,7 +2,6 @@
 import { closedSafeUrl, historySafeUrl } from '../../shared/history-url.ts';
 import type { Past } from '../../shared/past.ts';
 import type { ChromeTab } from '../../shared/records.ts';
-import { tell } from '../bridge/vantle.ts';
 import {
   type ClosedFormState,
   type ClosedTabNavigation,
@@ -12,18 +11,18 @@ import {
   normalizeClosedNavigation,
   normalizeClosedTabScroll,
 } from './closed-navigation.ts';
-import { HistoryKeeper } from './history-keeper.ts';
+import { HISTORY_STORAGE_KEY, HistoryKeeper } from './history-keeper.ts';
 import {
   CLOSED_LIMIT,
   HISTORY_LIMIT,
   HISTORY_RETENTION_MS,
-  type HistoryChange,
   type HistoryEntry,
   type HistoryStoreData,
   type RecentlyClosedEntry,
 } from './history-record.ts';
+import { historyStorage } from './history-storage.ts';
 import { indexOf } from './page-index.ts';
-import { type PageStorage, pageStorage } from './storage.ts';
+import type { PageStorage } from './storage.ts';
 
 export type { HistoryEntry, RecentlyClosedEntry } from './history-record.ts';
 export type HistoryImportEntry = { url: string; title: string; lastVisitedAt: number; visitCount: number };
@@ -41,17 +40,13 @@ export class BrowsingHistoryStore {
   /** Closed tabs with their addresses as they were. What is stored holds none of their secrets. */
   readonly #closedWhole = new Map<string, { url: string; navigation: ClosedTabNavigation }>();
 
-  constructor(storage: PageStorage | null, now: () => number = Date.now, saving?: (changes: HistoryChange[]) => void) {
-    this.#keeper = new HistoryKeeper(storage, now, () => this.#tellListeners(), saving);
+  constructor(storage: PageStorage | null, now: () => number = Date.now) {
+    this.#keeper = new HistoryKeeper(storage, now, () => this.#tellListeners());
     this.#now = now;
   }
 
   read(): HistoryStoreData {
     return this.#keeper.read();
-  }
-
-  recall(changes: HistoryChange[]): void {
-    this.#keeper.recall(changes);
   }
 
   /** Hears changes from this window and from the identity's others. */
@@ -262,7 +257,7 @@ export class BrowsingHistoryStore {
 
 let shared: BrowsingHistoryStore | undefined;
 export const browsingHistory = (): BrowsingHistoryStore =>
-  (shared ??= new BrowsingHistoryStore(pageStorage(), Date.now, (changes) => void tell('keep-visits', { changes })));
+  (shared ??= new BrowsingHistoryStore(historyStorage(HISTORY_STORAGE_KEY)));
 
 const cleanTitle = (title: string) =>
   title

@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import { HISTORY_STORAGE_KEY, HistoryKeeper } from './history-keeper.ts';
-import type { HistoryChange } from './history-record.ts';
 import type { PageStorage } from './storage.ts';
 
 const NOW = 1_800_000_000_000;
@@ -9,7 +8,6 @@ let starts = 0;
 /** One disk; each start of the program has windows of its own that share it. */
 function disk({ room = Infinity, stored = 0 } = {}) {
   const values = new Map<string, string>();
-  const told: HistoryChange[] = [];
   const clock = { now: NOW };
   const visit = (name: string | number, title = '') => ({
     id: `h-${name}`,
@@ -52,7 +50,6 @@ function disk({ room = Infinity, stored = 0 } = {}) {
         storage,
         () => clock.now,
         () => {},
-        (changes) => told.push(...changes),
       ));
     };
     const all = Array.from({ length: windows }, open);
@@ -61,7 +58,7 @@ function disk({ room = Infinity, stored = 0 } = {}) {
     ); // one saves for all
     return all as [HistoryKeeper, ...HistoryKeeper[]];
   };
-  return { start, values, told, clock, visit };
+  return { start, values, clock, visit };
 }
 
 const names = (keeper: HistoryKeeper) => keeper.read().history.map(({ id }) => id.slice(2));
@@ -141,22 +138,33 @@ test('what cannot be read is empty; entries that are damaged drop out one by one
   }
 });
 
-test('what the engine had not stored when it ended by itself comes back, and nothing that was forgotten', async () => {
-  const { start, values, told, visit } = disk();
-  const [window] = await start();
-  window.change({ visit: visit('secret') });
-  window.save();
-  const stored = [...values];
-  window.change({ visit: visit('new') });
-  window.change({ forgotten: ['h-secret'] });
-  window.save();
-  values.clear();
-  for (const [key, value] of stored) values.set(key, value);
-  const [next, sibling] = (await start(2)) as [HistoryKeeper, HistoryKeeper];
-  expect(names(next)).toEqual(['secret']);
-  next.recall(told.splice(0));
-  await vi.waitFor(() => expect([names(next), names(sibling)]).toEqual([['new'], ['new']]));
-  for (const one of [next, sibling]) one.save(); // one of them does it for both
-  expect(values.get(HISTORY_STORAGE_KEY)).toContain('new');
-  expect([...values.values()].join()).not.toContain('secret');
+test('what is visited before the record has come is added to it, and nothing is written over it', async () => {
+  const { values, visit } = disk({ stored: 10 });
+  const { promise, resolve } = Promise.withResolvers<void>();
+  const late = new Map<string, string>();
+  const storage: PageStorage = {
+    name: 'late',
+    isLasting: true,
+    loaded: promise,
+    keys: () => [...late.keys()],
+    getItem: (key) => late.get(key) ?? null,
+    setItem: (key, value) => void late.set(key, value),
+    removeItem: (key) => void late.delete(key),
+    onChange: () => () => {},
+  };
+  const keeper = new HistoryKeeper(
+    storage,
+    () => NOW,
+    () => {},
+  );
+  keeper.change({ visit: visit('new') });
+  keeper.save();
+  expect([names(keeper), [...late]]).toEqual([['new'], []]);
+  for (const [key, value] of values) late.set(key, value);
+  resolve();
+  await vi.waitFor(() => expect(names(keeper)).toHaveLength(11));
+  await vi.waitFor(() => {
+    keeper.save();
+    expect(JSON.parse(late.get(HISTORY_STORAGE_KEY)!).history).toHaveLength(11);
+  });
 });

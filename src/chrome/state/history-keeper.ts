@@ -26,7 +26,6 @@ export class HistoryKeeper {
   readonly #storage: PageStorage | null;
   readonly #now: () => number;
   readonly #changed: () => void;
-  readonly #saving: (changes: HistoryChange[]) => void;
   readonly #siblings: BroadcastChannel | null;
   readonly #ownKey = CHANGES_KEY + Math.random().toString(36).slice(2);
   #data: HistoryStoreData | null = null;
@@ -39,17 +38,10 @@ export class HistoryKeeper {
   #adopted: string[] = [];
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  /** `saving` hears what goes into the storage, where the engine keeps it in memory for up to a minute. */
-  constructor(
-    storage: PageStorage | null,
-    now: () => number,
-    changed: () => void,
-    saving: (changes: HistoryChange[]) => void = () => {},
-  ) {
+  constructor(storage: PageStorage | null, now: () => number, changed: () => void) {
     this.#storage = storage?.isLasting ? storage : null;
     this.#now = now;
     this.#changed = changed;
-    this.#saving = saving;
     this.#siblings = storage && new BroadcastChannel(`${storage.name}history`);
     if (!storage) return;
     this.#siblings!.onmessage = ({ data }: MessageEvent<HistoryChange | 'hello'>) => {
@@ -57,7 +49,13 @@ export class HistoryKeeper {
       for (const change of this.#fresh) this.#siblings!.postMessage(change);
     };
     this.#siblings!.postMessage('hello');
-    if (this.#storage) this.#shareSaving(this.#storage);
+    if (!this.#storage) return;
+    whenLeaving(() => {
+      this.save(true);
+      return storage.written?.();
+    });
+    if (storage.loaded) storage.loaded.then(() => this.#loaded(storage), console.error);
+    else this.#shareSaving(storage);
   }
 
   read(): HistoryStoreData {
@@ -68,15 +66,6 @@ export class HistoryKeeper {
     const dated = { ...change, at: this.#now() };
     this.#siblings?.postMessage(dated);
     this.#take(dated);
-  }
-
-  /** The storage may lack these, since the engine ended by itself. They were told to `saving` before. */
-  recall(changes: HistoryChange[]): void {
-    for (const change of changes) this.#siblings?.postMessage(change);
-    this.#fresh = latest([...changes, ...this.#fresh].sort(byTime));
-    this.#data = null;
-    this.#saveSoon();
-    this.#changed();
   }
 
   /** Saves at once what still waits. A window that may be leaving saves its own, since the writer may be leaving too. */
@@ -100,9 +89,15 @@ export class HistoryKeeper {
       this.#saved = [];
       storage.removeItem(this.#ownKey);
     } else return; // the next change tries again
-    this.#saving(this.#fresh);
     this.#fresh = [];
     for (const key of this.#adopted.splice(0)) storage.removeItem(key);
+  }
+
+  /** What was visited by now is among the changes. */
+  #loaded(storage: PageStorage): void {
+    this.#data = null;
+    this.#shareSaving(storage);
+    this.#changed();
   }
 
   #load(): HistoryStoreData {
@@ -137,7 +132,6 @@ export class HistoryKeeper {
     storage.onChange((key) => {
       if (this.#isWriter && key.startsWith(CHANGES_KEY) && storage.getItem(key) !== null) this.#adopt([key]);
     });
-    whenLeaving(() => this.save(true));
   }
 
   /** A window that hides may be about to go, and an earlier writer has gone: what they left is the writer's to keep. */

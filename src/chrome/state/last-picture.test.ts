@@ -4,8 +4,13 @@ import { expect, test, vi } from 'vitest';
 test('a start shows the frame as it was left, until the real one is there', async () => {
   const root = document.body.appendChild(document.createElement('div'));
   root.id = 'root';
+  let picture = '';
+  Object.assign(globalThis, {
+    vantle: { invoke: async (_: string, { html }: { html: string }) => void (picture = html) },
+  });
   const start = async () => {
     vi.resetModules();
+    Object.assign(globalThis, { vantleBoot: { identity: {}, first: { picture } } });
     return await import('./last-picture.ts');
   };
   const { keepPicture } = await start();

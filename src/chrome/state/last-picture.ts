@@ -3,15 +3,16 @@
  * shows an empty dock and settings that are not the user's. Private windows keep none.
  */
 import { isNewlyActive, LISTS, lastActive } from '../ui/scroll-place.ts';
+import { tell } from '../bridge/vantle.ts';
+import { bootRecord } from './boot-record.ts';
 import { pageStorage } from './storage.ts';
 import { whenLeaving } from './when-leaving.ts';
 
-const KEY = 'quib-browser-last-picture';
 const EVERY_MS = 60_000;
 /** More would cost the start more than it gives. */
 const LONGEST = 400_000;
 /** Then something is wrong, and a frame without its content is better than none. */
-const WAIT_MS = 6000;
+const WAIT_MS = 20_000;
 const PARTS = '#root > .sb, #root > .topbar';
 
 const picture = () => document.querySelector('.last-picture');
@@ -20,8 +21,7 @@ const picture = () => document.querySelector('.last-picture');
 export function showLastPicture(): void {
   document.documentElement.dataset.waiting = '';
   setTimeout(showFrame, WAIT_MS);
-  const storage = pageStorage();
-  const html = storage.isLasting ? storage.getItem(KEY) : null;
+  const html = bootRecord().first?.picture;
   if (!html) return;
   const place = document.createElement('div');
   place.className = 'last-picture';
@@ -64,24 +64,18 @@ export function keepPicture(): () => void {
   };
 }
 
-function take(): void {
+function take(): unknown {
   for (const name of LISTS) {
     const list = document.querySelector<HTMLElement>(`#root .${name}`);
     if (!list) continue;
     list.dataset.place = `${list.scrollLeft} ${list.scrollTop}`;
     list.dataset.active = lastActive(name) ?? '';
   }
-  const storage = pageStorage();
   const html = [...document.querySelectorAll(PARTS)].map((part) => part.outerHTML).join('');
-  if (!html || html.length > LONGEST || html === storage.getItem(KEY)) return;
-  try {
-    storage.setItem(KEY, html);
-  } catch {
-    storage.removeItem(KEY); // no room: what it held is out of date
-  }
+  return html && html.length < LONGEST ? tell('keep-picture', { html }) : undefined;
 }
 
-export const forgetPicture = (): void => pageStorage().removeItem(KEY);
+export const forgetPicture = (): void => void tell('keep-picture', { html: '' });
 
 /** It is our own markup, in which React has made all that pages say into text. */
 function trusted(html: string): string {

@@ -34,7 +34,8 @@ export function createVerdictCache({
   const save = () => {
     clearTimeout(waiting);
     waiting = undefined;
-    writeJson(storage, VERDICTS, Object.fromEntries(entries));
+    // Most sites are none, and a page that is looked at again says so again: a list of all that was visited would only tell on people.
+    writeJson(storage, VERDICTS, Object.fromEntries([...entries].filter(([, { v, sticky }]) => v.pwa || sticky)));
   };
   whenLeaving(() => waiting && save());
   const saveExclusions = () => writeJson(storage, EXCLUSIONS, [...excluded]);

@@ -10,6 +10,10 @@ export interface PageStorage {
   readonly name: string;
   /** Whether it outlives the windows. */
   readonly isLasting: boolean;
+  /** Settles when it has all that was stored. Rejects when it never will: then nothing must be written over that. */
+  readonly loaded?: Promise<void>;
+  /** What was set so far is on its way no longer. */
+  written?(): Promise<unknown>;
   keys(): string[];
   getItem(key: string): string | null;
   /** Throws when there is no room. */

@@ -54,8 +54,7 @@ export function connect(
   };
 
   const stops = [
-    bridge.subscribe?.(({ forgetProfile, visits, ...patch }) => {
-      if (visits) browsingHistory().recall(visits);
+    bridge.subscribe?.(({ forgetProfile, ...patch }) => {
       if (forgetProfile) forgetProfileStorage(forgetProfile);
       else dock.receive(patch);
     }),

@@ -13,6 +13,7 @@ import { dock } from '../dock/index.ts';
 import { downloads } from '../downloads/index.ts';
 import { feedback } from '../feedback/index.ts';
 import { guard } from '../guard/index.ts';
+import { history } from '../history/index.ts';
 import { browserImport } from '../import/index.ts';
 import { inspect } from '../inspect/index.ts';
 import { media } from '../media/index.ts';
@@ -36,6 +37,7 @@ export const capabilities: readonly Capability[] = [
   configuration,
   dock, // before the accounts, which forget one that was being added
   accounts,
+  history,
   permissions,
   pages,
   reader,

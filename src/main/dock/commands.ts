@@ -1,9 +1,8 @@
-/** A window's tab model on its way into the dock that all windows of its identity share, its newest visits, and pictures of its tabs. */
+/** A window's tab model on its way into the dock that all windows of its identity share and pictures of its tabs. */
 import type { SessionWrite } from '../../shared/records.ts';
 import type { Commands } from '../shell/index.ts';
 import { dockScopeFor } from './docks.ts';
 import { captureTabThumb, pruneTabThumbs } from './tab-thumbs.ts';
-import { keepVisits } from './visits.ts';
 
 export const dockCommands: Commands = {
   'set-session': (context, session) => {
@@ -17,10 +16,6 @@ export const dockCommands: Commands = {
         scope.current.tabs.map(({ id }) => id),
       );
     return reply;
-  },
-  'keep-visits': (context, { changes }) => {
-    if (Array.isArray(changes)) keepVisits(context, changes);
-    return null;
   },
   'capture-webview': (context, { tabId, webContentsId }) =>
     captureTabThumb(context, textOf(tabId), context.ownedGuest(webContentsId, 'capture-webview')),

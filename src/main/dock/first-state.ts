@@ -5,7 +5,6 @@ import { reconcileSplit } from '../../shared/split.ts';
 import { perShell, resolveWindowViewState, type ShellWindowContext } from '../shell/index.ts';
 import { dockRecoveryMessage } from './dock-snapshot.ts';
 import { dockScopeFor, hibernateRestoredTabs, withOpenedTab } from './docks.ts';
-import { takeVisits } from './visits.ts';
 
 const toldOfRecovery = perShell(() => false);
 
@@ -25,12 +24,10 @@ export function dockState(context: ShellWindowContext): ToldState {
   // Before any tab is put to sleep, since a pane whose tab sleeps would be dropped.
   const split = openedTab ? null : splitOf(context, tabs, activeTabId, scope.view.split);
   scope.join(context.shellContentsId);
-  const visits = takeVisits(context);
   return {
     dockRevision: scope.revision,
     dockVersion: scope.version,
     ...recoveryNotice(context),
-    ...(visits.length > 0 && { visits }),
     apps: apps.map((app) => (active && app.id === active.app ? { ...app, selectedTabId: active.id } : app)),
     activeAppId: active?.app ?? null,
     tabs: hibernateRestoredTabs(tabs, activeTabId, split),

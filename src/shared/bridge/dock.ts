@@ -8,8 +8,6 @@ export const dockBridge = {
   commands: {
     /** The chrome page writes the shared dock at once, one call for each tab while a session is restored. */
     'set-session': request<(session: SessionWrite) => SessionReply | null>({ from: everyWindow, perMinute: 300 }),
-    /** Changes of the browsing history. The window gets them back, as `visits` of its state, when its page starts anew. */
-    'keep-visits': request<(kept: { changes: { at: number }[] }) => null>({ from: everyWindow }),
     /** "drag-start" and "drag-drop" come from the two windows of a drag; without a mode the user is asked for the window. */
     'show-tab-in-window': request<
       (tab: {

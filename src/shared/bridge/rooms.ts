@@ -6,6 +6,7 @@ import { dockBridge } from './dock.ts';
 import { downloadsBridge } from './downloads.ts';
 import { extensionsBridge } from './extensions.ts';
 import { feedbackBridge } from './feedback.ts';
+import { historyBridge } from './history.ts';
 import { importBridge } from './import.ts';
 import { inspectBridge } from './inspect.ts';
 import { mediaBridge } from './media.ts';
@@ -34,6 +35,7 @@ const ROOMS = [
   configurationBridge,
   adblockBridge,
   dockBridge,
+  historyBridge,
   sitesBridge,
   pagesBridge,
   readerBridge,

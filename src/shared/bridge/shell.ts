@@ -34,8 +34,6 @@ export type ToldState = Partial<DockPatch> & {
   sharedConfig?: Partial<ChromeConfig>;
   /** This profile's data was deleted; what the page keeps for it goes as well. */
   forgetProfile?: string;
-  /** The newest changes of the browsing history, which an engine that ended by itself may have lost. */
-  visits?: { at: number }[];
 };
 
 export const shellBridge = {

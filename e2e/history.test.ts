@@ -1,0 +1,60 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { type App, startApp } from './harness/app.ts';
+import { openTab, type Page, until } from './harness/page.ts';
+
+const page = (title: string) => `https://alpha.test/page?title=${title}`;
+
+test('what is deleted from the history is gone from every window at once, and from the disk', async () => {
+  await using app = await startApp();
+  const first = await app.window();
+  for (const title of ['Kept', 'Regretted']) {
+    await openTab(first, page(title));
+    await app.tab(title).then((tab) => tab.until(`document.title === '${title}'`));
+  }
+  await first.press('Control+w'); // a tab that is still open keeps its address
+  await until(() => filesWith(app, 'Regretted').some((file) => file.includes('history')), 'the visit on the disk');
+  await first.press('Control+n');
+  const second = await app.window(1);
+  for (const frame of [first, second]) {
+    await openHistory(frame);
+    await frame.until("document.querySelector('[data-id=history-panel]').innerText.includes('Regretted')");
+  }
+  await first.click('text=Clear list');
+  await first.hover('[aria-label="Remove Regretted from history"]');
+  await first.click('[aria-label="Remove Regretted from history"]');
+  for (const frame of [first, second])
+    await frame.until(
+      "(({ innerText }) => innerText.includes('Kept') && !innerText.includes('Regretted'))(document.querySelector('[data-id=history-panel]'))",
+    );
+  await until(() => filesWith(app, 'Regretted').length === 0, 'a disk without the visit');
+
+  await second.click('[data-id=history-panel] .panel-tools .button');
+  await first.until("document.querySelector('[data-id=history-panel]').innerText.includes('No browsing history yet.')");
+  await app.stop();
+  expect(filesWith(app, 'Regretted')).toEqual([]);
+});
+
+async function openHistory(frame: Page): Promise<void> {
+  await frame.press('Control+k');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.type('History');
+  await frame.until("document.querySelector('.cmdk-row')?.innerText.includes('History')");
+  await frame.press('ArrowDown');
+  await frame.press('Enter');
+  await frame.until("document.querySelector('[data-id=history-panel]')");
+}
+
+/** Wherever below the user's data, the engine's own files included. */
+const filesWith = (app: App, text: string): string[] =>
+  readdirSync(app.userData, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map(({ parentPath, name }) => join(parentPath, name))
+    .filter((file) => {
+      try {
+        return readFileSync(file, 'latin1').replaceAll('\0', '').includes(text);
+      } catch {
+        return false; // it has gone meanwhile
+      }
+    });
