@@ -32,6 +32,8 @@ export type Arrival = {
   settled: PromiseWithResolvers<Page | null>;
   /** Whose page it is, once that is known. */
   guest: Guest | null;
+  /** Its first document takes its time. */
+  isSlow: boolean;
 };
 
 /** An element as its chrome page announces it. Some have their page before the engine shows it. */

@@ -93,6 +93,7 @@ export class Guests {
       scriptsOf: null,
       settled: Promise.withResolvers(),
       guest: null,
+      isSlow: false,
     };
     this.#arrivals.set(targetId, arrival);
     const send = (method: string, params: Fields = {}) => connection.send(method, params, sessionId);
@@ -102,6 +103,10 @@ export class Guests {
       if (method === 'Page.frameNavigated') begun.resolve();
       for (const { scripts } of [this.#pages, arrival.scriptsOf ?? []].flat()) scripts.heard(sessionId, method, params);
       if (method === 'Page.frameStartedNavigating' || method === 'Fetch.requestPaused') this.#recognise();
+    });
+    void delay(NAME_MS, null, { ref: false }).then(() => {
+      arrival.isSlow = true;
+      this.#recognise();
     });
     void send('Page.enable');
     // Only popups may have their first document already; for others the blank one before it is not worth the time.
@@ -141,16 +146,18 @@ export class Guests {
 
   /**
    * A page says nothing before its first document has come when its site has another one open (seen in 156), and that document
-   * may wait for our rules, which need to know the page. So it is known by what it asks for. Where several elements want the
-   * same its name will tell, unless it is held: then they get their pages in their order.
+   * may wait for our rules, which need to know the page. So it is known by what it asks for; a quick one by its name, since all
+   * that we do with a page we know would delay it by 30 ms. Where several elements want the same the name will tell as well,
+   * unless their requests are held: then they get their pages in their order.
    */
   #recognise(): void {
     for (const arrival of this.#arrivals.values()) {
       const told = (wanted: string) => arrival.early.find(([method]) => method === wanted)?.[1];
       const { url } = told('Page.frameStartedNavigating') ?? {};
-      if (arrival.guest || arrival.openerId || !url) continue;
+      const isHeld = told('Fetch.requestPaused') !== undefined;
+      if (arrival.guest || arrival.openerId || !url || !(isHeld || arrival.isSlow)) continue;
       const [first, ...others] = [...this.#guests.values()].filter((guest) => guest.waitsFor(url));
-      if (others.length === 0 || told('Fetch.requestPaused')) first?.show(arrival);
+      if (others.length === 0 || isHeld) first?.show(arrival);
     }
   }
 

@@ -188,6 +188,7 @@ export class Loads {
 
   /** Where that many steps lead. A page that the engine does not know must be loaded next. */
   async step(by: number): Promise<Step | null> {
+    await this.#queue; // on a busy machine the page at hand may not stand in the history yet
     if (this.#isStale) {
       const { entries, currentIndex } = await this.#host.send('Page.getNavigationHistory');
       this.#isStale = false;
