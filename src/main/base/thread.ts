@@ -1,4 +1,6 @@
 /** For work that takes long or reads what a stranger may have made: it runs beside the windows and can be ended at any time. */
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { Worker } from 'node:worker_threads';
@@ -7,12 +9,17 @@ const START = `
 const { parentPort, workerData: { file, given } } = require('node:worker_threads');
 import(file).then((job) => (job.run ?? job.default.run)(given)).then((answer) => parentPort.postMessage(answer));`;
 
-/** Runs what `NAME.thread.ts`, named from src/main, exports as `run`. Rejects when that fails or takes too long. */
+/** Runs what `NAME.thread.ts`, named from src/main, exports as `run`. Rejects when that fails or takes too long. Its temporary files go with it. */
 export async function runInThread<Given, Answer>(name: string, given: Given, timeoutMs: number): Promise<Answer> {
   const file = import.meta.filename.endsWith('.ts')
     ? join(import.meta.dirname, '..', `${name}.thread.ts`)
     : join(import.meta.dirname, `${basename(name)}.thread.cjs`);
-  const worker = new Worker(START, { eval: true, workerData: { file: pathToFileURL(file).href, given } });
+  const folder = await mkdtemp(join(tmpdir(), 'quib-thread-')); // for this user alone
+  const worker = new Worker(START, {
+    eval: true,
+    workerData: { file: pathToFileURL(file).href, given },
+    env: { ...process.env, TMPDIR: folder, TEMP: folder, TMP: folder },
+  });
   worker.unref(); // no reason to stay when the browser quits
   const { promise, resolve, reject } = Promise.withResolvers<Answer>();
   worker.once('message', resolve);
@@ -24,5 +31,6 @@ export async function runInThread<Given, Answer>(name: string, given: Given, tim
   } finally {
     clearTimeout(timer);
     await worker.terminate();
+    await rm(folder, { recursive: true, force: true }).catch(() => {});
   }
 }

@@ -1,0 +1,11 @@
+/** Leaves a temporary file, and ends or does not. */
+import { existsSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+
+export function run({ ends }: { ends: boolean }): { wrote: boolean } {
+  const file = join(tmpdir(), 'left');
+  writeFileSync(file, 'private');
+  while (!ends);
+  return { wrote: existsSync(file) };
+}
