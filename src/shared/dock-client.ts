@@ -3,7 +3,16 @@
  * takes the dock over from main only while nothing of its own is under way: main merges each write with what the other
  * windows did and sends the result. So a tab that was just opened or closed never flickers, and no change gets lost.
  */
-import { dockStructure, namingKnown, recallKnown, renameDock, sameTopology, shareRecords, showDock } from './dock.ts';
+import {
+  dockStructure,
+  namingKnown,
+  recallKnown,
+  renameDock,
+  sameTopology,
+  shareRecords,
+  showDock,
+  withoutOwnFields,
+} from './dock.ts';
 import type { ChromeTab, DockPatch, DockStructure, SessionPayload, SessionReply, SessionWrite } from './records.ts';
 
 export type DockModel = Omit<SessionPayload, 'dockRevision' | 'dockVersion'>;
@@ -85,7 +94,7 @@ export class DockClient {
     const { activeTabId, activeAppId, split } = model;
     await this.#options
       .send({
-        tabs: tabs.map((tab) => (typeof tab === 'string' ? tab : this.#withSharedPage(tab))),
+        tabs: tabs.map((tab) => (typeof tab === 'string' ? tab : withoutOwnFields(this.#withSharedPage(tab)))),
         apps,
         groups,
         activeTabId,

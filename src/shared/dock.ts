@@ -87,14 +87,21 @@ export function recallKnown(
   return complete ? dock : null;
 }
 
+/** The same as it is sent, since a window may bring thousands of tabs at once: `withoutPages` fills in what is left out. */
+export function withoutOwnFields(tab: ChromeTab): ChromeTab {
+  const sent = { ...tab };
+  for (const field of OWN_TAB_FIELDS) delete sent[field as keyof ChromeTab];
+  return sent;
+}
+
 /** Without what a window's live pages were doing, which is over where the dock goes: to the disk and to new windows. */
 export function withoutPages(dock: DockStructure): DockStructure {
   const rests = (tab: ChromeTab) =>
-    !tab.loading &&
-    !tab.canGoBack &&
-    !tab.canGoForward &&
-    !tab.hibernated &&
-    !tab.crashed &&
+    tab.loading === false &&
+    tab.canGoBack === false &&
+    tab.canGoForward === false &&
+    tab.hibernated === false &&
+    tab.crashed === false &&
     tab.cachedUrl === undefined;
   if (dock.tabs.every(rests)) return dock;
   const tabs = dock.tabs.map((tab) => {
