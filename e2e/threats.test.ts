@@ -55,6 +55,11 @@ test('a known threat is stopped wherever it comes from, before its server hears 
   await frame.press('Enter');
   await app.tab('/home'); // there was nothing else to go back to
   expect(visits(app)).toEqual([]);
+
+  // Only whole pages are judged.
+  await page.run(`document.body.insertAdjacentHTML('beforeend', '<iframe src="${BAD}"></iframe>'); 0`);
+  await until(() => visits(app).length === 1, 'the frame');
+  await unwarned(frame);
 }, 120_000);
 
 test('the list holds from the first page of the next start on, whatever the service sends by then', async () => {

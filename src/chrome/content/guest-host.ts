@@ -60,7 +60,7 @@ export class GuestHost {
     now: Date.now,
     capture: (tabId, webContentsId) => tell('remember-thumb', { tabId, webContentsId }),
   });
-  readonly #threats = new ThreatWarnings((tabId) => this.#replace(tabId, 'about:blank'));
+  readonly #threats = new ThreatWarnings((tabId, url) => this.#replace(tabId, url));
   readonly #stops: (() => void)[] = [];
   #mru: string[] = [];
   #seen: ChromeState | null = null;

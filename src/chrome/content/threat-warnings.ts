@@ -19,11 +19,11 @@ type Blocked = Parameters<Parameters<typeof vantle.onThreatBlocked>[0]>[0];
 export class ThreatWarnings {
   /** By the number of pages that we have yet to hear of. */
   readonly #early = new Map<number, Blocked>();
-  readonly #empty: (tabId: string) => Promise<void>;
+  readonly #replace: (tabId: string, url: string) => Promise<void>;
 
-  /** `empty` puts a blank page in the place of a tab's own. */
-  constructor(empty: (tabId: string) => Promise<void>) {
-    this.#empty = empty;
+  /** `replace` puts another page in the place of a tab's own. */
+  constructor(replace: (tabId: string, url: string) => Promise<void>) {
+    this.#replace = replace;
   }
 
   /** Returns the way to stop. */
@@ -36,7 +36,7 @@ export class ThreatWarnings {
   }
 
   async #warn(tabId: string, { url, verdict, webContentsId, opened }: Blocked): Promise<void> {
-    if (opened) await this.#empty(tabId);
+    if (opened) await this.#replace(tabId, 'about:blank');
     warnOfThreat(tabId, { url, verdict, ...(!opened && { webContentsId }) });
   }
 
@@ -72,6 +72,6 @@ export class ThreatWarnings {
     if (view.url && view.url !== 'about:blank') return;
     const last = (view.stacks.backStack ?? behind).findLast((url) => !assess(url));
     if (last) view.undo(last);
-    else page.load(homePage());
+    else void this.#replace(tabId, homePage()); // what was refused may still be ending, and would take the new load along
   }
 }
