@@ -1,6 +1,7 @@
 /** Pages: the chrome page of a window, the guests in it, their popups, small windows and hidden helper pages. */
 import type { PageScripts } from '../shared/page-scripts.ts';
 import type { Source, Unlisten } from './events.ts';
+import type { Inspection } from './inspection.ts';
 import type { Picture } from './pictures.ts';
 import type { Session } from './session.ts';
 import type { Rect, Window } from './window.ts';
@@ -172,13 +173,8 @@ export interface Contents extends Source<ContentsEvents> {
   openDevTools(): Promise<void>;
   /** The operating system's process id, or 0 while there is none. */
   pid(): Promise<number>;
-  setNetwork(conditions: {
-    cacheDisabled?: boolean;
-    offline?: boolean;
-    latency?: number;
-    download?: number;
-    upload?: number;
-  }): Promise<void>;
+  /** For developers; the caller ends it. Rejects when the page goes before. */
+  inspect(): Promise<Inspection>;
 
   /** Judges each window this page wants to open. Without a judge popups open. The last judge set holds. */
   setOpenPolicy(judge: (request: OpenRequest) => OpenVerdict, opened?: (popup: Contents) => void): void;

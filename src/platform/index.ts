@@ -27,6 +27,7 @@ export type * from './desktop.ts';
 export { EngineError, isPageGone, PageGone } from './errors.ts';
 export type { Source, Unlisten } from './events.ts';
 export { Emitter } from './events.ts';
+export type * from './inspection.ts';
 export type * from './own-window.ts';
 export type * from './pictures.ts';
 export type * from './session.ts';

@@ -7,6 +7,7 @@ import type { PageReport } from './bridge/feedback.ts';
 import type { TranslationOutcome } from './bridge/translation.ts';
 import type { MediaAction, MediaControlResult, MediaSnapshot } from './bridge/media.ts';
 import type { Article, NoArticle } from './bridge/reader.ts';
+import type { PagePace, PageStorage, StorageChange } from './inspected.ts';
 import type { LoginAnswer, LoginOrder } from './page-logins.ts';
 import type { Trust } from './settings.ts';
 import type { ThreatRule } from './threats.ts';
@@ -33,6 +34,10 @@ export interface PageScripts {
   'page-feedback': (report: PageReport | null) => Promise<boolean>;
   translate: (order: { target: string; frames: boolean } | 'restore') => Promise<TranslationOutcome>;
   'page-language': () => { declared: string; sample: string };
+  /** With a `change` it is made first. */
+  'page-storage': (change: StorageChange | null) => PageStorage;
+  /** `isTold`: the standstills so far are not told again. */
+  'page-pace': (isTold: boolean) => PagePace;
   'media-snapshot': () => MediaSnapshot;
   /** `preferred` is the player to start where none plays. */
   'media-control': (action: MediaAction, preferred: number) => Promise<MediaControlResult>;

@@ -80,6 +80,7 @@ export const PANELS: PanelRecord[] = [
     icon: ChevronsLeftRight,
     places: ['bottom', 'right'],
     size: 320,
+    Content: later(async () => (await import('./inspector/index.tsx')).Inspector),
     command: {
       name: 'toggle-inspector',
       keywords: 'devtools debug',

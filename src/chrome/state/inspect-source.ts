@@ -10,16 +10,27 @@ const PAUSE_MS = 500;
 /** While nobody looks: with thousands of tabs each message costs a little. */
 const UNWATCHED_MS = 30_000;
 
-let pushed = false;
-const whenReady = new Set<() => void>();
+/** Whether the main process knows the tabs, or does not want to: pages of other accounts are not for the inspector. */
+export type InspectSourceState = 'waiting' | 'ready' | 'refused';
+let told: InspectSourceState = 'waiting';
+/** How many look right now. */
+let lookers = 0;
+const whenTold = new Set<() => void>();
 const whenChanged = new Set<() => void>();
+const whenWanted = new Set<() => void>();
 
-export const inspectSourceReady = (): boolean => pushed;
+export const inspectSourceState = (): InspectSourceState => told;
 
-/** Called once, at the first word that arrived. */
-export function onInspectSourceReady(listener: () => void): () => void {
-  whenReady.add(listener);
-  return () => whenReady.delete(listener);
+export function onInspectSourceTold(listener: () => void): () => void {
+  whenTold.add(listener);
+  return () => whenTold.delete(listener);
+}
+
+/** The tabs are told at once, and whenever they change, until the result is called. */
+export function wantInspectSource(): () => void {
+  lookers++;
+  for (const listener of [...whenWanted]) listener();
+  return () => void lookers--;
 }
 
 /** A tab has another page than before, or none. */
@@ -44,8 +55,8 @@ export function InspectSource(): null {
       pause = PAUSE_MS;
       vantle.inspect.setSource({ ...changes, revision: ++revision }).then(
         (answer) => {
-          if (answer?.unwatched) [published, pause] = [null, UNWATCHED_MS]; // whoever comes then gets everything
-          markPushed();
+          if (answer?.unwatched && !lookers) [published, pause] = [null, UNWATCHED_MS]; // whoever comes then gets everything
+          isTold(answer?.isRefused ? 'refused' : 'ready');
         },
         () => {
           published = null;
@@ -63,9 +74,15 @@ export function InspectSource(): null {
       seen = state;
       if (!same) schedule();
     });
+    const atOnce = () => {
+      clearTimeout(timer);
+      publish();
+    };
     whenChanged.add(schedule);
+    whenWanted.add(atOnce);
     schedule();
     return () => {
+      whenWanted.delete(atOnce);
       stop();
       whenChanged.delete(schedule);
       clearTimeout(timer);
@@ -114,8 +131,8 @@ export function activeFirst<T>(list: T[], isActive: (item: T) => boolean): T[] {
   return index > 0 ? [list[index]!, ...list.toSpliced(index, 1)] : list;
 }
 
-function markPushed(): void {
-  if (pushed) return;
-  pushed = true;
-  for (const listener of [...whenReady]) listener();
+function isTold(state: InspectSourceState): void {
+  if (told === state) return;
+  told = state;
+  for (const listener of [...whenTold]) listener();
 }

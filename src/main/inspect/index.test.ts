@@ -1,34 +1,41 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { startMain } from '../shell/testing/main.ts';
-import { inspectHost } from './index.ts';
+import { InspectSources } from './sources.ts';
 
-test('the inspector gets whole lists of tabs, though a window repeats only what changed', async () => {
+test('the inspector knows the tabs of a window that repeats only what changed, and sees none of other accounts', async () => {
   await using main = startMain();
-  const { shell, platform, open } = main;
+  const { platform, open } = main;
   const window = await open();
-  const setSource = vi.fn();
-  inspectHost.set(shell, { setSource, dispatch: () => null, watch: () => () => {} });
-  const [one, two, three] = ['t1', 't2', 't3'].map((tabId) => ({ tabId, url: `https://${tabId}.test/` }));
-  const next = { ...two, url: 'https://next.test/' };
-  for (const [sent, seen] of [
-    [
-      [one, two],
-      [one, two],
+  const tabs = ['t1', 't2'].map((tabId) => ({ tabId, app: 'a1', url: `https://${tabId}.test/`, title: tabId }));
+  const tell = (told: unknown[], revision: number, to = window) =>
+    platform.invoke(to, 'vantle:inspect:set-source', { tabs: told, apps: [{ id: 'a1', title: 'Mail' }], revision });
+  const targets = (to = window) =>
+    platform.invoke(to, 'vantle:inspect:invoke', { channel: 'inspect.listTargets', payload: {} });
+
+  expect(await tell(tabs, 1)).toEqual({ unwatched: true });
+  await tell(['t2', { ...tabs[0], url: 'https://next.test/' }], 2);
+  await tell([], 1); // was on its way for longer
+  expect(await targets()).toMatchObject({
+    targets: [
+      { id: 't2', url: 'https://t2.test/', open: false, app: { id: 'a1', title: 'Mail' } },
+      { id: 't1', url: 'https://next.test/' },
     ],
-    [
-      [next, 't1', three],
-      [next, one, three],
-    ],
-    [
-      ['t3', 't2'],
-      [three, next],
-    ],
-  ]) {
-    await platform.invoke(window, 'vantle:inspect:set-source', { tabs: sent, apps: [], revision: 1 });
-    expect(setSource).toHaveBeenLastCalledWith(window.contents.id, { tabs: seen, apps: [], revision: 1 });
-  }
-  inspectHost.set(shell, null);
-  expect(await platform.invoke(window, 'vantle:inspect:set-source', { tabs: [one], revision: 2 })).toEqual({
-    unwatched: true,
   });
+  await expect(
+    platform.invoke(window, 'vantle:inspect:invoke', { channel: 'inspect.eval', payload: { targetId: 't1' } }),
+  ).rejects.toThrow('inspect: no live target t1');
+});
+
+test('a tab is looked for in the window that asks, then in the one that changed last', () => {
+  const sources = new InspectSources();
+  const page = (webContentsId: number) => [{ tabId: 't1', live: webContentsId > 0, webContentsId }];
+  expect(sources.update(1, { revision: 7, tabs: page(11) })).toBe(true);
+  expect(sources.update(2, { revision: 1, tabs: page(12) })).toBe(true);
+  expect(sources.update(1, { revision: 5, tabs: page(13) })).toBe(false);
+  expect(sources.update(1, { revision: 8, tabs: page(11) })).toBe(false);
+  expect([1, 2, 3, null].map((window) => sources.liveTab('t1', window)?.webContentsId)).toEqual([11, 12, 12, 12]);
+  sources.update(2, { revision: 2, tabs: page(-1) });
+  expect(sources.liveTab('t1', 2)?.webContentsId).toBe(11);
+  sources.remove(1);
+  expect(sources.liveTab('t1', 2)).toBeNull();
 });

@@ -1,42 +1,45 @@
 /** The chrome page tells what can be inspected, and its inspector asks and watches through the same window. */
 import { type Capability, perShell, perWindow, type ShellWindowContext, tell } from '../shell/index.ts';
-
-/** Looks into tabs for developers' tools. Whoever can do so is set here as it starts; without one nothing is watched. */
-export type InspectHost = {
-  /** What a window of the default identity shows now; null when it has closed. */
-  setSource(pageId: number, snapshot: Record<string, unknown> | null): void;
-  dispatch(channel: string, payload: unknown): unknown;
-  watch(targetId: string, emit: (event: string, data: unknown) => void): () => void;
-};
-export const inspectHost = perShell<InspectHost | null>(() => null);
+import { InspectHost } from './host.ts';
 
 type Tab = Record<string, unknown>;
 type Watch = { users: number; stop(): void };
 
+const hosts = perShell((shell) => new InspectHost(shell));
 const knownTabs = perWindow(() => new Map<unknown, Tab>());
 const watches = perWindow(() => new Map<string, Watch>());
 
 export const inspect: Capability = {
   name: 'inspector',
+  start(shell) {
+    const { engine } = shell.platform;
+    const host = hosts.of(shell);
+    const ends = [engine.on('died', () => host.engineDied()), engine.on('restarted', () => host.engineBack())];
+    return () => {
+      for (const end of ends) end();
+      host.engineDied();
+    };
+  },
   routes: {
     'vantle:inspect:set-source': (context, snapshot) => {
-      const host = inspectHost.of(context.shell);
-      if (context.isRestrictedIdentity || !host) return { unwatched: true };
-      host.setSource(context.shellContentsId, { apps: [], ...snapshot, tabs: allTabs(context, snapshot.tabs) });
-      return null;
+      const host = hosts.of(context.shell);
+      host.setSource(context.shellContentsId, { ...snapshot, tabs: allTabs(context, snapshot.tabs) });
+      return host.isWatched ? null : { unwatched: true };
     },
-    'vantle:inspect:invoke': ({ shell }, { channel, payload }) =>
-      inspectHost.of(shell)?.dispatch(String(channel), payload ?? {}) ?? null,
+    'vantle:inspect:invoke': (context, { channel, payload }) =>
+      hosts.of(context.shell).dispatch(String(channel), payload, context.shellContentsId),
     'vantle:inspect:watch': (context, { event }) => {
       const target = targetOf(event);
       const watching = watches.of(context);
       const known = watching.get(target);
       if (known) known.users++;
       else if (target) {
-        const stop = inspectHost
+        const stop = hosts
           .of(context.shell)
-          ?.watch(target, (name, data) => tell(context.win, 'vantle:inspect:event', { event: name, data }));
-        if (stop) watching.set(target, { users: 1, stop });
+          .watch(target, context.shellContentsId, (name, data) =>
+            tell(context.win, 'vantle:inspect:event', { event: name, data }),
+          );
+        watching.set(target, { users: 1, stop });
       }
       return null;
     },
@@ -50,11 +53,18 @@ export const inspect: Capability = {
       return null;
     },
   },
+  /** A page that was loaded anew knows nothing of what the one before it watched. */
+  pageReady: stopWatching,
   windowClosed(context) {
-    for (const { stop } of watches.of(context).values()) stop();
-    inspectHost.of(context.shell)?.setSource(context.shellContentsId, null);
+    stopWatching(context);
+    hosts.of(context.shell).setSource(context.shellContentsId, null);
   },
 };
+
+function stopWatching(context: ShellWindowContext): void {
+  for (const { stop } of watches.of(context).values()) stop();
+  watches.of(context).clear();
+}
 
 /** A tab that the page told before goes by its id alone. */
 function allTabs(context: ShellWindowContext, tabs: unknown): Tab[] {

@@ -11,7 +11,7 @@ import { encodeScreenshot } from './screenshot.ts';
 import { pageZoom, pageZoomPercent, stepZoom } from './zoom.ts';
 
 export { encodeScreenshot } from './screenshot.ts';
-export { pageZoomPercent, resetZoom, stepZoom } from './zoom.ts';
+export { pageZoom, pageZoomPercent, resetZoom, stepZoom } from './zoom.ts';
 
 export const pages: Capability = {
   name: 'pages',

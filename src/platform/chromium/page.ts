@@ -8,6 +8,7 @@ import type { Contents, ContentsEvents, ContentsKind, LoadFailure, OpenRequest, 
 import { OWN_WORLD } from '../contents.ts';
 import { PageGone } from '../errors.ts';
 import { Emitter, type Unlisten } from '../events.ts';
+import type { Inspection } from '../inspection.ts';
 import type { Picture } from '../pictures.ts';
 import type { Point, Window } from '../window.ts';
 import { capture, type CaptureOptions } from './capture.ts';
@@ -18,6 +19,7 @@ import { consoleLine } from './console-line.ts';
 import type { EngineWindow } from './engine-window.ts';
 import { startDownload } from './forced-download.ts';
 import { Frames, type Tell } from './frames.ts';
+import { inspect } from './inspection/index.ts';
 import { Loads } from './loads.ts';
 import { PageLogins } from './logins.ts';
 import { PageLink, type Target } from './page-link.ts';
@@ -589,24 +591,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       .catch(() => 0);
   }
 
-  async setNetwork({
-    cacheDisabled,
-    ...conditions
-  }: {
-    cacheDisabled?: boolean;
-    offline?: boolean;
-    latency?: number;
-    download?: number;
-    upload?: number;
-  }): Promise<void> {
-    await this.#link.send('Network.enable', { maxTotalBufferSize: 0 });
-    if (cacheDisabled !== undefined) await this.#link.send('Network.setCacheDisabled', { cacheDisabled });
-    await this.#link.send('Network.emulateNetworkConditions', {
-      offline: conditions.offline ?? false,
-      latency: conditions.latency ?? 0,
-      downloadThroughput: conditions.download ?? -1,
-      uploadThroughput: conditions.upload ?? -1,
-    });
+  async inspect(): Promise<Inspection> {
+    return inspect(await this.#link.attached);
   }
 
   setOpenPolicy(judge: (request: OpenRequest) => OpenVerdict, opened?: (popup: Contents) => void): void {

@@ -93,7 +93,6 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   setZoom(): void {}
   setMuted(): void {}
   show(): void {}
-  async setNetwork(): Promise<void> {}
   async pid(): Promise<number> {
     return 0;
   }
@@ -107,6 +106,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   loaded = cannotYet('load files');
   print = cannotYet('print');
   openDevTools = cannotYet('show developer tools');
+  inspect = cannotYet('inspect pages');
 }
 
 export class FakeWindow extends Emitter<WindowEvents> implements Window {

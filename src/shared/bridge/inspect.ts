@@ -1,21 +1,25 @@
 /** Lets developers' tools look into tabs. */
-import { event, everyWindow, request } from './declared.ts';
+import { defaultWindows, event, request } from './declared.ts';
+
+/** Whoever inspects a page can do everything in it. */
+const from = { ...defaultWindows, hosted: false } as const;
 
 export const inspectBridge = {
   routes: {
-    /** Tabs that were told before go by their id alone. Who hears "unwatched" sends everything the next time. */
+    /** Tabs that were told before go by their id alone. Who hears "unwatched" has time, and sends everything then. */
     'vantle:inspect:set-source': request<
       (source: {
         tabs: (string | { tabId: string })[];
         apps: unknown[];
         revision: number;
-      }) => { unwatched: boolean } | null
-    >({ from: everyWindow }),
+      }) => { unwatched: true; isRefused?: true } | null
+    >({ from, refused: { unwatched: true, isRefused: true } }),
     'vantle:inspect:invoke': request<(request: { channel: string; payload: unknown }) => unknown>({
-      from: everyWindow,
+      from,
+      refused: null,
     }),
-    'vantle:inspect:watch': request<(target: { event: string }) => null>({ from: everyWindow }),
-    'vantle:inspect:unwatch': request<(target: { event: string }) => null>({ from: everyWindow }),
+    'vantle:inspect:watch': request<(target: { event: string }) => null>({ from, refused: null }),
+    'vantle:inspect:unwatch': request<(target: { event: string }) => null>({ from, refused: null }),
   },
   events: { 'vantle:inspect:event': event<[seen: { event: string; data: unknown }]>('record') },
 };

@@ -1,0 +1,53 @@
+/** Looks into the page of the tab on screen: what it says, what it loads, what it is made of and what it keeps. */
+import { type ComponentType, useEffect, useState, useSyncExternalStore } from 'react';
+import { inspectSourceState, onInspectSourceTold, wantInspectSource } from '../../state/inspect-source.ts';
+import { useStore } from '../../state/store-context.ts';
+import { Console } from './console.tsx';
+import { Network } from './network.tsx';
+import { SeenPageProvider, useWatchedPage } from './seen-page.ts';
+import '../panels.css';
+import './inspector.css';
+
+const VIEWS: Record<string, ComponentType> = { Console, Network };
+/** For the next time that the panel is opened. */
+let lastView = 'Console';
+
+export function Inspector() {
+  useEffect(wantInspectSource, []);
+  const source = useSyncExternalStore(onInspectSourceTold, inspectSourceState);
+  const tabId = useStore((state) => state.activeTabId);
+  if (source === 'waiting') return <p className="inspect-wait">Attaching inspector…</p>;
+  if (source === 'refused')
+    return (
+      <p className="panel-empty inspect-none">
+        The inspector sees only pages of your first account. Press Ctrl+Alt+I in the page for the engine’s own developer
+        tools.
+      </p>
+    );
+  if (!tabId) return <p className="panel-empty inspect-none">Open a page to look into it.</p>;
+  return <Views key={tabId} tabId={tabId} />;
+}
+
+function Views({ tabId }: { tabId: string }) {
+  const page = useWatchedPage(tabId);
+  const [view, setView] = useState(lastView);
+  const View = VIEWS[view] ?? Console;
+  const show = (name: string) => {
+    lastView = name;
+    setView(name);
+  };
+  return (
+    <SeenPageProvider value={page}>
+      <div className="inspector" data-id="inspector">
+        <nav className="inspect-views" aria-label="Views">
+          {Object.keys(VIEWS).map((name) => (
+            <button key={name} type="button" aria-current={name === view} onClick={() => show(name)}>
+              {name}
+            </button>
+          ))}
+        </nav>
+        <View />
+      </div>
+    </SeenPageProvider>
+  );
+}

@@ -1,0 +1,192 @@
+/** Answers developers' questions about the pages of the first account's tabs. */
+import type { Contents, Inspection, Unlisten } from '../../platform/index.ts';
+import { Emitter, isPageGone, OWN_WORLD } from '../../platform/index.ts';
+import type { InspectTarget } from '../../shared/inspected.ts';
+import { isTrustedOrigin } from '../../shared/settings.ts';
+import { ulog } from '../base/ulog.ts';
+import { fields, type Shell } from '../shell/index.ts';
+import { Looks } from './looks.ts';
+import { REQUESTS } from './requests.ts';
+import { InspectSources, type SourceTab } from './sources.ts';
+
+/** A page between two documents is asked again when the next one is there. */
+const BETWEEN_MS = 1500;
+/** A page that hangs must not keep the list of the others from anybody. */
+const VIEW_MS = 1000;
+const READ_VIEW = '({ w: innerWidth, h: innerHeight, dpr: devicePixelRatio })';
+
+type Emit = (event: string, data: unknown) => void;
+
+export class InspectHost {
+  readonly #shell: Shell;
+  readonly #sources = new InspectSources();
+  readonly #looks = new Looks();
+  readonly #told = new Emitter<{ told: [] }>();
+  #watches = 0;
+
+  constructor(shell: Shell) {
+    this.#shell = shell;
+  }
+
+  get isWatched(): boolean {
+    return this.#watches > 0;
+  }
+
+  /** What a window shows now; null when it has closed. */
+  setSource(window: number, told: Record<string, unknown> | null): void {
+    if (!told) this.#sources.remove(window);
+    else if (!this.#sources.update(window, told)) return;
+    this.#told.emit('told');
+  }
+
+  /** `window` is the one that asks: of two tabs with one name its own is meant. */
+  async dispatch(request: string, payload: unknown, window: number | null): Promise<unknown> {
+    if (request === 'inspect.listTargets') return { targets: await this.#targets(window) };
+    const given = fields(payload);
+    const targetId = String(given.targetId ?? '');
+    if (request === 'inspect.openTarget') return { ok: this.#sources.liveTab(targetId, window) !== null };
+    const page = this.#pageOf(targetId, window);
+    if (!page) throw new Error(`inspect: no live target ${targetId}`);
+    const answer = REQUESTS.get(request);
+    if (!answer) throw new Error(`inspect: unknown channel ${request}`);
+    const ask = () =>
+      answer({ page, shell: this.#shell, look: (question) => this.#looks.ask(page, question) }, given) as unknown;
+    try {
+      return await ask();
+    } catch (error) {
+      if (page.destroyed || !isPageGone(error)) throw error;
+      await nextDocument(page);
+      return ask();
+    }
+  }
+
+  /** Tells what the page has said and asked for so far, and goes on with it, also when the tab gets another page. */
+  watch(targetId: string, window: number, emit: Emit): Unlisten {
+    let page: Contents | null = null;
+    let leave = () => {};
+    const follow = () => {
+      const now = this.#pageOf(targetId, window);
+      if (now === page) return;
+      leave();
+      page = now;
+      leave = now ? this.#looks.watch(now, (inspection) => tellAll(inspection, targetId, emit, lost)) : () => {};
+    };
+    const lost = () => {
+      leave();
+      leave = () => {};
+      page = null;
+    };
+    const stop = this.#told.on('told', follow);
+    this.#watches++;
+    follow();
+    return () => {
+      this.#watches--;
+      stop();
+      leave();
+    };
+  }
+
+  /** The engine has ended, and starts anew. */
+  engineDied(): void {
+    this.#looks.endAll();
+  }
+
+  engineBack(): void {
+    this.#told.emit('told');
+  }
+
+  #pageOf(targetId: string, window: number | null): Contents | null {
+    const tab = this.#sources.liveTab(targetId, window);
+    const page = tab && this.#shell.platform.contents.byId(tab.webContentsId);
+    // The numbers come from a window's page, which may speak of its own account alone.
+    const owner = page?.window && this.#shell.windows.identityOf(page.window);
+    return page && !page.destroyed && page.kind === 'guest' && owner && !owner.privateSessionId && !owner.profileId
+      ? page
+      : null;
+  }
+
+  async #targets(window: number | null): Promise<InspectTarget[]> {
+    const { tabs, apps } = this.#sources.of(window);
+    const targets = (await Promise.all(tabs.map((tab) => this.#target(tab, window)))).filter((one) => one !== null);
+    if (targets.length === 0)
+      ulog(
+        'inspect',
+        `listTargets EMPTY — source had ${tabs.length} tab(s), dropped ${tabs.length}`,
+        { event: 'inspect-targets-empty', sourceTabs: tabs.length, dropped: tabs.length },
+        'warn',
+      );
+    return targets.map((target) => {
+      const app = apps.find(({ id }) => id === target.app.id);
+      return app
+        ? { ...target, app: { ...target.app, title: app.title || app.id, ...(app.icon && { icon: app.icon }) } }
+        : target;
+    });
+  }
+
+  async #target({ tabId, app, url, title }: SourceTab, window: number | null): Promise<InspectTarget | null> {
+    const target: InspectTarget = {
+      id: tabId,
+      url,
+      title,
+      viewport: { w: 0, h: 0, dpr: 1 },
+      platform: 'desktop',
+      isQuibApp: false,
+      app: { id: app || '(tabs)', title: app || 'Tabs' },
+      open: false,
+    };
+    if (!this.#sources.liveTab(tabId, window)) return target;
+    const page = this.#pageOf(tabId, window);
+    if (!page) return null;
+    const late = new Promise<never>((_, reject) => {
+      setTimeout(() => reject(new Error('The page does not answer.')), VIEW_MS).unref();
+    });
+    const viewport = await Promise.race([page.run(READ_VIEW, { world: OWN_WORLD }), late]).catch((error: Error) => {
+      ulog(
+        'inspect',
+        `agent failed on ${hostOf(page.url)} — ${error.name}: ${error.message}`,
+        { event: 'inspect-agent-failed' },
+        'warn',
+      );
+      return null;
+    });
+    return {
+      ...target,
+      url: page.url,
+      title: page.title,
+      open: true,
+      isQuibApp: isTrustedOrigin(page.url, this.#shell.settings),
+      ...(viewport !== null && { viewport: viewport as InspectTarget['viewport'] }),
+    };
+  }
+}
+
+function tellAll(inspection: Inspection, targetId: string, emit: Emit, lost: () => void): Unlisten {
+  const tell = (kind: string) => (data: unknown) => emit(`inspect.${kind}:${targetId}`, data);
+  const [line, request] = [tell('console'), tell('network')];
+  for (const entry of inspection.consoleSince(0)) line(entry);
+  for (const entry of inspection.networkSince(0)) request(entry);
+  const ends = [
+    inspection.on('console', line),
+    inspection.on('network', request),
+    inspection.on('changed', () => tell('changed')({})),
+    inspection.on('picked', (nodeId) => tell('picked')({ nodeId })),
+    inspection.on('ended', lost),
+  ];
+  return () => {
+    for (const end of ends) end();
+  };
+}
+
+const hostOf = (address: string): string => URL.parse(address)?.host || 'a page without a host';
+
+function nextDocument(page: Contents): Promise<void> {
+  return new Promise((resolve) => {
+    const done = () => {
+      clearTimeout(timer);
+      stop();
+      resolve();
+    };
+    const timer = setTimeout(done, BETWEEN_MS);
+    const stop = page.once('dom-ready', done);
+  });
+}

@@ -1,0 +1,127 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { ConsoleEntry, NetworkEntry, SeenNode } from '../../shared/inspected.ts';
+import type { Window } from '../window.ts';
+import { click, openGuest, serveSite, startTestPlatform, type TestPlatform } from './testing/site.ts';
+
+const soon = { timeout: 20_000 };
+let platform: TestPlatform;
+let window: Window;
+let site: Awaited<ReturnType<typeof serveSite>>;
+let other: Awaited<ReturnType<typeof serveSite>>;
+let letGo = () => {};
+
+beforeAll(async () => {
+  other = await serveSite({
+    '/frame': '<script>console.log("from the frame"); fetch("/in-frame")</script>',
+    '/in-frame': 'x',
+  });
+  site = await serveSite({
+    '/': '<title>First</title><script>console.warn("early", { a: 1 }); fetch("/before")</script>',
+    '/before': 'x',
+    '/next': `<style>p { color: red } #one { color: blue; margin: 4px !important }</style>
+      <script>console.log("first %s", "words"); fetch("/missing"); new Worker("/worker")</script>
+      <p id="one" style="margin: 9px">Text</p><iframe src="http://localhost:${other.port}/frame"></iframe>
+      <img src="/slow"><script>nowhere()</script>`,
+    '/worker': (_request, response) =>
+      void response
+        .writeHead(200, { 'content-type': 'text/javascript' })
+        .end('fetch("/in-worker"); console.log("worker")'),
+    '/in-worker': 'x',
+    '/slow': (_request, response) => {
+      letGo = () => void response.writeHead(200, { 'content-type': 'image/png' }).end();
+    },
+  });
+  platform = await startTestPlatform();
+  window = await platform.openWindow();
+}, 120_000);
+afterAll(async () => {
+  await platform?.end();
+  site?.close();
+  other?.close();
+});
+
+const paths = (entries: Iterable<NetworkEntry>) =>
+  [...new Set([...entries].map(({ url }) => new URL(url).pathname))].filter((path) => path !== '/favicon.ico').sort();
+
+test('a page misses neither a request nor a message, from before the look and of every document, frame and worker after it', async () => {
+  const { page, settled } = await openGuest(platform, window, `${site.origin}/`);
+  await settled();
+  const inspection = await page.inspect();
+  const messages: ConsoleEntry[] = [];
+  const requests = new Map<string, NetworkEntry>();
+  inspection.on('console', (entry) => messages.push(entry));
+  inspection.on('network', (entry) => requests.set(entry.id, entry));
+  await expect.poll(() => paths(requests.values()), soon).toEqual(['/', '/before']);
+  await expect.poll(() => messages.map(({ text }) => text), soon).toContainEqual(expect.stringContaining('early'));
+
+  await page.load(`${site.origin}/next`);
+  const all = ['/frame', '/in-frame', '/in-worker', '/missing', '/next', '/slow', '/worker'];
+  const now = () => [...requests.values()].filter(({ document }) => document === messages.at(-1)?.document);
+  await expect.poll(() => paths(now()), soon).toEqual(all);
+  const slow = () => now().find(({ url }) => url.endsWith('/slow'))!;
+  expect(slow()).toMatchObject({ state: 'running', status: 0 });
+  letGo();
+  await expect.poll(() => slow().state, soon).toBe('done');
+  expect(slow().phases!.wait).toBeGreaterThan(0);
+  expect(now().find(({ url }) => url.endsWith('/missing'))).toMatchObject({ status: 404, method: 'GET' });
+  await expect
+    .poll(() => messages.map(({ text }) => text).join('\n'), soon)
+    .toMatch(/first words.*(from the frame.*worker|worker.*from the frame)/s);
+  expect(messages.find(({ text }) => text.includes('nowhere is not defined'))?.level).toBe('error');
+
+  inspection.end();
+  const count = messages.length;
+  await page.run('console.log("unheard")');
+  expect(messages.length).toBe(count);
+  expect(await page.run('document.title')).toBe(''); // it lives on
+}, 120_000);
+
+test('values open up, elements tell their styles and can be picked, and a slowed network ends with the look', async () => {
+  const { page, settled } = await openGuest(platform, window, `${site.origin}/next`);
+  await expect.poll(() => letGo.length, soon).toBe(0);
+  const inspection = await page.inspect();
+  const run = (expression: string) => inspection.evaluate(expression, { awaitPromise: true, replMode: true });
+  expect(await run('const x = await Promise.resolve(2); x * 21')).toMatchObject({
+    threw: false,
+    value: { type: 'number', text: '42' },
+  });
+  expect(await run('missing')).toMatchObject({ threw: true, value: { type: 'error' } });
+  const { value } = await run('({ list: [1, "a"], word: "b" })');
+  expect(value.text).toBe('{list: Array(2), word: "b"}');
+  const [list] = await inspection.expand(value.id!);
+  expect(list).toMatchObject({ name: 'list', value: { text: '[1, "a"]' } });
+
+  const find = (node: SeenNode, name: string): SeenNode | undefined =>
+    node.name === name ? node : node.children?.map((child) => find(child, name)).find(Boolean);
+  const shallow = await inspection.document(2, []);
+  const body = find(shallow, 'body')!;
+  expect(find(shallow, 'p')).toBeUndefined();
+  const p = find(await inspection.document(2, [body.id]), 'p')!;
+  expect(p.attributes).toContainEqual(['id', 'one']);
+  const { rules, rect } = await inspection.element({ selector: '#one' });
+  expect(rect.w).toBeGreaterThan(0);
+  const declared = rules.flatMap(({ selector, declarations }) =>
+    declarations.map(({ name, value, isOverridden }) => `${selector} ${name}: ${value}${isOverridden ? ' -' : ''}`),
+  );
+  expect(declared).toEqual(
+    expect.arrayContaining(['#one color: blue', 'p color: red -', '#one margin: 4px', 'element.style margin: 9px -']),
+  );
+
+  const picked = new Promise((resolve) => inspection.once('picked', resolve));
+  await inspection.pick(true);
+  await click(page, rect.x + 5, rect.y + 5);
+  expect(await picked).toBe(p.id);
+
+  inspection.setThrottle({ offline: true, latencyMs: 0, downloadBps: 0, uploadBps: 0 });
+  const reach = () => page.run('fetch("/before").then(() => "reached", () => "offline")');
+  expect(await reach()).toBe('offline');
+  const { functions } = await Promise.all([
+    inspection.profile(400),
+    page.run('(function busy() { for (const end = performance.now() + 300; performance.now() < end;); })()'),
+  ]).then(([profile]) => profile);
+  expect(functions.find(({ name }) => name === 'busy')?.selfMs).toBeGreaterThan(50);
+  inspection.end();
+  await expect.poll(reach, soon).toBe('reached');
+  letGo();
+  await settled();
+}, 120_000);

@@ -1,0 +1,85 @@
+/** What a page says, what goes wrong in it, and what the engine has to say about it. */
+import type { ConsoleEntry, SeenValue } from '../../../shared/inspected.ts';
+import { fromEngineAddress } from '../../../shared/own-address.ts';
+import type { Fields } from '../connection.ts';
+import { formatted, seenValue } from './values.ts';
+
+const MOST = 1000;
+const LEVELS: Record<string, ConsoleEntry['level']> = {
+  verbose: 'debug',
+  debug: 'debug',
+  info: 'info',
+  warning: 'warn',
+  error: 'error',
+  assert: 'error',
+  clear: 'clear',
+};
+/** Over all pages, so that a number is never met again. */
+let lastSeq = 0;
+
+export class PageConsole {
+  readonly #emit: (entry: ConsoleEntry) => void;
+  #entries: ConsoleEntry[] = [];
+  document = 0;
+
+  constructor(emit: (entry: ConsoleEntry) => void) {
+    this.#emit = emit;
+  }
+
+  since(seq: number): ConsoleEntry[] {
+    return this.#entries.filter((entry) => entry.seq > seq);
+  }
+
+  /** Another document has come. */
+  went(document: number, url: string): void {
+    this.document = document;
+    this.#add('page', [], { text: fromEngineAddress(url) });
+  }
+
+  heard(sessionId: string, method: string, params: Fields): void {
+    if (method === 'Runtime.consoleAPICalled') {
+      const { type, args, stackTrace, timestamp } = params;
+      if (type === 'endGroup') return;
+      this.#add(LEVELS[type] ?? 'log', formatted(args, sessionId), {
+        ...placeOf(stackTrace?.callFrames[0]),
+        time: timestamp,
+      });
+    } else if (method === 'Runtime.exceptionThrown') {
+      const { exceptionDetails: details, timestamp } = params;
+      const value = details.exception && seenValue(details.exception, sessionId);
+      this.#add('error', [{ type: 'text', text: details.text }, ...(value ? [value] : [])], {
+        ...placeOf({ ...details, ...details.stackTrace?.callFrames[0] }),
+        time: timestamp,
+      });
+    } else if (method === 'Log.entryAdded') {
+      const { level, text, url, lineNumber, timestamp } = params.entry;
+      this.#add(LEVELS[level] ?? 'log', [{ type: 'text', text }], {
+        ...placeOf({ url, lineNumber }),
+        time: timestamp,
+      });
+    }
+  }
+
+  #add(level: ConsoleEntry['level'], values: SeenValue[], more: Partial<ConsoleEntry>): void {
+    const { document } = this;
+    const entry: ConsoleEntry = {
+      seq: ++lastSeq,
+      document,
+      level,
+      values,
+      text: values.map(({ text }) => text).join(' '),
+      url: '',
+      line: 0,
+      time: Date.now(),
+      ...more,
+    };
+    this.#entries.push(entry);
+    if (this.#entries.length > MOST) this.#entries = this.#entries.slice(-MOST / 2);
+    this.#emit(entry);
+  }
+}
+
+const placeOf = (place: Fields | undefined) => ({
+  url: fromEngineAddress(place?.url ?? ''),
+  line: place?.url ? (place.lineNumber ?? -1) + 1 : 0,
+});

@@ -1,0 +1,272 @@
+/**
+ * A look into a page through a session of its own, so that nothing of it mixes with what the browser itself does there, and all
+ * of it ends at once: watching, marks in the page, a slowed network.
+ */
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Evaluated, NetworkPreset, Profile, SeenPart } from '../../../shared/inspected.ts';
+import { fromEngineAddress } from '../../../shared/own-address.ts';
+import { PageGone } from '../../errors.ts';
+import { Emitter } from '../../events.ts';
+import type { Inspection, InspectionEvents, Pointed } from '../../inspection.ts';
+import type { Connection, Fields } from '../connection.ts';
+import type { Target } from '../page-link.ts';
+import { PageConsole } from './console.ts';
+import { PageElements } from './elements.ts';
+import { type Loaded, PageNetwork } from './network.ts';
+import { seenValue } from './values.ts';
+
+const WITH_PARTS = {
+  autoAttach: true,
+  waitForDebuggerOnStart: true,
+  flatten: true,
+  filter: [{ type: 'iframe' }, { type: 'worker' }],
+};
+/** A page that changes all the time is told of as often as somebody can read. */
+const CHANGE_MS = 300;
+const LONGEST_PROFILE_MS = 60_000;
+/** Counts over all pages; see `Document` in shared/inspected.ts. */
+let lastDocument = 0;
+
+/** The page's files so far, with times of the day. Runs in the page, for each of its documents. */
+const LOADED = `[...performance.getEntriesByType('navigation'), ...performance.getEntriesByType('resource')].map((entry) => ({
+  url: entry.name, type: entry.initiatorType, start: performance.timeOrigin + entry.startTime, duration: entry.duration,
+  size: entry.transferSize, status: entry.responseStatus, isDocument: entry.entryType === 'navigation' }))`;
+
+export async function inspect({ connection, targetId }: Target): Promise<Inspection> {
+  const { sessionId } = await connection.send(
+    'Target.attachToTarget',
+    { targetId, flatten: true },
+    await besides(connection),
+  );
+  return new PageInspection(connection, sessionId, targetId);
+}
+
+const ways = new WeakMap<Connection, Promise<string>>();
+
+/** A second way to the engine: on the first one, a page that is attached is a new page. */
+function besides(connection: Connection): Promise<string> {
+  let way = ways.get(connection);
+  if (!way) {
+    way = connection.send('Target.attachToBrowserTarget').then(({ sessionId }) => {
+      connection.listen(sessionId, (method, params) => {
+        if (method === 'Target.detachedFromTarget') endings.get(params.sessionId)?.();
+      });
+      return sessionId as string;
+    });
+    ways.set(connection, way);
+  }
+  return way;
+}
+const endings = new Map<string, () => void>();
+
+class PageInspection extends Emitter<InspectionEvents> implements Inspection {
+  ended = false;
+  readonly #connection: Connection;
+  readonly #sessionId: string;
+  readonly #mainFrame: string;
+  readonly #console = new PageConsole((entry) => this.emit('console', entry));
+  readonly #network: PageNetwork;
+  readonly #elements = new PageElements((method, params) => this.#send(method, params));
+  /** Of the page, its frames in other processes and its workers. */
+  readonly #sessions = new Set<string>();
+  readonly #contexts = new Map<string, { sessionId: string; contextId: number }>();
+  /** Holds for frames and workers that are still to come. */
+  readonly #settings = new Map<string, Fields>();
+  #changing: NodeJS.Timeout | undefined;
+  #looking: NodeJS.Timeout | undefined;
+
+  constructor(connection: Connection, sessionId: string, targetId: string) {
+    super();
+    this.#connection = connection;
+    this.#sessionId = sessionId;
+    this.#mainFrame = targetId;
+    this.#network = new PageNetwork(
+      targetId,
+      (entry) => this.emit('network', entry),
+      () => this.#lookAtLoaded(CHANGE_MS),
+    );
+    endings.set(sessionId, () => this.end());
+    this.#console.document = this.#network.document = ++lastDocument;
+    this.#arrived(sessionId);
+    void this.#send('Page.enable');
+    void this.#send('Page.getFrameTree').then(
+      ({ frameTree }) => this.#console.went(this.#console.document, frameTree.frame.url),
+      () => {},
+    );
+    this.#lookAtLoaded(0);
+  }
+
+  consoleSince = (seq: number) => this.#console.since(seq);
+  networkSince = (ts: number) => this.#network.since(ts);
+  document = (depth: number, open: number[]) => this.#elements.document(depth, open);
+  element = (pointed: Pointed) => this.#elements.element(pointed);
+  highlight = (nodeId: number | null) => this.#elements.highlight(nodeId);
+  pick = (enabled: boolean) => this.#elements.pick(enabled);
+
+  async evaluate(expression: string, options: { awaitPromise: boolean; replMode: boolean }): Promise<Evaluated> {
+    const { result, exceptionDetails } = await this.#send('Runtime.evaluate', {
+      ...options,
+      expression,
+      objectGroup: 'console',
+      includeCommandLineAPI: true,
+      generatePreview: true,
+      userGesture: true,
+    });
+    const thrown = exceptionDetails && (exceptionDetails.exception ?? { type: 'string', value: exceptionDetails.text });
+    return { value: seenValue(thrown ?? result, this.#sessionId), threw: thrown !== undefined };
+  }
+
+  async expand(valueId: string): Promise<SeenPart[]> {
+    const [sessionId = '', objectId] = valueId.split(' ');
+    if (!this.#sessions.has(sessionId)) throw new PageGone('The page that had this value is gone.');
+    const parts = await this.#connection.send(
+      'Runtime.getProperties',
+      { objectId, ownProperties: true, generatePreview: true },
+      sessionId,
+    );
+    const { result, internalProperties = [], privateProperties = [] } = parts;
+    const seen = ({ name, value, get }: Fields): SeenPart => ({
+      name,
+      value: value ? seenValue(value, sessionId) : { type: 'word', text: get ? '(computed when read)' : 'undefined' },
+    });
+    return [
+      ...result.map((part: Fields) => (part.enumerable ? seen(part) : { ...seen(part), isHidden: true })),
+      ...[...privateProperties, ...internalProperties].map((part) => ({ ...seen(part), isHidden: true as const })),
+    ];
+  }
+
+  async profile(ms: number): Promise<Profile> {
+    await this.#send('Profiler.enable');
+    await this.#send('Profiler.start');
+    await delay(Math.min(Math.max(ms, 0), LONGEST_PROFILE_MS));
+    const { profile } = await this.#send('Profiler.stop');
+    void this.#send('Profiler.disable');
+    return summary(profile);
+  }
+
+  setCacheDisabled(cacheDisabled: boolean): void {
+    this.#everywhere('Network.setCacheDisabled', { cacheDisabled });
+  }
+
+  setThrottle({ offline, latencyMs, downloadBps, uploadBps }: NetworkPreset): void {
+    this.#everywhere('Network.emulateNetworkConditions', {
+      offline,
+      latency: latencyMs,
+      downloadThroughput: downloadBps > 0 ? downloadBps : -1,
+      uploadThroughput: uploadBps > 0 ? uploadBps : -1,
+    });
+  }
+
+  end(): void {
+    if (this.ended) return;
+    this.ended = true;
+    clearTimeout(this.#changing);
+    clearTimeout(this.#looking);
+    this.#network.end();
+    endings.delete(this.#sessionId);
+    void besides(this.#connection)
+      .then((way) => this.#connection.send('Target.detachFromTarget', { sessionId: this.#sessionId }, way))
+      .catch(() => {}); // it went with its page
+    for (const sessionId of this.#sessions) this.#connection.forget(sessionId);
+    this.emit('ended');
+    this.silence();
+  }
+
+  #send(method: string, params: Fields = {}): Promise<Fields> {
+    return this.#connection.send(method, params, this.#sessionId);
+  }
+
+  #everywhere(method: string, params: Fields): void {
+    this.#settings.set(method, params);
+    for (const sessionId of this.#sessions) void this.#connection.send(method, params, sessionId);
+  }
+
+  /** All of it is asked for before a new frame or worker goes on, so that nothing of it is missed. */
+  #arrived(sessionId: string): void {
+    const send = (method: string, params: Fields = {}) => void this.#connection.send(method, params, sessionId);
+    this.#sessions.add(sessionId);
+    this.#connection.listen(sessionId, (method, params) => this.#heard(sessionId, method, params));
+    send('Network.enable');
+    send('Runtime.enable');
+    send('Log.enable');
+    for (const [method, params] of this.#settings) send(method, params);
+    send('Target.setAutoAttach', WITH_PARTS);
+    send('Runtime.runIfWaitingForDebugger');
+  }
+
+  #heard(sessionId: string, method: string, params: Fields): void {
+    if (method.startsWith('Network.')) return this.#network.heard(method, params);
+    if (method.startsWith('DOM.')) return this.#changes();
+    switch (method) {
+      case 'Target.attachedToTarget':
+        return this.#arrived(params.sessionId);
+      case 'Target.detachedFromTarget':
+        this.#connection.forget(params.sessionId);
+        return void this.#sessions.delete(params.sessionId);
+      case 'Page.frameNavigated':
+        return this.#went(params.frame);
+      case 'Runtime.executionContextCreated':
+        if (params.context.auxData?.isDefault)
+          this.#contexts.set(params.context.uniqueId, { sessionId, contextId: params.context.id });
+        return;
+      case 'Runtime.executionContextDestroyed':
+        return void this.#contexts.delete(params.executionContextUniqueId);
+      case 'Overlay.inspectNodeRequested':
+        void this.pick(false).catch(() => {}); // the page went away
+        return this.emit('picked', params.backendNodeId);
+    }
+    this.#console.heard(sessionId, method, params);
+  }
+
+  #went({ id, url, loaderId }: Fields): void {
+    if (id !== this.#mainFrame) return;
+    const document = ++lastDocument;
+    this.#network.went(document, loaderId);
+    this.#console.went(document, url);
+    this.#changes();
+  }
+
+  #changes(): void {
+    this.#changing ??= setTimeout(() => {
+      this.#changing = undefined;
+      this.emit('changed');
+    }, CHANGE_MS);
+  }
+
+  #lookAtLoaded(ms: number): void {
+    this.#looking ??= setTimeout(async () => {
+      const files = await Promise.all(
+        [...this.#contexts.values()].map(({ sessionId, contextId }) =>
+          this.#connection
+            .send('Runtime.evaluate', { expression: LOADED, contextId, returnByValue: true }, sessionId)
+            .then(({ result }) => (Array.isArray(result.value) ? (result.value as Loaded[]) : []))
+            .catch(() => []),
+        ),
+      );
+      this.#looking = undefined;
+      if (!this.ended) this.#network.add(files.flat());
+    }, ms);
+  }
+}
+
+function summary({ nodes, samples = [], timeDeltas = [], startTime, endTime }: Fields): Profile {
+  const places = new Map<number, Fields>(nodes.map(({ id, callFrame }: Fields) => [id, callFrame]));
+  const functions = new Map<string, Profile['functions'][number]>();
+  samples.forEach((id: number, index: number) => {
+    const { functionName, url, lineNumber } = places.get(id)!;
+    if (functionName === '(idle)' || functionName === '(root)') return;
+    const key = `${functionName} ${url} ${lineNumber}`;
+    const known = functions.get(key) ?? {
+      name: functionName || '(no name)',
+      url: fromEngineAddress(url),
+      line: lineNumber + 1,
+      selfMs: 0,
+    };
+    known.selfMs += Math.max(0, timeDeltas[index + 1] ?? 0) / 1000;
+    functions.set(key, known);
+  });
+  return {
+    durationMs: (endTime - startTime) / 1000,
+    functions: [...functions.values()].sort((a, b) => b.selfMs - a.selfMs).slice(0, 100),
+  };
+}

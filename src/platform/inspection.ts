@@ -1,0 +1,42 @@
+/** A look into one page, as developers have it. It slows the page a little, and ends with `end` or with the page. */
+import type {
+  ConsoleEntry,
+  Evaluated,
+  NetworkEntry,
+  NetworkPreset,
+  Profile,
+  SeenElement,
+  SeenNode,
+  SeenPart,
+} from '../shared/inspected.ts';
+import type { Source } from './events.ts';
+
+export type InspectionEvents = {
+  console: [ConsoleEntry];
+  network: [NetworkEntry];
+  /** The document is no longer as it was told. */
+  changed: [];
+  /** The user has pointed at an element, which ends the picking. */
+  picked: [nodeId: number];
+  ended: [];
+};
+export type Pointed = { nodeId?: number; selector?: string };
+
+export interface Inspection extends Source<InspectionEvents> {
+  readonly ended: boolean;
+  /** What is remembered, of a page that was there before as well, with a higher number than this one. */
+  consoleSince(seq: number): ConsoleEntry[];
+  /** Requests of which something was heard later than this. */
+  networkSince(ts: number): NetworkEntry[];
+  evaluate(expression: string, options: { awaitPromise: boolean; replMode: boolean }): Promise<Evaluated>;
+  expand(valueId: string): Promise<SeenPart[]>;
+  /** The document down to `depth`, and further where nodes are `open`. */
+  document(depth: number, open: number[]): Promise<SeenNode>;
+  element(pointed: Pointed): Promise<SeenElement>;
+  highlight(nodeId: number | null): Promise<void>;
+  pick(enabled: boolean): Promise<void>;
+  profile(ms: number): Promise<Profile>;
+  setCacheDisabled(disabled: boolean): void;
+  setThrottle(preset: NetworkPreset): void;
+  end(): void;
+}
