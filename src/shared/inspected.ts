@@ -75,6 +75,8 @@ export type SeenRule = {
 };
 export type SeenElement = {
   nodeId: number;
+  /** What it stands in, the document first. */
+  path: number[];
   name: string;
   /** In pixels of the page as it is seen; all 0 for what takes no room. */
   rect: { x: number; y: number; w: number; h: number };

@@ -107,10 +107,11 @@ test('values open up, elements tell their styles and can be picked, and a slowed
     expect.arrayContaining(['#one color: blue', 'p color: red -', '#one margin: 4px', 'element.style margin: 9px -']),
   );
 
-  const picked = new Promise((resolve) => inspection.once('picked', resolve));
+  const picked: number[] = [];
+  inspection.on('picked', (id) => picked.push(id));
   await inspection.pick(true);
-  await click(page, rect.x + 5, rect.y + 5);
-  expect(await picked).toBe(p.id);
+  void click(page, rect.x + 5, rect.y + 5);
+  await expect.poll(() => picked, soon).toEqual([p.id]);
 
   inspection.setThrottle({ offline: true, latencyMs: 0, downloadBps: 0, uploadBps: 0 });
   const reach = () => page.run('fetch("/before").then(() => "reached", () => "offline")');

@@ -3,12 +3,15 @@ import { type ComponentType, useEffect, useState, useSyncExternalStore } from 'r
 import { inspectSourceState, onInspectSourceTold, wantInspectSource } from '../../state/inspect-source.ts';
 import { useStore } from '../../state/store-context.ts';
 import { Console } from './console.tsx';
+import { Document } from './document.tsx';
 import { Network } from './network.tsx';
+import { Performance } from './performance.tsx';
 import { SeenPageProvider, useWatchedPage } from './seen-page.ts';
+import { Storage } from './storage.tsx';
 import '../panels.css';
 import './inspector.css';
 
-const VIEWS: Record<string, ComponentType> = { Console, Network };
+const VIEWS: Record<string, ComponentType> = { Console, Network, Document, Storage, Performance };
 /** For the next time that the panel is opened. */
 let lastView = 'Console';
 

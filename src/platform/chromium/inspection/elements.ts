@@ -23,6 +23,15 @@ const MARK = {
   marginColor: { r: 246, g: 178, b: 107, a: 0.5 },
 };
 
+const ANCESTORS = {
+  functionDeclaration: `function () {
+    const path = [];
+    for (let node = this; (node = node.parentNode ?? node.host ?? node.defaultView?.frameElement); ) path.unshift(node);
+    return path;
+  }`,
+  objectGroup: 'path',
+};
+
 export class PageElements {
   readonly #send: Send;
   #styles: Promise<unknown> | null = null;
@@ -56,7 +65,8 @@ export class PageElements {
     await (this.#styles ??= this.#send('DOM.enable').then(() => this.#send('CSS.enable')));
     const { node } = await this.#send('DOM.describeNode', { backendNodeId: nodeId });
     const known = await this.#known(nodeId);
-    const [{ model }, matched, { computedStyle }] = await Promise.all([
+    const [path, { model }, matched, { computedStyle }] = await Promise.all([
+      this.#pathTo(nodeId),
       this.#send('DOM.getBoxModel', { backendNodeId: nodeId }).catch(() => ({ model: null })), // takes no room
       this.#send('CSS.getMatchedStylesForNode', { nodeId: known }),
       this.#send('CSS.getComputedStyleForNode', { nodeId: known }),
@@ -64,6 +74,7 @@ export class PageElements {
     const [x = 0, y = 0] = model?.border ?? [];
     return {
       nodeId,
+      path,
       name: node.localName,
       rect: { x, y, w: model?.width ?? 0, h: model?.height ?? 0 },
       rules: rulesOf(matched),
@@ -96,6 +107,23 @@ export class PageElements {
     const { node } = await this.#send('DOM.describeNode', { backendNodeId: id, depth: 1, pierce: true });
     void this.#known(id).then((nodeId) => this.#send('DOM.requestChildNodes', { nodeId, depth: 1 }));
     return seenNode(node).children ?? [];
+  }
+
+  async #pathTo(backendNodeId: number): Promise<number[]> {
+    const { object } = await this.#send('DOM.resolveNode', { backendNodeId, objectGroup: 'path' });
+    const { result } = await this.#send('Runtime.callFunctionOn', { ...ANCESTORS, objectId: object.objectId });
+    const { result: members } = await this.#send('Runtime.getProperties', {
+      objectId: result.objectId,
+      ownProperties: true,
+    });
+    const nodes = members.filter(({ name }: Fields) => /^\d+$/.test(name));
+    const ids = await Promise.all(
+      nodes.map(({ value }: Fields) =>
+        this.#send('DOM.describeNode', { objectId: value.objectId }).then((answer) => answer.node.backendNodeId),
+      ),
+    );
+    void this.#send('Runtime.releaseObjectGroup', { objectGroup: 'path' });
+    return ids;
   }
 
   async #find({ nodeId, selector }: Pointed): Promise<number> {

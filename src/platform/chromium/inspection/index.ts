@@ -27,8 +27,10 @@ const LONGEST_PROFILE_MS = 60_000;
 /** Counts over all pages; see `Document` in shared/inspected.ts. */
 let lastDocument = 0;
 
-/** The page's files so far, with times of the day. Runs in the page, for each of its documents. */
-const LOADED = `[...performance.getEntriesByType('navigation'), ...performance.getEntriesByType('resource')].map((entry) => ({
+/** A document's files so far, with times of the day. A frame's own stands among those of the page around it. */
+const loaded = (
+  isMain: boolean,
+) => `[...${isMain ? `performance.getEntriesByType('navigation')` : '[]'}, ...performance.getEntriesByType('resource')].map((entry) => ({
   url: entry.name, type: entry.initiatorType, start: performance.timeOrigin + entry.startTime, duration: entry.duration,
   size: entry.transferSize, status: entry.responseStatus, isDocument: entry.entryType === 'navigation' }))`;
 
@@ -69,7 +71,7 @@ class PageInspection extends Emitter<InspectionEvents> implements Inspection {
   readonly #elements = new PageElements((method, params) => this.#send(method, params));
   /** Of the page, its frames in other processes and its workers. */
   readonly #sessions = new Set<string>();
-  readonly #contexts = new Map<string, { sessionId: string; contextId: number }>();
+  readonly #contexts = new Map<string, { sessionId: string; contextId: number; isMain: boolean }>();
   /** Holds for frames and workers that are still to come. */
   readonly #settings = new Map<string, Fields>();
   #changing: NodeJS.Timeout | undefined;
@@ -93,7 +95,6 @@ class PageInspection extends Emitter<InspectionEvents> implements Inspection {
       ({ frameTree }) => this.#console.went(this.#console.document, frameTree.frame.url),
       () => {},
     );
-    this.#lookAtLoaded(0);
   }
 
   consoleSince = (seq: number) => this.#console.since(seq);
@@ -187,7 +188,11 @@ class PageInspection extends Emitter<InspectionEvents> implements Inspection {
     this.#sessions.add(sessionId);
     this.#connection.listen(sessionId, (method, params) => this.#heard(sessionId, method, params));
     send('Network.enable');
-    send('Runtime.enable');
+    // By its answer all documents that are there have been told.
+    void this.#connection.send('Runtime.enable', {}, sessionId).then(
+      () => this.#lookAtLoaded(0),
+      () => {}, // it is gone already
+    );
     send('Log.enable');
     for (const [method, params] of this.#settings) send(method, params);
     send('Target.setAutoAttach', WITH_PARTS);
@@ -207,7 +212,11 @@ class PageInspection extends Emitter<InspectionEvents> implements Inspection {
         return this.#went(params.frame);
       case 'Runtime.executionContextCreated':
         if (params.context.auxData?.isDefault)
-          this.#contexts.set(params.context.uniqueId, { sessionId, contextId: params.context.id });
+          this.#contexts.set(params.context.uniqueId, {
+            sessionId,
+            contextId: params.context.id,
+            isMain: params.context.auxData.frameId === this.#mainFrame,
+          });
         return;
       case 'Runtime.executionContextDestroyed':
         return void this.#contexts.delete(params.executionContextUniqueId);
@@ -236,9 +245,9 @@ class PageInspection extends Emitter<InspectionEvents> implements Inspection {
   #lookAtLoaded(ms: number): void {
     this.#looking ??= setTimeout(async () => {
       const files = await Promise.all(
-        [...this.#contexts.values()].map(({ sessionId, contextId }) =>
+        [...this.#contexts.values()].map(({ sessionId, contextId, isMain }) =>
           this.#connection
-            .send('Runtime.evaluate', { expression: LOADED, contextId, returnByValue: true }, sessionId)
+            .send('Runtime.evaluate', { expression: loaded(isMain), contextId, returnByValue: true }, sessionId)
             .then(({ result }) => (Array.isArray(result.value) ? (result.value as Loaded[]) : []))
             .catch(() => []),
         ),

@@ -102,6 +102,7 @@ export class PageNetwork {
       if (document === this.document && (state !== 'running' || type === 'Document'))
         known.set(url, (known.get(url) ?? 0) + 1);
     for (const file of files) {
+      if (!/^https?:/.test(file.url)) continue;
       const url = fromEngineAddress(file.url);
       const count = known.get(url) ?? 0;
       if (count) {
