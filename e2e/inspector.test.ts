@@ -53,3 +53,30 @@ test('the inspector shows what the page on screen says and loads, runs what is t
   await frame.click('[data-id=panel-inspect] [aria-label=Close]');
   await page.until(reached);
 }, 120_000);
+
+test('the document opens down to an element that was picked in the page, and what is stored can be read and changed', async () => {
+  await page.run("document.cookie = 'taste=sweet'; localStorage.setItem('colour', 'red')");
+  await command('Inspector');
+  await frame.click('text=Document');
+  await shows('<h1');
+  await picture('document');
+  await frame.click('[aria-label="Pick an element in the page"]');
+  const { x, y } = await page.find('h1');
+  await expect
+    .poll(async () => {
+      await page.click({ x, y });
+      return frame.run(`${panel}.querySelector('[aria-selected=true]')?.innerText ?? ''`);
+    })
+    .toContain('h1');
+  await shows('font-size');
+  await picture('styles');
+
+  await frame.click('text=Storage');
+  await shows('taste');
+  await picture('storage');
+  await frame.click('[aria-label="Delete taste"]');
+  await page.until("!document.cookie.includes('taste')");
+  await frame.click('text=Performance');
+  await shows('First content');
+  await frame.click('[data-id=panel-inspect] [aria-label=Close]');
+}, 120_000);

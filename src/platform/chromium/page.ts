@@ -116,6 +116,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#channels = channels;
     this.#scriptText = scriptText;
     this.disposables.defer(() => {
+      this.#process.reset();
       this.#link.end();
       this.leaveEngine();
     });
@@ -592,7 +593,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   async inspect(): Promise<Inspection> {
-    return inspect(await this.#link.attached);
+    return inspect(await this.#link.attached, () => this.url);
   }
 
   setOpenPolicy(judge: (request: OpenRequest) => OpenVerdict, opened?: (popup: Contents) => void): void {

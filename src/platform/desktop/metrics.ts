@@ -6,25 +6,34 @@ import type { ProcessMetric } from '../desktop.ts';
 /** What the engine says about its processes; `cpuTime` is in seconds since the process started. */
 export type EngineProcess = { pid: number; type: string; cpuTime: number };
 
+/** Several windows ask at once, and the engine counts in hundredths of a second. */
+const LEAST_MS = 1000;
+
+type Sample = { at: number; times: Map<number, number> };
+
 export function createMetrics(
   engineProcesses: () => Promise<EngineProcess[]>,
   { now = () => performance.now() } = {},
 ): () => Promise<ProcessMetric[]> {
-  let last = new Map<number, { cpuTime: number; at: number }>();
+  let samples: Sample[] = [];
   return async () => {
     const main = { pid: process.pid, type: 'Main', cpuTime: cpuSeconds() };
     const processes = [main, ...(await engineProcesses().catch(() => []))]; // while the engine starts again there is only us
     const at = now();
     const memory = await residentKb(processes.map(({ pid }) => pid));
-    const next: typeof last = new Map();
+    const before = samples.findLast((sample) => at - sample.at >= LEAST_MS) ?? samples[0];
     const metrics = processes.map(({ pid, type, cpuTime }) => {
-      const before = last.get(pid);
-      next.set(pid, { cpuTime, at });
+      const earlier = before?.times.get(pid);
       const cpu =
-        before && at > before.at ? Math.max(0, ((cpuTime - before.cpuTime) / ((at - before.at) / 1000)) * 100) : 0;
+        before && earlier !== undefined && at > before.at
+          ? Math.max(0, ((cpuTime - earlier) / ((at - before.at) / 1000)) * 100)
+          : 0;
       return { pid, type: /^gpu/i.test(type) ? 'GPU' : type, cpu, memoryKb: memory.get(pid) ?? 0 };
     });
-    last = next;
+    samples = [
+      ...samples.slice(before ? samples.indexOf(before) : 0),
+      { at, times: new Map(processes.map(({ pid, cpuTime }) => [pid, cpuTime])) },
+    ];
     return metrics;
   };
 }

@@ -34,13 +34,13 @@ const loaded = (
   url: entry.name, type: entry.initiatorType, start: performance.timeOrigin + entry.startTime, duration: entry.duration,
   size: entry.transferSize, status: entry.responseStatus, isDocument: entry.entryType === 'navigation' }))`;
 
-export async function inspect({ connection, targetId }: Target): Promise<Inspection> {
+export async function inspect({ connection, targetId }: Target, url: () => string): Promise<Inspection> {
   const { sessionId } = await connection.send(
     'Target.attachToTarget',
     { targetId, flatten: true },
     await besides(connection),
   );
-  return new PageInspection(connection, sessionId, targetId);
+  return new PageInspection(connection, sessionId, targetId, url());
 }
 
 const ways = new WeakMap<Connection, Promise<string>>();
@@ -77,7 +77,7 @@ class PageInspection extends Emitter<InspectionEvents> implements Inspection {
   #changing: NodeJS.Timeout | undefined;
   #looking: NodeJS.Timeout | undefined;
 
-  constructor(connection: Connection, sessionId: string, targetId: string) {
+  constructor(connection: Connection, sessionId: string, targetId: string, url: string) {
     super();
     this.#connection = connection;
     this.#sessionId = sessionId;
@@ -88,13 +88,10 @@ class PageInspection extends Emitter<InspectionEvents> implements Inspection {
       () => this.#lookAtLoaded(CHANGE_MS),
     );
     endings.set(sessionId, () => this.end());
-    this.#console.document = this.#network.document = ++lastDocument;
+    this.#network.document = this.#console.document = ++lastDocument;
+    if (url) this.#console.went(lastDocument, url);
     this.#arrived(sessionId);
     void this.#send('Page.enable');
-    void this.#send('Page.getFrameTree').then(
-      ({ frameTree }) => this.#console.went(this.#console.document, frameTree.frame.url),
-      () => {},
-    );
   }
 
   consoleSince = (seq: number) => this.#console.since(seq);

@@ -1,0 +1,63 @@
+import { readFileSync } from 'node:fs';
+import { setTimeout as delay } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { startApp } from './harness/app.ts';
+
+/** What the system says of a process: processor time in seconds, and memory in megabytes. */
+function usage(pid: number): { time: number; memory: number } | null {
+  try {
+    const stat = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]!.split(' ');
+    const status = readFileSync(`/proc/${pid}/status`, 'utf8');
+    if (stat[0] === 'Z') return null;
+    return {
+      time: (Number(stat[11]) + Number(stat[12])) / 100,
+      memory: Number(/^VmRSS:\s+(\d+)/m.exec(status)?.[1]) / 1024,
+    };
+  } catch {
+    return null; // it has ended
+  }
+}
+
+test('the task manager says the same as the system, also of a page that hangs, and "Sleep" ends that one', async () => {
+  await using app = await startApp({ args: ['--url=https://beta.test/page?title=Busy'] });
+  const frame = await app.window();
+  const busy = await app.tab('title=Busy');
+  await busy.click('h1'); // from now on it may have something to lose
+  await frame.press('Control+t');
+  await frame.until("!document.querySelector('.cmdk') || document.activeElement.matches('.cmdk input')");
+  await frame.type('alpha.test/page?title=Calm\n');
+  await app.tab('title=Calm');
+  const before = new Map(app.processes().map((pid) => [pid, usage(pid)?.time ?? 0]));
+  void busy.run('setTimeout(() => { for (;;); })').catch(() => {});
+  await delay(3000);
+  const [pid] = app
+    .processes()
+    .map((one) => [one, (usage(one)?.time ?? 0) - (before.get(one) ?? 0)] as const)
+    .sort((a, b) => b[1] - a[1])[0]!;
+
+  await frame.press('Control+Shift+Escape');
+  const cells = `[...[...document.querySelectorAll('.tasks tbody tr')].find((row) => row.innerText.includes('Busy')).cells]`;
+  const shown = () => frame.run<number[]>(`${cells}.slice(1, 3).map((cell) => parseFloat(cell.innerText) || 0)`);
+  await frame.until(`parseFloat(${cells}[1].innerText) > 5`);
+  await expect
+    .poll(
+      async () => {
+        const [start, from] = [usage(pid)!.time, performance.now()];
+        const figures: number[] = [];
+        while (performance.now() - from < 4500) {
+          await delay(300);
+          figures.push((await shown())[0]!);
+        }
+        const real = ((usage(pid)!.time - start) / (performance.now() - from)) * 100_000;
+        const average = figures.reduce((sum, one) => sum + one, 0) / figures.length;
+        const memory = (await shown())[1]! / usage(pid)!.memory;
+        return Math.max(Math.abs(average / real - 1), Math.abs(memory - 1));
+      },
+      { timeout: 60_000 },
+    )
+    .toBeLessThan(0.1);
+  if (process.env.PICTURES) await frame.screenshot(`${process.env.PICTURES}/tasks.png`);
+  await frame.run(`${cells}.at(-1).querySelector('button').click()`);
+  await expect.poll(() => usage(pid), { timeout: 20_000 }).toBeNull();
+  await frame.until(`${cells}[0].innerText.includes('asleep')`);
+}, 200_000);
