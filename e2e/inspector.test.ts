@@ -62,12 +62,8 @@ test('the document opens down to an element that was picked in the page, and wha
   await picture('document');
   await frame.click('[aria-label="Pick an element in the page"]');
   const { x, y } = await page.find('h1');
-  await expect
-    .poll(async () => {
-      await page.click({ x, y });
-      return frame.run(`${panel}.querySelector('[aria-selected=true]')?.innerText ?? ''`);
-    })
-    .toContain('h1');
+  await page.click({ x, y });
+  await frame.until(`${panel}.querySelector('[aria-selected=true]')?.innerText.includes('<h1')`, 20_000);
   await shows('font-size');
   await picture('styles');
 

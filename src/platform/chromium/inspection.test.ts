@@ -110,16 +110,19 @@ test('values open up, elements tell their styles and can be picked, and a slowed
   const picked: number[] = [];
   inspection.on('picked', (id) => picked.push(id));
   await inspection.pick(true);
-  void click(page, rect.x + 5, rect.y + 5);
+  const { connection, sessionId } = page.target!;
+  const at = { x: rect.x + 5, y: rect.y + 5 };
+  void connection.send('Input.dispatchMouseEvent', { type: 'mouseMoved', ...at }, sessionId);
+  void click(page, at.x, at.y);
   await expect.poll(() => picked, soon).toEqual([p.id]);
 
   inspection.setThrottle({ offline: true, latencyMs: 0, downloadBps: 0, uploadBps: 0 });
   const reach = () => page.run('fetch("/before").then(() => "reached", () => "offline")');
   expect(await reach()).toBe('offline');
-  const { functions } = await Promise.all([
-    inspection.profile(400),
-    page.run('(function busy() { for (const end = performance.now() + 300; performance.now() < end;); })()'),
-  ]).then(([profile]) => profile);
+  await page.run(
+    'setInterval(function busy() { for (const end = performance.now() + 50; performance.now() < end;); }, 60); 0',
+  );
+  const { functions } = await inspection.profile(1000);
   expect(functions.find(({ name }) => name === 'busy')?.selfMs).toBeGreaterThan(50);
   inspection.end();
   await expect.poll(reach, soon).toBe('reached');

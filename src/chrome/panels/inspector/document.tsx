@@ -7,7 +7,7 @@ import { useSeenPage } from './seen-page.ts';
 
 const ROW = 20;
 /** Down to what lies in the page's body. */
-const DEPTH = 4;
+const DEPTH = 5;
 
 type Row = { node: SeenNode; depth: number; isOpen: boolean };
 
@@ -84,7 +84,7 @@ export function Document() {
     const row = rows[at];
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (step) setChosen(rows[Math.max(0, Math.min(at + step, rows.length - 1))]?.node.id ?? null);
-    else if (row && event.key === 'ArrowRight' && !row.isOpen && row.node.count) turn(row);
+    else if (row && event.key === 'ArrowRight' && !row.isOpen && opens(row.node)) turn(row);
     else if (row && event.key === 'ArrowLeft' && row.isOpen) turn(row);
     else return;
     event.preventDefault();
@@ -122,13 +122,13 @@ export function Document() {
                 role="treeitem"
                 aria-level={row.depth + 1}
                 aria-selected={row.node.id === chosen}
-                aria-expanded={row.node.count ? row.isOpen : undefined}
+                aria-expanded={opens(row.node) ? row.isOpen : undefined}
                 style={{ paddingLeft: 8 + row.depth * 12 }}
                 onPointerEnter={() => mark(row.node.id)}
                 onClick={() => setChosen(row.node.id)}
                 onDoubleClick={() => turn(row)}
               >
-                {row.node.count ? (
+                {opens(row.node) ? (
                   <button
                     type="button"
                     tabIndex={-1}
@@ -154,7 +154,15 @@ export function Document() {
   );
 }
 
-function NodeText({ node: { kind, name, text, attributes } }: { node: SeenNode }) {
+/** An element with nothing but words stands in one line with them. */
+const wordsOf = ({ count, children }: SeenNode): string | null =>
+  count === 1 && children?.length === 1 && children[0]!.kind === 'text' && children[0]!.text.length < 200
+    ? children[0]!.text.trim()
+    : null;
+const opens = (node: SeenNode): boolean => node.count > 0 && wordsOf(node) === null;
+
+function NodeText({ node }: { node: SeenNode }) {
+  const { kind, name, text, attributes } = node;
   if (kind === 'text') return <span className="cut">“{text.trim()}”</span>;
   if (kind === 'comment') return <span className="cut node-quiet">{`<!-- ${text.trim()} -->`}</span>;
   if (kind !== 'element')
@@ -175,6 +183,7 @@ function NodeText({ node: { kind, name, text, attributes } }: { node: SeenNode }
         </span>
       ))}
       {'>'}
+      {wordsOf(node)}
     </span>
   );
 }
@@ -223,7 +232,7 @@ const firstOpen = (root: SeenNode): number[] => {
 };
 
 function* rowsOf(node: SeenNode, open: ReadonlySet<number>, depth = 0): Generator<Row> {
-  const isOpen = open.has(node.id) && node.children !== undefined;
+  const isOpen = open.has(node.id) && node.children !== undefined && wordsOf(node) === null;
   const isRoot = node.kind === 'document' && depth === 0;
   if (!isRoot) yield { node, depth, isOpen };
   if (isOpen || isRoot) for (const child of node.children ?? []) yield* rowsOf(child, open, isRoot ? 0 : depth + 1);
