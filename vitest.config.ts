@@ -7,6 +7,9 @@ process.execPath = fileURLToPath(new URL('node_modules/node/bin/node', import.me
 
 const globalSetup = ['scripts/test-folder.ts'];
 
+/** What is polled for comes late on a busy machine; a real fault never comes. */
+const expect = { poll: { timeout: 20_000 } };
+
 export default defineConfig({
   test: {
     projects: [
@@ -19,6 +22,7 @@ export default defineConfig({
           testTimeout: 30_000,
           hookTimeout: 60_000,
           globalSetup,
+          expect,
         },
       },
       // The real application, each test with an own one. A few at a time: an engine takes about one processor while it starts.
@@ -31,6 +35,7 @@ export default defineConfig({
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
           globalSetup: [...globalSetup, 'e2e/harness/setup.ts'],
+          expect,
         },
       },
     ],

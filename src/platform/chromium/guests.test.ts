@@ -176,13 +176,11 @@ test('pages are known before anything of them came, though their site is open al
     document.querySelector('main').append(...later.map(({ element }) => element));
     0;
   }`);
-  await expect.poll(() => came.mock.calls.length, { timeout: 10_000 }).toBe(3);
+  await expect.poll(() => came.mock.calls.length).toBe(3);
   later.resolve();
 
   // Each element has its own page, also of those that want the same.
-  await expect
-    .poll(() => window.contents.run('later.every(({ url, loading }) => url && !loading)'), { timeout: 10_000 })
-    .toBe(true);
+  await expect.poll(() => window.contents.run('later.every(({ url, loading }) => url && !loading)')).toBe(true);
   const marks = await window.contents.run(`Promise.all(later.map(async (view, index) => {
     await view.element.executeScript({ code: 'document.body.id = "page' + index + '"' });
     return view.run('document.body.id', { page: true });
