@@ -59,6 +59,13 @@ test('the reader belongs to its tab, shows its pictures, opens links beside it, 
   expect(await frame.run("getComputedStyle(document.querySelector('.reader-column')).fontSize")).toBe('18px');
   expect(await frame.run("getComputedStyle(document.querySelector('.reader')).color")).toBe('rgb(255, 255, 255)');
 
+  await frame.press('Control+f');
+  await frame.until("document.activeElement.closest('.find-bar')");
+  await frame.type('ferry');
+  await frame.until("CSS.highlights.get('reader-found')?.size > 1");
+  await frame.press('Escape');
+  await frame.until("!document.querySelector('.find-bar') && document.activeElement.closest('.reader')");
+
   await frame.press('Control+t');
   await frame.until("!document.querySelector('.reader')");
   await frame.press('Control+w');

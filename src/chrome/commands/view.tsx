@@ -5,7 +5,7 @@ import { PAGE_TRANSLATION_TARGETS } from '../../shared/translation-rules.ts';
 import { tell } from '../bridge/vantle.ts';
 import { dockOf, selectTab } from '../state/app-model.ts';
 import { IS_MOBILE } from '../state/platform.ts';
-import { webContentsIdOf } from '../state/refs.ts';
+import { navRef, webContentsIdOf } from '../state/refs.ts';
 import { tabById } from '../state/store-context.ts';
 import { later } from '../ui/later.tsx';
 import { activePage, type Command, type CommandContext } from './command.ts';
@@ -99,8 +99,8 @@ export function shareTab({ state, dispatch }: CommandContext, tabId: string | nu
 }
 
 async function toggleReader({ state, getState, dispatch }: CommandContext, wanted?: string): Promise<void> {
-  if (state.ui.reader) return dispatch({ ui: { reader: null } });
   const tabId = wanted || state.activeTabId;
+  if (state.ui.reader?.tabId === tabId) return dispatch({ ui: { reader: null, find: false } });
   if (!tabId) return;
   if (tabId !== state.activeTabId) dispatch(selectTab(dockOf(state), tabId));
   if (IS_MOBILE) return tell('reader-toggle');
@@ -111,7 +111,8 @@ async function toggleReader({ state, getState, dispatch }: CommandContext, wante
   if (getState().activeTabId !== tabId) return;
   if (page?.ok && page.content) {
     const { title = '', byline = '', siteName = '', url = '', content, excerpt = '' } = page;
-    dispatch({ ui: { reader: { tabId, title, byline, siteName, url, content, excerpt } } });
+    navRef.current?.stopFindInPage();
+    dispatch({ ui: { reader: { tabId, title, byline, siteName, url, content, excerpt }, find: false } });
   } else {
     tell('show-browser-toast', {
       id: 'reader-unavailable',

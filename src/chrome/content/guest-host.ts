@@ -13,6 +13,7 @@ import {
   type ContentId,
   type ContentNav,
   contentIdsRef,
+  coverRef,
   navRef,
   pageIdRef,
   tabIdForWebContents,
@@ -147,7 +148,8 @@ export class GuestHost {
     const page = new TabPage({ tabId, create, url, past });
     if (wish === undefined) page.pendingRestore = history.tabPlace(tabId, address);
     const giveAgain = () => {
-      if (page === this.#active() && this.#isKeyboardFree(null)) page.focus({ isAstray: true });
+      if (page === this.#active() && !this.#isBelowReader(page) && this.#isKeyboardFree(null))
+        page.focus({ isAstray: true });
     };
     const stops = [
       page.view.on('attached', notifyInspectContentChanged),
@@ -225,8 +227,13 @@ export class GuestHost {
       !focused ||
       focused === document.body ||
       focused === this.#active()?.view.element ||
+      coverRef.current?.element.contains(focused) === true ||
       (lastTabId !== null && this.#held.get(lastTabId)?.page.frame.contains(focused) === true)
     );
+  }
+
+  #isBelowReader({ tabId }: TabPage): boolean {
+    return this.#options.store.getState().ui.reader?.tabId === tabId;
   }
 
   #active(): TabPage | undefined {
@@ -235,6 +242,7 @@ export class GuestHost {
 
   /** On its way to another document a page would swallow the browser's shortcuts. The frame takes them so long. */
   #giveKeyboard(page: TabPage): void {
+    if (this.#isBelowReader(page)) return coverRef.current?.takeKeyboard(); // or it takes them once it is drawn
     if (page.takesKeys) return page.focus();
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     const look = () => {
@@ -362,6 +370,10 @@ export class GuestHost {
       const page = active();
       page?.leave(way, () => go(page));
     };
+    const front = () => {
+      const page = active();
+      return page && this.#isBelowReader(page) ? coverRef.current : page?.view;
+    };
     const loadInTab = (tabId: string, url: string) => {
       const page = this.#held.get(tabId)?.page;
       if (page && this.#threats.refuses(tabId, url, page)) return;
@@ -388,7 +400,7 @@ export class GuestHost {
       },
       takeKey: (event) => {
         const page = active();
-        if (!page || !this.#isKeyboardFree(null)) return null;
+        if (!page || this.#isBelowReader(page) || !this.#isKeyboardFree(null)) return null;
         if (!page.takesKeys) return page.hangs ? null : 'early';
         return page.press(event) ? 'taken' : null;
       },
@@ -425,8 +437,8 @@ export class GuestHost {
       copyImageAt: (x, y) => active()?.view.copyImageAt(x, y),
       replaceMisspelling: (word) => active()?.view.replaceMisspelling(word),
       downloadURL: (url) => active()?.view.download(url),
-      findInPage: (text, options) => active()?.view.find(text, options),
-      stopFindInPage: () => active()?.view.stopFind(),
+      findInPage: (text, options) => front()?.find(text, options),
+      stopFindInPage: () => front()?.stopFind(),
     };
   }
 }

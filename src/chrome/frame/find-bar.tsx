@@ -1,12 +1,15 @@
 import { ChevronDown, ChevronUp, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
-import { isSidebarFloating, topBarHeight } from '../../shared/chrome-config.ts';
+import { cardInsets } from '../content/card-geometry.ts';
 import { navRef } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { focusPage } from '../ui/focus-page.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Surface } from '../ui/surface.tsx';
 import './find-bar.css';
+
+/** The reader has its buttons where the bar would stand. */
+const READER_BAR = 42;
 
 function search(text: string, forward: boolean, findNext: boolean): void {
   if (text) navRef.current?.findInPage(text, { forward, findNext });
@@ -16,14 +19,8 @@ function search(text: string, forward: boolean, findNext: boolean): void {
 /** Finds in the active page. The words stay for the next time. */
 export function FindBar() {
   const open = useStore((state) => state.ui.find);
-  const place = useStore((state) => {
-    const docked = !isSidebarFloating(state);
-    const { config } = state;
-    return {
-      top: 14 + (docked ? topBarHeight(config) : 0),
-      right: docked && config.mode !== 'top' && config.side === 'right' ? 'calc(16px + var(--sbw))' : 16,
-    };
-  });
+  const card = useStore(cardInsets);
+  const isOverReader = useStore(({ activeTabId, ui }) => !!activeTabId && ui.reader?.tabId === activeTabId);
   const dispatch = useDispatch();
   const input = useRef<HTMLInputElement>(null);
   const [text, setText] = useState('');
@@ -56,7 +53,7 @@ export function FindBar() {
       role="search"
       aria-label="Find in page"
       onKeyDown={onKeyDown}
-      style={{ ...place, top: `calc(var(--fs-top) + ${place.top}px)` }}
+      style={{ top: `calc(${card.top} + ${isOverReader ? READER_BAR + 8 : 8}px)`, right: `calc(${card.right} + 8px)` }}
     >
       <input
         ref={input}

@@ -1,15 +1,26 @@
 /** A page's article, set in type over the page. */
 import { X } from 'lucide-react';
-import { type CSSProperties, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type CSSProperties,
+  type MouseEvent,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { isChromeFlush } from '../../shared/chrome-config.ts';
 import { cardInsets } from '../content/card-geometry.ts';
 import { addTab, dockOf } from '../state/app-model.ts';
-import { webContentsIdOf } from '../state/refs.ts';
+import { coverRef, type PageCover, webContentsIdOf } from '../state/refs.ts';
 import { tabById, useDispatch, useStore } from '../state/store-context.ts';
 import type { ReaderView } from '../state/types.ts';
 import { focusPage } from '../ui/focus-page.ts';
 import { IconButton } from '../ui/icon-button.tsx';
+import { isPageCovered } from '../ui/overlay/focus.ts';
 import { articleBody, fillPictures, readingTime } from './article-body.ts';
+import { ArticleFind } from './article-find.ts';
 import { ReaderTTS } from './narration-bar.tsx';
 import { FONT_STEPS, USUAL_FONT, usePref, WIDTHS } from './preferences.ts';
 import './reader.css';
@@ -22,18 +33,6 @@ export function Reader() {
   useEffect(() => {
     if (isGone) dispatch({ ui: { reader: null } });
   }, [isGone, dispatch]);
-  useEffect(() => {
-    const press = (event: KeyboardEvent) => {
-      const { key, target } = event;
-      if (key !== 'Escape' || (target instanceof Element && target.closest('[data-keeps-escape]'))) return;
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      dispatch({ ui: { reader: null } });
-      focusPage();
-    };
-    addEventListener('keydown', press, true);
-    return () => removeEventListener('keydown', press, true);
-  }, [dispatch]);
   return article && isShown ? <Surface key={`${article.tabId}:${article.url}`} article={article} /> : null;
 }
 
@@ -48,11 +47,24 @@ function Surface({ article }: { article: ReaderView }) {
   const dispatch = useDispatch();
   const scroll = useRef<HTMLDivElement>(null);
   const [body, setBody] = useState<HTMLElement | null>(null);
-  const close = () => {
-    dispatch({ ui: { reader: null } });
+  const close = useCallback(() => {
+    dispatch({ ui: { reader: null, find: false } });
     focusPage();
-  };
-  useEffect(() => scroll.current?.focus(), []); // so that the keys scroll the article and not the page below
+  }, [dispatch]);
+  useCover(scroll);
+  useEffect(() => {
+    // Menus, panels and the find bar over the article close by themselves.
+    const press = (event: KeyboardEvent) => {
+      const { key, target } = event;
+      if (key !== 'Escape' || isPageCovered() || !(target instanceof Element)) return;
+      if (target !== document.body && (!target.closest('.reader') || target.closest('[data-keeps-escape]'))) return;
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      close();
+    };
+    addEventListener('keydown', press, true);
+    return () => removeEventListener('keydown', press, true);
+  }, [close]);
 
   const host = URL.parse(url)?.hostname.replace(/^www\./, '');
   const step = (by: number) => setFont(Math.max(0, Math.min(FONT_STEPS.length - 1, font + by)));
@@ -117,6 +129,26 @@ function Surface({ article }: { article: ReaderView }) {
       {body ? <ReaderTTS body={body} /> : null}
     </section>
   );
+}
+
+/** The keys scroll the article and not the page below, and what is looked for is found in it. */
+function useCover(scroll: RefObject<HTMLElement | null>): void {
+  useLayoutEffect(() => {
+    const element = scroll.current!;
+    const search = new ArticleFind(element);
+    const cover: PageCover = {
+      element,
+      takeKeyboard: () => element.focus(),
+      find: (text, options) => search.find(text, options),
+      stopFind: () => search.stop(),
+    };
+    coverRef.current = cover;
+    element.focus();
+    return () => {
+      search.stop();
+      if (coverRef.current === cover) coverRef.current = null;
+    };
+  }, [scroll]);
 }
 
 /** `ready` is given the element as soon as the article is in it. */

@@ -43,6 +43,15 @@ export const contentIdsRef: { current: () => ContentId[] } = { current: () => []
 /** The same for one tab, without going through all of them. */
 export const pageIdRef: { current: (tabId: string) => number } = { current: () => -1 };
 
+/** The reader, while it lies over the active page and has the keys in its place. */
+export type PageCover = {
+  element: HTMLElement;
+  takeKeyboard(): void;
+  find(text: string, options: FindOptions): void;
+  stopFind(): void;
+};
+export const coverRef: { current: PageCover | null } = { current: null };
+
 export const brandmarkRef: { current: HTMLElement | null } = { current: null };
 export const favoriteButtonRef: { current: HTMLElement | null } = { current: null };
 export const gridElRef: { current: HTMLElement | null } = { current: null };

@@ -4,7 +4,7 @@ import { shortcutOf } from '../../shared/keys.ts';
 export const isMac = navigator.platform.toLowerCase().includes('mac');
 
 export function chord(key: string, shift = false): string {
-  const name = key.length === 1 ? key.toUpperCase() : key;
+  const name = key.charAt(0).toUpperCase() + key.slice(1);
   return isMac ? `${shift ? '⇧' : ''}⌘${name}` : `Ctrl+${shift ? 'Shift+' : ''}${name}`;
 }
 
