@@ -124,6 +124,16 @@ export const pages: Record<string, Page> = {
     body: ({ url }) =>
       `<iframe name="own" src="/page?title=Own"></iframe><iframe name="other" src="${elsewhere(url, '/form')}"></iframe>`,
   },
+  '/beside': {
+    about: 'Allows little, has frames, and tells what its first script saw of code that is not its own',
+    headers: {
+      'content-security-policy':
+        "default-src 'self' https://beta.test; script-src 'unsafe-inline'; style-src 'unsafe-inline'",
+    },
+    body: ({ url }) =>
+      `<script>{ const { dataset } = document.documentElement; dataset.page = 'ran'; dataset.seen = JSON.stringify([dataset.words, typeof chrome?.runtime, typeof quibHost]); }</script>
+       <iframe src="/page?title=Own"></iframe><iframe src="${elsewhere(url, '/page?title=Other')}"></iframe>`,
+  },
   '/ads': {
     about: 'A text with ads: a script, a frame and a picture of "ads." before the other site, and a box of its own',
     body: ({ url }) => {

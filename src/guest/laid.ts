@@ -2,6 +2,7 @@
 import type { Place } from '../shared/page-scripts.ts';
 import type { QuibHost } from '../shared/quib-host.ts';
 import { throughDoor } from './door.ts';
+import { installHost } from './host.ts';
 
 declare global {
   /** Only in worlds of our own. */
@@ -9,11 +10,13 @@ declare global {
 }
 
 /** Calls `run` in each document that the script is for, with the way to the main process. */
-export function lay({ door, match, isPageWorld }: Place, run: (host: QuibHost) => void): void {
-  const fits = match === null ? null : new RegExp(match, 's');
+export function lay({ door, match, frames, isPageWorld }: Place, run: (host: QuibHost) => void): void {
+  const wanted = window.top === window ? match : frames;
+  const fits = wanted === null ? null : new RegExp(wanted, 's');
   const isBlank = location.href.startsWith('about:');
   if (fits && !isBlank && !fits.test(location.href)) return;
-  const host = throughDoor(door); // before the page's first script, which could listen in
+  if (door === null) installHost();
+  const host = door === null ? quibHost : throughDoor(door); // before the page's first script, which could listen in
   const start = () => {
     if (fits && !fits.test(location.href)) return;
     if (!isPageWorld) {

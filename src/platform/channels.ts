@@ -5,10 +5,15 @@ import type { Unlisten } from './events.ts';
 export type Sender = {
   contents: Contents;
   frame: { url: string; origin: string; top: boolean };
+  /** It comes from a world apart (see `ApartWorld`). `run` runs code there, as if it were a script of its own. */
+  apart?: { world: string; run(code: string): Promise<void> } | undefined;
 };
 
-/** Who may call: the chrome page of a shell window, our script in guests and popups, or whoever a test lets pass. */
-export type Access = 'chrome' | 'guest' | 'any' | ((sender: Sender) => boolean);
+/**
+ * Who may call: the chrome page of a shell window, our script in guests and popups, or whoever a test lets pass. Code in worlds
+ * apart reaches only what is open to "apart", and that is open to nobody else.
+ */
+export type Access = 'chrome' | 'guest' | 'any' | 'apart' | ((sender: Sender) => boolean);
 
 export interface Channels {
   /** Answers requests; a second handler for the same channel throws. A refused or unknown caller's request is rejected. */

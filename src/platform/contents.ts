@@ -161,6 +161,9 @@ export interface Contents extends Source<ContentsEvents> {
    */
   send(channel: string, ...args: unknown[]): Promise<boolean>;
 
+  /** To the documents that have this world apart now (see `ApartWorld`), and to nobody else there. */
+  sendApart(world: string, channel: string, ...args: unknown[]): void;
+
   setZoom(factor: number): void;
   setMuted(muted: boolean): void;
   edit(command: 'cut' | 'copy' | 'paste' | 'selectAll' | 'undo' | 'redo' | 'delete'): Promise<void>;

@@ -118,6 +118,12 @@ export type OwnAnswer = { status: number; headers: Record<string, string>; body:
 
 export type StorageKind = 'cache' | 'localStorage' | 'indexedDB' | 'serviceWorkers';
 
+/**
+ * A world for code that is not ours: whatever else runs in the page neither sees it nor is seen by it. Our script there goes first, and
+ * then `code`, as it stands, in the same scope. What comes from there reaches only channels that are open to "apart".
+ */
+export type ApartWorld = { name: string; code?: string };
+
 export interface Session {
   /** "" for the default identity, "persist:…" on disk, any other name in memory only. */
   readonly partition: string;
@@ -141,12 +147,13 @@ export interface Session {
   /**
    * Lays a script of `src/guest/scripts` into every document and frame to come, before its first script. It talks to the main
    * process on channels of its choice, which the page can neither hear nor use. Each script costs every new tab time, so
-   * name the addresses that it is for: "*" and "?" stand for any text and sign.
+   * name the addresses that it is for: "*" and "?" stand for any text and sign. `frames` is the same for frames within a page, where
+   * that differs.
    */
   addScript<Name extends LaidScript>(
     name: Name,
     given: GivenTo<Name>,
-    options: { world: 'page' | 'own'; match?: string[] },
+    options: { world: 'page' | 'own' | ApartWorld; match?: string[] | RegExp; frames?: RegExp },
   ): Unlisten;
 
   /**

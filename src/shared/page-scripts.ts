@@ -8,6 +8,7 @@ import type { TranslationOutcome } from './bridge/translation.ts';
 import type { MediaAction, MediaControlResult, MediaSnapshot } from './bridge/media.ts';
 import type { Article, NoArticle } from './bridge/reader.ts';
 import type { PagePace, PageStorage, StorageChange } from './inspected.ts';
+import type { ContentScript, ExtensionFacts } from './extensions.ts';
 import type { LoginAnswer, LoginOrder } from './page-logins.ts';
 import type { Trust } from './settings.ts';
 import type { ThreatRule } from './threats.ts';
@@ -25,6 +26,10 @@ export interface PageScripts {
   'trusted-page': (place: Place, trust: Trust) => void;
   /** In the pages of all other sites, where the operating system has passkeys. */
   'system-passkeys': (place: Place, trust: Trust) => void;
+  /** In the world apart of an extension's content scripts. */
+  extension: (place: Place, facts: ExtensionFacts, scripts: ContentScript[]) => void;
+  /** In an extension's background page, in its own world. */
+  'extension-page': (place: Place, facts: ExtensionFacts) => void;
   /** Reads or fills a login in the page at hand. */
   'login-page': (order: LoginOrder) => LoginAnswer | null;
   /** `guess`: look for a manifest at the usual address as well. */
@@ -70,8 +75,11 @@ export interface PageScripts {
   'block-ads': (order: FilterOrder, sparedSites: string[]) => void;
 }
 
-/** Where a script is laid: `match` is the source of a regular expression for addresses, null for everywhere. */
-export type Place = { door: string; match: string | null; isPageWorld: boolean };
+/**
+ * Where a script is laid: `match` is the source of a regular expression for addresses, null for everywhere, and `frames` the same for
+ * frames within a page. Without a `door` the script's world speaks for itself.
+ */
+export type Place = { door: string | null; match: string | null; frames: string | null; isPageWorld: boolean };
 /** The scripts that `Session.addScript` lays into visited pages, and what each is given besides its place. */
 export type LaidScript = {
   [Name in keyof PageScripts]: Parameters<PageScripts[Name]> extends [Place, ...unknown[]] ? Name : never;

@@ -219,10 +219,27 @@ export type Tool = {
   available: boolean;
 };
 
+/** What an extension has made of its button. Null is what its manifest says. */
+export type ExtensionActionState = {
+  badgeText: string;
+  badgeColor: string | null;
+  title: string | null;
+  icon: string | null;
+  popup: string | null;
+};
+export type ExtensionDigest = {
+  defaultTitle: string | null;
+  defaultIcon: string | null;
+  defaultPopup: string | null;
+  permissions: string[];
+  host_permissions: string[];
+  content_matches: string[];
+};
+export type InstalledExtension = { id: string; name: string; enabled: boolean; version: string; origin: string };
 export type ExtensionListState = {
-  installed: unknown[];
-  states: Record<string, unknown>;
-  manifests: Record<string, unknown>;
+  installed: InstalledExtension[];
+  states: Record<string, ExtensionActionState>;
+  manifests: Record<string, ExtensionDigest>;
 };
 
 /** What the chrome page reads before its first render; the engine defines it as the global `vantleBoot`. */

@@ -30,6 +30,8 @@ export type Settings = {
   breachRangeUrl: string;
   /** Filter lists against ads and trackers. The first one is small and near, and works while the others are not there yet. */
   adblockLists: string[];
+  /** The makers' site for extensions, which says which of them were withdrawn. */
+  extensionSite: string;
   /** Without an https address and a key in PEM form only the built-in rules hold. */
   threatListUrl: string;
   threatListPublicKey: string;
@@ -93,6 +95,7 @@ export function settingsFor(serviceOrigin: string): Settings {
       'https://easylist.to/easylist/easylist.txt',
       'https://easylist.to/easylist/easyprivacy.txt',
     ],
+    extensionSite: serviceOrigin,
     threatListUrl: '',
     threatListPublicKey: '',
   };

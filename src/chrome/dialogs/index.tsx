@@ -45,7 +45,7 @@ export const DIALOGS: Record<keyof DialogAbout, DialogRecord> & Record<string, D
   media: { title: 'Camera & Microphone' },
   threatFeedback: { Content: later(async () => (await import('./threat-report.tsx')).ThreatReport) },
   protection: { Content: later(async () => (await import('./protection.tsx')).Protection) },
-  extensions: { title: 'Extensions' },
+  extensions: { Content: later(async () => (await import('./extensions.tsx')).Extensions) },
   bookmarkImportReview: {
     Content: later(async () => (await import('./import-review.tsx')).BookmarkImportDialog),
   },

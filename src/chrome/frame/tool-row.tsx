@@ -28,6 +28,7 @@ import { withKeys } from '../ui/keys.ts';
 import { prettyUrl } from '../ui/omni.ts';
 import { SiteAddress } from '../ui/site-address.tsx';
 import { useBusy } from '../ui/use-busy.ts';
+import { ActionBar } from './action-bar.tsx';
 import { PdfTools, useActivePdf } from './pdf-tools.tsx';
 
 const PROMPT = 'Search or enter a URL';
@@ -109,6 +110,7 @@ export function ToolRow() {
       <OtherPaneButton />
       <PdfTools />
       <span className="spacer" />
+      <ActionBar />
       <IconButton
         label="Send feedback"
         tip={withKeys('Send feedback', 'open-feedback')}

@@ -12,6 +12,7 @@ import { demo } from '../demo/index.ts';
 import { dock } from '../dock/index.ts';
 import { downloads } from '../downloads/index.ts';
 import { feedback } from '../feedback/index.ts';
+import { extensions } from '../extensions/index.ts';
 import { guard } from '../guard/index.ts';
 import { history } from '../history/index.ts';
 import { browserImport } from '../import/index.ts';
@@ -51,6 +52,7 @@ export const capabilities: readonly Capability[] = [
   guard, // whose word about a download comes first all the same
   passwords,
   autofill,
+  extensions,
   native,
   passkeys,
   browserImport,

@@ -55,6 +55,7 @@ export class PageChannels implements Channels {
 }
 
 function mayCall(access: Access, sender: Sender): boolean {
+  if (sender.apart || access === 'apart') return access === 'apart' && sender.apart !== undefined;
   if (access === 'any') return true;
   if (typeof access === 'function') return access(sender);
   const { kind } = sender.contents;

@@ -3,17 +3,30 @@
  * wants it or not. So one that is for certain addresses is named to the engine when such an address is on its way, and taken back
  * when the page goes elsewhere.
  */
+import { toEngineAddress } from '../../shared/own-address.ts';
 import type { GivenTo, LaidScript, PageScripts } from '../../shared/page-scripts.ts';
 import type { Unlisten } from '../events.ts';
+import type { ApartWorld } from '../session.ts';
 import { patternSource } from './address-patterns.ts';
 import type { Fields } from './connection.ts';
 import type { ScriptText } from './page-scripts.ts';
 
-export type ScriptPlace = { world: 'page' | 'own'; match?: string[] };
+export type ScriptPlace = {
+  world: 'page' | 'own' | ApartWorld;
+  match?: string[] | RegExp;
+  frames?: RegExp;
+};
 type Send = (method: string, params: Fields) => Promise<Fields>;
-type Laid = { source: string; worldName: string | null; match: RegExp | null };
+type Laid = {
+  source: string;
+  worldName: string | null;
+  isApart: boolean;
+  match: RegExp | null;
+  /** The same for frames within a page. */
+  frames: RegExp | null;
+};
 /** A page or a cross-site frame of one, as the engine counts them. `sure` are those that the engine has confirmed. */
-type Spot = { send: Send; laid: Map<Laid, Promise<Fields>>; sure: Set<Laid> };
+type Spot = { send: Send; top: string | null; laid: Map<Laid, Promise<Fields>>; sure: Set<Laid> };
 
 export class LaidScripts {
   readonly #scriptText: ScriptText;
@@ -28,13 +41,25 @@ export class LaidScripts {
     this.#door = door;
   }
 
-  add<Name extends LaidScript>(name: Name, given: GivenTo<Name>, { world, match: patterns }: ScriptPlace): Unlisten {
-    const match = patterns?.map(patternSource).join('|') ?? null;
-    const place = { door: this.#door, match, isPageWorld: world === 'page' };
+  add<Name extends LaidScript>(
+    name: Name,
+    given: GivenTo<Name>,
+    { world, match: wanted, frames: within }: ScriptPlace,
+  ): Unlisten {
+    const match =
+      wanted instanceof RegExp
+        ? wanted.source
+        : (wanted?.map((pattern) => patternSource(toEngineAddress(pattern))).join('|') ?? null);
+    const frames = within?.source ?? match;
+    const apart = typeof world === 'object' ? world : null;
+    const place = { door: apart ? null : this.#door, match, frames, isPageWorld: world === 'page' };
+    const ours = this.#scriptText(name, ...([place, ...given] as unknown as Parameters<PageScripts[Name]>));
     const laid = {
-      source: this.#scriptText(name, ...([place, ...given] as unknown as Parameters<PageScripts[Name]>)),
-      worldName: world === 'own' ? `quib-${name}` : null,
+      source: apart?.code ? `${ours};\n${apart.code}` : ours,
+      worldName: apart?.name ?? (world === 'own' ? `quib-${name}` : null),
+      isApart: apart !== null,
       match: match === null ? null : new RegExp(match, 's'),
+      frames: frames === null ? null : new RegExp(frames, 's'),
     };
     this.#scripts.add(laid);
     if (!laid.match) for (const spot of this.#spots.values()) lay(spot, laid);
@@ -44,14 +69,20 @@ export class LaidScripts {
     };
   }
 
+  /** The names of the worlds apart that a document has. */
+  worldsAt(url: string, isTop: boolean): string[] {
+    const names = [...this.#scripts].filter((laid) => laid.isApart && fits(laid, url, isTop));
+    return [...new Set(names.map(({ worldName }) => worldName!))];
+  }
+
   /** Still before its first script. */
-  arrived(sessionId: string, frameId: string, send: Send): void {
+  arrived(sessionId: string, frameId: string, send: Send, isPage = true): void {
     if (this.#spots.has(sessionId)) return;
-    const spot: Spot = { send, laid: new Map(), sure: new Set() };
+    const spot: Spot = { send, top: isPage ? frameId : null, laid: new Map(), sure: new Set() };
     this.#spots.set(sessionId, spot);
     const url = this.#underway.get(frameId);
     this.#underway.delete(frameId);
-    for (const laid of this.#scripts) if (!laid.match || (url && laid.match.test(url))) lay(spot, laid);
+    for (const laid of this.#scripts) if (!laid.match || (url && fits(laid, url, isPage))) lay(spot, laid);
   }
 
   /** The page turned out to be another session's. */
@@ -78,14 +109,14 @@ export class LaidScripts {
     if (!spot) return;
     const narrow = [...this.#scripts].filter(({ match }) => match);
     if (narrow.length > 0) this.#underway.set(frameId, url);
-    for (const laid of narrow) if (laid.match!.test(url)) lay(spot, laid);
+    for (const laid of narrow) if (fits(laid, url, frameId === spot.top)) lay(spot, laid);
   }
 
   #came(spot: Spot, { id, parentId, url }: Fields): void {
     this.#underway.delete(id);
     for (const laid of this.#scripts) {
       if (!laid.match) continue;
-      if (!laid.match.test(url)) {
+      if (!fits(laid, url, id === spot.top)) {
         if (!parentId) takeBack(spot, laid); // its frames ask anew
       } else if (!spot.sure.has(laid)) {
         // Led here by a quick redirect, or known too late. By now the page could listen in its own world, so there the script has to wait for the next document.
@@ -95,6 +126,9 @@ export class LaidScripts {
     }
   }
 }
+
+const fits = ({ match, frames }: Laid, url: string, isTop: boolean): boolean =>
+  (isTop ? match : frames)?.test(url) ?? true;
 
 function lay({ send, laid: known, sure }: Spot, laid: Laid): void {
   if (known.has(laid)) return;

@@ -127,8 +127,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#link.attach(target);
     this.#frames = new Frames(
       target.connection,
-      (message, frame, reply) => void this.#channels.receive(message, { contents: this, frame }, reply),
+      (message, speaker, reply) => void this.#channels.receive(message, { contents: this, ...speaker }, reply),
       (tell) => this.#joining.emit('joined', tell),
+      (url, isTop) => this.session.scripts.worldsAt(url, isTop),
     );
     if (this.#consoleOn) void this.#link.send('Runtime.enable');
   }
@@ -504,6 +505,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       () => this.#frames?.send(channel, args) ?? false,
       () => false,
     );
+  }
+
+  sendApart(world: string, channel: string, ...args: unknown[]): void {
+    this.#frames?.sendApart(world, channel, args);
   }
 
   sendTo(frameId: string, channel: string): void {

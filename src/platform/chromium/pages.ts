@@ -155,7 +155,8 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     void connection.send('Target.setAutoAttach', WITH_FRAMES, sessionId);
     for (const { method, params } of page.session.framePreparations()) void connection.send(method, params, sessionId);
     const send = (method: string, params: Fields) => connection.send(method, params, sessionId);
-    for (const scripts of [this.scripts, page.session.scripts]) scripts.arrived(sessionId, targetInfo.targetId, send);
+    for (const scripts of [this.scripts, page.session.scripts])
+      scripts.arrived(sessionId, targetInfo.targetId, send, false);
     page.frameArrived(sessionId);
     void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
   }

@@ -21,7 +21,8 @@ type Send = (method: string, params?: Fields) => Promise<Fields>;
 
 export class SessionRequests {
   readonly #judges = new Set<{ patterns: string[]; judge: Judge }>();
-  readonly #served = new Set<{ prefix: string; answer: Answer }>();
+  /** Pictures, styles and scripts may name an address of ours as it stands, so both names of it count. */
+  readonly #served = new Set<{ prefixes: string[]; answer: Answer }>();
   readonly #changed: () => void;
 
   /** `changed` tells the session's pages to take the new patterns. */
@@ -34,14 +35,14 @@ export class SessionRequests {
   }
 
   serve(prefix: string, answer: Answer): Unlisten {
-    return this.#add(this.#served, { prefix: toEngineAddress(prefix), answer });
+    return this.#add(this.#served, { prefixes: [...new Set([prefix, toEngineAddress(prefix)])], answer });
   }
 
   /** The engine's command for a page; null when it need not hold anything. */
   command(): { method: string; params: Fields } | null {
     const patterns = [
       ...[...this.#judges].flatMap((rule) => rule.patterns),
-      ...[...this.#served].map(({ prefix }) => `${escapePattern(prefix)}*`),
+      ...[...this.#served].flatMap(({ prefixes }) => prefixes.map((prefix) => `${escapePattern(prefix)}*`)),
     ];
     return patterns.length
       ? { method: 'Fetch.enable', params: { patterns: patterns.map((urlPattern) => ({ urlPattern })) } }
@@ -74,7 +75,9 @@ export class SessionRequests {
   ): Promise<void> {
     const mainFrame = frame.main && resourceType === 'Document';
     try {
-      const served = [...this.#served].find(({ prefix }) => request.url.startsWith(prefix));
+      const served = [...this.#served].find(({ prefixes }) =>
+        prefixes.some((prefix) => request.url.startsWith(prefix)),
+      );
       if (served) {
         const answer = await served.answer({
           url: fromEngineAddress(request.url),

@@ -73,6 +73,8 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
     return !this.destroyed;
   }
 
+  sendApart(): void {}
+
   /** No script ever ends, since there is no document. */
   run(): Promise<never> {
     return this.#left.promise;

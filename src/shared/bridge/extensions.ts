@@ -1,15 +1,24 @@
 import type { ExtensionListState } from '../records.ts';
-import { accountWindows, unanswered, request } from './declared.ts';
+import { accountWindows, request } from './declared.ts';
+
+type Done = { ok: boolean; reason?: string };
 
 export const extensionsBridge = {
   commands: {
     'ext-list': request<() => ExtensionListState>({
       from: accountWindows,
       refused: { installed: [], states: {}, manifests: {} },
-      absent: null,
     }),
-    'ext-action-click': unanswered(accountWindows),
-    'ext-set-enabled': unanswered(accountWindows),
-    'ext-remove': unanswered(accountWindows),
+    /** The user pressed the button of one that has no popup. */
+    'ext-action-click': request<(extension: { bundleId: string }) => Done>({ from: accountWindows }),
+    /** A picture of the extension as a data address; null when there is none. */
+    'ext-icon': request<(icon: { bundleId: string; path: string }) => string | null>({
+      from: accountWindows,
+      refused: null,
+    }),
+    /** Its popup is about to be shown, or was closed: its files can be loaded meanwhile. */
+    'ext-popup': request<(popup: { bundleId: string; open: boolean }) => Done>({ from: accountWindows }),
+    'ext-set-enabled': request<(choice: { bundleId: string; enabled: boolean }) => Done>({ from: accountWindows }),
+    'ext-remove': request<(extension: { bundleId: string }) => Done>({ from: accountWindows }),
   },
 };

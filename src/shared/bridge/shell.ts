@@ -4,6 +4,7 @@ import type {
   AccountMenu,
   ChromeConfig,
   DockPatch,
+  ExtensionListState,
   PanelState,
   SplitView,
   Toast,
@@ -31,6 +32,7 @@ export type ToldState = Partial<DockPatch> & {
     /** Whatever else the frame shows, by the name that it has there. */
     [name: string]: unknown;
   };
+  extensions?: ExtensionListState;
   sharedConfig?: Partial<ChromeConfig>;
   /** This profile's data was deleted; what the page keeps for it goes as well. */
   forgetProfile?: string;

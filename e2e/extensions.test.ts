@@ -1,0 +1,73 @@
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type App, startApp } from './harness/app.ts';
+import { openTab, type Page } from './harness/page.ts';
+
+let app: App;
+let frame: Page;
+let page: Page;
+const bundles = ['words', 'helper'].map((name) => join(import.meta.dirname, 'bundles', name));
+
+beforeAll(async () => {
+  app = await startApp({ args: ['--url=https://alpha.test/beside'], env: { QUIB_EXT_LOAD: bundles.join(':') } });
+  frame = await app.window();
+  page = await app.tab('alpha.test/beside');
+}, 90_000);
+afterAll(() => app?.[Symbol.asyncDispose]());
+
+/** Has the helper's content script call something of its API. */
+const ask = (path: string, ...args: unknown[]) =>
+  page
+    .run<string>(`new Promise((resolve) => {
+    document.addEventListener('told', ({ detail }) => resolve(detail), { once: true });
+    document.dispatchEvent(new CustomEvent('ask', { detail: ${JSON.stringify(JSON.stringify({ path, args }))} }));
+  })`)
+    .then((answer) => JSON.parse(answer));
+/** The same in its background page. */
+const askBehind = async (path: string, ...args: unknown[]) => (await ask('runtime.sendMessage', { path, args })).value;
+
+test('content scripts run at the moment they ask for, in the frames they name, and nobody else sees them', async () => {
+  const words = 'document.documentElement.dataset.words';
+  await page.until(`${words}?.includes('idle')`);
+  expect(await page.run(words)).toBe('start:loading:new end:interactive:ran idle:complete:ran ');
+  expect(await page.run('JSON.parse(document.documentElement.dataset.seen)')).toEqual([
+    'start:loading:new ',
+    'undefined',
+    'undefined',
+  ]);
+  expect(await page.run(`frames[0].${words}`)).toMatch(/^start:\w+:new $/);
+  expect(await page.run('document.documentElement.dataset.helper')).toBe('undefined Helper');
+  await openTab(frame, 'https://beta.test/page?title=Free');
+  const free = await app.tab('title=Free');
+  expect(await free.run(words)).toBeUndefined();
+});
+
+test('a background page answers, may do more than a content script, and comes back after a crash', async () => {
+  await expect
+    .poll(() => ask('runtime.sendMessage', 'count'), { timeout: 30_000 })
+    .toEqual({
+      value: { count: 1, from: 'https://alpha.test/beside' },
+    });
+  expect(await ask('tabs.query', {})).toHaveProperty('error');
+  const { value: tabs } = await askBehind('tabs.query', {});
+  const { id } = tabs.find(({ url }: { url: string }) => url.endsWith('title=Free'));
+  const target = { tabId: id };
+  const css = 'h1 { width: 77px }';
+  const free = await app.tab('title=Free');
+  const width = () => free.run("getComputedStyle(document.querySelector('h1')).width");
+  expect(await askBehind('scripting.insertCSS', { target, css })).toEqual({ value: null });
+  expect(await width()).toBe('77px');
+  await askBehind('scripting.removeCSS', { target, css });
+  await expect.poll(width).not.toBe('77px');
+  expect(await askBehind('tabs.create', { url: 'file:///etc/passwd' })).toEqual({
+    error: 'tab urls must be http or https, got file:///etc/passwd',
+  });
+
+  await ask('alarms.create', 'tea', { delayInMinutes: 0.01 });
+  await expect.poll(() => ask('storage.local.get', 'rang')).toEqual({ value: { rang: 'tea' } });
+
+  const waiting = ask('runtime.sendMessage', 'never');
+  (await app.tab('_background.html')).crash();
+  expect((await waiting).error).toMatch(/background stopped before replying$/);
+  expect((await ask('runtime.sendMessage', 'count')).value.count).toBe(1);
+});

@@ -1,0 +1,70 @@
+import { Puzzle, Trash2 } from 'lucide-react';
+import { settings } from '../state/boot-record.ts';
+import { useDispatch, useStore } from '../state/store-context.ts';
+import { IconButton } from '../ui/icon-button.tsx';
+import { Dialog } from '../ui/overlay/index.ts';
+import { ask } from '../ui/shell.ts';
+import { extensionRows } from './extension-rows.ts';
+import './dialogs.css';
+import './extensions.css';
+
+export function Extensions() {
+  const dispatch = useDispatch();
+  const rows = extensionRows(useStore((state) => state.extensions));
+  return (
+    <Dialog
+      title="Extensions"
+      width={440}
+      onClose={() => dispatch({ ui: { extensions: null } })}
+      data-id="extensions-dialog"
+    >
+      <div className="form">
+        {rows.length > 0 ? (
+          rows.map((row) => <ExtensionRow key={row.id} {...row} />)
+        ) : (
+          <div className="nothing">
+            <Puzzle size={22} aria-hidden />
+            <strong>No extensions installed.</strong>
+            <p>
+              Extensions are first-party only for now, and install from {new URL(settings().extensionSite).host}. Set
+              QUIB_EXT_LOAD to load an unpacked bundle in development.
+            </p>
+          </div>
+        )}
+      </div>
+    </Dialog>
+  );
+}
+
+function ExtensionRow(row: ReturnType<typeof extensionRows>[number]) {
+  const { id, name, version, enabled, sourceLabel, hostSummary, permissions, removable } = row;
+  const state = enabled ? 'On' : 'Off';
+  return (
+    <section className="extension-row" data-extension={id} aria-label={name}>
+      <div>
+        <strong>
+          {name} <small>{version}</small>
+        </strong>
+        <small>{sourceLabel}</small>
+        <p>{hostSummary}</p>
+        {permissions.length > 0 ? <p>Permissions: {permissions.join(', ')}</p> : null}
+      </div>
+      <label data-tip={state}>
+        <input
+          type="checkbox"
+          aria-label={`${name}: ${state}`}
+          checked={enabled}
+          onChange={({ target }) => void ask('ext-set-enabled', { bundleId: id, enabled: target.checked })}
+        />
+        {state}
+      </label>
+      {removable ? (
+        <IconButton label={`Remove ${name}`} onClick={() => void ask('ext-remove', { bundleId: id })}>
+          <Trash2 />
+        </IconButton>
+      ) : (
+        <small data-tip="Signed application bundle">Built in</small>
+      )}
+    </section>
+  );
+}

@@ -1,0 +1,90 @@
+/** A button for each extension that is on. */
+import { Puzzle } from 'lucide-react';
+import { useContext, useEffect, useRef, useState } from 'react';
+import { CreateGuest } from '../content/create-guest.ts';
+import { useStore } from '../state/store-context.ts';
+import { IconButton } from '../ui/icon-button.tsx';
+import { Popup } from '../ui/popup.tsx';
+import { ask } from '../ui/shell.ts';
+import { type ActionViewModel, actionViewModels } from './ext-actions.ts';
+import './action-bar.css';
+
+type Opened = { action: ActionViewModel; button: HTMLElement };
+
+export function ActionBar() {
+  const extensions = useStore((state) => state.extensions);
+  const [opened, setOpened] = useState<Opened | null>(null);
+  return (
+    <>
+      {actionViewModels(extensions).map((action) => (
+        <IconButton
+          key={action.bundleId}
+          label={action.title}
+          className="extension-action"
+          data-extension={action.bundleId}
+          aria-haspopup={action.popupUrl ? 'dialog' : undefined}
+          onClick={({ currentTarget }) => {
+            if (action.popupUrl) setOpened({ action, button: currentTarget });
+            else void ask('ext-action-click', { bundleId: action.bundleId });
+          }}
+        >
+          <ActionIcon {...action} />
+          {action.badgeText ? (
+            <span className="extension-badge" style={{ background: action.badgeColor }}>
+              {action.badgeText}
+            </span>
+          ) : null}
+        </IconButton>
+      ))}
+      {opened ? <ActionPopup {...opened} onClose={() => setOpened(null)} /> : null}
+    </>
+  );
+}
+
+function ActionIcon({ bundleId, iconPath }: ActionViewModel) {
+  const [picture, setPicture] = useState<string | null>(null);
+  useEffect(() => {
+    let isCurrent = true;
+    if (iconPath) void ask('ext-icon', { bundleId, path: iconPath }).then((found) => isCurrent && setPicture(found));
+    else setPicture(null);
+    return () => {
+      isCurrent = false;
+    };
+  }, [bundleId, iconPath]);
+  return picture ? <img src={picture} alt="" width={16} height={16} /> : <Puzzle size={15} />;
+}
+
+function ActionPopup({ action, button, onClose }: Opened & { onClose(): void }) {
+  return (
+    <Popup anchorEl={button} open onClose={onClose} placement="bottom-end" width={380} label={action.title}>
+      <ActionPage {...action} onClose={onClose} />
+    </Popup>
+  );
+}
+
+/** A page like any other, in a process of its own: the frame shares nothing with it. */
+function ActionPage({ bundleId, popupUrl, title, onClose }: ActionViewModel & { onClose(): void }) {
+  const create = useContext(CreateGuest);
+  const place = useRef<HTMLDivElement>(null);
+  const close = useRef(onClose);
+  close.current = onClose;
+  useEffect(() => {
+    let end = () => {};
+    let isOpen = true;
+    void ask('ext-popup', { bundleId, open: true }).then((answer) => {
+      if (!isOpen || !answer?.ok || !popupUrl) return;
+      const page = create({ url: popupUrl, tabId: '' });
+      page.element.ariaLabel = title;
+      page.on('dom-ready', () => page.element.focus());
+      for (const event of ['close-wish', 'closed', 'crashed'] as const) page.on(event, () => close.current());
+      place.current?.append(page.element);
+      end = () => page.dispose();
+    });
+    return () => {
+      isOpen = false;
+      end();
+      void ask('ext-popup', { bundleId, open: false });
+    };
+  }, [create, bundleId, popupUrl, title]);
+  return <div className="extension-popup" data-id="extension-popup" ref={place} />;
+}

@@ -1,0 +1,165 @@
+/** The extensions of one account: which run in its pages, what they have stored, their alarms, and how their buttons look. */
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Contents, Session, Unlisten } from '../../platform/index.ts';
+import { type ContentScript, EXTENSION_EVENT, extensionWorld } from '../../shared/extensions.ts';
+import type { ExtensionActionState, ExtensionListState } from '../../shared/records.ts';
+import { Alarms } from './alarms.ts';
+import type { Background } from './background.ts';
+import { anySource } from './match-pattern.ts';
+import { type Bundle, type ExtensionRegistry, factsOf } from './registry.ts';
+import { startCode } from './start-code.ts';
+import { localArea, sessionArea, type StorageArea } from './storage.ts';
+import type { Tabs } from './tabs.ts';
+
+const DEFAULT_ACTION: ExtensionActionState = { badgeText: '', badgeColor: null, title: null, icon: null, popup: null };
+
+export type AccountParts = {
+  registry: ExtensionRegistry;
+  session: Session;
+  /** Where its extensions store. */
+  root: string;
+  isEnabled(id: string): boolean;
+  /** Only the first account has one. */
+  background: Background | null;
+  tabs: Tabs;
+  changed(state: ExtensionListState): void;
+};
+
+export class AccountExtensions {
+  readonly session: Session;
+  readonly tabs: Tabs;
+  readonly alarms = new Alarms((bundleId, alarm) => this.emit(bundleId, 'alarms.fired', { alarm }));
+  readonly #parts: AccountParts;
+  readonly #areas = new Map<string, { local: StorageArea; session: StorageArea }>();
+  readonly #actions = new Map<string, ExtensionActionState>();
+  readonly #laid = new Map<string, { remove: Unlisten; texts: string[][] }>();
+
+  constructor(parts: AccountParts) {
+    this.#parts = parts;
+    this.session = parts.session;
+    this.tabs = parts.tabs;
+  }
+
+  isEnabled(id: string): boolean {
+    return this.#parts.isEnabled(id);
+  }
+
+  /** Brings the pages to come in line with what is switched on. */
+  refresh(): void {
+    const { registry, changed } = this.#parts;
+    const enabled = registry.all().filter(({ entry }) => this.isEnabled(entry.id));
+    for (const [id, { remove }] of this.#laid) {
+      if (enabled.some(({ entry }) => entry.id === id)) continue;
+      remove();
+      this.#laid.delete(id);
+    }
+    for (const bundle of enabled) if (!this.#laid.has(bundle.entry.id)) this.#lay(bundle);
+    changed(this.state());
+  }
+
+  /** The last window has closed. What is stored stays. */
+  rest(): void {
+    this.alarms.end();
+    this.#actions.clear();
+  }
+
+  end(): void {
+    this.rest();
+    for (const { remove } of this.#laid.values()) remove();
+    this.#laid.clear();
+  }
+
+  #lay(bundle: Bundle): void {
+    const { entry, manifest } = bundle;
+    if (manifest.content_scripts.length === 0) return;
+    let texts: string[][];
+    try {
+      texts = manifest.content_scripts.map(({ js }) => js.map((path) => readFileSync(join(entry.dir, path), 'utf8')));
+    } catch (error) {
+      return console.error(`[ext] ${entry.name}: cannot read its scripts; it runs in no page:`, error);
+    }
+    const scripts = manifest.content_scripts.map(
+      ({ matches, all_frames, run_at }): ContentScript => ({
+        match: anySource(matches),
+        allFrames: all_frames,
+        runAt: run_at,
+      }),
+    );
+    const anywhere = (wanted: ContentScript[]) => new RegExp(wanted.map(({ match }) => match).join('|') || '(?!)', 's');
+    const code = scripts.map(({ runAt }, index) => (runAt === 'document_start' ? startCode(index, texts[index]!) : ''));
+    const remove = this.session.addScript('extension', [factsOf(bundle), scripts], {
+      world: { name: extensionWorld(entry.id), code: code.join('') },
+      match: anywhere(scripts),
+      frames: anywhere(scripts.filter(({ allFrames }) => allFrames)),
+    });
+    this.#laid.set(entry.id, { remove, texts });
+  }
+
+  /** The content scripts behind these numbers, file by file. */
+  textsOf(id: string, indices: unknown): string[] {
+    const texts = this.#laid.get(id)?.texts;
+    return texts && Array.isArray(indices) ? indices.flatMap((index) => texts[index] ?? []) : [];
+  }
+
+  storage(bundleId: string, area: unknown): StorageArea {
+    if (area !== 'local' && area !== 'session') throw new Error(`unknown storage area: ${area}`);
+    let areas = this.#areas.get(bundleId);
+    if (!areas)
+      this.#areas.set(bundleId, (areas = { local: localArea(this.#parts.root, bundleId), session: sessionArea() }));
+    return areas[area];
+  }
+
+  /** To all of its content scripts, and to its background page when that runs. */
+  emit(bundleId: string, event: string, payload: unknown): void {
+    if (!this.isEnabled(bundleId)) return;
+    for (const page of this.session.contents())
+      if (isVisited(page)) page.sendApart(extensionWorld(bundleId), EXTENSION_EVENT, event, payload);
+    this.#parts.background?.post(bundleId, event, payload);
+  }
+
+  async toBackground(bundleId: string, message: unknown, sender: unknown): Promise<unknown> {
+    const { background } = this.#parts;
+    if (!background) throw new Error('background pages are unavailable in named profiles');
+    return background.deliver(bundleId, message, sender);
+  }
+
+  setAction(bundleId: string, patch: Partial<ExtensionActionState>): void {
+    this.#actions.set(bundleId, { ...(this.#actions.get(bundleId) ?? DEFAULT_ACTION), ...patch });
+    this.#parts.changed(this.state());
+  }
+
+  forgetAction(bundleId: string): void {
+    this.#actions.delete(bundleId);
+  }
+
+  state(): ExtensionListState {
+    const bundles = this.#parts.registry.all();
+    const isLocal = !this.#parts.background;
+    return {
+      installed: bundles.map(({ entry: { id, name, version, origin } }) => ({
+        id,
+        name,
+        enabled: this.isEnabled(id),
+        version,
+        origin: isLocal ? 'profile-local' : origin,
+      })),
+      states: Object.fromEntries(this.#actions),
+      manifests: Object.fromEntries(
+        bundles.map(({ entry, manifest: { action, permissions, host_permissions, content_scripts } }) => [
+          entry.id,
+          {
+            defaultTitle: action?.default_title ?? null,
+            defaultIcon: action?.default_icon ?? null,
+            defaultPopup: action?.default_popup ?? null,
+            permissions,
+            host_permissions,
+            content_matches: content_scripts.flatMap(({ matches }) => matches),
+          },
+        ]),
+      ),
+    };
+  }
+}
+
+const isVisited = ({ kind }: Contents): boolean => kind === 'guest' || kind === 'popup';

@@ -1,0 +1,63 @@
+/** Extensions: small programs of others that run in pages, beside them, and behind a button of the frame. */
+import type { Unlisten } from '../../platform/index.ts';
+import { type Capability, perShell, perWindow } from '../shell/index.ts';
+import { iconOf, serveOwnPages } from './files.ts';
+import { ExtensionHost } from './host.ts';
+
+const hostOf = perShell((shell) => new ExtensionHost(shell));
+const isStarted = perShell(() => ({ once: false }));
+
+/** Ends the way to the files of the popup that the window shows. */
+const popupsOf = perWindow((): { current: Unlisten | null } => ({ current: null }));
+
+export const extensions: Capability = {
+  name: 'extensions',
+  start(shell) {
+    const ends = hostOf.of(shell).start();
+    return () => ends.dispose();
+  },
+  commands: {
+    'ext-list': (context) => hostOf.of(context.shell).stateFor(context),
+    'ext-action-click'(context, { bundleId }) {
+      const extensions = hostOf.of(context.shell).accountOf(context)?.extensions;
+      if (typeof bundleId !== 'string' || !extensions?.isEnabled(bundleId)) return { ok: false };
+      extensions.emit(bundleId, 'action.clicked', { tab: null });
+      return { ok: true };
+    },
+    'ext-icon'(context, { bundleId, path }) {
+      const bundle = hostOf.of(context.shell).bundleFor(context, bundleId);
+      return bundle && typeof path === 'string' ? iconOf(bundle, path) : null;
+    },
+    'ext-popup'(context, { bundleId, open }) {
+      const bundle = hostOf.of(context.shell).bundleFor(context, bundleId);
+      const popups = popupsOf.of(context);
+      popups.current?.();
+      popups.current = open === true && bundle ? serveOwnPages(context.contentSession, bundle) : null;
+      return { ok: popups.current !== null };
+    },
+    'ext-set-enabled': (context, { bundleId, enabled }) => ({
+      ok: typeof bundleId === 'string' && hostOf.of(context.shell).setEnabled(context, bundleId, enabled === true),
+    }),
+    'ext-remove'(context, { bundleId }) {
+      if (typeof bundleId !== 'string') return { ok: false };
+      if (context.isProfile) return { ok: false, reason: 'profile-local-only' };
+      hostOf.of(context.shell).remove(bundleId);
+      return { ok: true };
+    },
+  },
+  windowOpened: (context) => void hostOf.of(context.shell).accountOf(context),
+  state: (context) => ({ extensions: hostOf.of(context.shell).stateFor(context) }),
+  firstLoad({ shell, isRestrictedIdentity }) {
+    if (isRestrictedIdentity) return;
+    const host = hostOf.of(shell);
+    host.startBackgrounds();
+    const started = isStarted.of(shell);
+    if (!started.once) void host.checkDenyList();
+    started.once = true;
+  },
+  windowClosed: (context) => popupsOf.of(context).current?.(),
+  identityClosed({ shell, contentSession }) {
+    hostOf.of(shell).rest(contentSession);
+  },
+  releaseProfile: ({ session }, shell) => hostOf.of(shell).releaseSession(session),
+};

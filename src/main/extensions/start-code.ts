@@ -1,0 +1,45 @@
+/**
+ * Content scripts for the very start of a document lie ready in it as a function, which runs once there is an `<html>` and before the
+ * page's first script. What they declare has to be there for the extension's later scripts all the same, as if it were global.
+ */
+import { Script } from 'node:vm';
+
+/** Empty when the scripts do not go together: then each is run by itself, a moment later. */
+export function startCode(index: number, texts: readonly string[]): string {
+  const code = texts.join('\n;\n');
+  try {
+    for (const text of texts) new Script(text);
+    const names = declaredIn(code);
+    const shared = names.map((name) => `${name}: { configurable: true, get: () => ${name} }`).join();
+    const whole = `globalThis.quibStarts?.(${index}, function () { Object.defineProperties(globalThis, { ${shared} });\n${code}\n});\n`;
+    new Script(whole);
+    return whole;
+  } catch {
+    return '';
+  }
+}
+
+/** The compiler tells which names are taken: one that is cannot be declared again. */
+function declaredIn(code: string): string[] {
+  const candidates = new Set(
+    code.match(/[\p{ID_Start}$_][\p{ID_Continue}$]*/gu)?.filter((word) => !RESERVED.has(word)),
+  );
+  const names: string[] = [];
+  while (candidates.size > 0) {
+    try {
+      new Script(`(function () {\n${code}\n;let ${[...candidates].join()}; })`);
+      return names;
+    } catch (error) {
+      const [, name = ''] = /^Identifier '(.+)' has already been declared$/.exec((error as Error).message) ?? [];
+      if (!candidates.delete(name)) throw error;
+      names.push(name);
+    }
+  }
+  return names;
+}
+
+const RESERVED = new Set(
+  `arguments await break case catch class const continue debugger default delete do else enum eval export extends false finally for
+  function if implements import in instanceof interface let new null package private protected public return static super switch
+  this throw true try typeof var void while with yield`.split(/\s+/),
+);

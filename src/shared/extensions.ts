@@ -1,0 +1,17 @@
+/** What extensions and the main process say to each other. Whose a call is stands in none of it: the engine tells. */
+
+export const EXTENSION_CALL = 'extension:call';
+/** The same from a background page, which may do more. */
+export const EXTENSION_PAGE_CALL = 'extension:page-call';
+export const EXTENSION_EVENT = 'extension:event';
+/** Asks for the content scripts whose moment has come. */
+export const EXTENSION_RUN = 'extension:run';
+
+/** The world that an extension's content scripts have for themselves in each document. */
+export const extensionWorld = (bundleId: string): string => `quib-ext:${bundleId}`;
+export const extensionOrigin = (bundleId: string): string => `quib-ext://${bundleId}`;
+
+export type RunAt = 'document_start' | 'document_end' | 'document_idle';
+/** `match` is the source of a regular expression for addresses. */
+export type ContentScript = { match: string; allFrames: boolean; runAt: RunAt };
+export type ExtensionFacts = { id: string; manifest: { name: string; version: string; hasPopup: boolean } };
