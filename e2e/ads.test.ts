@@ -54,12 +54,12 @@ test('a page neither goes to an ad nor opens one by itself; the notice leads the
     expect(await page.url()).toBe('https://alpha.test/page?title=Leaving');
   };
   await click("open('https://ads.beta.test/page?title=Opened')", 'open');
-  await click("location.href = '/redirect?to=https://ads.beta.test/page?title=Led'", 'go to');
+  await click("location.href = '/redirect?to=https://ads.beta.test/slow?led'", 'go to');
   await frame.click('.toast [aria-label=Dismiss]');
   await frame.until("!document.querySelector('.toast')");
-  await click("location.href = 'https://ads.beta.test/page?title=Arrived'", 'go to');
+  await click("location.href = 'https://ads.beta.test/slow?arrived'", 'go to');
   await frame.click('text=Go there');
-  await app.tab('title=Arrived');
+  await app.tab('/slow?arrived');
 });
 
 test('the first page of a start comes before the lists, and loses its ads a moment later', async () => {
