@@ -11,10 +11,9 @@ test('what is deleted from the history is gone from every window at once, and fr
   const first = await app.window();
   for (const title of ['Kept', 'Regretted']) {
     await openTab(first, page(title));
-    await app.tab(title).then((tab) => tab.until(`document.title === '${title}'`));
+    await until(() => app.read('history/quib-browser-history-v1')?.includes(title), 'the visit on the disk');
   }
   await first.press('Control+w'); // a tab that is still open keeps its address
-  await until(() => filesWith(app, 'Regretted').some((file) => file.includes('history')), 'the visit on the disk');
   await first.press('Control+n');
   const second = await app.window(1);
   for (const frame of [first, second]) {

@@ -56,7 +56,8 @@ export function SectionHead({
       >
         <Chevron className="chevron" size={11} aria-hidden />
         {icon}
-        <span className="cut path section-title" data-tip={titleTip}>
+        {/* Of a group that was a folder within others the end says most. */}
+        <span className={`cut section-title ${title.includes(' / ') ? 'path' : ''}`} data-tip={titleTip}>
           <bdi>{title}</bdi>
         </span>
         <span className="rule" /> {load ? <span className="section-load">{load}</span> : null}

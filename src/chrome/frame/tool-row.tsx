@@ -69,7 +69,7 @@ export function UrlButton() {
             <SiteAddress url={url} />
           </>
         ) : (
-          <span className="cut path">{PROMPT}</span>
+          <span className="cut prompt">{PROMPT}</span>
         )}
       </button>
     </div>
