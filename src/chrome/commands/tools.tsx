@@ -120,6 +120,7 @@ export const toolCommands: Command[] = [
     label: 'MCP Servers',
     icon: Layers2,
     menu: { in: 'services', at: 20, row: () => ({ submenu: () => <McpPane /> }) },
+    noService: true,
   },
   {
     name: 'extensions',
@@ -134,6 +135,7 @@ export const toolCommands: Command[] = [
     label: 'Bundled tools',
     icon: Wrench,
     menu: { in: 'services', at: 50, row: () => ({ submenu: () => <ToolsPane /> }) },
+    noService: true,
   },
   {
     name: 'sync',

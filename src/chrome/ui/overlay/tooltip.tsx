@@ -45,7 +45,12 @@ export function TooltipHost() {
         performance.now() < warmUntil ? 60 : wait,
       );
     };
+    // What opens or closes under a pointer that rests is no wish for a tooltip.
+    let place = '';
     const over = (event: PointerEvent) => {
+      const last = place;
+      place = `${event.screenX},${event.screenY}`;
+      if (place === last) return;
       if (event.pointerType !== 'touch' && !event.buttons) consider(event.target, SHOW_AFTER_MS);
     };
     const focus = (event: FocusEvent) => {
