@@ -76,3 +76,50 @@ test('the document opens down to an element that was picked in the page, and wha
   await shows('First content');
   await frame.click('[data-id=panel-inspect] [aria-label=Close]');
 }, 120_000);
+
+test('every request of the inspector is answered', async () => {
+  const ask = (request: string, given = {}) =>
+    frame.run<Record<string, unknown> | null>(
+      `vantle.inspect.invoke('inspect.${request}', ${JSON.stringify(given)}).then((answer) => answer ?? null)`,
+    );
+  await command('Inspector'); // the tabs are told at once
+  await shows('First content');
+  const { targets } = (await ask('listTargets')) as { targets: { id: string; url: string; open: boolean }[] };
+  const { id: targetId } = targets.find(({ open, url }) => open && url.includes('title=Second'))!;
+  expect(targets.some(({ open }) => !open)).toBe(true);
+  const answers: [request: string, given: object, answer: unknown][] = [
+    ['openTarget', {}, { ok: true }],
+    ['storage.set', { area: 'session', key: 'a', value: 'b' }, { ok: true }],
+    ['storage', {}, { session: [['a', 'b']], local: [['colour', 'red']], cookies: expect.any(Array) }],
+    ['storage.remove', { area: 'session', key: 'a' }, { ok: true }],
+    ['network.setCacheDisabled', { disabled: true }, null],
+    ['setThrottle', { profile: 'no such speed' }, null],
+    ['screenshot', { selector: 'h1' }, { format: 'png', base64: expect.stringMatching(/^iVBOR/) }],
+    ['eval', { expression: '({ a: 1 })' }, { threw: false, value: { type: 'object', text: '{a: 1}' } }],
+    ['console.buffer', {}, { entries: expect.arrayContaining([expect.objectContaining({ level: 'page' })]) }],
+    ['network.buffer', {}, { entries: expect.arrayContaining([expect.objectContaining({ type: 'Document' })]) }],
+    ['dom.capture', { maxDepth: 2 }, { kind: 'document' }],
+    ['element', { selector: 'h1' }, { name: 'h1', rules: expect.any(Array) }],
+    ['dom.highlight', {}, null],
+    ['picker.set', { enabled: false }, null],
+    ['vitals', {}, { domNodeCount: expect.any(Number), ttfbMs: expect.any(Number) }],
+    ['profile', { durationMs: 100 }, { functions: expect.any(Array) }],
+    ['perfVitals', {}, { pendingAnomalies: expect.any(Array) }],
+    ['perfUnload', {}, { trigger: 'unload', source: 'vantle-webview' }],
+    ['perfSnapshot', {}, null],
+  ];
+  for (const [request, given, answer] of answers) {
+    const told = await ask(request, { targetId, ...given });
+    if (answer === null) expect(told, request).toBeNull();
+    else expect(told, request).toMatchObject(answer as object);
+  }
+  const { value } = (await ask('eval', { targetId, expression: '[7]' })) as { value: { id: string } };
+  expect(await ask('expand', { targetId, objectId: value.id })).toContainEqual({
+    name: '0',
+    value: { type: 'number', text: '7' },
+  });
+  const again = app.sites.next('/page');
+  await ask('network.reload', { targetId, ignoreCache: true });
+  await again;
+  await expect(ask('eval', { targetId: 'none' })).rejects.toThrow('inspect: no live target none');
+}, 120_000);

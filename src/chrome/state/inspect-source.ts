@@ -7,6 +7,8 @@ import type { ChromeState } from './types.ts';
 
 /** Nobody waits for this, and a page that loads changes much at once. */
 const PAUSE_MS = 500;
+/** Somebody wants to see a new page from its beginning. */
+const LOOKED_MS = 50;
 /** While nobody looks: with thousands of tabs each message costs a little. */
 const UNWATCHED_MS = 30_000;
 
@@ -63,7 +65,7 @@ export function InspectSource(): null {
         },
       );
     };
-    const schedule = () => void (timer ??= setTimeout(publish, pause));
+    const schedule = () => void (timer ??= setTimeout(publish, lookers ? Math.min(pause, LOOKED_MS) : pause));
     const stop = store.subscribe(() => {
       const state = store.getState();
       const same =

@@ -53,8 +53,12 @@ export const inspect: Capability = {
       return null;
     },
   },
-  /** A page that was loaded anew knows nothing of what the one before it watched. */
-  pageReady: stopWatching,
+  /** The window's page, loaded anew, knows nothing of what the one before it watched. */
+  windowOpened(context) {
+    context.win.contents.on('committed', ({ mainFrame, sameDocument }) => {
+      if (mainFrame && !sameDocument) stopWatching(context);
+    });
+  },
   windowClosed(context) {
     stopWatching(context);
     hosts.of(context.shell).setSource(context.shellContentsId, null);

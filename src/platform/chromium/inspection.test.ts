@@ -69,11 +69,15 @@ test('a page misses neither a request nor a message, from before the look and of
     .toMatch(/first words.*(from the frame.*worker|worker.*from the frame)/s);
   expect(messages.find(({ text }) => text.includes('nowhere is not defined'))?.level).toBe('error');
 
+  await page.load(`http://localhost:${other.port}/frame`); // in another process
+  await expect.poll(() => paths(now()), soon).toEqual(['/frame', '/in-frame']);
+  const latest = () => messages.filter(({ document }) => document === messages.at(-1)?.document);
+  await expect.poll(() => latest().map(({ text }) => text), soon).toContain('from the frame');
+
   inspection.end();
   const count = messages.length;
   await page.run('console.log("unheard")');
   expect(messages.length).toBe(count);
-  expect(await page.run('document.title')).toBe(''); // it lives on
 }, 120_000);
 
 test('values open up, elements tell their styles and can be picked, and a slowed network ends with the look', async () => {

@@ -1,5 +1,5 @@
 /** Looks into the page of the tab on screen: what it says, what it loads, what it is made of and what it keeps. */
-import { type ComponentType, useEffect, useState, useSyncExternalStore } from 'react';
+import { type ComponentType, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { inspectSourceState, onInspectSourceTold, wantInspectSource } from '../../state/inspect-source.ts';
 import { useStore } from '../../state/store-context.ts';
 import { Console } from './console.tsx';
@@ -16,7 +16,7 @@ const VIEWS: Record<string, ComponentType> = { Console, Network, Document, Stora
 let lastView = 'Console';
 
 export function Inspector() {
-  useEffect(wantInspectSource, []);
+  useLayoutEffect(wantInspectSource, []); // before anything below asks
   const source = useSyncExternalStore(onInspectSourceTold, inspectSourceState);
   const tabId = useStore((state) => state.activeTabId);
   if (source === 'waiting') return <p className="inspect-wait">Attaching inspector…</p>;

@@ -39,7 +39,9 @@ export class SeenPage {
   }
 
   ask<Answer>(request: string, more: Record<string, unknown> = {}): Promise<Answer> {
-    return vantle.inspect.invoke(`inspect.${request}`, { targetId: this.tabId, ...more }) as Promise<Answer>;
+    return vantle.inspect.invoke(`inspect.${request}`, { targetId: this.tabId, ...more }).catch((error: Error) => {
+      throw error.message.includes('no live target') ? new Error('There is no page in this tab right now.') : error;
+    }) as Promise<Answer>;
   }
 
   /** Until the result is called. */
@@ -47,7 +49,10 @@ export class SeenPage {
     const { subscribe } = vantle.inspect;
     const ends = [
       subscribe(`inspect.console:${this.tabId}`, (entry: ConsoleEntry) => {
-        if (entry.level === 'page') this.document = entry.document;
+        if (entry.level === 'page') {
+          this.document = entry.document;
+          this.changes++;
+        }
         if (entry.level === 'clear') this.cleared = this.lines.length + this.#newLines.length;
         else this.#add({ key: `m${entry.seq}`, document: entry.document, entry });
         this.#changed();
