@@ -35,7 +35,7 @@ test('the inspector shows what the page on screen says and loads, runs what is t
   await shows('First1');
   await picture('console');
 
-  await frame.click('text=Network');
+  await frame.click('[aria-label=Views] :nth-child(2)');
   await shows('before-it');
   await page.run("location.href = '/page?title=Second'");
   page = await app.tab('title=Second');
@@ -57,7 +57,7 @@ test('the inspector shows what the page on screen says and loads, runs what is t
 test('the document opens down to an element that was picked in the page, and what is stored can be read and changed', async () => {
   await page.run("document.cookie = 'taste=sweet'; localStorage.setItem('colour', 'red')");
   await command('Inspector');
-  await frame.click('text=Document');
+  await frame.click('[aria-label=Views] :nth-child(3)');
   await shows('<h1');
   await picture('document');
   await frame.click('[aria-label="Pick an element in the page"]');
@@ -67,12 +67,12 @@ test('the document opens down to an element that was picked in the page, and wha
   await shows('font-size');
   await picture('styles');
 
-  await frame.click('text=Storage');
+  await frame.click('[aria-label=Views] :nth-child(4)');
   await shows('taste');
   await picture('storage');
   await frame.click('[aria-label="Delete taste"]');
   await page.until("!document.cookie.includes('taste')");
-  await frame.click('text=Performance');
+  await frame.click('[aria-label=Views] :nth-child(5)');
   await shows('First content');
   await frame.click('[data-id=panel-inspect] [aria-label=Close]');
 }, 120_000);

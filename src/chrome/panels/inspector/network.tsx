@@ -141,7 +141,7 @@ function Row({ request, isChosen, begin, span, onChoose }: RowProps) {
 }
 
 function Detail({ request, onClose }: { request: NetworkEntry; onClose(): void }) {
-  const { url, method, phases, requestHeaders, responseHeaders, mimeType, error } = request;
+  const { url, method, phases, requestHeaders, responseHeaders, mimeType, state, error } = request;
   return (
     <div className="inspect-detail scrolls" data-id="inspect-request">
       <IconButton label="Close details" className="panel-corner" onClick={onClose}>
@@ -159,6 +159,9 @@ function Detail({ request, onClose }: { request: NetworkEntry; onClose(): void }
           title="Timing"
           pairs={(Object.keys(PHASES) as (keyof Phases)[]).map((phase) => [PHASES[phase], time(phases[phase])])}
         />
+      ) : null}
+      {state === 'done' && Object.keys(responseHeaders).length === 0 ? (
+        <p className="node-quiet">It came before the inspector was open. Reload the page to see more of it.</p>
       ) : null}
       <Pairs title="Answer" pairs={Object.entries(responseHeaders)} />
       <Pairs title="Request" pairs={Object.entries(requestHeaders)} />

@@ -22,6 +22,18 @@ export type Loaded = {
   isDocument: boolean;
 };
 
+/** The page names what has asked for a file, the engine what the file is for. */
+const KINDS: Record<string, string> = {
+  img: 'Image',
+  script: 'Script',
+  link: 'Stylesheet',
+  iframe: 'Document',
+  fetch: 'Fetch',
+  xmlhttprequest: 'XHR',
+  video: 'Media',
+  audio: 'Media',
+};
+
 export class PageNetwork {
   readonly #emit: (entry: NetworkEntry) => void;
   readonly #mainFrame: string;
@@ -111,7 +123,7 @@ export class PageNetwork {
       }
       const entry = this.#add(`before ${file.start} ${url}`, {
         ...file,
-        type: file.isDocument ? 'Document' : file.type,
+        type: file.isDocument ? 'Document' : (KINDS[file.type] ?? 'Other'),
       });
       Object.assign(entry, { status: file.status, size: file.size, duration: file.duration });
       entry.state = 'done';
