@@ -1,3 +1,4 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ConsoleEntry, NetworkEntry, SeenNode } from '../../shared/inspected.ts';
 import type { Window } from '../window.ts';
@@ -74,6 +75,10 @@ test('a page misses neither a request nor a message, from before the look and of
   const latest = () => messages.filter(({ document }) => document === messages.at(-1)?.document);
   await expect.poll(() => latest().map(({ text }) => text), soon).toContain('from the frame');
 
+  await page.run('for (let i = 0; i < 5000; i++) console.log("flood", i)');
+  await expect.poll(() => messages.at(-1)?.text, soon).toBe('flood 4999');
+  expect(messages.filter(({ text }) => text.startsWith('flood')).length).toBeLessThan(4000);
+
   inspection.end();
   const count = messages.length;
   await page.run('console.log("unheard")');
@@ -102,6 +107,16 @@ test('values open up, elements tell their styles and can be picked, and a slowed
   expect(find(shallow, 'p')).toBeUndefined();
   const p = find(await inspection.document(2, [body.id]), 'p')!;
   expect(p.attributes).toContainEqual(['id', 'one']);
+  let changes = 0;
+  inspection.on('changed', () => changes++);
+  await expect
+    .poll(async () => {
+      const before = changes;
+      await inspection.document(2, [body.id]);
+      await delay(700);
+      return changes - before;
+    }, soon)
+    .toBe(0); // to look is no change
   const { rules, rect } = await inspection.element({ selector: '#one' });
   expect(rect.w).toBeGreaterThan(0);
   const declared = rules.flatMap(({ selector, declarations }) =>

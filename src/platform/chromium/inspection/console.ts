@@ -5,6 +5,9 @@ import type { Fields } from '../connection.ts';
 import { formatted, seenValue } from './values.ts';
 
 const MOST = 1000;
+/** A page can say more in a moment than anybody reads in a day, and all of it goes through the window. */
+const TELL_MS = 50;
+const MOST_AT_ONCE = 300;
 const LEVELS: Record<string, ConsoleEntry['level']> = {
   verbose: 'debug',
   debug: 'debug',
@@ -20,6 +23,8 @@ let lastSeq = 0;
 export class PageConsole {
   readonly #emit: (entry: ConsoleEntry) => void;
   #entries: ConsoleEntry[] = [];
+  #untold: ConsoleEntry[] = [];
+  #timer: NodeJS.Timeout | undefined;
   document = 0;
 
   constructor(emit: (entry: ConsoleEntry) => void) {
@@ -28,6 +33,10 @@ export class PageConsole {
 
   since(seq: number): ConsoleEntry[] {
     return this.#entries.filter((entry) => entry.seq > seq);
+  }
+
+  end(): void {
+    clearTimeout(this.#timer);
   }
 
   /** Another document has come. */
@@ -75,8 +84,25 @@ export class PageConsole {
     };
     this.#entries.push(entry);
     if (this.#entries.length > MOST) this.#entries = this.#entries.slice(-MOST / 2);
-    this.#emit(entry);
+    this.#untold.push(entry);
+    if (this.#untold.length > 2 * MOST) this.#untold = lessOf(this.#untold);
+    this.#timer ??= setTimeout(() => {
+      this.#timer = undefined;
+      const entries = lessOf(this.#untold);
+      this.#untold = [];
+      for (const one of entries) this.#emit(one);
+    }, TELL_MS);
   }
+}
+
+/** The newest ones, with a word about the others in place of the last of those. */
+function lessOf(entries: ConsoleEntry[]): ConsoleEntry[] {
+  if (entries.length <= MOST_AT_ONCE) return entries;
+  const left = entries.slice(0, -MOST_AT_ONCE);
+  const last = left.at(-1)!;
+  const text = 'The page says more than can be shown. Some messages were left out.';
+  const note: ConsoleEntry = { ...last, level: 'warn', values: [{ type: 'text', text }], text, url: '', line: 0 };
+  return [...left.filter(({ level }) => level === 'page' || level === 'clear'), note, ...entries.slice(-MOST_AT_ONCE)];
 }
 
 const placeOf = (place: Fields | undefined) => ({

@@ -161,6 +161,7 @@ class PageInspection extends Emitter<InspectionEvents> implements Inspection {
     clearTimeout(this.#changing);
     clearTimeout(this.#looking);
     this.#network.end();
+    this.#console.end();
     endings.delete(this.#sessionId);
     void besides(this.#connection)
       .then((way) => this.#connection.send('Target.detachFromTarget', { sessionId: this.#sessionId }, way))
@@ -198,6 +199,7 @@ class PageInspection extends Emitter<InspectionEvents> implements Inspection {
 
   #heard(sessionId: string, method: string, params: Fields): void {
     if (method.startsWith('Network.')) return this.#network.heard(method, params);
+    if (method === 'DOM.setChildNodes') return; // we have asked for them
     if (method.startsWith('DOM.')) return this.#changes();
     switch (method) {
       case 'Target.attachedToTarget':
