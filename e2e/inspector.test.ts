@@ -1,3 +1,5 @@
+import { readFileSync } from 'node:fs';
+import { createRequire } from 'node:module';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
 import type { Page } from './harness/page.ts';
@@ -122,4 +124,29 @@ test('every request of the inspector is answered', async () => {
   await ask('network.reload', { targetId, ignoreCache: true });
   await again;
   await expect(ask('eval', { targetId: 'none' })).rejects.toThrow('inspect: no live target none');
+}, 120_000);
+
+test('everybody can read and use its views, in both themes', async () => {
+  await frame.run(`${readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')}; 0`);
+  await page.run("console.error(new Error('Broken')); console.warn({ a: 1 }, 2, null)");
+  if (!(await frame.run(`!!${panel}`))) await command('Inspector');
+  const faults: string[] = [];
+  for (const view of [1, 2, 3, 4, 5]) {
+    await frame.click(`[aria-label=Views] :nth-child(${view})`);
+    await frame.until(
+      `${panel}.querySelector('.inspect-line.error, .inspect-request:not(.head), .inspect-node, .inspect-entry, .inspect-detail dl')`,
+    );
+    if (view === 2 || view === 3) await frame.click('.inspect-request:not(.head), .inspect-node');
+    for (const theme of ['light', 'dark']) {
+      await frame.run(
+        `document.documentElement.dataset.theme = '${theme}'; new Promise((done) => setTimeout(done, 300))`,
+      );
+      const found = await frame.run<
+        string[]
+      >(`axe.run('[data-id=panel-inspect]', { resultTypes: ['violations'] }).then(({ violations }) =>
+        violations.filter(({ impact }) => impact === 'serious' || impact === 'critical').map(({ id, nodes }) => id + ': ' + nodes[0].html))`);
+      faults.push(...found.map((fault) => `view ${view}, ${theme}: ${fault}`));
+    }
+  }
+  expect(faults).toEqual([]);
 }, 120_000);

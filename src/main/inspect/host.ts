@@ -163,10 +163,12 @@ export class InspectHost {
 function tellAll(inspection: Inspection, targetId: string, emit: Emit, lost: () => void): Unlisten {
   const tell = (kind: string) => (data: unknown) => emit(`inspect.${kind}:${targetId}`, data);
   const [line, request] = [tell('console'), tell('network')];
-  for (const entry of inspection.consoleSince(0)) line(entry);
+  const lines = inspection.consoleSince(0);
+  const last = lines.at(-1)?.seq ?? 0;
+  for (const entry of lines) line(entry);
   for (const entry of inspection.networkSince(0)) request(entry);
   const ends = [
-    inspection.on('console', line),
+    inspection.on('console', (entry) => entry.seq > last && line(entry)), // some are told a moment later
     inspection.on('network', request),
     inspection.on('changed', () => tell('changed')({})),
     inspection.on('picked', (nodeId) => tell('picked')({ nodeId })),

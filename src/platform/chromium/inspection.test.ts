@@ -75,9 +75,10 @@ test('a page misses neither a request nor a message, from before the look and of
   const latest = () => messages.filter(({ document }) => document === messages.at(-1)?.document);
   await expect.poll(() => latest().map(({ text }) => text), soon).toContain('from the frame');
 
-  await page.run('for (let i = 0; i < 5000; i++) console.log("flood", i)');
-  await expect.poll(() => messages.at(-1)?.text, soon).toBe('flood 4999');
-  expect(messages.filter(({ text }) => text.startsWith('flood')).length).toBeLessThan(4000);
+  await page.run('for (let i = 0; i < 9000; i++) console.log("flood", i)');
+  await expect.poll(() => inspection.consoleSince(0).at(-1)?.text, soon).toBe('flood 8999');
+  expect(messages.some(({ text }) => text.includes('left out'))).toBe(true);
+  expect(messages.length).toBeLessThan(6000);
 
   inspection.end();
   const count = messages.length;

@@ -7,7 +7,7 @@ import { formatted, seenValue } from './values.ts';
 const MOST = 1000;
 /** A page can say more in a moment than anybody reads in a day, and all of it goes through the window. */
 const TELL_MS = 50;
-const MOST_AT_ONCE = 300;
+const MOST_A_SECOND = 500;
 const LEVELS: Record<string, ConsoleEntry['level']> = {
   verbose: 'debug',
   debug: 'debug',
@@ -25,6 +25,9 @@ export class PageConsole {
   #entries: ConsoleEntry[] = [];
   #untold: ConsoleEntry[] = [];
   #timer: NodeJS.Timeout | undefined;
+  /** So many may be told now. A page that begins has much to say, and may. */
+  #allowed = MOST;
+  #lastTold = 0;
   document = 0;
 
   constructor(emit: (entry: ConsoleEntry) => void) {
@@ -85,24 +88,41 @@ export class PageConsole {
     this.#entries.push(entry);
     if (this.#entries.length > MOST) this.#entries = this.#entries.slice(-MOST / 2);
     this.#untold.push(entry);
-    if (this.#untold.length > 2 * MOST) this.#untold = lessOf(this.#untold);
-    this.#timer ??= setTimeout(() => {
-      this.#timer = undefined;
-      const entries = lessOf(this.#untold);
-      this.#untold = [];
-      for (const one of entries) this.#emit(one);
-    }, TELL_MS);
+    if (this.#untold.length > 2 * MOST) this.#untold = newest(this.#untold, MOST);
+    this.#timer ??= setTimeout(() => this.#tell(), TELL_MS);
+  }
+
+  #tell(): void {
+    const now = performance.now();
+    const gained = ((now - this.#lastTold) / 1000) * MOST_A_SECOND;
+    const allowed = Math.min(MOST, this.#allowed + gained);
+    const entries = newest(this.#untold, Math.floor(allowed));
+    this.#allowed = Math.max(0, allowed - entries.length);
+    this.#lastTold = now;
+    this.#untold = [];
+    this.#timer = undefined;
+    for (const entry of entries) this.#emit(entry);
   }
 }
 
-/** The newest ones, with a word about the others in place of the last of those. */
-function lessOf(entries: ConsoleEntry[]): ConsoleEntry[] {
-  if (entries.length <= MOST_AT_ONCE) return entries;
-  const left = entries.slice(0, -MOST_AT_ONCE);
-  const last = left.at(-1)!;
+/** With a word about the others. */
+function newest(entries: ConsoleEntry[], most: number): ConsoleEntry[] {
+  if (entries.length <= most) return entries;
+  const left = entries.slice(0, entries.length - most);
   const text = 'The page says more than can be shown. Some messages were left out.';
-  const note: ConsoleEntry = { ...last, level: 'warn', values: [{ type: 'text', text }], text, url: '', line: 0 };
-  return [...left.filter(({ level }) => level === 'page' || level === 'clear'), note, ...entries.slice(-MOST_AT_ONCE)];
+  const note: ConsoleEntry = {
+    ...left.at(-1)!,
+    level: 'warn',
+    values: [{ type: 'text', text }],
+    text,
+    url: '',
+    line: 0,
+  };
+  return [
+    ...left.filter(({ level }) => level === 'page' || level === 'clear'),
+    note,
+    ...entries.slice(entries.length - most),
+  ];
 }
 
 const placeOf = (place: Fields | undefined) => ({
