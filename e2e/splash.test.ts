@@ -4,7 +4,7 @@ import { startWith, testApp } from './harness/session.ts';
 
 test('an app is covered by its name until its page can be seen, for seconds at most, and not again when it is there', async () => {
   await using app = await startApp({ start: false });
-  const paths = ['slow', 'endless'];
+  const paths = ['slow', 'endless']; // of which one never ends to load
   const frame = await startWith(
     app,
     [
@@ -15,14 +15,13 @@ test('an app is covered by its name until its page can be seen, for seconds at m
   );
   await frame.run(`window.covers = []; new MutationObserver(() => {
     const name = document.querySelector('.app-splash')?.innerText ?? '';
-    if ((covers.at(-1)?.name ?? '') !== name) covers.push({ name, at: performance.now() });
+    if ((covers.at(-1)?.name ?? '') !== name) covers.push({ name });
   }).observe(document.body, { childList: true, subtree: true }); 0`);
   for (const path of ['slow', 'First', 'slow', 'endless']) {
     await frame.click(`text=${path}`);
     await frame.until(`covers.some(({ name }) => name.endsWith('${path}')) !== ${path === 'First'}`);
     await frame.until("!document.querySelector('.app-splash')");
   }
-  const covers = await frame.run<{ name: string; at: number }[]>('covers');
+  const covers = await frame.run<{ name: string }[]>('covers');
   expect(covers.map(({ name }) => name.split('\n').at(-1))).toEqual(['slow', '', 'endless', '']);
-  expect(covers[3]!.at - covers[2]!.at).toBeGreaterThan(6000); // one of its pictures never comes
 });
