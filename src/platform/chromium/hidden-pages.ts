@@ -30,8 +30,8 @@ export class HiddenPages {
         ({ kind, frame }) => kind === 'shell' && frame.target && frame.url && !frame.loading,
       );
       const shell = shells.find(({ frame }) => frame.session === session) ?? shells[0];
-      const host = shell?.frame ?? (await this.#keep(page)).frame;
-      within = host;
+      within = shell?.frame ?? null;
+      const host = within ?? (await this.#keep(page)).frame;
       if (page.destroyed) throw new PageGone('The page was closed while it opened.');
       const token = GUEST_NAME + crypto.randomUUID();
       page.close = () => page.destroy(); // an embedded page goes only with its element
@@ -43,7 +43,7 @@ export class HiddenPages {
       return await arrived;
     } catch (error) {
       page.destroy(); // or it would count as a live page of its session for ever
-      if (isPageGone(error) && within?.destroyed) return this.open(options); // its window was just closing
+      if (isPageGone(error) && within?.destroyed) return this.open(options); // that window was just closing
       throw error;
     }
   }
