@@ -87,7 +87,11 @@ export class Page {
     if (typeof target !== 'string') return target;
     return await this.until<Point>(`(async () => {
       const wanted = ${JSON.stringify(target)};
-      const shown = (element) => element.checkVisibility({ visibilityProperty: true }) && element.getBoundingClientRect().width > 0;
+      // A preview or a tip may show the same text, and takes no press.
+      const shown = (element) =>
+        element.checkVisibility({ visibilityProperty: true }) &&
+        element.getBoundingClientRect().width > 0 &&
+        getComputedStyle(element).pointerEvents !== 'none';
       const all = wanted.startsWith('text=')
         ? [...document.querySelectorAll('body *')].filter((element) => element.innerText?.trim() === wanted.slice(5)).reverse()
         : [...document.querySelectorAll(wanted)];
