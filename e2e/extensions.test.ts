@@ -6,7 +6,7 @@ import { openTab, type Page } from './harness/page.ts';
 let app: App;
 let frame: Page;
 let page: Page;
-const bundles = ['words', 'helper'].map((name) => join(import.meta.dirname, 'bundles', name));
+const bundles = ['words', 'helper', 'button'].map((name) => join(import.meta.dirname, 'bundles', name));
 
 beforeAll(async () => {
   app = await startApp({ args: ['--url=https://alpha.test/beside'], env: { QUIB_EXT_LOAD: bundles.join(':') } });
@@ -37,6 +37,9 @@ test('content scripts run at the moment they ask for, in the frames they name, a
   ]);
   expect(await page.run(`frames[0].${words}`)).toMatch(/^start:\w+:new $/);
   expect(await page.run('document.documentElement.dataset.helper')).toBe('undefined Helper');
+  const data = 'document.documentElement.dataset';
+  await page.until(`${data}.picture && ${data}.hidden && ${data}.fetched`);
+  expect(await page.run(`[${data}.picture, ${data}.hidden, ${data}.fetched]`)).toEqual(['load', 'error', '200']);
   await openTab(frame, 'https://beta.test/page?title=Free');
   const free = await app.tab('title=Free');
   expect(await free.run(words)).toBeUndefined();
@@ -70,4 +73,26 @@ test('a background page answers, may do more than a content script, and comes ba
   (await app.tab('_background.html')).crash();
   expect((await waiting).error).toMatch(/background stopped before replying$/);
   expect((await ask('runtime.sendMessage', 'count')).value.count).toBe(1);
+});
+
+test('a button opens its popup, and the list says in plain words what each extension may do and switches it off', async () => {
+  await frame.click('[aria-label="Press me"]');
+  const popup = await app.tab('popup.html');
+  await popup.click('text=Count: 0');
+  await popup.until("document.body.innerText.includes('Count: 1') && document.images[0].naturalWidth > 0");
+  await popup.press('Escape');
+  await frame.until("!document.querySelector('[data-id=extension-popup]')");
+
+  await frame.click('.brand');
+  await frame.click('[data-id=quib-menu] [data-id=extensions]');
+  const row = (name: string) => `[data-id=extensions-dialog] section[aria-label=${name}]`;
+  await frame.until(
+    `document.querySelector('${row('Helper')}')?.innerText.includes('Read and change data on beta.test and alpha.test')`,
+  );
+  await frame.click(`${row('Words')} input`);
+  await frame.until(`document.querySelector('${row('Words')}').innerText.includes('Off')`);
+  await frame.press('Escape');
+  await page.run('location.reload()');
+  await page.until("document.documentElement.dataset.helper === 'undefined Helper'");
+  expect(await page.run('document.documentElement.dataset.words')).toBeUndefined();
 });

@@ -6,6 +6,7 @@ import {
   type ExtensionFacts,
   extensionOrigin,
 } from '../shared/extensions.ts';
+import { toEngineAddress } from '../shared/own-address.ts';
 import type { QuibHost } from '../shared/quib-host.ts';
 
 type Fields = Record<string, unknown>;
@@ -110,6 +111,9 @@ export function offerExtensionApi(host: QuibHost, { id, manifest }: ExtensionFac
       removeCSS: caller('scripting.removeCSS'),
     },
   };
+  // The engine fetches no address of ours by the name that everybody else gives it.
+  const { fetch } = globalThis;
+  globalThis.fetch = (input, init) => fetch(input instanceof Request ? input : toEngineAddress(String(input)), init);
   const value = isBackground ? { ...api, ...forBackground } : api;
   Object.defineProperty(globalThis, 'chrome', { value, configurable: true, enumerable: false, writable: false });
 

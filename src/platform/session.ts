@@ -166,7 +166,10 @@ export interface Session {
 
   /** Holds matching requests until judged, so keep the patterns narrow: what matches none costs nothing. */
   onRequest(patterns: string[], judge: (request: RequestInfo) => RequestVerdict): Unlisten;
-  /** Answers every address below a prefix by ourselves, for example "quib-ext://name/"; null refuses. */
+  /**
+   * Answers every address below a prefix by ourselves, for example "quib-ext://name/"; null refuses. A page that may ask is held up a
+   * little with each request, so `pages` can name those that do.
+   */
   serve(
     prefix: string,
     answer: (request: {
@@ -175,7 +178,10 @@ export interface Session {
       contents: Contents | null;
       /** The document of the page itself, not of a frame in it. */
       mainFrame: boolean;
+      /** The document that asks, or the one that a new document takes the place of. */
+      frameUrl: string;
     }) => OwnAnswer | null | Promise<OwnAnswer | null>,
+    options?: { pages?: RegExp },
   ): Unlisten;
 
   /**

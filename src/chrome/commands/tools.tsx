@@ -127,7 +127,6 @@ export const toolCommands: Command[] = [
     label: 'Extensions',
     icon: Puzzle,
     menu: { in: 'services', at: 30 },
-    noService: true,
     run: ({ dispatch }) => dispatch({ ui: { extensions: true } }),
   },
   {

@@ -10,6 +10,7 @@ import './extensions.css';
 
 export function Extensions() {
   const dispatch = useDispatch();
+  const isPrivate = useStore((state) => state.privateWindow);
   const rows = extensionRows(useStore((state) => state.extensions));
   return (
     <Dialog
@@ -24,11 +25,13 @@ export function Extensions() {
         ) : (
           <div className="nothing">
             <Puzzle size={22} aria-hidden />
-            <strong>No extensions installed.</strong>
-            <p>
-              Extensions are first-party only for now, and install from {new URL(settings().extensionSite).host}. Set
-              QUIB_EXT_LOAD to load an unpacked bundle in development.
-            </p>
+            <strong>{isPrivate ? 'Private windows have no extensions.' : 'No extensions installed.'}</strong>
+            {isPrivate ? null : (
+              <p>
+                Extensions are first-party only for now, and install from {new URL(settings().extensionSite).host}. Set
+                QUIB_EXT_LOAD to load an unpacked bundle in development.
+              </p>
+            )}
           </div>
         )}
       </div>

@@ -6,6 +6,7 @@ import { type ContentScript, EXTENSION_EVENT, extensionWorld } from '../../share
 import type { ExtensionActionState, ExtensionListState } from '../../shared/records.ts';
 import { Alarms } from './alarms.ts';
 import type { Background } from './background.ts';
+import { serveFiles } from './files.ts';
 import { anySource } from './match-pattern.ts';
 import { type Bundle, type ExtensionRegistry, factsOf } from './registry.ts';
 import { startCode } from './start-code.ts';
@@ -72,6 +73,12 @@ export class AccountExtensions {
 
   #lay(bundle: Bundle): void {
     const { entry, manifest } = bundle;
+    const matches = manifest.web_accessible_resources.flatMap((entry) => entry.matches);
+    const ends = new DisposableStack();
+    if (matches.length > 0)
+      ends.defer(serveFiles(this.session, bundle, { pages: new RegExp(anySource(matches), 's') }));
+    const laid = { remove: () => ends.dispose(), texts: [] as string[][] };
+    this.#laid.set(entry.id, laid);
     if (manifest.content_scripts.length === 0) return;
     let texts: string[][];
     try {
@@ -88,12 +95,13 @@ export class AccountExtensions {
     );
     const anywhere = (wanted: ContentScript[]) => new RegExp(wanted.map(({ match }) => match).join('|') || '(?!)', 's');
     const code = scripts.map(({ runAt }, index) => (runAt === 'document_start' ? startCode(index, texts[index]!) : ''));
+    laid.texts = texts;
     const remove = this.session.addScript('extension', [factsOf(bundle), scripts], {
       world: { name: extensionWorld(entry.id), code: code.join('') },
       match: anywhere(scripts),
       frames: anywhere(scripts.filter(({ allFrames }) => allFrames)),
     });
-    this.#laid.set(entry.id, { remove, texts });
+    ends.defer(remove);
   }
 
   /** The content scripts behind these numbers, file by file. */

@@ -63,17 +63,29 @@ export function iconOf(bundle: Bundle, path: string): string | null {
   return `data:${file.mime};base64,${readFileSync(file.path, 'base64')}`;
 }
 
-/** For pages of the extension that the user has opened. Where another page leads by itself is none of them. */
-export function serveOwnPages(session: Session, bundle: Bundle): Unlisten {
+/**
+ * Its own pages, which the user has opened, get everything. Others get what the manifest names for them, also when they lead a tab or a
+ * frame there.
+ */
+export function serveFiles(session: Session, bundle: Bundle, options?: { pages: RegExp }): Unlisten {
   const origin = `${extensionOrigin(bundle.entry.id)}/`;
-  return session.serve(origin, ({ url, contents }) =>
-    contents?.wanted.startsWith(origin) ? answerWith(url, fileOf(bundle, url)) : refusal(url, 'not web-accessible'),
+  return session.serve(
+    origin,
+    ({ url, contents, frameUrl }) => {
+      const isOwn = contents?.wanted.startsWith(origin);
+      return answerWith(url, fileOf(bundle, url, isOwn ? undefined : frameUrl || (contents?.url ?? '')));
+    },
+    options,
   );
 }
 
 export function answerWith(url: string, file: ReturnType<typeof fileOf>): OwnAnswer {
   if ('refused' in file) return refusal(url, file.refused);
-  const headers = { 'content-type': file.mime, 'cross-origin-resource-policy': 'cross-origin' };
+  const headers = {
+    'content-type': file.mime,
+    'cross-origin-resource-policy': 'cross-origin',
+    'access-control-allow-origin': '*',
+  };
   return { status: 200, headers, body: readFileSync(file.path) };
 }
 

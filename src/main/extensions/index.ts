@@ -1,7 +1,7 @@
 /** Extensions: small programs of others that run in pages, beside them, and behind a button of the frame. */
 import type { Unlisten } from '../../platform/index.ts';
 import { type Capability, perShell, perWindow } from '../shell/index.ts';
-import { iconOf, serveOwnPages } from './files.ts';
+import { iconOf, serveFiles } from './files.ts';
 import { ExtensionHost } from './host.ts';
 
 const hostOf = perShell((shell) => new ExtensionHost(shell));
@@ -32,7 +32,7 @@ export const extensions: Capability = {
       const bundle = hostOf.of(context.shell).bundleFor(context, bundleId);
       const popups = popupsOf.of(context);
       popups.current?.();
-      popups.current = open === true && bundle ? serveOwnPages(context.contentSession, bundle) : null;
+      popups.current = open === true && bundle ? serveFiles(context.contentSession, bundle) : null;
       return { ok: popups.current !== null };
     },
     'ext-set-enabled': (context, { bundleId, enabled }) => ({
@@ -47,10 +47,10 @@ export const extensions: Capability = {
   },
   windowOpened: (context) => void hostOf.of(context.shell).accountOf(context),
   state: (context) => ({ extensions: hostOf.of(context.shell).stateFor(context) }),
-  firstLoad({ shell, isRestrictedIdentity }) {
-    if (isRestrictedIdentity) return;
+  firstLoad({ shell, isPrivate, isProfile }) {
+    if (isPrivate) return;
     const host = hostOf.of(shell);
-    host.startBackgrounds();
+    if (!isProfile) host.startBackgrounds();
     const started = isStarted.of(shell);
     if (!started.once) void host.checkDenyList();
     started.once = true;

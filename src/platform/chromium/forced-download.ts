@@ -18,7 +18,7 @@ export async function startDownload(page: Page, url: string): Promise<void> {
     return;
   }
   const send: Send = (method, params) => target.connection.send(method, params, target.sessionId);
-  const rules = page.session.requests.command();
+  const rules = page.session.requests.command(page.url);
   const answers = { urlPattern: '*', resourceType: 'Document', requestStage: 'Response' };
   await send('Fetch.enable', { patterns: [...(rules?.params.patterns ?? []), answers] });
   try {

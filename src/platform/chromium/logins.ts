@@ -116,13 +116,13 @@ export class PageLogins {
   #hold(): void {
     this.#holds = true;
     this.#answered.clear();
-    const { method, params } = this.#page.session.requests.holdForLogin();
+    const { method, params } = this.#page.session.requests.holdForLogin(this.#page.url);
     this.#page.sendToFrames(method, params);
   }
 
   #release(): void {
     this.#holds = false;
-    const { method, params } = this.#page.session.requests.release();
+    const { method, params } = this.#page.session.requests.release(this.#page.url);
     this.#page.sendToFrames(method, params);
   }
 

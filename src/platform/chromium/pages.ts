@@ -135,6 +135,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     if (method === 'Fetch.authRequired')
       return void page.logins.wanted((command, fields) => connection.send(command, fields, sessionId), params);
     for (const scripts of [this.scripts, page.session.scripts]) scripts.heard(sessionId, method, params);
+    if (method === 'Page.frameStartedNavigating' && params.frameId === page.target?.targetId) goes(page, params.url);
     page.handle(sessionId, method, params);
   }
 
@@ -153,7 +154,8 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
       sessionId,
     );
     void connection.send('Target.setAutoAttach', WITH_FRAMES, sessionId);
-    for (const { method, params } of page.session.framePreparations()) void connection.send(method, params, sessionId);
+    for (const { method, params } of page.session.framePreparations({ address: page.url }))
+      void connection.send(method, params, sessionId);
     const send = (method: string, params: Fields) => connection.send(method, params, sessionId);
     for (const scripts of [this.scripts, page.session.scripts])
       scripts.arrived(sessionId, targetInfo.targetId, send, false);
@@ -164,6 +166,14 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
   createHidden(options: { session: Session; url?: string }): Promise<Contents> {
     return this.openHidden(options);
   }
+}
+
+/** What it is served at the next address is held from now on. The old one may stay, if nothing comes. */
+function goes(page: Page, next: string): void {
+  const { requests } = page.session;
+  if (!requests.differ(page.url, next)) return;
+  const { method, params } = requests.release(page.url, next);
+  page.sendToFrames(method, params);
 }
 
 function letWorkerGo(connection: Connection, owner: string, { sessionId }: Fields): void {

@@ -16,13 +16,14 @@ type Answer = (request: {
   headers: Record<string, string>;
   contents: Contents | null;
   mainFrame: boolean;
+  frameUrl: string;
 }) => OwnAnswer | null | Promise<OwnAnswer | null>;
 type Send = (method: string, params?: Fields) => Promise<Fields>;
 
 export class SessionRequests {
   readonly #judges = new Set<{ patterns: string[]; judge: Judge }>();
   /** Pictures, styles and scripts may name an address of ours as it stands, so both names of it count. */
-  readonly #served = new Set<{ prefixes: string[]; answer: Answer }>();
+  readonly #served = new Set<{ prefixes: string[]; answer: Answer; pages: RegExp | null }>();
   readonly #changed: () => void;
 
   /** `changed` tells the session's pages to take the new patterns. */
@@ -34,15 +35,22 @@ export class SessionRequests {
     return this.#add(this.#judges, { patterns, judge });
   }
 
-  serve(prefix: string, answer: Answer): Unlisten {
-    return this.#add(this.#served, { prefixes: [...new Set([prefix, toEngineAddress(prefix)])], answer });
+  serve(prefix: string, answer: Answer, { pages = null }: { pages?: RegExp | null } = {}): Unlisten {
+    return this.#add(this.#served, { prefixes: [...new Set([prefix, toEngineAddress(prefix)])], answer, pages });
   }
 
-  /** The engine's command for a page; null when it need not hold anything. */
-  command(): { method: string; params: Fields } | null {
+  /** Whether a page that goes from one address to the other has other rules there. */
+  differ(from: string, to: string): boolean {
+    return [...this.#served].some(({ pages }) => pages && pages.test(from) !== pages.test(to));
+  }
+
+  /** The engine's command for a page at one of these addresses; null when it need not hold anything. */
+  command(...addresses: string[]): { method: string; params: Fields } | null {
     const patterns = [
       ...[...this.#judges].flatMap((rule) => rule.patterns),
-      ...[...this.#served].flatMap(({ prefixes }) => prefixes.map((prefix) => `${escapePattern(prefix)}*`)),
+      ...[...this.#served]
+        .filter(({ pages }) => !pages || addresses.some((address) => pages.test(address)))
+        .flatMap(({ prefixes }) => prefixes.map((prefix) => `${escapePattern(prefix)}*`)),
     ];
     return patterns.length
       ? { method: 'Fetch.enable', params: { patterns: patterns.map((urlPattern) => ({ urlPattern })) } }
@@ -50,7 +58,7 @@ export class SessionRequests {
   }
 
   /** For a page whose next document may need a name and a password, which the engine asks for only while it is held. */
-  holdForLogin(): { method: string; params: Fields } {
+  holdForLogin(address: string): { method: string; params: Fields } {
     const document = ['Request', 'Response'].map((requestStage) => ({
       urlPattern: '*',
       resourceType: 'Document',
@@ -58,12 +66,12 @@ export class SessionRequests {
     }));
     return {
       method: 'Fetch.enable',
-      params: { handleAuthRequests: true, patterns: [...(this.command()?.params.patterns ?? []), ...document] },
+      params: { handleAuthRequests: true, patterns: [...(this.command(address)?.params.patterns ?? []), ...document] },
     };
   }
 
-  release(): { method: string; params: Fields } {
-    return this.command() ?? { method: 'Fetch.disable', params: {} };
+  release(...addresses: string[]): { method: string; params: Fields } {
+    return this.command(...addresses) ?? { method: 'Fetch.disable', params: {} };
   }
 
   /** The request may be gone before it is answered, with its page or its rule; that concerns nobody. */
@@ -84,6 +92,7 @@ export class SessionRequests {
           headers: request.headers,
           contents,
           mainFrame,
+          frameUrl: frame.url,
         });
         if (!answer) return void send('Fetch.failRequest', { requestId, errorReason: 'AccessDenied' });
         const { status, headers, body } = answer;

@@ -43,8 +43,10 @@ export class PartitionSession implements api.Session {
   readonly pages = new Set<Page>();
   readonly cookies: PartitionCookies;
   readonly requests = new SessionRequests(() => {
-    const { method, params } = this.requests.release();
-    for (const page of this.pages) if (isVisited(page)) page.sendToFrames(method, params);
+    for (const page of this.pages) {
+      const { method, params } = this.requests.release(page.url);
+      if (isVisited(page)) page.sendToFrames(method, params);
+    }
   });
   readonly permissions = new SessionPermissions();
   shareJudge: ShareJudge | null = null;
@@ -95,12 +97,12 @@ export class PartitionSession implements api.Session {
   }
 
   /** The part of it that each cross-site frame of a page needs as well. A blank page is not worth the time that scripts take. */
-  framePreparations({ blank = false } = {}): { method: string; params: Fields }[] {
+  framePreparations({ blank = false, address = '' } = {}): { method: string; params: Fields }[] {
     const script = {
       method: 'Page.addScriptToEvaluateOnNewDocument',
       params: { source: this.#scriptText('stand-ins', this.#door), runImmediately: !blank },
     };
-    return [this.#appearance(), script, ...[this.requests.command()].filter((command) => command !== null)];
+    return [this.#appearance(), script, ...[this.requests.command(address)].filter((command) => command !== null)];
   }
 
   /** Pages see the theme that the user chose for the browser, not the desktop's. */
