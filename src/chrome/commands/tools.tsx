@@ -20,7 +20,7 @@ import { reviewImport } from '../state/import-review.ts';
 import { IS_MOBILE } from '../state/platform.ts';
 import { later } from '../ui/later.tsx';
 import { SEPARATOR } from '../ui/overlay/menu-items.ts';
-import { type Command, type MenuView, onlyInOrdinaryWindows } from './command.ts';
+import { type Command, type CommandContext, type MenuView, onlyInOrdinaryWindows } from './command.ts';
 import { togglePanel } from './panels.ts';
 import { shareChat } from './view.tsx';
 
@@ -77,10 +77,7 @@ export const toolCommands: Command[] = [
     icon: MessageSquare,
     palette: { group: 'Tools', keywords: 'bug report feature idea' },
     menu: { in: 'page', at: 100, label: 'Send feedback…' },
-    run: async ({ dispatch }) => {
-      await vantle.invoke('feedback-precapture').catch(() => {});
-      dispatch({ ui: { dialog: 'feedback' } });
-    },
+    run: openFeedback,
   },
   {
     name: 'open-media',
@@ -172,6 +169,18 @@ export const toolCommands: Command[] = [
     },
   },
 ];
+
+let isPicturing = false;
+
+/** The window's picture is taken first, since the form is not to be in it. That may last on a busy machine. */
+async function openFeedback({ state, getState, dispatch }: CommandContext): Promise<void> {
+  if (isPicturing || state.ui.dialog === 'feedback') return;
+  isPicturing = true;
+  await vantle.invoke('feedback-precapture').catch(() => {});
+  isPicturing = false;
+  const { cmdk, quibMenu, dialog } = getState().ui;
+  if (!cmdk && !quibMenu && !dialog) dispatch({ ui: { dialog: 'feedback' } }); // else something else was wanted meanwhile
+}
 
 function adblockRow({ config, adblock }: MenuView) {
   return {

@@ -14,7 +14,8 @@ export function FeedbackForm() {
   const [site, setSite] = useState<{ capable: boolean; host: string } | null>(null);
   const [isAboutUs, setAboutUs] = useState(true);
   const hasChosen = useRef(false);
-  const [picture, setPicture] = useState<string | null>(null);
+  const [picture, setPicture] = useState<string | null>(); // its room is kept while it is on its way
+  const ratio = innerWidth / innerHeight;
 
   useEffect(() => {
     let isOver = false;
@@ -66,9 +67,13 @@ export function FeedbackForm() {
         ) : null}
         <p className="form-note">{hint}</p>
         <ReportText report={report}>
-          {picture ? (
+          {picture !== null ? (
             <figure className="report-picture">
-              <img src={picture} alt="Screenshot preview" />
+              {picture ? (
+                <img src={picture} alt="Screenshot preview" />
+              ) : (
+                <div className="report-wait" style={{ aspectRatio: ratio, maxWidth: `${32 * ratio}vh` }} />
+              )}
               <figcaption>
                 {isAboutUs ? 'quibnet · web content blurred' : `${site?.host || 'This site'} · screenshot`}
               </figcaption>
