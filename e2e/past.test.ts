@@ -43,6 +43,7 @@ test('a tab that sleeps, is reopened or restored has its way, and only the pages
   await app.stop();
   await app.start();
   const again = await app.window();
+  await app.tab('title=A'); // the start's own page comes to the front
   await again.click('text=/long of alpha.test');
   const restored = await app.tab('#/one');
   await restored.until("document.readyState === 'complete'");
