@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { addAccount } from './harness/accounts.ts';
 import { type App, startApp } from './harness/app.ts';
 import { openTab, type Page } from './harness/page.ts';
 
@@ -16,8 +17,9 @@ beforeAll(async () => {
 afterAll(() => app?.[Symbol.asyncDispose]());
 
 /** Has the helper's content script call something of its API. */
-const ask = (path: string, ...args: unknown[]) =>
-  page
+const ask = (path: string, ...args: unknown[]) => askIn(page, path, ...args);
+const askIn = (within: Page, path: string, ...args: unknown[]) =>
+  within
     .run<string>(`new Promise((resolve) => {
     document.addEventListener('told', ({ detail }) => resolve(detail), { once: true });
     document.dispatchEvent(new CustomEvent('ask', { detail: ${JSON.stringify(JSON.stringify({ path, args }))} }));
@@ -95,4 +97,33 @@ test('a button opens its popup, and the list says in plain words what each exten
   await page.run('location.reload()');
   await page.until("document.documentElement.dataset.helper === 'undefined Helper'");
   expect(await page.run('document.documentElement.dataset.words')).toBeUndefined();
+});
+
+test('another account has an extension once it is switched on there, without its background page; a private window has none', async () => {
+  const helper = 'document.documentElement.dataset.helper';
+  const visit = async (window: Page, title: string) => {
+    await openTab(window, `https://alpha.test/page?title=${title}`);
+    const visited = await app.tab(`title=${title}`);
+    await visited.until("document.readyState === 'complete'");
+    return visited;
+  };
+  const other = await addAccount(app, 'Bob');
+  expect(await (await visit(other, 'Before')).run(helper)).toBeUndefined();
+  await other.click('.brand');
+  await other.click('[data-id=quib-menu] [data-id=extensions]');
+  await other.click('[data-id=extensions-dialog] section[aria-label=Helper] input');
+  await other.until("document.querySelector('section[aria-label=Helper]').innerText.includes('On')");
+  await other.press('Escape');
+  const after = await visit(other, 'After');
+  await after.until(`${helper} === 'undefined Helper'`);
+  expect(await askIn(after, 'runtime.sendMessage', 'count')).toEqual({
+    error: 'background pages are unavailable in named profiles',
+  });
+  expect(await askIn(after, 'storage.local.get', 'rang')).toEqual({ value: {} });
+
+  const count = (await app.windows()).length;
+  await frame.press('Control+Shift+N');
+  const secret = await app.window(count);
+  expect(await (await visit(secret, 'Secret')).run(helper)).toBeUndefined();
+  expect(await secret.run("document.querySelectorAll('.extension-action').length")).toBe(0);
 });

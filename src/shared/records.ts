@@ -234,6 +234,8 @@ export type ExtensionDigest = {
   permissions: string[];
   host_permissions: string[];
   content_matches: string[];
+  /** It has a background page here, which reaches all tabs whatever else the manifest says. */
+  reachesTabs: boolean;
 };
 export type InstalledExtension = { id: string; name: string; enabled: boolean; version: string; origin: string };
 export type ExtensionListState = {

@@ -34,6 +34,7 @@ export function extensionRows({ installed, manifests }: ExtensionListState) {
       sourceLabel: SOURCES[origin] ?? (URL.parse(origin)?.hostname || origin),
       permissions: (manifest?.permissions ?? []).map((permission) => PERMISSIONS[permission] ?? permission),
       hostSummary: describeHosts([...(manifest?.host_permissions ?? []), ...(manifest?.content_matches ?? [])]),
+      reachesTabs: manifest?.reachesTabs ?? false,
       removable: origin !== 'builtin-mobile' && origin !== 'profile-local',
     };
   });

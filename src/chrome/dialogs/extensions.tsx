@@ -40,7 +40,7 @@ export function Extensions() {
 }
 
 function ExtensionRow(row: ReturnType<typeof extensionRows>[number]) {
-  const { id, name, version, enabled, sourceLabel, hostSummary, permissions, removable } = row;
+  const { id, name, version, enabled, sourceLabel, hostSummary, reachesTabs, permissions, removable } = row;
   const state = enabled ? 'On' : 'Off';
   return (
     <section className="extension-row" data-extension={id} aria-label={name}>
@@ -50,6 +50,7 @@ function ExtensionRow(row: ReturnType<typeof extensionRows>[number]) {
         </strong>
         <small>{sourceLabel}</small>
         <p>{hostSummary}</p>
+        {reachesTabs ? <p>See the addresses of your tabs, open and close them, and change how any page looks</p> : null}
         {permissions.length > 0 ? <p>Permissions: {permissions.join(', ')}</p> : null}
       </div>
       <label data-tip={state}>

@@ -154,7 +154,7 @@ export class AccountExtensions {
       })),
       states: Object.fromEntries(this.#actions),
       manifests: Object.fromEntries(
-        bundles.map(({ entry, manifest: { action, permissions, host_permissions, content_scripts } }) => [
+        bundles.map(({ entry, manifest: { action, background, permissions, host_permissions, content_scripts } }) => [
           entry.id,
           {
             defaultTitle: action?.default_title ?? null,
@@ -163,6 +163,7 @@ export class AccountExtensions {
             permissions,
             host_permissions,
             content_matches: content_scripts.flatMap(({ matches }) => matches),
+            reachesTabs: background !== null && !isLocal,
           },
         ]),
       ),
