@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { fileSize } from '../../shared/file-size.ts';
 import { DOWNLOADS_TOAST_ID, type DownloadAction } from '../../shared/bridge/downloads.ts';
 import type { DownloadRecord } from '../../shared/records.ts';
 import { tell } from '../bridge/vantle.ts';
@@ -6,7 +7,6 @@ import { useDispatch, useStore } from '../state/store-context.ts';
 import { dismissToast } from '../state/toast-model.ts';
 import './panels.css';
 
-const megabytes = (bytes: number) => `${(bytes / 1_048_576).toFixed(1)} MB`;
 const act = (action: DownloadAction, id?: string) => tell('download-action', { action, id });
 
 export function Downloads() {
@@ -72,9 +72,9 @@ function Row({ download: { id, name, state, received, total, reason } }: { downl
         {state === 'progressing' ? <progress value={pct} max={100} aria-label={name} /> : null}
         <small>
           {state === 'progressing'
-            ? `${pct}% · ${megabytes(received)}`
+            ? `${pct}% · ${fileSize(received)}`
             : state === 'completed'
-              ? megabytes(total || received)
+              ? fileSize(total || received)
               : (reason ?? state)}
         </small>
       </div>

@@ -1,5 +1,6 @@
 /** Builds the notices that the chrome page draws, and remembers who wants to know about a click on one. */
 import type { Window } from '../../platform/index.ts';
+import { fileSize } from '../../shared/file-size.ts';
 import { DOWNLOADS_TOAST_ID } from '../../shared/bridge/downloads.ts';
 import type { DownloadRecord, Toast, ToastAction } from '../../shared/records.ts';
 import { updateToast } from '../../shared/update-toast.ts';
@@ -65,7 +66,7 @@ export function rowOf({ id, name, received, total, state, reason = 'Failed' }: T
     return {
       ...row,
       pct: 100,
-      meta: `${megabytes(total || received)} MB`,
+      meta: fileSize(total || received),
       state,
       actions: [
         { id: `open:${id}`, label: 'Open', primary: true },
@@ -74,7 +75,7 @@ export function rowOf({ id, name, received, total, state, reason = 'Failed' }: T
     };
   }
   if (state === 'failed') return { ...row, pct: 0, meta: reason, state, actions: [] };
-  const meta = total > 0 ? `${megabytes(received)} / ${megabytes(total)} MB` : `${megabytes(received)} MB`;
+  const meta = total > 0 ? `${megabytes(received)} / ${megabytes(total)} MB` : fileSize(received);
   return { ...row, pct: total > 0 ? Math.round((received / total) * 100) : 0, meta, state: 'progressing', actions: [] };
 }
 
