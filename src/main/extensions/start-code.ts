@@ -10,7 +10,9 @@ export function startCode(index: number, texts: readonly string[]): string {
   try {
     for (const text of texts) new Script(text);
     const names = declaredIn(code);
-    const shared = names.map((name) => `${name}: { configurable: true, get: () => ${name} }`).join();
+    const shared = names
+      .map((name) => `${name}: { configurable: true, get: () => ${name}, set(...quibNext) { ${name} = quibNext[0]; } }`)
+      .join();
     const whole = `globalThis.quibStarts?.(${index}, function () { Object.defineProperties(globalThis, { ${shared} });\n${code}\n});\n`;
     new Script(whole);
     return whole;
