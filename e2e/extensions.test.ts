@@ -94,15 +94,18 @@ test('a button opens its popup, and the list says in plain words what each exten
   await frame.click(`${row('Words')} input`);
   await frame.until(`document.querySelector('${row('Words')}').innerText.includes('Off')`);
   await frame.press('Escape');
-  await page.run('location.reload()');
-  await page.until("document.documentElement.dataset.helper === 'undefined Helper'");
+  await page.run('globalThis.isOld = true; location.reload()');
+  await page.until("!globalThis.isOld && document.documentElement.dataset.helper === 'undefined Helper'");
   expect(await page.run('document.documentElement.dataset.words')).toBeUndefined();
 });
 
 test('another account has an extension once it is switched on there, without its background page; a private window has none', async () => {
   const helper = 'document.documentElement.dataset.helper';
   const visit = async (window: Page, title: string) => {
-    await openTab(window, `https://alpha.test/page?title=${title}`);
+    await window.click('[data-id=address]'); // the home page may have the keyboard
+    await window.until("document.activeElement.matches('.cmdk input')");
+    await window.send('Input.insertText', { text: `https://alpha.test/page?title=${title}` });
+    await window.press('Alt+Enter');
     const visited = await app.tab(`title=${title}`);
     await visited.until("document.readyState === 'complete'");
     return visited;
