@@ -41,6 +41,7 @@ function setUp(answers: Record<string, Answer> = {}) {
     add() {},
     preparations: () => [],
     framePreparations: () => [],
+    requests: { differ: () => false },
     enginePartition: 'persist:default',
   } as unknown as PartitionSession;
   const channels = new PageChannels();

@@ -165,7 +165,8 @@ export class Guests {
   left(targetId: string): void {
     const arrival = this.#arrivals.get(targetId);
     this.#arrivals.delete(targetId);
-    if (arrival) this.#pages.scripts.left(arrival.sessionId);
+    if (arrival)
+      for (const { scripts } of [this.#pages, arrival.scriptsOf ?? []].flat()) scripts.left(arrival.sessionId);
     arrival?.settled.resolve(null);
     arrival?.guest?.end();
   }

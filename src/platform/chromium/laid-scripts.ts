@@ -93,6 +93,8 @@ export class LaidScripts {
   }
 
   left(sessionId: string): void {
+    const { top } = this.#spots.get(sessionId) ?? {};
+    if (top) this.#underway.delete(top);
     this.#spots.delete(sessionId);
   }
 
