@@ -1,5 +1,6 @@
 import { once } from 'node:events';
 import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
 import { until } from './harness/page.ts';
@@ -31,7 +32,8 @@ test.each<[string, (app: App) => unknown]>([
   await app.stop();
   await app.start();
   await app.tab('title=Last');
-  expect(await (await app.window()).run('Object.values(localStorage).join()')).toContain('title=Last'); // the history
+  const history = readdirSync(join(app.userData, 'history')).map((name) => app.read(`history/${name}`));
+  expect(history.join()).toContain('title=Last');
 });
 
 test('when the main process is killed nothing of the browser lives on, and the next start is a normal one', async () => {
