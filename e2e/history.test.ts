@@ -14,6 +14,7 @@ test('what is deleted from the history is gone from every window at once, and fr
     await until(() => app.read('history/quib-browser-history-v1')?.includes(title), 'the visit on the disk');
   }
   await first.press('Control+w'); // a tab that is still open keeps its address
+  await first.until("!document.querySelector('.tab.active')?.innerText.includes('Regretted')");
   await first.press('Control+n');
   const second = await app.window(1);
   for (const frame of [first, second]) {

@@ -174,11 +174,29 @@ export class HistoryKeeper {
 
 const byTime = (a: HistoryChange, b: HistoryChange) => a.at - b.at;
 
-/** Of several changes to one visited page the last one says all, and a page may change its title ten times a second. */
+/**
+ * Of several changes to one visited page the last one says all, and a page may change its title ten times a second. What was to be
+ * forgotten later on is in none of them: they may end on the disk.
+ */
 function latest(changes: HistoryChange[]): HistoryChange[] {
   const seen = new Set<string>();
+  const forgotten = new Set<string>();
+  const stays = ({ id }: { id: string }) => !forgotten.has(id);
   return changes
     .toReversed()
-    .filter(({ visit }) => !visit || (!seen.has(visit.id) && seen.add(visit.id)))
+    .flatMap((change) => {
+      const { visit, imported, closed } = change;
+      for (const id of change.forgotten ?? []) forgotten.add(id);
+      if (visit && (seen.has(visit.id) || !stays(visit))) return [];
+      if (visit) seen.add(visit.id);
+      if (forgotten.size === 0 || !(imported || closed)) return [change];
+      return [
+        {
+          ...change,
+          ...(imported && { imported: imported.filter(stays) }),
+          ...(closed && { closed: closed.filter(stays) }),
+        },
+      ];
+    })
     .reverse();
 }
