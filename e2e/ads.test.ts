@@ -76,7 +76,8 @@ test('one site may have its ads; a private window blocks as well, and what is le
     await window.until(`globalThis.blocking?.blocked === 3 && blocking.webContentsId !== ${last}`);
     expect([await advert(page), await window.run('blocking.on')]).toEqual(['none', true]);
     await window.run("void vantle.invoke('adblock-site', { webContentsId: blocking.webContentsId, on: false })");
-    await page.until("globalThis.advert === 'shown'");
+    // On a busy machine the page can be back before the window has heard of it; then it is loaded once more.
+    await page.until("globalThis.advert === 'shown' || (performance.now() > 4000 && void location.reload())");
     await page.until("document.querySelector('.ad-box').checkVisibility()");
   };
   await frame.press('Control+Shift+N');

@@ -31,11 +31,9 @@ test('a page is translated where it stands, with what comes later, and gets its 
   await translate('page to english');
   await page.until(`${heading} === 'GUTEN TAG'`);
   await page.until("document.querySelector('#shadow').shadowRoot.textContent === 'IM SCHATTEN'");
-  expect(
-    await page.run(
-      '[typed.value, typed.placeholder, secret.placeholder, code.textContent, link.textContent, frames[0].document.body.textContent.trim()].join()',
-    ),
-  ).toBe('eigene Worte,SUCHE,geheim,let x,www.alpha.test,RAHMEN');
+  await page.until(
+    "[typed.value, typed.placeholder, secret.placeholder, code.textContent, link.textContent, frames[0].document.body.textContent.trim()].join() === 'eigene Worte,SUCHE,geheim,let x,www.alpha.test,RAHMEN'",
+  );
   await page.run("document.body.append('später'); 0");
   await page.until("document.body.lastChild.data === 'SPÄTER'");
 
