@@ -1,9 +1,6 @@
-import { afterAll, beforeAll, expect, test as always } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
 import { openTab, type Page } from './harness/page.ts';
-
-// What was blocked is sometimes not counted for the first pages of a start. Until the cause is found this does not hold CI up.
-const test = always.skipIf(process.env.CI);
 
 let app: App;
 let frame: Page;
@@ -79,8 +76,7 @@ test('one site may have its ads; a private window blocks as well, and what is le
     await window.until(`globalThis.blocking?.blocked === 3 && blocking.webContentsId !== ${last}`);
     expect([await advert(page), await window.run('blocking.on')]).toEqual(['none', true]);
     await window.run("void vantle.invoke('adblock-site', { webContentsId: blocking.webContentsId, on: false })");
-    // On a busy machine the page can be back before the window has heard of it; then it is loaded once more.
-    await page.until("globalThis.advert === 'shown' || (performance.now() > 4000 && void location.reload())");
+    await page.until("globalThis.advert === 'shown'");
     await page.until("document.querySelector('.ad-box').checkVisibility()");
   };
   await frame.press('Control+Shift+N');

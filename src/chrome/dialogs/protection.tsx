@@ -3,13 +3,13 @@ import { Check, X } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { PageBlocking } from '../../shared/bridge/adblock.ts';
 import type { ThreatReputationStatus } from '../../shared/bridge/threats.ts';
-import type { AdblockStats } from '../../shared/records.ts';
 import { useCommand } from '../commands/index.ts';
 import { brandmarkRef, webContentsIdOf } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Popup } from '../ui/popup.tsx';
 import { ask } from '../ui/shell.ts';
+import { useAdblockStats } from '../ui/use-adblock-stats.ts';
 import './protection.css';
 
 const UPDATES: Record<ThreatReputationStatus['state'], [state: string, mark: 'good' | 'warning' | undefined]> = {
@@ -19,7 +19,6 @@ const UPDATES: Record<ThreatReputationStatus['state'], [state: string, mark: 'go
   error: ['Update unavailable', undefined],
 };
 const UNKNOWN = { state: 'error', source: 'built-in', ruleCount: 0, lastSuccessAt: null } as const;
-const COUNT_MS = 2000;
 
 export function Protection() {
   const dispatch = useDispatch();
@@ -78,13 +77,7 @@ function AdBlocking() {
   const isOn = useStore(({ config }) => config.adblock);
   const act = useCommand();
   const [page, setPage] = usePageBlocking();
-  const [stats, setStats] = useState<AdblockStats | null>(null);
-  useEffect(() => {
-    const look = () => void ask('adblock-stats').then(setStats);
-    look();
-    const timer = setInterval(look, COUNT_MS);
-    return () => clearInterval(timer);
-  }, []);
+  const stats = useAdblockStats();
   const blocked = stats?.blocked ?? 0;
   return (
     <Row

@@ -37,12 +37,13 @@ export const adblock: Capability = {
       const guest = context.ownedGuest(webContentsId, 'adblock-page');
       return guest && pageBlocking(context, guest);
     },
-    'adblock-site': (context, { webContentsId, on }) => {
+    'adblock-site': async (context, { webContentsId, on }) => {
       const guest = context.ownedGuest(webContentsId, 'adblock-site');
       const site = guest && siteOf(guest.url);
       if (guest && site && typeof on === 'boolean' && on !== isOn(context, site)) {
         spareSite(context, site, !on);
         blockingOf.of(context.shell).sparedSitesChanged(context.contentSession);
+        await context.win.contents.run('0'); // by then the window has the new rules, which the page could be faster than
         guest.reload();
       }
       return guest && pageBlocking(context, guest);

@@ -287,7 +287,7 @@ export class Guests {
       case 'audible':
         return page.told('audible', message[2]);
       case 'filtered':
-        return void page.emit('filtered', message[2]);
+        return page.told('filtered', message[2]);
       case 'shown':
         return page.setShown(message[2]);
       case 'find':

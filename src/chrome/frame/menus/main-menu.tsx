@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useState } from 'react';
-import type { AdblockStats, MenuInfo } from '../../../shared/records.ts';
+import type { MenuInfo } from '../../../shared/records.ts';
 import { type Command, MENU_SECTIONS, type MenuView } from '../../commands/command.ts';
 import { COMMANDS, useCommandContext } from '../../commands/index.ts';
 import { IS_MOBILE } from '../../state/platform.ts';
@@ -7,6 +7,7 @@ import { brandmarkRef } from '../../state/refs.ts';
 import { useDispatch, useStore } from '../../state/store-context.ts';
 import { Menu, type MenuItem, type MenuRow, sections } from '../../ui/overlay/index.ts';
 import { ask } from '../../ui/shell.ts';
+import { useAdblockStats } from '../../ui/use-adblock-stats.ts';
 import { commandRow } from './command-row.tsx';
 
 /** The browser's own application menu. It opens at once with what is known and fills in the rest. */
@@ -29,7 +30,7 @@ function DesktopQuibMenu() {
   const dispatch = useDispatch();
   const context = useCommandContext();
   const [info, setInfo] = useState<MenuInfo | null>(null);
-  const [adblock, setAdblock] = useState<AdblockStats | null>(null);
+  const adblock = useAdblockStats(open === true);
   const changeInfo = useCallback((change: Partial<MenuInfo>) => setInfo((now) => now && { ...now, ...change }), []);
   const warm = useWarm();
 
@@ -39,9 +40,6 @@ function DesktopQuibMenu() {
       if (answer) setInfo(answer);
     });
   }, [open]);
-  useEffect(() => {
-    if (open) void ask('adblock-stats').then(setAdblock);
-  }, [open, state.config.adblock]);
 
   return (
     <Menu

@@ -1,0 +1,22 @@
+import { useEffect, useState } from 'react';
+import type { AdblockStats } from '../../shared/records.ts';
+import { useStore } from '../state/store-context.ts';
+import { ask } from './shell.ts';
+
+/** All windows count together, and nobody tells of each other's ads. */
+const LOOK_MS = 1000;
+
+/** How much was blocked, kept up to date as long as somebody looks. */
+export function useAdblockStats(isSeen = true): AdblockStats | null {
+  const isOn = useStore(({ config }) => config.adblock);
+  const [stats, setStats] = useState<AdblockStats | null>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the switch changes them at once
+  useEffect(() => {
+    if (!isSeen) return;
+    const look = () => void ask('adblock-stats').then(setStats);
+    look();
+    const timer = setInterval(look, LOOK_MS);
+    return () => clearInterval(timer);
+  }, [isSeen, isOn]);
+  return stats;
+}
