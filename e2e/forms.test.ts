@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { type Page, until } from './harness/page.ts';
+import { type Page, until, pickInPalette } from './harness/page.ts';
 import { startWith, testApp } from './harness/session.ts';
 
 const tabs = Array.from({ length: 60 }, (_, index) => ({
@@ -100,10 +100,5 @@ test('out of credit is said where it can be seen, and the page makes room for it
 });
 
 async function openPanel(frame: Page, name: string): Promise<void> {
-  await frame.press('Control+k');
-  await frame.until("document.activeElement.matches('.cmdk input')");
-  await frame.type(name);
-  await frame.until(`document.querySelector('.cmdk-row')?.innerText.includes('${name}')`);
-  await frame.press('ArrowDown');
-  await frame.press('Enter');
+  await pickInPalette(frame, name);
 }

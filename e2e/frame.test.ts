@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
-import { type Page, until } from './harness/page.ts';
+import { type Page, until, pickInPalette } from './harness/page.ts';
 
 const titled = (title: string) => `alpha.test/page?title=${title}`;
 
@@ -36,19 +36,10 @@ test('the palette opens over a focused page, leads to tabs and commands, and giv
   await frame.press('Escape');
   await second.until('document.hasFocus()');
 
-  await second.press('Control+k');
-  await frame.until("document.activeElement.matches('.cmdk input')");
-  await frame.type('first');
-  await frame.until("document.querySelector('.cmdk-row')?.innerText.includes('First')");
-  await frame.press('ArrowDown');
-  await frame.press('Enter');
+  await pickInPalette(frame, 'first', second);
   await first.until('document.hasFocus()');
 
-  await first.press('Control+k');
-  await frame.until("document.activeElement.matches('.cmdk input')");
-  await frame.type('theme: dark');
-  await frame.press('ArrowDown');
-  await frame.press('Enter');
+  await pickInPalette(frame, 'theme: dark', first);
   await frame.until("document.documentElement.dataset.theme === 'dark'");
 });
 

@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
-import { openTab, type Page, until } from './harness/page.ts';
+import { openTab, type Page, until, pickInPalette } from './harness/page.ts';
 
 const page = (title: string) => `https://alpha.test/page?title=${title}`;
 
@@ -37,12 +37,7 @@ test('what is deleted from the history is gone from every window at once, and fr
 });
 
 async function openHistory(frame: Page): Promise<void> {
-  await frame.press('Control+k');
-  await frame.until("document.activeElement.matches('.cmdk input')");
-  await frame.type('History');
-  await frame.until("document.querySelector('.cmdk-row')?.innerText.includes('History')");
-  await frame.press('ArrowDown');
-  await frame.press('Enter');
+  await pickInPalette(frame, 'History');
   await frame.until("document.querySelector('[data-id=history-panel]')");
 }
 

@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
+import { pickInPalette } from './harness/page.ts';
 import type { Page } from './harness/page.ts';
 
 let app: App;
@@ -21,11 +22,7 @@ const panel = "document.querySelector('[data-id=panel-inspect]')";
 const shows = (words: string) => frame.until(`${panel}?.innerText.includes(${JSON.stringify(words)})`, 20_000);
 
 async function command(name: string): Promise<void> {
-  await frame.press('Control+k');
-  await frame.until("document.activeElement.matches('.cmdk input')");
-  await frame.type(name);
-  await frame.press('ArrowDown');
-  await frame.press('Enter');
+  await pickInPalette(frame, name);
 }
 
 test('the inspector shows what the page on screen says and loads, runs what is typed, and slows the page no longer than it is open', async () => {

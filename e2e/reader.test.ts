@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
+import { pickInPalette } from './harness/page.ts';
 import type { Page } from './harness/page.ts';
 import { articles } from './sites/articles.ts';
 
@@ -24,11 +25,7 @@ async function show(address: string): Promise<Page> {
 }
 
 async function read(): Promise<void> {
-  await frame.press('Control+k');
-  await frame.until("document.activeElement.matches('.cmdk input')");
-  await frame.type('reader mode');
-  await frame.press('ArrowDown');
-  await frame.press('Enter');
+  await pickInPalette(frame, 'reader mode');
 }
 
 test('articles of many makes are shown whole, without what surrounds them, and none of them does anything here', async () => {

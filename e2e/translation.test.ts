@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
+import { pickInPalette } from './harness/page.ts';
 
 /** Models come over the network. This one writes every text in capitals. */
 const MODEL = `globalThis.Translator = {
@@ -16,11 +17,7 @@ test('a page is translated where it stands, with what comes later, and gets its 
 
   const translate = async (row: string) => {
     await page.until('document.hasFocus()');
-    await page.press('Control+k');
-    await frame.until("document.activeElement.matches('.cmdk input')");
-    await frame.type(row);
-    await frame.press('ArrowDown');
-    await frame.press('Enter');
+    await pickInPalette(frame, row, page);
   };
   await frame.run("globalThis.Translator = { availability: async () => 'unavailable' }; 0");
   await translate('page to english');

@@ -134,9 +134,12 @@ let canSpeak = true;
 
 async function say(words: string, voice: Voice): Promise<Int16Array> {
   if (canSpeak) {
-    const spoken = await speak(words, SPEAKERS[voice.id]!).catch(() => null);
-    if (spoken) return spoken;
-    canSpeak = false;
+    try {
+      return await speak(words, SPEAKERS[voice.id]!);
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
+      canSpeak = false; // it is not installed
+    }
   }
   return tones(words, voice.tone);
 }

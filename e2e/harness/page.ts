@@ -199,6 +199,18 @@ export async function openTab(frame: Page, address: string, from = frame): Promi
   await frame.press('Alt+Enter');
 }
 
+/** Picks the first thing that the palette finds; `from` is the page that has the keyboard. */
+export async function pickInPalette(frame: Page, words: string, from = frame): Promise<void> {
+  await from.press('Control+k');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.type(words);
+  await frame.until(
+    `document.querySelector('.cmdk-row')?.innerText.toLowerCase().includes(${JSON.stringify(words.toLowerCase())})`,
+  );
+  await frame.press('ArrowDown');
+  await frame.press('Enter');
+}
+
 /** Waiting longer is of no use. */
 export class Ended extends Error {}
 

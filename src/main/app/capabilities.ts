@@ -46,6 +46,7 @@ export const capabilities: readonly Capability[] = [
   notices,
   windows,
   sites,
+  feedback,
   threats, // before those that would say less
   adblock, // a popup that is an ad needs no other reason
   downloads,
@@ -59,7 +60,6 @@ export const capabilities: readonly Capability[] = [
   menu,
   media,
   inspect,
-  feedback,
   suggestions,
   background,
   daemon,

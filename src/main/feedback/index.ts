@@ -86,8 +86,6 @@ async function tellService(
   description: string,
   type: string,
 ): Promise<FeedbackAnswer> {
-  const { shell, isPrivate, contentSession, win } = context;
-  const { settings } = shell;
   const lines = (guest && consoles.get(guest)?.recent()) ?? [];
   const screenshot = await (held.of(context).picture ?? windowPicture(context));
   const input = {
@@ -101,11 +99,19 @@ async function tellService(
       arch: process.arch,
       installId: currentInstallId(),
       vantleVersion: appVersion(),
-      runtime: { electron: appVersion(), chromium: await engineVersion(win.contents) },
+      runtime: { electron: appVersion(), chromium: await engineVersion(context.win.contents) },
       activeWebview: guest && { host: URL.parse(guest.url)?.hostname || 'unknown-host', consoleEntries: lines.length },
       chatCompanion: null,
     },
   };
+  return postReport(context, input);
+}
+
+/** Any report to us. One from a private window says nobody's name. */
+export async function postReport(
+  { shell: { settings }, isPrivate, contentSession }: ShellWindowContext,
+  input: Record<string, unknown>,
+): Promise<{ ok: boolean }> {
   const token = isPrivate ? '' : await readAuthToken(contentSession.cookies, settings).catch(() => '');
   const reply = await postJson(settings.serviceOrigin + FEEDBACK_PATH, { input }, { token, timeoutMs: POST_MS }).catch(
     () => null,

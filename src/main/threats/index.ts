@@ -6,14 +6,12 @@ import type { Contents } from '../../platform/index.ts';
 import type { Unlisten } from '../../platform/events.ts';
 import type { ThreatReputationStatus } from '../../shared/bridge/threats.ts';
 import { type AssessThreat, threatAssessor, type ThreatRule, type ThreatVerdict } from '../../shared/threats.ts';
-import { readAuthToken } from '../accounts/index.ts';
-import { postJson } from '../base/http.ts';
+import { postReport } from '../feedback/index.ts';
 import { bringToFront, type Capability, perShell, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
 import { ThreatReportRegistry } from './reports.ts';
 import { fileStorage, ThreatReputationProvider } from './reputation.ts';
 
 const REFRESH_MS = 6 * 60 * 60 * 1000;
-const REPORT_TIMEOUT_MS = 5000;
 
 const guards = perShell((shell) => new ThreatGuard(shell));
 
@@ -148,25 +146,18 @@ function openReport(context: ShellWindowContext, { webContentsId }: { webContent
 }
 
 async function sendReport(context: ShellWindowContext, token: unknown, message: unknown): Promise<{ ok: boolean }> {
-  const { shell, shellContentsId, contentSession } = context;
-  const { settings, platform } = shell;
+  const { shell, shellContentsId } = context;
   const { reports } = guards.of(shell);
   const description = typeof message === 'string' ? message.trim() : '';
   const report = description ? reports.consume(token, shellContentsId) : null;
-  const guest = report && platform.contents.byId(report.guestId);
+  const guest = report && shell.platform.contents.byId(report.guestId);
   if (!guest || guest.destroyed || guest.window?.contents.id !== report.ownerShellId) return { ok: false };
-  const reply = await postJson(
-    `${settings.serviceOrigin}/api/feedbackReportCreateNoAuth`,
-    {
-      input: {
-        type: 'bug',
-        description,
-        logs: [],
-        context: { report: 'threat-false-positive', ...report.metadata },
-      },
-    },
-    { token: await readAuthToken(contentSession.cookies, settings).catch(() => ''), timeoutMs: REPORT_TIMEOUT_MS },
-  ).catch(() => null);
-  if (!reply?.ok) reports.restore(token as string, report);
-  return { ok: reply?.ok === true };
+  const sent = await postReport(context, {
+    type: 'bug',
+    description,
+    logs: [],
+    context: { report: 'threat-false-positive', ...report.metadata },
+  });
+  if (!sent.ok) reports.restore(token as string, report);
+  return sent;
 }

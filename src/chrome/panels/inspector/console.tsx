@@ -2,6 +2,7 @@ import { ChevronRight, Trash2 } from 'lucide-react';
 import { type KeyboardEvent, memo, useLayoutEffect, useRef, useState } from 'react';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { type Line, useSeenPage } from './seen-page.ts';
+import { Filter, Pick } from './tools.tsx';
 import { Value } from './value.tsx';
 
 /** So many are drawn; older ones can still be found by their words. */
@@ -35,26 +36,8 @@ export function Console() {
         <IconButton label="Clear console" onClick={() => page.clearLines()}>
           <Trash2 />
         </IconButton>
-        <input
-          className="field inspect-filter"
-          type="search"
-          placeholder="Filter"
-          aria-label="Filter messages"
-          value={words}
-          onChange={(event) => setWords(event.target.value)}
-        />
-        <select
-          className="field"
-          aria-label="Level"
-          value={level}
-          onChange={(event) => setLevel(event.target.value as Level)}
-        >
-          {Object.entries(LEVELS).map(([value, label]) => (
-            <option key={value} value={value}>
-              {label}
-            </option>
-          ))}
-        </select>
+        <Filter label="Filter messages" words={words} onChange={setWords} />
+        <Pick label="Level" value={level} options={LEVELS} onPick={setLevel} />
         <label data-tip="Also what earlier pages of this tab have said">
           <input type="checkbox" checked={keeps} onChange={() => setKeeps(!keeps)} />
           Keep log

@@ -1,9 +1,10 @@
 import { RotateCw, Trash2, X } from 'lucide-react';
 import { useState } from 'react';
-import { NETWORK_THROTTLE_PRESETS, type NetworkEntry, type Phases } from '../../../shared/inspected.ts';
+import type { NetworkEntry, Phases } from '../../../shared/inspected.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { LongList } from '../long-list.tsx';
 import { fileOf } from './console.tsx';
+import { Filter, Pick } from './tools.tsx';
 import { useSeenPage } from './seen-page.ts';
 
 const ROW = 26;
@@ -44,27 +45,14 @@ export function Network() {
         <IconButton label="Clear requests" onClick={() => page.clearRequests()}>
           <Trash2 />
         </IconButton>
-        <input
-          className="field inspect-filter"
-          type="search"
-          placeholder="Filter"
-          aria-label="Filter requests"
-          value={words}
-          onChange={(event) => setWords(event.target.value)}
-        />
-        <select
-          className="field"
-          aria-label="Speed"
-          data-tip="Holds until the inspector is closed"
+        <Filter label="Filter requests" words={words} onChange={setWords} />
+        <Pick
+          label="Speed"
+          tip="Holds until the inspector is closed"
           value={page.speed}
-          onChange={(event) => page.setSpeed(event.target.value)}
-        >
-          {Object.keys(NETWORK_THROTTLE_PRESETS).map((name) => (
-            <option key={name} value={name}>
-              {SPEEDS[name]}
-            </option>
-          ))}
-        </select>
+          options={SPEEDS}
+          onPick={(speed) => page.setSpeed(speed)}
+        />
         <label>
           <input type="checkbox" checked={page.isCacheOff} onChange={() => page.setCacheOff(!page.isCacheOff)} />
           No cache

@@ -2,6 +2,7 @@ import { RotateCw, Trash2 } from 'lucide-react';
 import { type FormEvent, useCallback, useEffect, useState } from 'react';
 import type { SeenCookie, StorageDump } from '../../../shared/inspected.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
+import { Pick } from './tools.tsx';
 import { useSeenPage } from './seen-page.ts';
 
 const AREAS = { cookies: 'Cookies', local: 'Local storage', session: 'Session storage' };
@@ -29,18 +30,7 @@ export function Storage() {
         <IconButton label="Read again" onClick={() => void read()}>
           <RotateCw />
         </IconButton>
-        <select
-          className="field"
-          aria-label="Kind"
-          value={area}
-          onChange={(event) => setArea(event.target.value as Area)}
-        >
-          {Object.entries(AREAS).map(([name, label]) => (
-            <option key={name} value={name}>
-              {label}
-            </option>
-          ))}
-        </select>
+        <Pick label="Kind" value={area} options={AREAS} onPick={setArea} />
         {dump && typeof dump === 'object' ? <span className="cut">{dump.origin}</span> : null}
       </div>
       <div className="inspect-entries scrolls">
