@@ -1,7 +1,8 @@
 /** What the user presses. Only events that the engine vouches for count; the browser's shortcuts never reach the page. */
+
+import type { FoundLink } from '../shared/guest-reports.ts';
 import { habitualCommand, keyToCommand } from '../shared/keys.ts';
 import { passedOn } from '../shared/page-key.ts';
-import type { FoundLink } from '../shared/guest-reports.ts';
 import { report } from './report.ts';
 import { keepTypedOrder, noteTyped } from './typed-order.ts';
 

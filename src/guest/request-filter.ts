@@ -35,6 +35,8 @@ declare global {
    * document: later, its first request might be faster (seen in Chromium 156).
    */
   var quibFilters: Map<number, Filter> | undefined;
+  /** What the frames of each element show. */
+  var quibFrames: WeakMap<Element, Map<number, Frame>> | undefined;
 }
 
 /** `make` is called once for each time that the filter is switched on. Requests of other `types` need not wait for it. */
@@ -62,8 +64,20 @@ export function filterRequests({ id, partition, on }: FilterOrder, make: () => J
   });
 }
 
+/**
+ * Shared by an element's filters, which follow each other when rules change: the first request of a page may be gone before the
+ * engine knows of a new one (seen on a busy machine).
+ */
+const framesOf = (element: Filtered): Map<number, Frame> => {
+  const all = (globalThis.quibFrames ??= new WeakMap());
+  const frames =
+    all.get(element) ?? new Map<number, Frame>([[0, { documentId: undefined, url: '', next: element.src }]]);
+  all.set(element, frames);
+  return frames;
+};
+
 function intercept(element: Filtered, judge: Judge, types?: string[]): () => void {
-  const frames = new Map<number, Frame>([[0, { documentId: undefined, url: '', next: element.src }]]);
+  const frames = framesOf(element);
   const within = (id: number, documentId: string | undefined): Frame => {
     const frame = frames.get(id) ?? { documentId, url: '', next: '' };
     frames.set(id, frame);
@@ -72,8 +86,9 @@ function intercept(element: Filtered, judge: Judge, types?: string[]): () => voi
   };
   const count = counter(element);
   const decide = (event: Event) => {
-    const { request, frameId, documentId, parentFrameId, parentDocumentId, redirect } = event as BeforeRequest;
+    const { request, frameId: given, documentId, parentFrameId, parentDocumentId, redirect } = event as BeforeRequest;
     const { url, type } = request;
+    const frameId = parentFrameId < 0 ? 0 : given; // a new document's first requests may name its frame by another number
     const isDocument = type === 'main-frame' || type === 'sub-frame';
     if (!isDocument) within(frameId, documentId);
     else if (frames.has(frameId)) frames.get(frameId)!.next = url;

@@ -5,19 +5,19 @@
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { reportContextMenu } from '../context-menu.ts';
 import { keepDoor } from '../door.ts';
-import { takeFocusAgain } from '../focus-again.ts';
 import { startFind } from '../find.ts';
-import { hideAds } from '../hide-ads.ts';
+import { takeFocusAgain } from '../focus-again.ts';
 import { hideName } from '../hidden-name.ts';
+import { hideAds } from '../hide-ads.ts';
 import { forEachDocument, installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
 import { guardWork } from '../leave.ts';
 import { mayAsk } from '../may-ask.ts';
 import { keepOutside } from '../outside.ts';
+import { reportPageState, reportRefusal } from '../page-state.ts';
 import { watchLogins } from '../passwords/watch.ts';
 import { watchPlayers } from '../players.ts';
 import { report } from '../report.ts';
-import { reportPageState, reportRefusal } from '../page-state.ts';
 import { styleScrollbars } from '../scrollbars.ts';
 import { suggestFromLists } from '../suggestions.ts';
 

@@ -1,9 +1,9 @@
 /** What stands in, in a page's own world, for functions that the engine refuses to every embedded page. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { throughDoor } from '../door.ts';
-import { offerNotices } from '../stand-ins/notices.ts';
 import { hideFilePickers } from '../stand-ins/file-pickers.ts';
 import { offerMidi } from '../stand-ins/midi.ts';
+import { offerNotices } from '../stand-ins/notices.ts';
 import { tellGranted } from '../stand-ins/permission-state.ts';
 import { offerPointerLock } from '../stand-ins/pointer-lock.ts';
 import { offerSharing } from '../stand-ins/screen-share.ts';

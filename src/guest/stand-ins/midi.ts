@@ -1,6 +1,7 @@
 /** Chromium 156 refuses musical instruments to embedded pages without asking anybody, so the user is asked by us first. */
-import type { QuibHost } from '../../shared/quib-host.ts';
+
 import { USE_MIDI } from '../../shared/page-questions.ts';
+import type { QuibHost } from '../../shared/quib-host.ts';
 
 export function offerMidi(host: QuibHost): void {
   const engine = globalThis.Navigator.prototype.requestMIDIAccess;

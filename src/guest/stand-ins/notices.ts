@@ -2,7 +2,7 @@
  * The notices of visited pages. Chromium 156 refuses them to every embedded page, whatever the user has decided, so this stands
  * in for the engine's own class. Notices that a service worker sends by itself are not reached from here.
  */
-import { type NoteNews, NOTES, type NoteWish } from '../../shared/page-notes.ts';
+import { NOTES, type NoteNews, type NoteWish } from '../../shared/page-notes.ts';
 import type { QuibHost } from '../../shared/quib-host.ts';
 
 export function offerNotices(host: QuibHost): void {

@@ -2,8 +2,9 @@
  * Pages look whether they may use something before they ask for it. Chromium 156 tells an embedded page "prompt" whatever the
  * user has decided, so what is allowed already is said by us.
  */
-import type { QuibHost } from '../../shared/quib-host.ts';
+
 import { PERMISSION_STATE } from '../../shared/page-questions.ts';
+import type { QuibHost } from '../../shared/quib-host.ts';
 
 const ANSWER_MS = 1000;
 

@@ -1,7 +1,8 @@
 /** Screen sharing. The window's own page captures, and this takes what it sends. */
-import type { QuibHost } from '../../shared/quib-host.ts';
+
 import { SHARE_SCREEN, type ShareWish } from '../../shared/page-questions.ts';
 import type { ScreenShare } from '../../shared/page-scripts.ts';
+import type { QuibHost } from '../../shared/quib-host.ts';
 import { allCandidates } from '../peers.ts';
 
 export function offerSharing(host: QuibHost): void {
