@@ -7,6 +7,7 @@ import type { LocalHost } from '../src/shared/local-hosts.ts';
 import { answerApi } from './api.ts';
 import { type Exchange, listen } from './listen.ts';
 import { answerPage } from './pages.ts';
+import { answerRelease } from './releases.ts';
 import { speechSocket } from './speech.ts';
 import { Store } from './store.ts';
 
@@ -47,10 +48,13 @@ const MAX_BODY = 8 * 1024 * 1024;
 export async function startService({
   name = 'quibnet.test',
   file,
+  releases = '',
   keepsRequests = false,
 }: {
   name?: string;
   file?: string;
+  /** The folder with newer versions of the browser. */
+  releases?: string;
   /** For tests: anybody's page could fill the memory of a service that people use. */
   keepsRequests?: boolean;
 } = {}): Promise<Service> {
@@ -89,7 +93,7 @@ export async function startService({
       name,
       subdomain: url.hostname === name ? '' : url.hostname.slice(0, -name.length - 1),
     };
-    if (!(await answerApi(call)) && !(await answerPage(call))) {
+    if (!(await answerApi(call)) && !(await answerPage(call)) && !(await answerRelease(call, releases))) {
       response.writeHead(404, { 'content-type': 'text/plain' }).end('There is no such page.');
     }
   };

@@ -1,11 +1,7 @@
-/** The signed threat list: a few pages of the test sites, and a key that protects nobody else. */
-import { sign } from 'node:crypto';
+/** The signed threat list: a few pages of the test sites. */
 import type { ThreatRule } from '../src/shared/threats.ts';
+import { signed } from './signing.ts';
 
-/** Its public half is what a browser with the local service trusts, `LOCAL_THREAT_LIST_KEY`. */
-const TEST_KEY = `-----BEGIN PRIVATE KEY-----
-MC4CAQAwBQYDK2VwBCIEILhROS0DqNTm0WqlnCheJ3HFofgYgIExwQsxt17ezbYp
------END PRIVATE KEY-----`;
 const DAY_MS = 24 * 60 * 60 * 1000;
 
 const RULES: ThreatRule[] = (['phishing', 'malware', 'unwanted-software'] as const).map((category) => ({
@@ -32,10 +28,5 @@ export function threatList(change: Partial<Payload> = {}): string {
     rules: RULES,
     ...change,
   };
-  const payload = Buffer.from(JSON.stringify({ version: 1, ...content }));
-  return JSON.stringify({
-    version: 1,
-    payload: payload.toString('base64'),
-    signature: sign(null, payload, TEST_KEY).toString('base64'),
-  });
+  return JSON.stringify(signed({ version: 1, ...content }));
 }

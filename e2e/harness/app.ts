@@ -23,6 +23,8 @@ export type AppOptions = {
   newcomer?: boolean;
   /** False: nothing is started yet, so that a test can lay files into the folders first; then call `start`. */
   start?: boolean;
+  /** The folder from which the service offers newer versions. */
+  releases?: string;
 };
 
 const WATCHER = 'e2e-watcher';
@@ -30,7 +32,10 @@ const root = join(import.meta.dirname, '../..');
 const node = join(root, 'node_modules/node/bin/node');
 
 export async function startApp(options: AppOptions = {}): Promise<App> {
-  const [service, sites] = await Promise.all([startService({ keepsRequests: true }), startSites()]);
+  const [service, sites] = await Promise.all([
+    startService({ keepsRequests: true, releases: options.releases }),
+    startSites(),
+  ]);
   const app = new App(options, service, sites);
   try {
     if (!options.firstStart) await copyProfile(join(app.userData, 'engine'), prepareProfile);
@@ -57,6 +62,8 @@ export class App implements AsyncDisposable {
   readonly sites: Sites;
   /** What the main process wrote to its standard output and error. */
   output = '';
+  /** What `start` runs; an installed copy has a launcher instead. */
+  program = [node, join(root, 'src/main/app/main.mjs')];
   readonly #options: AppOptions;
   readonly #children: ChildProcess[] = [];
   readonly #pages = new Map<string, Promise<Page>>();
@@ -91,31 +98,28 @@ export class App implements AsyncDisposable {
 
   /** One more start of the program, as from the desktop's menu; the running one takes its arguments over. */
   launch(args: string[] = []): ChildProcess {
-    const child = spawn(
-      node,
-      [join(root, 'src/main/app/main.mjs'), '--headless', ...(this.#options.args ?? []), ...args],
-      {
-        cwd: this.home,
-        detached: true,
-        stdio: ['ignore', 'pipe', 'pipe'],
-        env: {
-          ...process.env,
-          HOME: this.home,
-          TMPDIR: this.home,
-          XDG_CONFIG_HOME: join(this.home, '.config'),
-          XDG_CACHE_HOME: join(this.home, '.cache'),
-          XDG_DATA_HOME: join(this.home, '.local/share'),
-          QUIB_HOME: this.home,
-          QUIB_USER_DATA: this.userData,
-          QUIB_DOWNLOADS: this.downloads,
-          QUIB_LOCAL_HOSTS: JSON.stringify([this.service.host, ...this.sites.hosts]),
-          QUIB_TEST_AUTH_TOKEN: this.#token,
-          QUIB_REMOTE_CONTROL: '1',
-          QUIB_ADBLOCK_LISTS: `${this.service.origin}/-/ads.txt`,
-          ...this.#options.env,
-        },
+    const [program, ...own] = this.program;
+    const child = spawn(program!, [...own, '--headless', ...(this.#options.args ?? []), ...args], {
+      cwd: this.home,
+      detached: true,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      env: {
+        ...process.env,
+        HOME: this.home,
+        TMPDIR: this.home,
+        XDG_CONFIG_HOME: join(this.home, '.config'),
+        XDG_CACHE_HOME: join(this.home, '.cache'),
+        XDG_DATA_HOME: join(this.home, '.local/share'),
+        QUIB_HOME: this.home,
+        QUIB_USER_DATA: this.userData,
+        QUIB_DOWNLOADS: this.downloads,
+        QUIB_LOCAL_HOSTS: JSON.stringify([this.service.host, ...this.sites.hosts]),
+        QUIB_TEST_AUTH_TOKEN: this.#token,
+        QUIB_REMOTE_CONTROL: '1',
+        QUIB_ADBLOCK_LISTS: `${this.service.origin}/-/ads.txt`,
+        ...this.#options.env,
       },
-    );
+    });
     for (const stream of [child.stdout, child.stderr])
       stream.setEncoding('utf8').on('data', (text: string) => {
         this.output += text;
@@ -214,6 +218,13 @@ export class App implements AsyncDisposable {
   read(name: string): string | null {
     const file = join(this.userData, name);
     return existsSync(file) ? readFileSync(file, 'utf8') : null;
+  }
+
+  /** After it has ended by itself and was started anew. */
+  async followRestart(): Promise<void> {
+    this.#protocol?.close();
+    this.#pages.clear();
+    this.#protocol = await until(() => this.#connect(), 'a running engine');
   }
 
   /** Ends it as the desktop does at log-out. */

@@ -35,13 +35,17 @@ export type Settings = {
   /** Without an https address and a key in PEM form only the built-in rules hold. */
   threatListUrl: string;
   threatListPublicKey: string;
+  /** Where newer versions of this program are listed. Without an https address and a key in PEM form there are none. */
+  updateFeed: string;
+  updatePublicKey: string;
 };
 
 export const DEFAULT_SERVICE_ORIGIN = 'https://quibnet.test';
 
 export const THREAT_LIST_PATH = '/threat-list.json';
-/** The local service signs its list with a key that everybody can know, so no other service is trusted with it. */
-const LOCAL_THREAT_LIST_KEY = `-----BEGIN PUBLIC KEY-----
+export const RELEASES_PATH = '/releases';
+/** The local service signs with a key that everybody can know, so no other service is trusted with it. */
+const LOCAL_SERVICE_KEY = `-----BEGIN PUBLIC KEY-----
 MCowBQYDK2VwAyEAMaY+pWJLW7IQ8pwlF3LXxlRs6+AomjEMkhoKC7kwA3g=
 -----END PUBLIC KEY-----`;
 
@@ -98,6 +102,8 @@ export function settingsFor(serviceOrigin: string): Settings {
     extensionSite: serviceOrigin,
     threatListUrl: '',
     threatListPublicKey: '',
+    updateFeed: '',
+    updatePublicKey: '',
   };
 }
 
@@ -126,7 +132,9 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     remoteSuggestEndpoint: env.QUIB_REMOTE_SUGGEST_ENDPOINT || '',
     breachRangeUrl: env.QUIB_PASSWORD_BREACH_RANGE_URL?.trim() || '',
     threatListUrl: env.QUIB_THREAT_REPUTATION_URL ?? (isLocal ? origin + THREAT_LIST_PATH : ''),
-    threatListPublicKey: env.QUIB_THREAT_REPUTATION_PUBLIC_KEY ?? (isLocal ? LOCAL_THREAT_LIST_KEY : ''),
+    threatListPublicKey: env.QUIB_THREAT_REPUTATION_PUBLIC_KEY ?? (isLocal ? LOCAL_SERVICE_KEY : ''),
+    updateFeed: env.QUIB_UPDATE_FEED ?? (isLocal ? origin + RELEASES_PATH : ''),
+    updatePublicKey: env.QUIB_UPDATE_PUBLIC_KEY ?? (isLocal ? LOCAL_SERVICE_KEY : ''),
   };
 }
 

@@ -24,6 +24,11 @@ export function updateToast(update: UpdateStatus | null | undefined): Toast | nu
     }
     case 'installing':
       return { ...base, title: 'Installing…', ...(version && { meta: version }) };
+    case 'error':
+      // Without a version it was only the search that failed, which goes on by itself.
+      return version
+        ? { ...base, title: `${version} could not be installed`, ...(update.message && { meta: update.message }) }
+        : null;
     default:
       return null;
   }

@@ -29,8 +29,8 @@ export const accountCommands: Command[] = [
     name: 'check-updates',
     label: 'Check for updates',
     icon: RefreshCw,
-    menu: { in: 'account', at: 20, row: ({ update }) => (update.status === 'idle' ? {} : null) },
-    noService: true,
+    palette: { group: 'Account', keywords: 'update version' },
+    menu: { in: 'account', at: 20, row: (view) => (updateRow(view) ? null : {}) },
     run: () => tell('check-for-updates'),
   },
   {

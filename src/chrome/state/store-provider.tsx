@@ -40,7 +40,7 @@ export function StoreProvider({ children }: { children: ReactNode }) {
     const stops = [
       dock.dispose,
       IS_MOBILE ? () => {} : keepViewWritten(store, (view) => tell('set-window-view-state', view)),
-      follow(store, ({ primaryWindow, update }) => `${primaryWindow}${JSON.stringify(update)}`, showUpdate),
+      follow(store, ({ primaryWindow, update }) => `${primaryWindow}${JSON.stringify(update)}`, tellUpdates()),
       follow(store, ({ activeAppId, apps }) => apps.find(({ id }) => id === activeAppId)?.badge, clearBadge),
       connect(store, dock, vantle),
       IS_MOBILE ? () => {} : foldBookmarks(store, dock, bookmarks(), pageStorage()),
@@ -131,12 +131,18 @@ function follow(
   return store.subscribe(look);
 }
 
-/** One window of an identity tells about updates. */
-function showUpdate({ dispatch, getState }: ChromeStore): void {
-  const { primaryWindow, update, toasts } = getState();
-  const toast = primaryWindow ? updateToast(update) : null;
-  if (toast) dispatch({ toasts: upsertToast(toasts, toast) });
-  else if (toasts.some(({ id }) => id === UPDATE_TOAST_ID)) dispatch({ toasts: dismissToast(toasts, UPDATE_TOAST_ID) });
+/** One window of an identity tells about updates. What the user has put away does not come back with the next percent. */
+function tellUpdates(): (store: ChromeStore) => void {
+  let told = '';
+  return ({ dispatch, getState }) => {
+    const { primaryWindow, update, toasts } = getState();
+    const toast = primaryWindow ? updateToast(update) : null;
+    const isShown = toasts.some(({ id }) => id === UPDATE_TOAST_ID);
+    const news = toast ? `${update.status} ${update.version}` : '';
+    if (toast && (isShown || news !== told)) dispatch({ toasts: upsertToast(toasts, toast) });
+    else if (!toast && isShown) dispatch({ toasts: dismissToast(toasts, UPDATE_TOAST_ID) });
+    told = news;
+  };
 }
 
 function clearBadge({ dispatch, getState }: ChromeStore): void {

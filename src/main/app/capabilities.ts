@@ -31,6 +31,7 @@ import { sites } from '../sites/index.ts';
 import { threats } from '../threats/index.ts';
 import { suggestions } from '../suggestions/index.ts';
 import { translation } from '../translation/index.ts';
+import { updates } from '../updates/index.ts';
 import { windows } from '../windows/index.ts';
 
 export const capabilities: readonly Capability[] = [
@@ -62,6 +63,7 @@ export const capabilities: readonly Capability[] = [
   inspect,
   suggestions,
   background,
+  updates,
   daemon,
   demo,
 ];

@@ -25,6 +25,8 @@ export class Quit {
   #saved: Promise<unknown> | null = null;
   #leaving: Promise<void> | null = null;
   #asked = false;
+  /** What the launcher reads. */
+  #code = 0;
 
   constructor(steps: QuitSteps) {
     this.#steps = steps;
@@ -60,6 +62,12 @@ export class Quit {
     else void reaper.killAll('SIGTERM', undefined, { early: true }).then(() => this.request());
   }
 
+  /** A `request` that ends with a code of its own. */
+  requestWith(code: number): void {
+    this.#code = code;
+    void this.request();
+  }
+
   /** For the signals that end a process: the children get their grace, the windows are not asked. */
   async onSignal(): Promise<void> {
     this.#leave();
@@ -76,7 +84,7 @@ export class Quit {
     return (this.#saved ??= this.#saveWindows());
   }
 
-  exitNow(code = 0): Promise<void> {
+  exitNow(code = this.#code): Promise<void> {
     this.#leave();
     this.#leaving ??= (async () => {
       this.#willQuit.forEach(quietly);

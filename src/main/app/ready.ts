@@ -5,6 +5,7 @@ import type { Settings } from '../../shared/settings.ts';
 import { readAuthToken } from '../accounts/index.ts';
 import { isBackgroundActive } from '../background/index.ts';
 import { bringIntoSight, createShell, currentDisplays, startCapabilities } from '../shell/index.ts';
+import { RESTART, RESTART_HIDDEN } from '../updates/index.ts';
 import { mayQuit, savePage } from '../windows/index.ts';
 import { capabilities } from './capabilities.ts';
 import { removeLeftovers } from '../base/files.ts';
@@ -14,7 +15,7 @@ import { Launch } from './launch.ts';
 import { parseOpenTarget } from './launch-targets.ts';
 import { serveLocalFiles } from './local-files.ts';
 import type { Quit } from './quit.ts';
-import { connectTelemetry, flushErrorTelemetry } from './telemetry.ts';
+import { connectTelemetry, flushErrorTelemetry } from '../base/telemetry.ts';
 import { log, scrubAddresses } from '../base/ulog.ts';
 
 export type Ready = {
@@ -93,6 +94,7 @@ export async function ready(given: Ready): Promise<void> {
       void mayQuit(shell).then((may) => {
         if (may) quit.request();
       }),
+    restart: ({ windows }) => quit.requestWith(windows ? RESTART : RESTART_HIDDEN),
   });
   quit.onWillQuit(() => ends.dispose());
   void removeLeftovers(userData, { except: ['engine'] });

@@ -15,10 +15,20 @@ import { type LocalHost, readLocalHosts, resolverRules } from '../../shared/loca
 import { readSettings, type Settings } from '../../shared/settings.ts';
 import { httpCacheSettingsFile, diskCacheSizeSwitchValue, readMaxHttpCacheMb } from './http-cache.ts';
 import { isBackgroundLaunch } from './launch-targets.ts';
-import { appName, appRoot, appVersion, isPackaged, launcher, logsPath, userDataPath } from '../base/paths.ts';
+import {
+  appName,
+  appRoot,
+  appVersion,
+  iconPath,
+  isPackaged,
+  launcher,
+  logsPath,
+  quibDir,
+  userDataPath,
+} from '../base/paths.ts';
 import { Quit } from './quit.ts';
 import { reaper } from '../base/reaper.ts';
-import { installErrorTelemetry } from './telemetry.ts';
+import { installErrorTelemetry } from '../base/telemetry.ts';
 import { isSignedIn } from './signed-in-note.ts';
 import { flushMainLog, openMainLog } from '../base/ulog.ts';
 
@@ -97,7 +107,7 @@ async function run(): Promise<void> {
       ahead,
       settings,
       name: appName(),
-      icon: join(appRoot(), 'dist/chrome/icon.png'),
+      icon: iconPath(),
       launcher: launcher(),
     }),
   );
@@ -129,9 +139,13 @@ async function localHosts(
   const name = new URL(settings.serviceOrigin).hostname;
   if (env.QUIB_SERVICE_ORIGIN || hosts.some((host) => host.name === name)) return hosts;
   const { startService } = (await import(join(appRoot(), 'service/service.ts'))) as {
-    startService(options: { name: string; file: string }): Promise<LocalService>;
+    startService(options: { name: string; file: string; releases: string }): Promise<LocalService>;
   };
-  const service = await startService({ name, file: join(userData, 'local-service.json') });
+  const service = await startService({
+    name,
+    file: join(userData, 'local-service.json'),
+    releases: join(quibDir(), 'releases'),
+  });
   // A run that nobody watches shows the browser, not the sign-in page; an empty token shows that.
   if (headless && env.QUIB_TEST_AUTH_TOKEN === undefined) env.QUIB_TEST_AUTH_TOKEN = service.signIn('Ada');
   return [...hosts, service.host];

@@ -1,6 +1,6 @@
 /** Requests of the main process to the Quibnet service and to other outside servers. */
 import { Agent, type RequestOptions, request as httpsRequest } from 'node:https';
-import { request as httpRequest } from 'node:http';
+import { type IncomingMessage, request as httpRequest } from 'node:http';
 import { isIP } from 'node:net';
 import type { Duplex } from 'node:stream';
 import type { LocalHost } from '../../shared/local-hosts.ts';
@@ -55,21 +55,22 @@ export function connectionOptions(
 
 /** Resolves with any status; rejects on a network failure, the time limit, an abort, or a body beyond `maxBytes`. */
 export async function http(address: string, options: HttpRequest = {}): Promise<HttpReply> {
-  const { timeoutMs = 15_000, maxRedirects = options.token ? 0 : 5 } = options;
-  const limit = AbortSignal.timeout(timeoutMs);
+  const limit = AbortSignal.timeout(options.timeoutMs ?? 15_000);
   const signal = options.signal ? AbortSignal.any([options.signal, limit]) : limit;
-  let url = new URL(address);
-  for (let redirects = 0; ; redirects++) {
-    const reply = await once(url, options, signal);
-    const location = reply.headers.location;
-    if (reply.status < 300 || reply.status >= 400 || !location || redirects >= maxRedirects) return reply;
-    const next = new URL(location, url);
-    if (next.protocol !== 'https:' && next.protocol !== url.protocol)
-      throw new Error('Refused a redirect to an insecure address.');
-    url = next;
-    if (reply.status === 303 || (reply.status < 303 && options.method === 'POST'))
-      options = { ...options, method: 'GET', body: undefined };
-  }
+  return follow(address, options, (url, asked) => once(url, asked, signal));
+}
+
+/** For what is too large to hold: resolves with the head, and the caller reads the body and ends it. There is no time limit. */
+export async function httpStream(
+  address: string,
+  options: Omit<HttpRequest, 'timeoutMs' | 'maxBytes'> & { signal: AbortSignal },
+): Promise<{ status: number; headers: Record<string, string>; body: IncomingMessage }> {
+  return follow(address, options, async (url, asked) => {
+    const { promise, resolve, reject } = Promise.withResolvers<IncomingMessage>();
+    send(url, asked, options.signal).on('error', reject).on('response', resolve).end(asked.body);
+    const body = await promise;
+    return { status: body.statusCode ?? 0, headers: flat(body), body };
+  });
 }
 
 /** The service's own form: JSON posted as {input}, answered as {result}. */
@@ -104,27 +105,50 @@ class LocalAgent extends Agent {
   }
 }
 
+async function follow<
+  Reply extends { status: number; headers: Record<string, string>; body: Buffer | IncomingMessage },
+>(address: string, options: HttpRequest, ask: (url: URL, options: HttpRequest) => Promise<Reply>): Promise<Reply> {
+  const { maxRedirects = options.token ? 0 : 5 } = options;
+  let url = new URL(address);
+  for (let redirects = 0; ; redirects++) {
+    const reply = await ask(url, options);
+    const location = reply.headers.location;
+    if (reply.status < 300 || reply.status >= 400 || !location || redirects >= maxRedirects) return reply;
+    if ('destroy' in reply.body) reply.body.destroy();
+    const next = new URL(location, url);
+    if (next.protocol !== 'https:' && next.protocol !== url.protocol)
+      throw new Error('Refused a redirect to an insecure address.');
+    url = next;
+    if (reply.status === 303 || (reply.status < 303 && options.method === 'POST'))
+      options = { ...options, method: 'GET', body: undefined };
+  }
+}
+
+function send(url: URL, { method = 'GET', headers = {}, body, token }: HttpRequest, signal: AbortSignal) {
+  if (url.protocol !== 'https:' && url.protocol !== 'http:') throw new Error(`Unsupported address: ${url.protocol}`);
+  const sent = {
+    method,
+    signal,
+    headers: {
+      ...headers,
+      ...(token && { Authorization: `Bearer ${token}` }),
+      ...(body !== undefined && { 'Content-Length': String(Buffer.byteLength(body)) }),
+    },
+  };
+  const agentFor = (host: string) =>
+    localHost(host)
+      ? (agent ??= new LocalAgent({ keepAlive: true, maxSockets: 16 }))
+      : (outside ??= new Agent({ keepAlive: true, maxSockets: 16, proxyEnv: process.env }));
+  return url.protocol === 'https:'
+    ? httpsRequest(url, { ...sent, agent: agentFor(url.hostname) })
+    : httpRequest(url, sent);
+}
+
 function once(url: URL, options: HttpRequest, signal: AbortSignal): Promise<HttpReply> {
-  const { method = 'GET', headers = {}, body, token, maxBytes = 8 * 1024 * 1024 } = options;
+  const { maxBytes = 8 * 1024 * 1024 } = options;
   return new Promise((resolve, reject) => {
-    if (url.protocol !== 'https:' && url.protocol !== 'http:')
-      return reject(new Error(`Unsupported address: ${url.protocol}`));
-    const secure = url.protocol === 'https:';
-    const sent = {
-      method,
-      signal,
-      headers: {
-        ...headers,
-        ...(token && { Authorization: `Bearer ${token}` }),
-        ...(body !== undefined && { 'Content-Length': String(Buffer.byteLength(body)) }),
-      },
-    };
     const fail = (error: Error) => reject(signal.aborted && signal.reason instanceof Error ? signal.reason : error);
-    const agentFor = (host: string) =>
-      localHost(host)
-        ? (agent ??= new LocalAgent({ keepAlive: true, maxSockets: 16 }))
-        : (outside ??= new Agent({ keepAlive: true, maxSockets: 16, proxyEnv: process.env }));
-    const request = secure ? httpsRequest(url, { ...sent, agent: agentFor(url.hostname) }) : httpRequest(url, sent);
+    const request = send(url, options, signal);
     request.on('error', fail);
     request.on('response', (response) => {
       const chunks: Buffer[] = [];
@@ -145,23 +169,22 @@ function once(url: URL, options: HttpRequest, signal: AbortSignal): Promise<Http
       response.on('end', () => {
         const content = Buffer.concat(chunks);
         const status = response.statusCode ?? 0;
-        const flat = Object.fromEntries(
-          Object.entries(response.headers).map(([name, value]) => [
-            name,
-            Array.isArray(value) ? value.join(', ') : (value ?? ''),
-          ]),
-        );
         resolve({
           ok: status >= 200 && status < 300,
           status,
           url: url.href,
-          headers: flat,
+          headers: flat(response),
           body: content,
           text: () => content.toString('utf8'),
           json: () => JSON.parse(content.toString('utf8')) as unknown,
         });
       });
     });
-    request.end(body);
+    request.end(options.body);
   });
 }
+
+const flat = ({ headers }: IncomingMessage): Record<string, string> =>
+  Object.fromEntries(
+    Object.entries(headers).map(([name, value]) => [name, Array.isArray(value) ? value.join(', ') : (value ?? '')]),
+  );

@@ -1,14 +1,32 @@
 /** Where this installation keeps its things. Read afresh on each call, so that a test can move them by the environment. */
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { userFolder } from '../../platform/desktop/user-folders.ts';
 
 /** The folder that holds package.json, `src` and `dist`. */
 export const appRoot = (): string => resolve(import.meta.dirname, '../../..');
 
-/** The command that starts this browser again; its own arguments come after. */
-export const launcher = () => ({ program: process.execPath, args: [join(appRoot(), 'src/main/app/main.mjs')] });
+/** The folder with all versions of an installed copy; null for a program that runs from elsewhere, such as a work tree. */
+export function installedIn(): string | null {
+  const versions = dirname(appRoot());
+  const home = dirname(versions);
+  return basename(versions) === 'versions' && existsSync(join(home, 'quib-vantle')) ? home : null;
+}
+
+/** The command that starts this browser again, also after an update; its own arguments come after. */
+export function launcher(): { program: string; args: string[] } {
+  const home = installedIn();
+  return home
+    ? { program: join(home, 'quib-vantle'), args: [] }
+    : { program: process.execPath, args: [join(appRoot(), 'src/main/app/main.mjs')] };
+}
+
+/** The program's picture, where it also is after an update. */
+export function iconPath(): string {
+  const home = installedIn();
+  return join(home ? join(home, 'current') : appRoot(), 'dist/chrome/icon.png');
+}
 
 export const homePath = (): string => process.env.QUIB_HOME || homedir();
 

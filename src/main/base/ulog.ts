@@ -71,9 +71,13 @@ export function openMainLog(folder: string): string {
   const file = join(folder, `vantle-${new Date().toISOString().slice(0, 10)}.log`);
   if (logFile !== null) closeSync(logFile);
   logFile = openSync(file, 'a', 0o600);
+  logPath = file;
   flushMainLog();
   return file;
 }
+
+/** The file that this process logs to, or "". */
+export const mainLogFile = (): string => logPath;
 
 /** Lines of one turn of the event loop go to the file together; what is left at exit is written then. */
 export function appendToLogFile(line: string): void {
@@ -106,6 +110,7 @@ let shipper: DebugLogShipper | null = null;
 let pending: LogEntry[] = [];
 let flushTimer: NodeJS.Timeout | null = null;
 let logFile: number | null = null;
+let logPath = '';
 let waiting: string[] = [];
 const ring: LogEntry[] = [];
 

@@ -16,7 +16,7 @@ test('a finished file opens from the notice and from the list only after a box t
       return () => {};
     },
   });
-  await downloads.start?.(shell, { open() {}, quit() {} });
+  await downloads.start?.(shell, { open() {}, quit() {}, restart() {} });
   const window = await open();
   const ask = (command: string, args?: object) => main.ask(window, command, args);
 

@@ -38,6 +38,10 @@ export class Downloads {
     this.#shell = shell;
   }
 
+  get running(): boolean {
+    return this.#records.running;
+  }
+
   /** For each new window. */
   attach(context: ShellWindowContext): void {
     const { contentSession: session, profileState: profile } = context;

@@ -55,6 +55,11 @@ export class IdentityDownloads {
     return [...this.#scopes.values()].some(({ records }) => records.some((record) => record.path === path));
   }
 
+  /** Of any identity. */
+  get running(): boolean {
+    return [...this.#scopes.values()].some(({ records }) => records.some(({ state }) => state === 'progressing'));
+  }
+
   find(profile: string | undefined, id: unknown): DownloadRecord | null {
     return this.list(profile).find((record) => record.id === id) ?? null;
   }

@@ -1,12 +1,13 @@
 /** The files that pages bring: a list for each account, one notice, and what the user does with them. */
 import { DOWNLOADS_TOAST_ID } from '../../shared/bridge/downloads.ts';
 import { parseRowAction, toastClicks } from '../notices/index.ts';
-import { type Capability, dispatchCommand, perShell } from '../shell/index.ts';
+import { type Capability, dispatchCommand, perShell, type Shell } from '../shell/index.ts';
 import { Downloads } from './downloads.ts';
 
 export { sanitizeDownloadFilename } from './protection.ts';
 
 const downloadsOf = perShell((shell) => new Downloads(shell));
+export const isDownloading = (shell: Shell): boolean => downloadsOf.of(shell).running;
 
 export const downloads: Capability = {
   name: 'downloads',

@@ -6,7 +6,13 @@ import type { Commands, Routes } from './answers.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
 
 /** The program around the windows. */
-export type Program = { open(): void; quit(): void };
+export type Program = {
+  open(): void;
+  /** After the user's word about typed text. */
+  quit(): void;
+  /** Quits without a question and starts again, with the same windows or without one. For an installed copy alone. */
+  restart(options: { windows: boolean }): void;
+};
 /** Ends what was started, as the browser quits. */
 export type End = () => void;
 

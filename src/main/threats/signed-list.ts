@@ -1,6 +1,6 @@
 /** The threat list as its publisher signs it. One bad rule refuses the whole list: whoever signed that is not to be trusted. */
-import { verify } from 'node:crypto';
 import { plainHost, type ThreatCategory, type ThreatRule } from '../../shared/threats.ts';
+import { type NotSigned, openSigned } from '../base/signed.ts';
 
 export type ThreatList = { sequence: number; generatedAt: number; expiresAt: number; rules: ThreatRule[] };
 export type ReputationError =
@@ -8,8 +8,7 @@ export type ReputationError =
   | 'network'
   | 'http'
   | 'too-large'
-  | 'invalid-envelope'
-  | 'invalid-signature'
+  | NotSigned
   | 'invalid-payload'
   | 'rollback'
   | 'cache-read'
@@ -35,12 +34,8 @@ export class ReputationFailure extends Error {
 
 export function parseSignedList(bytes: Uint8Array, publicKey: string, now: number): ThreatList {
   if (bytes.length > MAX_BYTES) throw new ReputationFailure('too-large');
-  const { version, payload, signature } = readRecord(bytes, 'invalid-envelope');
-  if (version !== 1 || typeof payload !== 'string' || typeof signature !== 'string')
-    throw new ReputationFailure('invalid-envelope');
-  const [signed, proof] = [Buffer.from(payload, 'base64'), Buffer.from(signature, 'base64')];
-  if (signed.length === 0 || proof.length === 0) throw new ReputationFailure('invalid-envelope');
-  if (!isSignedBy(publicKey, signed, proof)) throw new ReputationFailure('invalid-signature');
+  const signed = openSigned(readRecord(bytes, 'invalid-envelope'), publicKey);
+  if (typeof signed === 'string') throw new ReputationFailure(signed);
   return parsePayload(signed, now);
 }
 
@@ -85,14 +80,6 @@ export function canonicalHost(value: unknown): string | null {
   const host = plainHost(value);
   const isPlain = host.split('.').every((label) => LABEL.test(label));
   return isPlain && URL.parse(`https://${host}`)?.hostname === host ? host : null; // the parser knows some numbers by other names
-}
-
-function isSignedBy(publicKey: string, signed: Buffer, signature: Buffer): boolean {
-  try {
-    return verify(null, signed, publicKey, signature);
-  } catch {
-    return false;
-  }
 }
 
 function readRecord(bytes: Uint8Array, code: ReputationError): Record<string, unknown> {

@@ -1,18 +1,16 @@
 import type { UpdateStatus } from '../records.ts';
-import { confirmed, everyWindow, unanswered, type Refused, request, state } from './declared.ts';
+import { confirmed, everyWindow, request, state, unanswered } from './declared.ts';
 
 export const updatesBridge = {
   commands: {
-    'check-for-updates': request<() => Refused | null>({
-      from: everyWindow,
-      absent: { ok: false, reason: 'unavailable' },
-    }),
+    /** Every outcome is shown in a box. */
+    'check-for-updates': request<() => { ok: true }>({ from: everyWindow }),
     // Both are asked for on the routes of the same names.
     'get-update-status': unanswered(everyWindow),
     'install-update': unanswered(everyWindow),
   },
   routes: {
-    'get-update-status': request<() => UpdateStatus | null>({ from: everyWindow, absent: null }),
+    'get-update-status': request<() => UpdateStatus | null>({ from: everyWindow }),
     'install-update': confirmed<() => UpdateStatus | null>(
       {
         title: 'Restart to update',
@@ -21,7 +19,7 @@ export const updatesBridge = {
         button: 'Restart',
         declined: null,
       },
-      { from: everyWindow, absent: null },
+      { from: everyWindow },
     ),
   },
   events: { 'update-status': state<[status: UpdateStatus]>('record') },

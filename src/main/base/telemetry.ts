@@ -1,8 +1,8 @@
 /** Errors and warnings of this process, reported to the service in batches. Broken telemetry never disturbs the browser. */
 import { isPageGone } from '../../platform/errors.ts';
-import { getInstallId } from '../base/install-id.ts';
-import { appVersion } from '../base/paths.ts';
-import { recordRingEntry, scrubAddresses } from '../base/ulog.ts';
+import { getInstallId } from './install-id.ts';
+import { appVersion } from './paths.ts';
+import { recordRingEntry, scrubAddresses } from './ulog.ts';
 
 export type ErrorTelemetryEntry = {
   level: 'error' | 'warn';
@@ -65,7 +65,7 @@ export async function flushErrorTelemetry(): Promise<void> {
   buffer = [];
   try {
     const token = await target.readToken().catch(() => '');
-    const { postJson } = await import('../base/http.ts'); // heavy, and the engine waits for this file to be loaded
+    const { postJson } = await import('./http.ts'); // heavy, and the engine waits for this file to be loaded
     await postJson(
       `${target.serviceOrigin}/api/errorLogCaptureNoAuth`,
       { input: { entries, version: appVersion() } },
@@ -111,7 +111,14 @@ export function buildUpdateOutcomeEntry(
       installId,
       platform: process.platform,
       arch: process.arch,
-      updater: { fromVersion, targetVersion, currentVersion, trigger, elapsedMs, argv: argv.slice(0, 12) },
+      updater: {
+        fromVersion,
+        targetVersion,
+        currentVersion,
+        trigger,
+        elapsedMs,
+        argv: argv.slice(0, 12).map(scrubAddresses),
+      },
       logTail,
     },
   };

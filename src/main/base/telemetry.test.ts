@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { PageGone } from '../../platform/errors.ts';
-import { setLocalHosts } from '../base/http.ts';
+import { setLocalHosts } from './http.ts';
 import {
   buildUpdateOutcomeEntry,
   connectTelemetry,
@@ -13,8 +13,8 @@ import {
   flushErrorTelemetry,
   installErrorTelemetry,
 } from './telemetry.ts';
-import { authority, certificate, key } from '../base/testing/certificate.ts';
-import { recentLogs } from '../base/ulog.ts';
+import { authority, certificate, key } from './testing/certificate.ts';
+import { recentLogs } from './ulog.ts';
 
 type Batch = { authorization: string | undefined; entries: ErrorTelemetryEntry[] };
 const batches: Batch[] = [];

@@ -1,0 +1,50 @@
+import { mkdtempSync, readdirSync, readlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { signed } from '../service/signing.ts';
+import { install, makeRelease } from '../scripts/release.ts';
+import { startApp } from './harness/app.ts';
+import { openTab, pickInPalette, until } from './harness/page.ts';
+
+test('an installed copy refuses a spoilt update, installs a sound one on request, and is back with its tabs', async () => {
+  const releases = mkdtempSync(join(tmpdir(), 'releases-'));
+  await using app = await startApp({ start: false, releases });
+  const home = join(app.home, 'installed');
+  const offer = (version: string, folder = releases) => makeRelease({ folder, version, packaged: false });
+  await install(await offer('1.0.0', app.home), home, '1.0.0');
+  app.program = [join(home, 'quib-vantle')];
+
+  writeFileSync(join(releases, 'spoilt.tar.zst'), 'spoilt');
+  const { platform, arch } = process;
+  const note = { kind: 'release', version: '1.1.0', platform, arch, url: 'spoilt.tar.zst', size: 6, unpacked: 9 };
+  writeFileSync(join(releases, 'spoilt.json'), JSON.stringify(signed({ ...note, sha256: '0'.repeat(64) })));
+  await app.start(['--url=https://alpha.test/page?title=First']);
+  const frame = await app.window();
+  await app.tab('title=First'); // or it would take the new tab's place in front
+  await openTab(frame, 'https://alpha.test/page?title=Second');
+  await app.tab('title=Second');
+  await frame.until(
+    "document.querySelector('[data-id=toast-update]')?.innerText.includes('v1.1.0 could not be installed')",
+  );
+  expect([readlinkSync(join(home, 'current')), readdirSync(join(home, 'versions'))]).toEqual([
+    'versions/1.0.0',
+    ['1.0.0'],
+  ]);
+
+  await offer('1.2.0');
+  await pickInPalette(frame, 'check for updates');
+  const box = await app.page('blank.html');
+  await box.until("document.body.innerText.includes('quibnet 1.2.0 is available (you have 1.0.0).')");
+  await box.click('text=Later');
+  await frame.click('text=Restart now');
+  await until(() => app.output.split('app ready').length > 2, 'the new version');
+  await app.followRestart();
+
+  const after = await app.window();
+  await app.tab('title=Second');
+  await after.until("['First', 'Second'].every((title) => document.body.innerText.includes(title))");
+  expect(await after.run("vantle.invoke('menu-info').then(({ version }) => version)")).toBe('1.2.0');
+  await until(() => readdirSync(join(home, 'versions')).join() === '1.2.0', 'the old version to be removed');
+  expect(app.output).toContain('"reconcile":"success","from":"1.0.0","target":"1.2.0"');
+});

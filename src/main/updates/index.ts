@@ -1,0 +1,139 @@
+/** Updates of the browser itself, for copies that were installed; docs/updates.md tells the whole road. */
+import { join } from 'node:path';
+import type { UpdateStatus } from '../../shared/records.ts';
+import { homePath, installedIn } from '../base/paths.ts';
+import { captureUpdateOutcome } from '../base/telemetry.ts';
+import { log } from '../base/ulog.ts';
+import { isDownloading } from '../downloads/index.ts';
+import { type Capability, perShell, type Program, type Shell, tell } from '../shell/index.ts';
+import { mayQuit } from '../windows/index.ts';
+import { defaultHealPaths, defaultHealProbe, healIO, healWedgedUpdater } from './heal.ts';
+import { Installation } from './installation.ts';
+import { classifyUpdateOutcome, readPreQuitLogTail, takeSentinel, writeUpdateSentinel } from './outcome.ts';
+import { ReleaseFeed } from './releases.ts';
+import { Updater } from './updater.ts';
+
+export { RESTART, RESTART_HIDDEN } from './installation.ts';
+
+/** By then the program has shown that it works. */
+const JUDGE_AFTER_MS = 4000;
+
+const updaters = perShell<Updater | null>(() => null);
+const statusOf = (shell: Shell): UpdateStatus | null => updaters.of(shell)?.status ?? null;
+
+export const updates: Capability = {
+  name: 'updates',
+  start(shell, program) {
+    const home = installedIn();
+    const installation = home ? new Installation(home) : null;
+    const updater = createUpdater(shell, program, installation);
+    updaters.set(shell, updater);
+    healInstaller(shell, false);
+    const judging = setTimeout(() => void judgeLastUpdate(shell, updater, installation), JUDGE_AFTER_MS);
+    const stop = updater.start();
+    return () => {
+      clearTimeout(judging);
+      stop();
+    };
+  },
+  commands: {
+    'check-for-updates'({ shell }) {
+      void updaters.of(shell)?.manualCheck();
+      return { ok: true };
+    },
+  },
+  routes: {
+    'get-update-status': ({ shell }) => statusOf(shell),
+    'install-update': {
+      question({ shell }) {
+        const { status, version } = statusOf(shell) ?? {};
+        return status === 'downloaded' ? null : version ? { names: `Version ${version}` } : {};
+      },
+      async confirmed({ shell }) {
+        await updaters.of(shell)?.installNow();
+        return statusOf(shell);
+      },
+    },
+  },
+  focusChanged: ({ shell }, focused) => updaters.of(shell)?.focusChanged(focused),
+};
+
+function createUpdater(shell: Shell, program: Program, installation: Installation | null): Updater {
+  const { platform, settings, version, userData, windows } = shell;
+  const { updateFeed: feed, updatePublicKey: key } = settings;
+  return new Updater({
+    version,
+    client: installation && feed && key ? new ReleaseFeed(feed, key, installation, version) : null,
+    failedVersion: installation?.named('failed') ?? null,
+    tell(status) {
+      for (const window of windows.all()) void tell(window, 'update-status', status);
+    },
+    hasWindows: () => platform.windows.all().length > 0,
+    isBusy: () => isDownloading(shell) || platform.contents.all().some(({ touched, audible }) => touched || audible),
+    mayRestart: () => mayQuit(shell),
+    notify(title, body) {
+      if (!platform.notifications.supported) return;
+      platform.notifications
+        .show({ title, body })
+        .catch((error: Error) => console.warn('[updater] install notification failed (non-fatal):', error.message));
+    },
+    messageBox: (box) => platform.dialogs.messageBox(box),
+    restart: program.restart,
+    install(next, trigger) {
+      writeUpdateSentinel(userData, { fromVersion: version, targetVersion: next, trigger });
+      installation!.use(next);
+    },
+  });
+}
+
+async function judgeLastUpdate(shell: Shell, updater: Updater, installation: Installation | null): Promise<void> {
+  const { version, userData, argv } = shell;
+  const sentinel = takeSentinel(userData);
+  if (sentinel) {
+    const { fromVersion, targetVersion, trigger, at } = sentinel;
+    const outcome = classifyUpdateOutcome(sentinel, version, Date.now());
+    log(
+      '[updater]',
+      JSON.stringify({ reconcile: outcome.kind, from: fromVersion, target: targetVersion, current: version, trigger }),
+    );
+    if (outcome.kind !== 'success') {
+      void captureUpdateOutcome({
+        outcome: outcome.kind,
+        reason: outcome.reason,
+        fromVersion,
+        targetVersion,
+        currentVersion: version,
+        trigger,
+        elapsedMs: at > 0 ? Date.now() - at : 0,
+        argv,
+        logTail: readPreQuitLogTail(sentinel),
+      });
+      healInstaller(shell, true);
+    }
+    if (outcome.kind === 'failed') updater.tellFailed(targetVersion);
+  }
+  await installation?.settle(version).catch((error) => console.warn('[updater] old versions were not removed:', error));
+}
+
+function healInstaller({ version, argv }: Shell, reconcileFailed: boolean): void {
+  const home = homePath();
+  void healWedgedUpdater({
+    probe: defaultHealProbe(installedIn() !== null),
+    io: healIO,
+    paths: defaultHealPaths(home, process.env.LOCALAPPDATA || process.env.APPDATA || join(home, 'AppData/Roaming')),
+    reconcileFailed,
+    log,
+    onHealed: ({ platform, steps }) =>
+      void captureUpdateOutcome({
+        outcome: 'wedge-healed',
+        reason: `cleared ${platform}: ${steps.map(({ kind }) => kind).join(',')}`,
+        fromVersion: version,
+        targetVersion: version,
+        currentVersion: version,
+        trigger: 'self-heal',
+        elapsedMs: 0,
+        argv,
+        logTail: '',
+      }),
+  });
+}

@@ -1,0 +1,161 @@
+/**
+ * The folder that an installed copy runs from; docs/updates.md shows it. "current" names the version that starts, and only a
+ * rename changes it, so there is always a whole one, whenever the machine stops.
+ */
+import { execFile, spawn } from 'node:child_process';
+import {
+  createReadStream,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs';
+import { rm } from 'node:fs/promises';
+import { basename, join } from 'node:path';
+import { pipeline } from 'node:stream/promises';
+import { promisify } from 'node:util';
+import { createZstdDecompress } from 'node:zlib';
+import { reaper } from '../base/reaper.ts';
+import { compareVersions } from './version.ts';
+
+/** With these codes the program asks its launcher (launcher.sh) to start it again, with its windows or without one. */
+export const RESTART = 75;
+export const RESTART_HIDDEN = 76;
+
+type Link = 'current' | 'previous' | 'failed';
+
+export class Installation {
+  readonly home: string;
+  readonly versions: string;
+
+  constructor(home: string) {
+    this.home = home;
+    this.versions = join(home, 'versions');
+  }
+
+  /** The version that a link names. */
+  named(link: Link): string | null {
+    try {
+      return basename(readlinkSync(join(this.home, link)));
+    } catch {
+      return null;
+    }
+  }
+
+  has(version: string): boolean {
+    return lstatSync(join(this.versions, version), { throwIfNoEntry: false })?.isDirectory() === true;
+  }
+
+  /** Unpacks an archive whose signature was checked. The version is there whole or not at all. */
+  async add(version: string, archive: string): Promise<void> {
+    const aside = join(this.versions, `${version}.${process.pid}.new`);
+    rmSync(aside, { recursive: true, force: true });
+    mkdirSync(aside, { recursive: true });
+    try {
+      await unpack(archive, aside);
+      const { version: real } = JSON.parse(readFileSync(join(aside, 'package.json'), 'utf8')) as { version: unknown };
+      if (real !== version) throw new Error(`The archive of version ${version} holds version ${real}.`);
+      await promisify(execFile)('sync', ['-f', aside]).catch(() => {}); // else a power cut could leave empty files
+      if (!this.has(version)) renameSync(aside, join(this.versions, version));
+    } finally {
+      await rm(aside, { recursive: true, force: true });
+    }
+  }
+
+  /** From the next start on. The version before stays until this one has proved itself. */
+  use(version: string): void {
+    if (!this.has(version)) throw new Error(`Version ${version} is not installed.`);
+    const current = this.named('current');
+    if (current && current !== version) this.#link('previous', current);
+    this.#link('current', version);
+    rmSync(join(this.home, 'failed'), { force: true });
+    // Part of the version, so that it can change with it.
+    if (!this.#exists('quib-vantle')) symlinkSync('current/quib-vantle', join(this.home, 'quib-vantle'));
+  }
+
+  /** `running` has started well. Older versions go, unless another browser runs from them, and so does what was left half done. */
+  async settle(running: string): Promise<void> {
+    rmSync(join(this.home, 'previous'), { force: true });
+    const failed = this.named('failed');
+    for (const name of readdirSync(this.versions)) {
+      const path = join(this.versions, name);
+      const age = compareVersions(name, running);
+      const [, unpacking] = /\.(\d+)\.new$/.exec(name) ?? [];
+      const isOver = unpacking
+        ? !isAlive(Number(unpacking))
+        : name.endsWith('.part')
+          ? age <= 0
+          : (age < 0 || name === failed) && !isUsed(path);
+      if (isOver) await rm(path, { recursive: true, force: true }).catch(() => {});
+    }
+  }
+
+  #exists = (name: string): boolean => lstatSync(join(this.home, name), { throwIfNoEntry: false }) !== undefined;
+
+  #link(name: Link, version: string): void {
+    const aside = join(this.home, `${name}.${process.pid}`);
+    rmSync(aside, { force: true });
+    symlinkSync(join('versions', version), aside);
+    renameSync(aside, join(this.home, name));
+  }
+}
+
+async function unpack(archive: string, folder: string): Promise<void> {
+  const tar = spawn('tar', ['-x', '--no-same-owner', '-C', folder], {
+    stdio: ['pipe', 'ignore', 'pipe'],
+    env: { ...process.env, LC_ALL: 'C' },
+  });
+  const done = reaper.register({
+    label: 'updates:tar',
+    pid: tar.pid ?? 0,
+    detached: false,
+    kill: (signal) => tar.kill(signal),
+  });
+  let said = '';
+  tar.stderr.setEncoding('utf8').on('data', (text: string) => {
+    said = (said + text).slice(0, 1000);
+  });
+  const ended = new Promise<void>((resolve, reject) => {
+    tar.on('error', reject);
+    tar.on('close', (code, signal) => {
+      if (code === 0) return resolve();
+      const error = new Error(`The archive could not be unpacked: ${said.trim() || (signal ?? code)}`);
+      reject(Object.assign(error, /No space left|quota exceeded/i.test(said) && { code: 'ENOSPC' }));
+    });
+  });
+  try {
+    const feeding = pipeline(createReadStream(archive), createZstdDecompress(), tar.stdin).catch((error: Error) => {
+      // What follows the archive's end need not be read; and of an early end tar's own words say more.
+      const isUnread = /^(EPIPE|ERR_STREAM_PREMATURE_CLOSE)$/.test((error as NodeJS.ErrnoException).code ?? '');
+      if (!isUnread) throw new Error(`The archive could not be unpacked: ${error.message}`);
+    });
+    const results = await Promise.allSettled([ended, feeding]); // both, or tar would still write
+    for (const result of results) if (result.status === 'rejected') throw result.reason;
+  } finally {
+    done();
+  }
+}
+
+/** Linux alone says so; elsewhere a program's files cannot be deleted while it runs. */
+function isUsed(folder: string): boolean {
+  if (process.platform !== 'linux') return false;
+  return readdirSync('/proc').some((pid) => {
+    try {
+      return /^\d+$/.test(pid) && readlinkSync(`/proc/${pid}/exe`).startsWith(`${folder}/`);
+    } catch {
+      return false; // it ended, or is somebody else's
+    }
+  });
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}

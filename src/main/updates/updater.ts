@@ -1,0 +1,269 @@
+/**
+ * Looks for newer versions, fetches them in the background and installs them when that disturbs nobody: on the user's word, without
+ * windows, after half an hour away, or as the browser quits.
+ */
+import type { Dialogs } from '../../platform/index.ts';
+import type { UpdateStatus } from '../../shared/records.ts';
+import { log } from '../base/ulog.ts';
+import type { UpdateTrigger } from './outcome.ts';
+import { type Progress, type Release, UpdateFailure } from './releases.ts';
+
+export type UpdateClient = {
+  /** Where it looks. */
+  readonly address: string;
+  newest(): Promise<Release | null>;
+  /** Afterwards the version can be used. */
+  fetch(release: Release, progress: Progress): Promise<void>;
+};
+
+export type UpdaterDeps = {
+  /** The running one. */
+  version: string;
+  /** Null where the program was not installed. */
+  client: UpdateClient | null;
+  /** One that was installed and did not start; it is not installed again by itself. */
+  failedVersion: string | null;
+  tell(status: UpdateStatus): void;
+  hasWindows(): boolean;
+  /** Pages that hold typed text, play or load something are not ended behind the user's back. */
+  isBusy(): boolean;
+  /** The user's word about typed text. */
+  mayRestart(): Promise<boolean>;
+  notify(title: string, body: string): void;
+  messageBox: Dialogs['messageBox'];
+  /** Quits and starts again; `atQuit` does the rest. */
+  restart(options: { windows: boolean }): void;
+  install(version: string, trigger: UpdateTrigger): void;
+};
+
+const FIRST_CHECK_MS = 5000;
+const UPDATE_INTERVAL_MS = 10 * 60 * 1000;
+const UPDATE_CHECK_THROTTLE_MS = 30_000;
+const UPDATE_IDLE_MS = 30 * 60 * 1000;
+/** After a failure that the same download would meet again. */
+const PAUSE_MS = 6 * 60 * 60 * 1000;
+const PROGRESS_MS = 250;
+/** So that the user reads what happens. */
+const USER_HANDOVER_MS = 900;
+const IDLE_HANDOVER_MS = 150;
+
+export class Updater {
+  status: UpdateStatus = { status: 'idle' };
+  readonly #deps: UpdaterDeps;
+  #found: Release | null = null;
+  #checking: Promise<void> | null = null;
+  #downloading: Promise<void> | null = null;
+  #lastCheckAt = -Infinity;
+  #pausedUntil = -Infinity;
+  #focused = true;
+  #lastFocusAt = Date.now();
+  #idleTimer: NodeJS.Timeout | undefined;
+  /** Waits for a good moment, at the latest the end of this run. */
+  #ready: string | null = null;
+  #trigger: UpdateTrigger = 'idle-auto';
+  #leaving = false;
+
+  constructor(deps: UpdaterDeps) {
+    this.#deps = deps;
+  }
+
+  start(): () => void {
+    if (!this.#deps.client) return () => {};
+    const first = setTimeout(() => this.#look(), FIRST_CHECK_MS);
+    const later = setInterval(() => {
+      this.#look();
+      this.#maybeAutoInstall(); // whatever was busy may be done
+    }, UPDATE_INTERVAL_MS);
+    return () => {
+      clearTimeout(first);
+      clearInterval(later);
+      clearTimeout(this.#idleTimer);
+      this.#atQuit();
+    };
+  }
+
+  /** Of any shell window. */
+  focusChanged(focused: boolean): void {
+    this.#focused = focused;
+    clearTimeout(this.#idleTimer);
+    if (!this.#deps.client) return;
+    if (focused) {
+      this.#lastFocusAt = Date.now();
+      this.#look();
+    } else this.#idleTimer = setTimeout(() => this.#maybeAutoInstall(), UPDATE_IDLE_MS).unref();
+  }
+
+  /** The user asked; every outcome is shown. */
+  async manualCheck(): Promise<void> {
+    const { client, version, messageBox } = this.#deps;
+    if (!client) {
+      const detail = 'Automatic updates are only available in the installed app.';
+      await messageBox({ type: 'info', message: 'Updates unavailable', detail });
+      return;
+    }
+    if (this.#leaving) return;
+    if (!this.#ready && !this.#downloading) {
+      try {
+        await this.#check();
+      } catch (error) {
+        const { message } = error as Error;
+        console.error('[updater:manual-check]', JSON.stringify({ current: version, feed: client.address, message }));
+        await messageBox({ type: 'error', message: 'Update check failed', detail: message });
+        return;
+      }
+    }
+    if (!this.#found) {
+      await messageBox({
+        type: 'info',
+        message: "You're up to date",
+        detail: `quibnet ${version} is the latest version.`,
+      });
+      return;
+    }
+    const answer = await messageBox({
+      type: 'info',
+      message: 'An update is available',
+      detail: `quibnet ${this.#found.version} is available (you have ${version}). Download and install now?`,
+      buttons: ['Later', 'Install Now'],
+      defaultId: 0,
+      cancelId: 0,
+    });
+    if (answer !== 1) return;
+    try {
+      await this.#download();
+    } catch (error) {
+      await messageBox({ type: 'error', message: 'Download failed', detail: (error as Error).message });
+      return;
+    }
+    await this.installNow();
+  }
+
+  /** For the user, who has agreed. Fetches first what is not there yet. */
+  async installNow(): Promise<void> {
+    const { client, notify, restart, mayRestart } = this.#deps;
+    if (!client) return;
+    if (!this.#ready) {
+      try {
+        if (!this.#found) await this.#check();
+        if (this.#found) await this.#download();
+      } catch {
+        return; // the status says why
+      }
+    }
+    const version = this.#ready;
+    if (!version || this.#leaving) return;
+    this.#leaving = true;
+    if (!(await mayRestart())) {
+      this.#leaving = false;
+      return;
+    }
+    this.#trigger = 'user-restart';
+    this.#setStatus({ status: 'installing', version });
+    notify(
+      'Updating quibnet',
+      `Installing ${version}. Windows may take a moment to verify it — quibnet will reopen automatically when it's done.`,
+    );
+    setTimeout(() => restart({ windows: true }), USER_HANDOVER_MS);
+  }
+
+  /** The last update did not come up. */
+  tellFailed(version: string): void {
+    this.#setStatus({ status: 'error', version, message: 'It did not start, so the version before is back.' });
+  }
+
+  /** In the background, and not too often. */
+  #look(): void {
+    const now = Date.now();
+    if (this.#isUnderWay() || now < this.#pausedUntil || now - this.#lastCheckAt < UPDATE_CHECK_THROTTLE_MS) return;
+    this.#lastCheckAt = now;
+    this.#check().catch((error: Error) => {
+      console.error('[updater:auto-check]', JSON.stringify({ current: this.#deps.version, message: error.message }));
+    });
+  }
+
+  /** What it finds is fetched at once. Whoever asks during a check gets its result. */
+  #check(): Promise<void> {
+    this.#checking ??= this.#ask().finally(() => {
+      this.#checking = null;
+    });
+    return this.#checking;
+  }
+
+  async #ask(): Promise<void> {
+    const { client, failedVersion } = this.#deps;
+    this.#setStatus({ status: 'checking' });
+    try {
+      this.#found = await client!.newest();
+    } catch (error) {
+      this.#setStatus({ status: 'error', message: (error as Error).message || 'Update error' });
+      throw error;
+    }
+    if (!this.#found || this.#found.version === failedVersion)
+      return this.#setStatus({ status: 'up-to-date', checkedAt: Date.now() });
+    this.#setStatus({ status: 'available', version: this.#found.version });
+    this.#download().catch(() => {}); // the status says why
+  }
+
+  /** Whoever asks during a download gets its result. */
+  #download(): Promise<void> {
+    if (this.#ready) return Promise.resolve();
+    this.#downloading ??= this.#fetch(this.#found!).finally(() => {
+      this.#downloading = null;
+    });
+    return this.#downloading;
+  }
+
+  async #fetch(release: Release): Promise<void> {
+    const { version } = release;
+    const start = { at: Date.now(), received: -1 };
+    let toldAt = 0;
+    try {
+      await this.#deps.client!.fetch(release, (received, total) => {
+        const now = Date.now();
+        if (start.received < 0) start.received = received; // what the last try has left
+        if (now - toldAt < PROGRESS_MS && received < total) return;
+        toldAt = now;
+        const bytesPerSecond = Math.round(((received - start.received) * 1000) / Math.max(now - start.at, 1));
+        this.#setStatus({ status: 'downloading', version, percent: (received / total) * 100, bytesPerSecond });
+      });
+    } catch (error) {
+      const lasts = error instanceof UpdateFailure;
+      if (lasts) this.#pausedUntil = Date.now() + PAUSE_MS;
+      const message = (error as Error).message || 'Download failed';
+      this.#setStatus({ status: 'error', message, ...(lasts && { version }) });
+      throw error;
+    }
+    this.#ready = version;
+    this.#setStatus({ status: 'downloaded', version });
+    this.#maybeAutoInstall();
+  }
+
+  #maybeAutoInstall(): void {
+    if (!this.#ready || this.#leaving) return;
+    const { hasWindows, isBusy, restart } = this.#deps;
+    const windows = hasWindows();
+    const isAway = !this.#focused && Date.now() - this.#lastFocusAt >= UPDATE_IDLE_MS;
+    if ((windows && !isAway) || isBusy()) return;
+    this.#leaving = true;
+    log('[updater]', JSON.stringify({ autoInstall: true, reason: windows ? 'idle' : 'no-windows' }));
+    setTimeout(() => restart({ windows }), IDLE_HANDOVER_MS);
+  }
+
+  #atQuit(): void {
+    if (this.#ready) this.#deps.install(this.#ready, this.#trigger);
+  }
+
+  #isUnderWay = (): boolean => this.#leaving || !!(this.#ready ?? this.#downloading ?? this.#checking);
+
+  #setStatus(next: UpdateStatus): void {
+    const goesOn = next.status === 'downloading' && this.status.status === 'downloading';
+    this.status = next;
+    if (!goesOn) log('[updater]', JSON.stringify(next));
+    if (next.status === 'error') {
+      const { version: current, client } = this.#deps;
+      const { message = '' } = next;
+      console.error('[updater:error]', JSON.stringify({ current, feed: client?.address, message }));
+    }
+    this.#deps.tell(next);
+  }
+}
