@@ -5,6 +5,7 @@ import { knownAccount, refreshAccount } from './account-menu.ts';
 import { armQuibSsoCompanion, isAuthCookie } from './auth-cookies.ts';
 import { accountCommands, keepSignedOut } from './commands.ts';
 import { discardPendingAccount } from './pending-accounts.ts';
+import { restoreCutOffRetirements } from './profile-retirement.ts';
 import { searchEngine } from './search-engine-choice.ts';
 import { handOffSignIn } from './sign-in-hand-off.ts';
 
@@ -14,7 +15,10 @@ export { searchEngine, writeSearchEngineToAccount } from './search-engine-choice
 
 export const accounts: Capability = {
   name: 'accounts',
-  start: (shell) => void keepSignedOut(shell),
+  start(shell) {
+    restoreCutOffRetirements(shell.userData);
+    void keepSignedOut(shell);
+  },
   commands: accountCommands,
   state: ({ shell, isPrivate, localId }) => ({
     ui: {

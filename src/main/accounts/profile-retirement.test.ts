@@ -1,8 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, symlinkSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { stageProfileRetirement } from './profile-retirement.ts';
+import { restoreCutOffRetirements, stageProfileRetirement } from './profile-retirement.ts';
 
 function profile() {
   const userData = mkdtempSync(join(tmpdir(), 'retire-'));
@@ -32,6 +33,15 @@ test('a profile goes in one step and can come back until then; what a link point
   expect(existsSync(root)).toBe(false);
   expect(readFileSync(outside, 'utf8')).toBe('mine');
   expect(stageProfileRetirement(userData, 'a-1', 'n3').stagedRoot).toBeNull();
+});
+
+test('what a crash cut off is back at the next start', () => {
+  const { userData, root } = profile();
+  restoreCutOffRetirements(userData);
+  stageProfileRetirement(userData, 'a-1', randomUUID());
+  expect(existsSync(root)).toBe(false);
+  restoreCutOffRetirements(userData);
+  expect(existsSync(join(root, 'chrome-session.json'))).toBe(true);
 });
 
 test('a folder that appeared meanwhile is not overwritten', () => {

@@ -59,6 +59,15 @@ export function stageProfileRetirement(userData: string, profileId: string, nonc
   return { root, stagedRoot, tabIds, commit, rollback };
 }
 
+/** At the start: what a crash left aside belongs to an account that is still there. */
+export function restoreCutOffRetirements(userData: string): void {
+  const owner = join(userData, ACCOUNTS_DIR);
+  for (const name of existsSync(owner) ? readdirSync(owner) : []) {
+    const [, id] = /^\.retiring-(.+)-[0-9a-f-]{36}$/.exec(name) ?? [];
+    if (id && !exists(join(owner, id))) renameSync(join(owner, name), join(owner, id));
+  }
+}
+
 /** Throws unless the folder is one we can remove without surprises. Links are counted, never followed. */
 export function auditProfileRoot(root: string): void {
   if (!lstatSync(root).isDirectory()) throw new Error('Profile data root is not a safe directory.');

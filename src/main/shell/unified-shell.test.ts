@@ -283,14 +283,17 @@ test('deleting an account asks in a native box, and a failure on the way keeps t
   expect(await remove()).toEqual({ ok: false, error: 'Close every window for this account first.' });
   profile.close();
   await turn();
-  writeFileSync(join(userData, 'accounts', localId, 'mine'), '');
+  const mine = join(userData, 'accounts', localId, 'mine');
+  writeFileSync(mine, '');
   expect(await remove()).toEqual({ ok: false, error: 'Cancelled.' });
   expect(platform.boxes).toMatchObject([{ parent: own, defaultId: 0, buttons: ['Cancel', 'Delete'] }]);
 
   platform.answer = 1;
   const session = shell.sessionForLocalId(localId);
   const { clearStorage } = session;
+  let movedAside = false;
   session.clearStorage = async () => {
+    movedAside = !existsSync(mine);
     throw new Error('busy');
   };
   expect(await remove()).toMatchObject({
@@ -298,7 +301,7 @@ test('deleting an account asks in a native box, and a failure on the way keeps t
     partial: true,
     error: expect.stringMatching(/^Could not finish clearing profile cookies and storage\. .* busy$/),
   });
-  expect(existsSync(join(userData, 'accounts', localId, 'mine'))).toBe(true);
+  expect([movedAside, existsSync(mine)]).toEqual([true, true]);
   session.clearStorage = clearStorage;
   expect(await remove()).toEqual({ ok: true });
   expect(existsSync(join(userData, 'accounts', localId))).toBe(false);

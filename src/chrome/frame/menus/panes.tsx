@@ -1,7 +1,9 @@
-import { Check, LockKeyhole, Plus, X } from 'lucide-react';
+import { Check, LockKeyhole, Plus, Trash2, User, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import type { Tool } from '../../../shared/records.ts';
 import { tell } from '../../bridge/vantle.ts';
+import { accountName } from '../account-row.tsx';
+import { useDispatch } from '../../state/store-context.ts';
 import { PaneItem } from '../../ui/overlay/index.ts';
 import { ask } from '../../ui/shell.ts';
 import './panes.css';
@@ -24,9 +26,21 @@ function useList<Answer>(read: () => Promise<Answer | null>): [Answer | null | u
 }
 
 const readAccounts = () => ask('accounts-list');
+/** Its data lies with that of the whole browser. */
+const DEFAULT_ACCOUNT = 'default';
+const DECLINED = 'Cancelled.';
 
 export function AccountsPane() {
-  const [answer] = useList(readAccounts);
+  const [answer, reload] = useList(readAccounts);
+  const dispatch = useDispatch();
+  /** What happens next is in another window. */
+  const leave = () => dispatch({ ui: { quibMenu: false } });
+  const remove = async (localId: string) => {
+    const outcome = await ask('accounts-delete-data', { id: localId });
+    if (outcome && !outcome.ok && outcome.error !== DECLINED)
+      tell('show-browser-toast', { id: 'account-delete', title: 'The account is still here', meta: outcome.error });
+    reload();
+  };
   return (
     <div data-id="profiles-menu">
       <Note>
@@ -35,21 +49,46 @@ export function AccountsPane() {
       </Note>
       {answer ? (
         answer.accounts.map(({ localId, name, current }) => (
-          <PaneItem
-            key={localId}
-            data-id={`account-open-${localId}`}
-            disabled={current}
-            onPick={() => tell('accounts-switch', { localId })}
-          >
-            <span className="cut pane-name">{name || 'Signed in'}</span>
-            {current ? <Check className="menu-mark" size={14} /> : null}
-          </PaneItem>
+          <div key={localId} className="pane-pair">
+            <PaneItem
+              data-id={`account-open-${localId}`}
+              disabled={current}
+              onPick={() => {
+                tell('accounts-switch', { localId });
+                leave();
+              }}
+            >
+              <span className="menu-icon" aria-hidden>
+                <User />
+              </span>
+              <span className="cut pane-name">{accountName(name)}</span>
+              {current ? <Check className="menu-mark" size={14} /> : null}
+            </PaneItem>
+            {current || localId === DEFAULT_ACCOUNT ? null : (
+              <PaneItem
+                className="pane-button"
+                data-tip="Delete its data on this device…"
+                aria-label={`Delete the data of ${accountName(name)} on this device`}
+                onPick={() => void remove(localId)}
+              >
+                <Trash2 size={13} />
+              </PaneItem>
+            )}
+          </div>
         ))
       ) : (
         <Note>Loading…</Note>
       )}
-      <PaneItem data-id="account-add-menu" onPick={() => tell('accounts-add')}>
-        <Plus size={14} />
+      <PaneItem
+        data-id="account-add-menu"
+        onPick={() => {
+          tell('accounts-add');
+          leave();
+        }}
+      >
+        <span className="menu-icon" aria-hidden>
+          <Plus />
+        </span>
         Add account…
       </PaneItem>
     </div>
