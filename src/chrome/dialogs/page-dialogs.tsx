@@ -21,6 +21,11 @@ export function Settings() {
       <div className="settings-dialog">
         <BrowserDataSettingsEntry />
         <ServicePage name="settings" path="/settings?embed" />
+        <div className="settings-more">
+          <button type="button" className="button" onClick={() => tell('http-cache-settings')}>
+            HTTP Cache Size…
+          </button>
+        </div>
       </div>
     </Dialog>
   );

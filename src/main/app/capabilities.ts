@@ -26,6 +26,7 @@ import { passkeys } from '../passkeys/index.ts';
 import { passwords } from '../passwords/index.ts';
 import { permissions } from '../permissions/index.ts';
 import { reader } from '../reader/index.ts';
+import { settingsWindows } from '../settings-windows/index.ts';
 import { type Capability, shell } from '../shell/index.ts';
 import { sites } from '../sites/index.ts';
 import { threats } from '../threats/index.ts';
@@ -59,6 +60,7 @@ export const capabilities: readonly Capability[] = [
   passkeys,
   browserImport,
   menu,
+  settingsWindows,
   media,
   inspect,
   suggestions,

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { settingsFor } from '../../shared/settings.ts';
-import { diskCacheSizeSwitchValue, normalizeMaxHttpCacheMb, readMaxHttpCacheMb } from './http-cache.ts';
+import { diskCacheSizeSwitchValue, normalizeMaxHttpCacheMb, readMaxHttpCacheMb } from '../base/http-cache.ts';
 import { type InstallIntentDeps, isAllowedOpenUrl, resolveInstallIntent } from './install-intent.ts';
 import { parseOpenTarget } from './launch-targets.ts';
 import { nextZoomStep, zoomPercent } from '../pages/zoom-steps.ts';

@@ -13,7 +13,7 @@ import { EngineError } from '../../platform/errors.ts';
 import type { Platform } from '../../platform/index.ts';
 import { type LocalHost, readLocalHosts, resolverRules } from '../../shared/local-hosts.ts';
 import { readSettings, type Settings } from '../../shared/settings.ts';
-import { httpCacheSettingsFile, diskCacheSizeSwitchValue, readMaxHttpCacheMb } from './http-cache.ts';
+import { httpCacheSettingsFile, diskCacheSizeSwitchValue, readMaxHttpCacheMb } from '../base/http-cache.ts';
 import { isBackgroundLaunch } from './launch-targets.ts';
 import {
   appName,

@@ -1,6 +1,8 @@
 /** Living on without a window. */
 import { join } from 'node:path';
 import { appRoot, launcher } from '../base/paths.ts';
+import { ulog } from '../base/ulog.ts';
+import { showHttpCacheSettings } from '../settings-windows/index.ts';
 import { type Capability, perShell, type Shell } from '../shell/index.ts';
 import { BackgroundMode, realAutostartDeps } from './background.ts';
 
@@ -13,6 +15,10 @@ export const background: Capability = {
     const options = {
       openUI: program.open,
       quit: program.quit,
+      openHttpCacheSettings: () =>
+        void showHttpCacheSettings(shell).catch((error) =>
+          ulog('background', 'the settings did not open', { error: String(error) }, 'warn'),
+        ),
       trayIcon: join(appRoot(), 'dist/chrome/icon.png'),
       platform,
       autostart: realAutostartDeps(platform, launcher()),

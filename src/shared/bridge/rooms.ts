@@ -18,6 +18,7 @@ import { passwordsBridge } from './passwords.ts';
 import { permissionsBridge } from './permissions.ts';
 import { phoneBridge } from './phone.ts';
 import { readerBridge } from './reader.ts';
+import { settingsWindowsBridge } from './settings-windows.ts';
 import { shellBridge } from './shell.ts';
 import { sitesBridge } from './sites.ts';
 import { suggestionsBridge } from './suggestions.ts';
@@ -44,6 +45,7 @@ const ROOMS = [
   noticesBridge,
   downloadsBridge,
   menuBridge,
+  settingsWindowsBridge,
   mediaBridge,
   passkeysBridge,
   passwordsBridge,

@@ -1,6 +1,6 @@
 /** The size limit of the engine's page cache. The engine reads it at its start only. */
 import { join } from 'node:path';
-import { readJson } from '../base/files.ts';
+import { readJson, replaceFile } from './files.ts';
 
 export type HttpCacheSettings = { version: 1; maxCacheSizeMb: number };
 
@@ -22,6 +22,13 @@ export function readMaxHttpCacheMb(file: string): number {
     value && typeof value === 'object' ? (value as Partial<HttpCacheSettings>) : null,
   );
   return normalizeMaxHttpCacheMb(stored?.maxCacheSizeMb);
+}
+
+/** Answers what was made of the value. Rejects when the disk does not take it: whoever asked is there to be told. */
+export async function writeMaxHttpCacheMb(file: string, value: unknown): Promise<number> {
+  const settings: HttpCacheSettings = { version: 1, maxCacheSizeMb: normalizeMaxHttpCacheMb(value) };
+  await replaceFile(file, JSON.stringify(settings, null, 2));
+  return settings.maxCacheSizeMb;
 }
 
 /** Bytes, as the engine's switch wants them. */

@@ -1,0 +1,22 @@
+import type { Platform } from '../../platform/index.ts';
+import type { RemoteDesktops } from '../../windows/remote-desktops/contract.ts';
+
+export type RemoteDesktopsDeps = {
+  getSettings(): RemoteDesktops['given'];
+  setHostEnabled(enabled: boolean): void;
+  setDeviceLabel(label: string): void;
+};
+
+export async function showRemoteDesktopsSettings(
+  { openWindow }: Pick<Platform, 'openWindow'>,
+  { getSettings, setHostEnabled, setDeviceLabel }: RemoteDesktopsDeps,
+): Promise<void> {
+  const window = await openWindow<RemoteDesktops>('remote-desktops', {
+    title: 'Remote desktops',
+    width: 560,
+    height: 540,
+    given: getSettings(),
+  });
+  window.on('allow-host', (allowed) => setHostEnabled(allowed));
+  window.on('name-device', (label) => setDeviceLabel(label));
+}

@@ -1,0 +1,6 @@
+/** Opens the small windows that hold settings of the whole program. */
+import { everyWindow, request } from './declared.ts';
+
+export const settingsWindowsBridge = {
+  commands: { 'http-cache-settings': request<() => { ok: true }>({ from: everyWindow }) },
+};

@@ -1,0 +1,28 @@
+import type { WindowScript } from '../../shared/own-window.ts';
+import type { RemoteDesktops } from './contract.ts';
+import '../settings.css';
+import './page.css';
+
+const remoteDesktops: WindowScript<RemoteDesktops> = ({ given, say, close }) => {
+  const get = (id: string) => document.getElementById(id)!;
+  const host = get('host');
+  const label = get('label') as HTMLInputElement;
+
+  host.ariaChecked = String(given.hostEnabled);
+  host.onclick = () => {
+    const allowed = host.ariaChecked !== 'true';
+    host.ariaChecked = String(allowed);
+    say('allow-host', allowed);
+  };
+  label.value = given.deviceLabel;
+  (get('form') as HTMLFormElement).onsubmit = (event) => {
+    event.preventDefault();
+    say('name-device', label.value);
+  };
+  const entries = given.activeHosts.length ? given.activeHosts : ['No devices connected right now.'];
+  get('hosts').append(...entries.map((text) => Object.assign(document.createElement('li'), { textContent: text })));
+  addEventListener('keydown', ({ key }) => {
+    if (key === 'Escape') close();
+  });
+};
+export default remoteDesktops;
