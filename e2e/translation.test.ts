@@ -38,4 +38,13 @@ test('a page is translated where it stands, with what comes later, and gets its 
   await translate('restore original');
   await page.until(`${heading} === 'Guten Tag'`);
   expect(await page.run("document.querySelector('#changed').textContent")).toBe('neu');
+
+  // A page without an end: as much as a reader gets through, and the rest stays as it is.
+  await page.run(
+    "document.body.replaceChildren(...Array.from({ length: 620 }, () => Object.assign(document.createElement('p'), { textContent: 'Satz' }))); 0",
+  );
+  await translate('page to english');
+  await page.until("document.body.textContent.split('SATZ').length - 1 === 500");
+  await translate('restore original');
+  await frame.until("document.body.innerText.includes('Restored 500 text sections.')");
 }, 90_000);

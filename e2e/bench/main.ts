@@ -117,7 +117,7 @@ async function largePage(open: () => Promise<Browser>, ads: number): Promise<num
   await page.until(LOADED);
   await browser.settled();
   const times: number[] = [];
-  for (let run = 1; run <= 5; run++) {
+  for (let run = 1; run <= 8; run++) {
     await delay(200);
     times.push(
       await timed(async () => {
@@ -128,7 +128,7 @@ async function largePage(open: () => Promise<Browser>, ads: number): Promise<num
       }),
     );
   }
-  return median(times);
+  return median(times.slice(3)); // by then both have done what they put off at their start
 }
 
 /** Many tabs, left alone for a while. */

@@ -59,7 +59,7 @@ export async function measureTabSwitch(): Promise<void> {
   let worked = 0;
   for (let round = 0; round < ROUNDS; round++) {
     const title = `T${2 + ((round * 3) % 8)}.`; // rows in sight
-    const row = await frame.find(`text=${title}`);
+    const row = await frame.find(`text=alpha.test/article?title=${title}`);
     const before = await work();
     await frame.click(row);
     await delay(250);

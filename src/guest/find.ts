@@ -6,20 +6,27 @@ const STYLE = `::highlight(quib-find) { background-color: #ffd84d; color: #000; 
 ::highlight(quib-find-current) { background-color: #ff7a1a; color: #000; }`;
 /** Nobody steps through more, and each costs the page time. */
 const MOST = 2000;
+/** A long page is searched in pieces of this time, so that it can be scrolled and typed in meanwhile. */
+const SLICE_MS = 8;
 
 export function startFind(): void {
   const frame = String(Math.random()); // tells it from the page's other frames
   let matches: Range[] = [];
   let sheet: CSSStyleSheet | null = null;
+  let latest = 0;
 
   const stop = () => {
+    latest++;
     CSS.highlights.delete('quib-find');
     CSS.highlights.delete('quib-find-current');
     matches = [];
   };
-  quibHost.on('quib:find', (id, wanted) => {
+  quibHost.on('quib:find', async (id, wanted) => {
     stop();
-    matches = search(wanted as string);
+    const search = latest;
+    const found = await find(wanted as string, () => search === latest);
+    if (!found) return;
+    matches = found;
     report('quib:found', id as number, frame, matches.length, firstInView(matches));
     if (matches.length === 0) return;
     if (!sheet) {
@@ -40,16 +47,25 @@ export function startFind(): void {
   quibHost.on('quib:stop-find', stop);
 }
 
-function search(wanted: string): Range[] {
+/** Null when the search is no longer wanted. */
+async function find(wanted: string, isWanted: () => boolean): Promise<Range[] | null> {
   const needle = wanted.toLowerCase();
   if (!needle || !document.body || !innerWidth || !innerHeight) return []; // frames without a size are not for reading
+  const nodes: Text[] = [];
+  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+  while (walker.nextNode()) nodes.push(walker.currentNode as Text);
+
   // One text for the whole page, so that a match may run through several elements. Blocks are kept apart.
   const pieces: { node: Text; from: number }[] = [];
   let all = '';
   let block: Element | null = null;
-  const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
-  while (walker.nextNode()) {
-    const node = walker.currentNode as Text;
+  let pause = performance.now() + SLICE_MS;
+  for (const node of nodes) {
+    if (performance.now() > pause) {
+      await scheduler.yield();
+      if (!isWanted()) return null;
+      pause = performance.now() + SLICE_MS;
+    }
     const parent = node.parentElement;
     if (
       !parent ||
@@ -76,9 +92,11 @@ function search(wanted: string): Range[] {
     const end = start + needle.length;
     let last = piece;
     while (last + 1 < pieces.length && pieces[last + 1]!.from < end) last++;
+    const [first, final] = [pieces[piece]!, pieces[last]!];
+    if (start - first.from > first.node.length || end - final.from > final.node.length) continue; // changed meanwhile
     const range = document.createRange();
-    range.setStart(pieces[piece]!.node, start - pieces[piece]!.from);
-    range.setEnd(pieces[last]!.node, end - pieces[last]!.from);
+    range.setStart(first.node, start - first.from);
+    range.setEnd(final.node, end - final.from);
     found.push(range);
   }
   return found;

@@ -1,0 +1,66 @@
+import { availableParallelism, loadavg } from 'node:os';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type App, startApp } from './harness/app.ts';
+import { type Page, pickInPalette } from './harness/page.ts';
+
+let app: App;
+let frame: Page;
+let page: Page;
+
+beforeAll(async () => {
+  app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  frame = await app.window();
+  page = await app.tab('/page');
+  await page.until("document.readyState === 'complete'");
+}, 60_000);
+afterAll(() => app?.[Symbol.asyncDispose]());
+
+/** Where others have the processors, times say nothing. */
+const limit = (ms: number) => (loadavg()[0]! < availableParallelism() ? ms : Infinity);
+const fill = (paragraphs: number, words: number) =>
+  page.run(
+    `document.body.innerHTML = '<h1>The long way</h1><article></article>'; document.querySelector('article').append(...Array.from({ length: ${paragraphs} }, (_, at) => {
+      const text = document.createElement('p');
+      text.textContent = 'Paragraph ' + at + ' tells of the river, ' + 'and goes on with it, '.repeat(${words} / 5) + 'until it ends.';
+      return text;
+    })); 0`,
+  );
+
+test('ten thousand words are in the reader a moment after they are asked for', async () => {
+  await fill(100, 90);
+  const times: number[] = [];
+  for (let time = 0; time < 3; time++) {
+    await frame.run(`addEventListener('keydown', function began({ key, timeStamp }) {
+      if (key !== 'Enter') return;
+      removeEventListener('keydown', began, true);
+      const look = () => document.querySelector('.reader-body')?.childElementCount ? globalThis.took = performance.now() - timeStamp : requestAnimationFrame(look);
+      globalThis.took = 0;
+      look();
+    }, true); 0`);
+    await pickInPalette(frame, 'reader mode');
+    times.push(await frame.until<number>('globalThis.took'));
+    expect(await frame.run("document.querySelector('.reader-body').innerText.split(/\\s+/).length")).toBeGreaterThan(
+      9_500,
+    );
+    await frame.press('Escape');
+    await frame.until("!document.querySelector('.reader')");
+  }
+  console.log(times);
+  expect(Math.min(...times)).toBeLessThan(limit(100));
+}, 60_000);
+
+test('a page of five megabytes can be used while it is searched', async () => {
+  await fill(10_000, 120);
+  expect(await page.run('document.body.textContent.length')).toBeGreaterThan(5_000_000);
+  await page.press('Control+f');
+  await frame.until("document.activeElement.matches('.find-bar input')");
+  await page.run(`globalThis.longest = 0;
+    { let last = performance.now(); const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => { const now = performance.now(); longest = Math.max(longest, now - last); last = now; port2.postMessage(0); };
+      port2.postMessage(0); }`);
+  await frame.type('paragraph 99');
+  await page.until("CSS.highlights.get('quib-find')?.size === 111");
+  const longest = await page.run<number>('longest');
+  console.log(longest);
+  expect(longest).toBeLessThan(limit(100));
+}, 60_000);
