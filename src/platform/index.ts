@@ -55,6 +55,8 @@ export interface Platform {
   readonly system: System;
   /** An engine that ends by itself is started again and the windows come back with their pages; a lost one cannot be. */
   readonly engine: Source<{ died: [{ reason: string }]; restarted: []; lost: [{ reason: string }] }>;
+  /** What the engine loads by itself later on, such as for protected films: by id, with title, status and version. */
+  components(): Promise<unknown>;
   /** Ends the engine with all its processes. Safe to call more than once. */
   dispose(): Promise<void>;
 }

@@ -4,10 +4,15 @@ import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { type Capability, fields } from '../shell/index.ts';
 import { installMediaKeyShortcuts } from './keys.ts';
 import { mediaKeys, playbackOf } from './playback.ts';
+import { logProtectedMedia } from './protected-media.ts';
 
 export const media: Capability = {
   name: 'media',
-  start: (shell) => installMediaKeyShortcuts(shell.platform.shortcuts, mediaKeys.of(shell)),
+  start(shell) {
+    const { platform } = shell;
+    void logProtectedMedia(() => platform.components());
+    return installMediaKeyShortcuts(platform.shortcuts, mediaKeys.of(shell));
+  },
   commands: {
     'media-list': ({ shell }) => ({ devices: [], inUse: {}, prefs: loadMediaPrefs(shell.userData) }),
     'media-set-pref': ({ shell }, change) => setMediaPrefs(shell.userData, change),

@@ -67,6 +67,7 @@ export type ChromiumPlatform = {
   processes(): Promise<{ pid: number; type: string; cpuTime: number }[]>;
   /** `theme` answers something new. */
   themeChanged(): void;
+  components(): Promise<unknown>;
   /** Origin of the installed chrome page. */
   readonly appOrigin: string;
   dispose(): Promise<void>;
@@ -232,6 +233,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       const { processInfo } = await host.connection.send('SystemInfo.getProcessInfo');
       return processInfo.map(({ id, type, cpuTime }: Fields) => ({ pid: id, type, cpuTime }));
     },
+    components: async () => ({}), // Chromium as systems bring it loads none
     windows,
     contents: pages,
     sessions,

@@ -98,6 +98,7 @@ class FakePlatform implements Platform {
     restarted: [];
     lost: [{ reason: string }];
   }>();
+  components = async () => ({});
   async dispose(): Promise<void> {}
 
   get opened(): FakeWindow[] {

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import { checkVmpSignature, classifyCdmStatus, drmHealthMessage } from './protected-media.ts';
+
+const ID = 'oimompecagnajdejgnnjijobebaeigek';
+const unhealthy = '[drm] CDM UNHEALTHY — DRM playback will fail: reason=';
+
+test.each([
+  [null, `${unhealthy}status-unreadable`],
+  [{}, `${unhealthy}no-components`],
+  [{ other: { title: 'Fonts', version: '1' }, [ID]: null }, `${unhealthy}widevine-missing`],
+  [{ [ID]: { status: 'Disabled', version: '4.1' } }, `${unhealthy}widevine-bad-status status=Disabled version=4.1`],
+  [
+    { [ID]: { status: 'up-to-date', version: '0.0.0.0' } },
+    `${unhealthy}widevine-no-version status=up-to-date version=0.0.0.0`,
+  ],
+  [{ other: { title: 'The WideVine module', version: '4.1' } }, '[drm] CDM ready — Widevine 4.1 (no status)'],
+])('the log says of %j what it means for films', (components, line) => {
+  expect(drmHealthMessage(classifyCdmStatus(components))).toBe(line);
+});
+
+test('only a packaged program on a system with such signatures can lack one', () => {
+  const check = (platform: string, isPackaged: boolean, exists: boolean) =>
+    checkVmpSignature({ platform, appRoot: '/app', exeName: 'quib.exe', isPackaged, exists: () => exists }).reason;
+  expect([check('linux', true, false), check('win32', false, false), check('win32', true, true)]).toEqual([
+    'not-applicable',
+    'not-packaged',
+    'ok',
+  ]);
+  expect(check('darwin', true, false)).toBe('signature-missing');
+});
