@@ -18,7 +18,7 @@ function usage(pid: number): { time: number; memory: number } | null {
   }
 }
 
-test('the task manager says the same as the system, also of a page that hangs, and "Sleep" ends that one', async () => {
+test('the task manager says the same as the system, also of one of two pages that hang, and "Sleep" ends that one', async () => {
   await using app = await startApp({ args: ['--url=https://beta.test/page?title=Busy'] });
   const frame = await app.window();
   const busy = await app.tab('title=Busy');
@@ -26,7 +26,8 @@ test('the task manager says the same as the system, also of a page that hangs, a
   await frame.press('Control+t');
   await frame.until("!document.querySelector('.cmdk') || document.activeElement.matches('.cmdk input')");
   await frame.type('alpha.test/page?title=Calm\n');
-  await app.tab('title=Calm');
+  const other = await app.tab('title=Calm');
+  await busy.run('globalThis.kept = new Uint8Array(2e8).fill(1); 0'); // tells it from the other one
   const before = new Map(app.processes().map((pid) => [pid, usage(pid)?.time ?? 0]));
   void busy.run('setTimeout(() => { for (;;); })').catch(() => {});
   await delay(3000);
@@ -37,6 +38,8 @@ test('the task manager says the same as the system, also of a page that hangs, a
 
   await frame.press('Control+Shift+Escape');
   const cells = `[...[...document.querySelectorAll('.tasks tbody tr')].find((row) => row.innerText.includes('Busy')).cells]`;
+  await frame.until(`${cells}.length`);
+  await other.run('setTimeout(() => { for (;;); })');
   const shown = () => frame.run<number[]>(`${cells}.slice(1, 3).map((cell) => parseFloat(cell.innerText) || 0)`);
   await frame.until(`parseFloat(${cells}[1].innerText) > 5`);
   await expect

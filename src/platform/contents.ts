@@ -80,6 +80,8 @@ export type ContentsEvents = {
   committed: [Committed];
   /** What the server answered for the main document. Comes after "committed", and late from a busy page. */
   response: [ResponseHead];
+  /** A document has come, in the page or in a frame of it, and has these worlds apart (see `ApartWorld`). */
+  'worlds-apart': [{ url: string; worlds: string[] }];
   'dom-ready': [];
   'finished-load': [];
   'failed-load': [LoadFailure];
@@ -101,7 +103,9 @@ export type ContentsEvents = {
   fullscreen: [boolean];
   /** The print dialog has opened or closed. Until it closes the page does not answer. */
   printing: [boolean];
+  /** It owes a sign of life for a while. Told of windows' own pages, and of guests in sight. */
   unresponsive: [];
+  /** It has given one after all. */
   responsive: [];
   gone: [{ reason: 'crashed' | 'killed' | 'clean-exit' }];
   destroyed: [];
@@ -136,6 +140,8 @@ export interface Contents extends Source<ContentsEvents> {
   currentUrl(): Promise<string>;
   load(url: string): Promise<void>;
   reload(options?: { ignoreCache?: boolean }): void;
+  /** Ends the script that keeps it from answering, and loads it anew. */
+  interrupt(): void;
   back(): void;
   forward(): void;
   close(): void;

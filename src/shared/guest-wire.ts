@@ -52,6 +52,8 @@ export type GuestRequest =
   | ['filtered', string, number]
   /** Whether the window shows the element: not that of a tab in the background. */
   | ['shown', string, boolean]
+  /** Whether the page owes a sign of life. */
+  | ['hanging', string, boolean]
   | ['permission', string, number, { permission: string; url: string }]
   /** The page wants a window; the number stands for it until it is answered with "popup" or "refuse". */
   | ['new-window', string, number, { url: string; disposition: string; width: number; height: number }];

@@ -285,6 +285,9 @@ class ControlledGuest implements GuestView {
     await this.element.executeScript({ code: '0', runAt: 'document_start' }).catch(() => {}); // no page to speak of does not hang either
   }
 
+  setHanging(hanging: boolean): void {
+    this.#ask(['hanging', this.token, hanging]);
+  }
   setMuted(muted: boolean): void {
     this.element.setAudioMuted?.(muted);
   }

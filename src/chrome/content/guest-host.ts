@@ -189,25 +189,30 @@ export class GuestHost {
   }
 
   #checkPulse(): void {
-    const page = this.#held.get(this.#options.store.getState().activeTabId ?? '')?.page;
     // A page that waits for an answer of the user does not answer us.
-    if (!page || document.visibilityState === 'hidden' || document.querySelector('.page-dialog')) return;
-    const { tabId } = page;
-    page.checkPulse(
-      () => {
-        if (troubleOf(tabId)) return;
-        setTrouble(tabId, { kind: 'unresponsive' }, () => {
+    if (document.visibilityState === 'hidden' || document.querySelector('.page-dialog')) return;
+    const giveKeyboard = (page: TabPage) => {
+      if (page === this.#active() && this.#isKeyboardFree(null)) this.#giveKeyboard(page);
+    };
+    for (const { page } of this.#held.values()) {
+      if (!page.shown) continue;
+      const { tabId } = page;
+      page.checkPulse(
+        () => {
+          if (troubleOf(tabId)) return;
+          setTrouble(tabId, { kind: 'unresponsive' }, () => {
+            clearTrouble(tabId);
+            page.view.interrupt();
+          });
+          giveKeyboard(page); // which it cannot take now, so the frame has the keys
+        },
+        () => {
+          if (troubleOf(tabId)?.kind !== 'unresponsive') return;
           clearTrouble(tabId);
-          page.view.interrupt();
-        });
-        if (this.#isKeyboardFree(null)) this.#giveKeyboard(page); // which it cannot take now, so the frame has the keys
-      },
-      () => {
-        if (troubleOf(tabId)?.kind !== 'unresponsive') return;
-        clearTrouble(tabId);
-        if (page === this.#active() && this.#isKeyboardFree(null)) this.#giveKeyboard(page);
-      },
-    );
+          giveKeyboard(page);
+        },
+      );
+    }
   }
 
   #activated(tabId: string | null, before: string | null): void {

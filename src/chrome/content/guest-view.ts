@@ -68,6 +68,8 @@ export interface GuestView {
   run(script: string, options?: { page?: boolean }): Promise<unknown>;
   /** Settles when the page at hand gives a sign of life, also while the next one is waited for, when `run` is silent. */
   answers(): Promise<void>;
+  /** Tells the main process whether the page owes a sign of life. */
+  setHanging(hanging: boolean): void;
   setMuted(muted: boolean): void;
   /** A key that the user pressed for this page, but that came to the frame. */
   press(key: TimedKey): void;

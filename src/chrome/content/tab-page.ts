@@ -34,13 +34,12 @@ export class TabPage {
   readonly view: GuestView;
   /** The addresses that were behind the first one, oldest first. */
   readonly behind: readonly string[];
-  /** It has not answered for a while. */
-  hangs = false;
   pendingRestore: PendingRestore | null = null;
   /** The address of the last failed load, until the page stops loading. */
   failedUrl: string | null = null;
   /** Where the user wants to go from here, while the page is asked. */
   #leaving: (() => void) | null = null;
+  #hangs = false;
   #unanswered = false;
   #isPrinting = false;
   #isOnItsWay = false;
@@ -74,6 +73,16 @@ export class TabPage {
     this.view.on('stop-loading', () => {
       this.#target = null;
     });
+  }
+
+  /** It has not answered for a while. */
+  get hangs(): boolean {
+    return this.#hangs;
+  }
+
+  #setHanging(hangs: boolean): void {
+    if (hangs !== this.#hangs) this.view.setHanging(hangs);
+    this.#hangs = hangs;
   }
 
   /**
@@ -161,7 +170,7 @@ export class TabPage {
   async #mayLeave(way: string | number | null, show = () => {}): Promise<boolean> {
     if (!mayObject(this.view)) return true;
     const answer = await minds(this.view, way, this.hangs ? HANGING_OBJECTION_MS : undefined);
-    this.hangs = answer === null;
+    this.#setHanging(answer === null);
     if (!answer) return true;
     if (answerField(this.frame)) return false; // asked already
     show();
@@ -200,14 +209,15 @@ export class TabPage {
     if (this.#unanswered) {
       const timer = setTimeout(() => {
         if (!this.#unanswered) return;
-        this.hangs = true;
+        this.#setHanging(true);
         silent();
       }, SILENCE_MS);
       void this.view.answers().then(() => clearTimeout(timer));
     } else {
       this.#unanswered = true;
       const answered = () => {
-        this.#unanswered = this.hangs = false;
+        this.#unanswered = false;
+        this.#setHanging(false);
         back();
       };
       this.view.run('0').then(answered, answered);

@@ -59,6 +59,7 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
     stop() {},
     run: async () => null,
     async answers() {},
+    setHanging() {},
     setMuted() {},
     press() {},
     keepKeys() {},

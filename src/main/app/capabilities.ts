@@ -24,6 +24,7 @@ import { notices } from '../notices/index.ts';
 import { pages } from '../pages/index.ts';
 import { passkeys } from '../passkeys/index.ts';
 import { passwords } from '../passwords/index.ts';
+import { performance } from '../performance/index.ts';
 import { permissions } from '../permissions/index.ts';
 import { reader } from '../reader/index.ts';
 import { settingsWindows } from '../settings-windows/index.ts';
@@ -63,6 +64,7 @@ export const capabilities: readonly Capability[] = [
   settingsWindows,
   media,
   inspect,
+  performance,
   suggestions,
   background,
   updates,

@@ -6,6 +6,7 @@ import { readAuthToken } from '../accounts/index.ts';
 import { isBackgroundActive } from '../background/index.ts';
 import { bringIntoSight, createShell, currentDisplays, startCapabilities } from '../shell/index.ts';
 import { RESTART, RESTART_HIDDEN } from '../updates/index.ts';
+import { tellLast } from '../performance/index.ts';
 import { mayQuit, savePage } from '../windows/index.ts';
 import { capabilities } from './capabilities.ts';
 import { removeLeftovers } from '../base/files.ts';
@@ -63,7 +64,10 @@ export async function ready(given: Ready): Promise<void> {
     else void launch.launchQuibVantle();
   };
 
-  quit.onSaveWindows(() => Promise.all(shell.windows.all().map(savePage)));
+  quit.onSaveWindows(() => {
+    tellLast(shell);
+    return Promise.all(shell.windows.all().map(savePage));
+  });
   quit.onBeforeQuit(() => {
     shell.beforeQuit(); // saves the windows' places, so it comes first
     for (const window of platform.windows.all()) window.close();

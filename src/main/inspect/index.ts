@@ -2,6 +2,8 @@
 import { type Capability, perShell, perWindow, type ShellWindowContext, tell } from '../shell/index.ts';
 import { InspectHost } from './host.ts';
 
+export { lastSnapshot, type PageSnapshot, slowSnapshot } from './snapshots.ts';
+
 type Tab = Record<string, unknown>;
 type Watch = { users: number; stop(): void };
 

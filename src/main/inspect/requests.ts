@@ -3,6 +3,7 @@ import { type Contents, type Cookie, type Inspection, OWN_WORLD } from '../../pl
 import { NETWORK_THROTTLE_PRESETS, type SeenCookie, type StorageDump } from '../../shared/inspected.ts';
 import { pageZoom } from '../pages/index.ts';
 import type { Shell } from '../shell/index.ts';
+import { lastSnapshot, slowSnapshot } from './snapshots.ts';
 
 type Asked = {
   page: Contents;
@@ -64,11 +65,8 @@ export const REQUESTS: ReadonlyMap<string, (asked: Asked, given: Given) => unkno
       const pace = await page.call('page-pace', [false], inOurs);
       return { ...pace, pendingAnomalies: pace.standstills };
     },
-    'inspect.perfSnapshot': async ({ page }) => {
-      const { standstills } = await page.call('page-pace', [false], inOurs);
-      return standstills.length ? snapshot(page, 'long-task') : null;
-    },
-    'inspect.perfUnload': ({ page }) => snapshot(page, 'unload'),
+    'inspect.perfSnapshot': ({ page }) => slowSnapshot(page),
+    'inspect.perfUnload': ({ page }) => lastSnapshot(page),
   }),
 );
 
@@ -134,24 +132,5 @@ function seenCookie({ name, value, domain, path, expirationDate, httpOnly, secur
     httpOnly,
     secure,
     ...(sameSite !== 'unspecified' && { sameSite: SAME_SITE[sameSite] }),
-  };
-}
-
-/** What is kept of a page that is slow. */
-async function snapshot(page: Contents, trigger: string) {
-  const pace = await page.call('page-pace', [true], inOurs);
-  const { url, heapUsedMb, heapTotalMb, longTaskCount, domNodeCount, lcpMs, fcpMs, cls, loadMs } = pace;
-  return {
-    trigger,
-    source: 'vantle-webview',
-    url,
-    heapUsedMb,
-    heapTotalMb,
-    longTaskCount,
-    domNodeCount,
-    lcpMs,
-    fcpMs,
-    cls,
-    startup: { totalMs: loadMs ?? 0, longTaskCount },
   };
 }

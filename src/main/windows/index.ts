@@ -3,6 +3,7 @@ import type { Capability } from '../shell/index.ts';
 import { closedWindowCommands, rememberClosedWindow } from './closed-window-commands.ts';
 import { windowCommands } from './commands.ts';
 import { fieldCommands } from './fields.ts';
+import { offerWayOut } from './hanging.ts';
 import { closeWindow } from './leaving.ts';
 import { followWindowKeys } from './window-keys.ts';
 
@@ -15,6 +16,7 @@ export const windows: Capability = {
   windowOpened(context) {
     const { shell, win } = context;
     followWindowKeys(context, win.contents);
+    offerWayOut(context);
     win.on('close-refused', () => void closeWindow(shell, win));
   },
   guestAttached: followWindowKeys,

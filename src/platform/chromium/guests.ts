@@ -290,6 +290,8 @@ export class Guests {
         return page.told('filtered', message[2]);
       case 'shown':
         return page.setShown(message[2]);
+      case 'hanging':
+        return page.setHanging(message[2]);
       case 'find':
         return findIn(page, message[2], message[3]);
       case 'stop-find':

@@ -23,7 +23,7 @@ import { inspect } from './inspection/index.ts';
 import { Loads } from './loads.ts';
 import { PageLogins } from './logins.ts';
 import { PageLink, type Target } from './page-link.ts';
-import { PageProcess } from './page-process.ts';
+import { PageProcesses } from './page-process.ts';
 import type { ScriptText } from './page-scripts.ts';
 import { PassedKeys } from './passed-keys.ts';
 import { Scripts } from './scripts.ts';
@@ -82,6 +82,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   #hasDocument = false;
   #crashed = false;
   #reloads = false;
+  #hanging = false;
   /** Of the document at hand, also while it has not been told. */
   #address = '';
   readonly #loads = new Loads({
@@ -91,7 +92,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   });
   readonly #certificates = new PageCertificates(this, this.#link.send, this.#loads);
   readonly logins = new PageLogins(this, this.#link.send);
-  readonly #process = new PageProcess();
+  /** Of the pages that this one holds, and its own. */
+  readonly #processes = new PageProcesses(this.#link.send);
   readonly #keys = new PassedKeys({
     send: this.#link.send,
     hasKeyboard: () =>
@@ -116,7 +118,6 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#channels = channels;
     this.#scriptText = scriptText;
     this.disposables.defer(() => {
-      this.#process.reset();
       this.#link.end();
       this.leaveEngine();
     });
@@ -129,7 +130,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       target.connection,
       (message, speaker, reply) => void this.#channels.receive(message, { contents: this, ...speaker }, reply),
       (tell) => this.#joining.emit('joined', tell),
-      (url, isTop) => this.session.scripts.worldsAt(url, isTop),
+      (url, isTop) => {
+        const worlds = this.session.scripts.worldsAt(url, isTop);
+        this.emit('worlds-apart', { url: fromEngineAddress(url), worlds });
+        return worlds;
+      },
     );
     if (this.#consoleOn) void this.#link.send('Runtime.enable');
   }
@@ -264,6 +269,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
         return this.emit('console', consoleLine(params, sessionId === this.target?.sessionId));
       case 'Page.javascriptDialogOpening':
         return this.#objected(params);
+      case 'Tracing.dataCollected':
+      case 'Tracing.tracingComplete':
+        return this.#processes.heard(method, params);
       case 'Inspector.targetCrashed':
         return this.crashed();
     }
@@ -335,6 +343,13 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.emit('shown', shown);
   }
 
+  /** The engine says nothing of it while it is driven from outside. Whoever shows the page asks it for signs of life. */
+  setHanging(hanging: boolean): void {
+    if (hanging === this.#hanging) return;
+    this.#hanging = hanging;
+    this.emit(hanging ? 'unresponsive' : 'responsive');
+  }
+
   /** The focus reaches one frame of a page before it leaves another, so each is counted. */
   setFocused(frameId: string, focused: boolean): void {
     if (focused) this.#focusedFrames.add(frameId);
@@ -380,7 +395,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#crashed = this.#reloads = false;
     for (const frameId of this.#focusedFrames) if (frameId !== frame.id) this.#focusedFrames.delete(frameId);
     this.#address = fromEngineAddress(frame.url);
-    this.#process.reset();
+    this.#holder.#processes.forget(frame.id);
     this.#loads.committed(frame);
     if (!this.#loads.onErrorPage) this.logins.end();
     if (this.kind !== 'chrome' && !this.#loads.onErrorPage) void this.#readResponse(frame);
@@ -587,15 +602,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   async pid(): Promise<number> {
-    const { target } = this;
-    if (!target) return 0;
-    const { connection, sessionId } = target;
-    return this.#process
-      .find(
-        (method, params) => connection.send(method, params, sessionId),
-        (method, params) => connection.send(method, params),
-      )
-      .catch(() => 0);
+    return this.target ? this.#holder.#processes.of(this.target.targetId) : 0;
+  }
+
+  get #holder(): Page {
+    return (this.window as EngineWindow | null)?.frame ?? this;
   }
 
   async inspect(): Promise<Inspection> {

@@ -17,6 +17,7 @@ import type { PageWindowOptions } from './page-window.ts';
 import type { Pages } from './pages.ts';
 import { connectSmall, placeOver } from './small-window.ts';
 import { NEW_TAB } from './stray-pages.ts';
+import { watchPulse } from './window-pulse.ts';
 
 const MOST_TRIES = 3;
 const LOOK_MS = 2000;
@@ -100,6 +101,7 @@ export class EngineWindows
     const launch = this.#prepareShell(options);
     const open = (bounds: Partial<Rect>) => this.#open(window, launch, bounds);
     this.#openers.set(window, open);
+    watchPulse(window.frame);
     // Storage in memory ends with its last page, and a private window without tabs is still the same session.
     if (!options.session.persistent) window.contents.on('stop-loading', () => void this.#keepStorage(window));
     void open(options.bounds);

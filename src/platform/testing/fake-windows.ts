@@ -99,6 +99,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
     return 0;
   }
   reload = cannot('load a page again');
+  interrupt = cannot('end a script');
   back = cannot('go back');
   forward = cannot('go forward');
   download = cannot('download');

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { startApp } from './harness/app.ts';
+
+const SOON = { timeout: 60_000 };
+const HANG = 'setTimeout(() => { for (;;); })';
+
+test('a page that hangs says so, and its own site hears of it; a window that hangs offers to load again', async () => {
+  await using app = await startApp({ args: ['--url=https://quibnet.test/home'] });
+  const frame = await app.window();
+  const home = await app.tab('/home');
+  await home.run(HANG);
+  await frame.until("document.querySelector('.trouble.unresponsive')?.innerText.includes('does not answer')");
+  const triggers = () =>
+    app.service.received
+      .filter(({ path }) => path === '/api/perfSnapshotCaptureNoAuth')
+      .map(({ body }) => JSON.parse(body).input.trigger)
+      .filter((trigger) => trigger !== 'self-snapshot');
+  await expect.poll(triggers, SOON).toContain('renderer-unresponsive');
+  await frame.click('.trouble.unresponsive button');
+  await home.until("document.readyState === 'complete'");
+  await frame.until("!document.querySelector('.trouble')");
+
+  await frame.run(`globalThis.isOld = true; ${HANG}`);
+  const box = await app.page('/blank.html');
+  await box.until("document.body.innerText.includes('This window does not answer')");
+  if (process.env.PICTURES) await box.screenshot(`${process.env.PICTURES}/window-hangs.png`);
+  await box.click('text=Load again');
+  await frame.until("!globalThis.isOld && document.querySelectorAll('.tab').length > 0");
+  await expect.poll(() => app.questions()).toBe(0);
+  await app.stop();
+  await expect.poll(triggers, SOON).toContain('app-quit');
+}, 150_000);

@@ -1,0 +1,41 @@
+/** What this process uses, and how late it is. The engine room of Node counts the delays, so that no timer of ours has to run for it. */
+import { monitorEventLoopDelay } from 'node:perf_hooks';
+
+const HEARTBEAT_MS = 200;
+/** So late is only a machine that slept. */
+const SUSPEND_GAP_MS = 10_000;
+
+export class OwnLoad {
+  readonly #period: number;
+  readonly #delays = monitorEventLoopDelay({ resolution: HEARTBEAT_MS });
+  #before: number | null = null;
+
+  /** `period`: how often it will be read. */
+  constructor(period: number) {
+    this.#period = period;
+    this.#delays.enable();
+  }
+
+  /** Of the time since the last reading. */
+  read() {
+    const { heapUsed, heapTotal } = process.memoryUsage();
+    const { user, system } = process.cpuUsage();
+    const used = (user + system) / 1000;
+    const share = this.#before === null ? 0 : Math.min(1, (used - this.#before) / this.#period);
+    this.#before = used;
+    const late = Math.max(0, Math.round(this.#delays.max / 1e6) - HEARTBEAT_MS);
+    this.#delays.reset();
+    return {
+      cpuPressure: Math.round(share * 100) / 100,
+      eventLoopLagMs: late > SUSPEND_GAP_MS ? 0 : late,
+      heapUsedMb: megabytes(heapUsed),
+      heapTotalMb: megabytes(heapTotal),
+    };
+  }
+
+  end(): void {
+    this.#delays.disable();
+  }
+}
+
+const megabytes = (bytes: number): number => Math.round(bytes / 104_857.6) / 10;

@@ -1,0 +1,34 @@
+/** A window whose own page hangs takes neither clicks nor keys. The way out stands in a window of its own. */
+import { setTimeout as delay } from 'node:timers/promises';
+import type { ShellWindowContext } from '../shell/index.ts';
+
+/** Who wants to wait is asked again after that. */
+const PATIENCE_MS = 30_000;
+
+export function offerWayOut({ shell, win }: ShellWindowContext): void {
+  let asking: AbortController | null = null;
+  const { contents } = win;
+  contents.on('unresponsive', () => {
+    asking = new AbortController();
+    void askUntil(asking.signal).catch(() => {}); // it answers again, or has closed
+  });
+  for (const event of ['responsive', 'destroyed'] as const) contents.on(event, () => asking?.abort());
+
+  async function askUntil(signal: AbortSignal): Promise<void> {
+    while (true) {
+      const answer = await shell.platform.dialogs.messageBox({
+        type: 'warning',
+        message: 'This window does not answer',
+        detail:
+          'You can wait for it, or load it again. Your tabs come back then, but what you typed into their pages may be lost.',
+        buttons: ['Wait', 'Load again'],
+        cancelId: 0,
+        parent: win,
+        signal,
+      });
+      signal.throwIfAborted();
+      if (answer === 1) return contents.interrupt();
+      await delay(PATIENCE_MS, null, { signal, ref: false });
+    }
+  }
+}

@@ -1,0 +1,27 @@
+/** A window's own page is asked for a sign of life now and then. Its guests it asks itself. */
+import type { Page } from './page.ts';
+
+const PERIOD_MS = 5000;
+/** So many times in a row it owes the last sign before it counts as hanging: a busy machine is slow too. */
+const MOST_OWED = 2;
+
+export function watchPulse(page: Page): void {
+  let isAsked = false;
+  let owed = 0;
+  const answered = () => {
+    isAsked = false;
+    owed = 0;
+    page.setHanging(false);
+  };
+  const look = () => {
+    if (!page.target || !page.url) return; // it is just being opened
+    if (isAsked) {
+      if (++owed >= MOST_OWED) page.setHanging(true);
+      return;
+    }
+    isAsked = true;
+    void page.run('0').then(answered, answered); // one that goes elsewhere does not hang either
+  };
+  const timer = setInterval(look, PERIOD_MS).unref();
+  page.disposables.defer(() => clearInterval(timer));
+}
