@@ -1,8 +1,11 @@
+import { cpSync, existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { idFromBytes } from '../src/main/extensions/registry.ts';
 import { addAccount } from './harness/accounts.ts';
 import { type App, startApp } from './harness/app.ts';
-import { openTab, type Page } from './harness/page.ts';
+import { openTab, type Page, until } from './harness/page.ts';
 
 let app: App;
 let frame: Page;
@@ -71,6 +74,10 @@ test('a background page answers, may do more than a content script, and comes ba
   await ask('alarms.create', 'tea', { delayInMinutes: 0.01 });
   await expect.poll(() => ask('storage.local.get', 'rang')).toEqual({ value: { rang: 'tea' } });
 
+  await page.run("document.dispatchEvent(new Event('talk'))");
+  await page.until("document.documentElement.dataset.talk?.endsWith('end end')"); // at once, and when everybody has heard it
+  expect(await page.run('document.documentElement.dataset.talk')).toBe('line one two end end');
+
   const waiting = ask('runtime.sendMessage', 'never');
   (await app.tab('_background.html')).crash();
   expect((await waiting).error).toMatch(/background stopped before replying$/);
@@ -129,4 +136,59 @@ test('another account has an extension once it is switched on there, without its
   const secret = await app.window(count);
   expect(await (await visit(secret, 'Secret')).run(helper)).toBeUndefined();
   expect(await secret.run("document.querySelectorAll('.extension-action').length")).toBe(0);
+});
+
+test('an extension that is removed leaves its pages, but not what it stored and not the folder of who wrote it', async () => {
+  const id = idFromBytes(`dev:${bundles[1]}`);
+  await frame.click('.brand');
+  await frame.click('[data-id=quib-menu] [data-id=extensions]');
+  await frame.click('[aria-label="Remove Helper"]');
+  await frame.until("!document.querySelector('[data-id=extensions-dialog] section[aria-label=Helper]')");
+  await frame.press('Escape');
+  await page.run('globalThis.isOld = true; location.reload()');
+  await page.until("!globalThis.isOld && document.readyState === 'complete'");
+  expect(await page.run('document.documentElement.dataset.helper')).toBeUndefined();
+  expect(JSON.parse(app.read(`extensions/${id}/storage-local.json`)!)).toEqual({ rang: 'tea' });
+  expect(existsSync(join(bundles[1]!, 'manifest.json'))).toBe(true);
+});
+
+test('at the next start one that wants more is off in the other account, and one that was withdrawn is off for all', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'bundles-'));
+  onTestFinished(() => rmSync(home, { recursive: true }));
+  const [words, helper] = ['words', 'helper'].map((name) => {
+    const folder = join(home, name);
+    cpSync(join(import.meta.dirname, 'bundles', name), folder, { recursive: true });
+    return folder;
+  }) as [string, string];
+  await using app = await startApp({ env: { QUIB_EXT_LOAD: `${words}:${helper}` } });
+  const states = (window: Page) =>
+    window.run<Record<string, boolean>>(
+      "vantle.invoke('ext-list').then(({ installed }) => Object.fromEntries(installed.map(({ name, enabled }) => [name, enabled])))",
+    );
+  const bob = await addAccount(app, 'Bob');
+  const { profileId } = await bob.run<{ profileId: string }>('vantleBoot.identity');
+  for (const id of [words, helper].map((folder) => idFromBytes(`dev:${folder}`)))
+    await bob.run(`vantle.invoke('ext-set-enabled', { bundleId: '${id}', enabled: true })`);
+  expect(await states(bob)).toEqual({ Words: true, Helper: true });
+  await app.stop();
+
+  const file = join(helper, 'manifest.json');
+  const manifest = JSON.parse(readFileSync(file, 'utf8'));
+  writeFileSync(file, JSON.stringify({ ...manifest, host_permissions: ['<all_urls>'] }));
+  const withdrawn = [{ bundleId: idFromBytes(`dev:${words}`), reason: 'it sells data' }];
+  app.service.behave('/ext/deny-list.json', { body: JSON.stringify(withdrawn) });
+  await app.start();
+  const windowOf = (localId: string) =>
+    until(async () => {
+      for (const index of (await app.windows()).keys()) {
+        const window = await app.window(index);
+        if (await window.run(`(vantleBoot.identity.profileId ?? 'default') === '${localId}'`)) return window;
+        await window.run(`void vantle.invoke('accounts-switch', { localId: '${localId}' })`);
+      }
+      return null;
+    }, `a window of ${localId}`) as Promise<Page>;
+  const [own, again] = [await windowOf('default'), await windowOf(profileId)];
+  await expect.poll(() => states(again)).toEqual({ Words: false, Helper: false });
+  await expect.poll(() => states(own)).toEqual({ Words: false, Helper: true });
+  expect(app.output).toContain('[ext] Words 1.0 disabled by the deny-list: it sells data');
 });

@@ -106,9 +106,9 @@ export class Background {
     const origin = extensionOrigin(id);
     running.ends.push(
       session.addScript('extension-page', [factsOf(bundle)], { world: 'page', match: [`${origin}/*`] }),
-      session.serve(`${origin}/`, ({ url }) => {
+      session.serve(`${origin}/`, ({ url, headers, frameUrl: from }) => {
         if (url === `${origin}/${BACKGROUND_PATH}`) return documentOf(bundle);
-        return answerWith(url, fileOf(bundle, url));
+        return answerWith({ url, headers, from }, fileOf(bundle, url));
       }),
     );
     // Blank at first: with an address at once, the engine could have its document before it is known whose page it is.

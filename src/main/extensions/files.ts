@@ -3,6 +3,7 @@ import { readFileSync, realpathSync, statSync } from 'node:fs';
 import { extname, resolve, sep } from 'node:path';
 import type { OwnAnswer, Session, Unlisten } from '../../platform/index.ts';
 import { extensionOrigin } from '../../shared/extensions.ts';
+import { isDebugging } from './log.ts';
 import { anyMatch } from './match-pattern.ts';
 import type { Bundle } from './registry.ts';
 
@@ -71,16 +72,19 @@ export function serveFiles(session: Session, bundle: Bundle, options?: { pages: 
   const origin = `${extensionOrigin(bundle.entry.id)}/`;
   return session.serve(
     origin,
-    ({ url, contents, frameUrl }) => {
+    ({ url, headers, contents, frameUrl }) => {
+      const from = frameUrl || (contents?.url ?? '');
       const isOwn = contents?.wanted.startsWith(origin);
-      return answerWith(url, fileOf(bundle, url, isOwn ? undefined : frameUrl || (contents?.url ?? '')));
+      return answerWith({ url, headers, from }, fileOf(bundle, url, isOwn ? undefined : from));
     },
     options,
   );
 }
 
-export function answerWith(url: string, file: ReturnType<typeof fileOf>): OwnAnswer {
-  if ('refused' in file) return refusal(url, file.refused);
+type Wish = { url: string; headers: Record<string, string>; from: string };
+
+export function answerWith(wish: Wish, file: ReturnType<typeof fileOf>): OwnAnswer {
+  if ('refused' in file) return refusal(wish, file.refused);
   const headers = {
     'content-type': file.mime,
     'cross-origin-resource-policy': 'cross-origin',
@@ -89,8 +93,9 @@ export function answerWith(url: string, file: ReturnType<typeof fileOf>): OwnAns
   return { status: 200, headers, body: readFileSync(file.path) };
 }
 
-function refusal(url: string, refused: Refusal): OwnAnswer {
-  console.warn(`[ext] ${refused}: ${url}`);
+function refusal({ url, headers, from }: Wish, refused: Refusal): OwnAnswer {
+  if (isDebugging()) console.warn(`[ext] refusing ${url}; headers: ${JSON.stringify(headers)}`);
+  console.warn(`[ext] ${refused}: ${url} (from ${from || 'none'})`);
   return { status: STATUS[refused], headers: { 'content-type': 'text/plain' }, body: refused };
 }
 

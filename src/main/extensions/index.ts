@@ -1,8 +1,9 @@
 /** Extensions: small programs of others that run in pages, beside them, and behind a button of the frame. */
-import type { Unlisten } from '../../platform/index.ts';
-import { type Capability, perShell, perWindow } from '../shell/index.ts';
+import type { Contents, Unlisten } from '../../platform/index.ts';
+import { type Capability, perShell, perWindow, type ShellWindowContext } from '../shell/index.ts';
 import { iconOf, serveFiles } from './files.ts';
 import { ExtensionHost } from './host.ts';
+import { logInjections } from './log.ts';
 
 const hostOf = perShell((shell) => new ExtensionHost(shell));
 const isStarted = perShell(() => ({ once: false }));
@@ -55,9 +56,15 @@ export const extensions: Capability = {
     if (!started.once) void host.checkDenyList();
     started.once = true;
   },
+  guestAttached: logIn,
+  popupOpened: logIn,
   windowClosed: (context) => popupsOf.of(context).current?.(),
   identityClosed({ shell, contentSession }) {
     hostOf.of(shell).rest(contentSession);
   },
   releaseProfile: ({ session }, shell) => hostOf.of(shell).releaseSession(session),
 };
+
+function logIn({ shell, isPrivate }: ShellWindowContext, page: Contents): void {
+  if (!isPrivate) logInjections(page, hostOf.of(shell).registry);
+}
