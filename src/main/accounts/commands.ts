@@ -8,9 +8,18 @@ import { forgetAccount, refreshAccount } from './account-menu.ts';
 import { readAuthToken, signInUrl } from './auth-cookies.ts';
 import { forgetPageStorage } from './pending-accounts.ts';
 import { type ProfileRetirement, stageProfileRetirement } from './profile-retirement.ts';
-import type { CommandAnswer, Commands, ToConfirm, Shell, ShellWindowContext } from '../shell/index.ts';
+import {
+  type CommandAnswer,
+  type Commands,
+  perShell,
+  type Shell,
+  type ShellWindowContext,
+  type ToConfirm,
+} from '../shell/index.ts';
 import { chooseSearchEngine } from './search-engine-choice.ts';
 
+/** Local ids whose data is just being deleted. */
+const leaving = perShell(() => new Set<string>());
 const NOT_HERE = { ok: false as const, error: 'That account is not signed in here.' };
 
 export const accountCommands: Commands = {
@@ -22,7 +31,7 @@ export const accountCommands: Commands = {
   }),
   'accounts-switch': ({ shell }, { localId }) => {
     const entry = shell.accounts.byLocalId(String(localId ?? ''));
-    if (!entry || entry.signedOut) return NOT_HERE;
+    if (!entry || entry.signedOut || leaving.of(shell).has(entry.localId)) return NOT_HERE;
     shell.accounts.markUsed(entry.userId);
     shell.openAccountWindow(entry.localId);
     return { ok: true };
@@ -101,8 +110,9 @@ async function deleteData(shell: Shell, id: string): Promise<CommandAnswer<'acco
   // Both can have changed while the box was up.
   if (isOpen(shell, id)) return refuse('Close every window for this account first.');
   const entry = accounts.byLocalId(id);
-  if (!entry) return refuse('Account not found.');
+  if (!entry || leaving.of(shell).has(id)) return refuse('Account not found.');
 
+  leaving.of(shell).add(id);
   const session = shell.sessionForLocalId(id);
   let stage = '';
   let retirement: ProfileRetirement | null = null;
@@ -147,6 +157,8 @@ async function deleteData(shell: Shell, id: string): Promise<CommandAnswer<'acco
       text += ` Profile data rollback also failed: ${textOf(second)}`;
     }
     return { ok: false, partial, error: `${text} ${textOf(error)}` };
+  } finally {
+    leaving.of(shell).delete(id);
   }
 }
 

@@ -294,6 +294,7 @@ test('deleting an account asks in a native box, and a failure on the way keeps t
   let movedAside = false;
   session.clearStorage = async () => {
     movedAside = !existsSync(mine);
+    expect(await command(own, 'accounts-switch', { localId })).toMatchObject({ ok: false });
     throw new Error('busy');
   };
   expect(await remove()).toMatchObject({

@@ -35,10 +35,13 @@ export function AccountsPane() {
   const dispatch = useDispatch();
   /** What happens next is in another window. */
   const leave = () => dispatch({ ui: { quibMenu: false } });
+  const [leaving, setLeaving] = useState<string | null>(null);
   const remove = async (localId: string) => {
+    setLeaving(localId);
     const outcome = await ask('accounts-delete-data', { id: localId });
     if (outcome && !outcome.ok && outcome.error !== DECLINED)
       tell('show-browser-toast', { id: 'account-delete', title: 'The account is still here', meta: outcome.error });
+    setLeaving(null);
     reload();
   };
   return (
@@ -52,7 +55,7 @@ export function AccountsPane() {
           <div key={localId} className="pane-pair">
             <PaneItem
               data-id={`account-open-${localId}`}
-              disabled={current}
+              disabled={current || localId === leaving}
               onPick={() => {
                 tell('accounts-switch', { localId });
                 leave();
@@ -67,6 +70,7 @@ export function AccountsPane() {
             {current || localId === DEFAULT_ACCOUNT ? null : (
               <PaneItem
                 className="pane-button"
+                disabled={localId === leaving}
                 data-tip="Delete its data on this device…"
                 aria-label={`Delete the data of ${accountName(name)} on this device`}
                 onPick={() => void remove(localId)}
