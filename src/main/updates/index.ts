@@ -12,6 +12,7 @@ import { Installation } from './installation.ts';
 import { classifyUpdateOutcome, readPreQuitLogTail, takeSentinel, writeUpdateSentinel } from './outcome.ts';
 import { ReleaseFeed } from './releases.ts';
 import { Updater } from './updater.ts';
+import { compareVersions } from './version.ts';
 
 export { RESTART, RESTART_HIDDEN } from './installation.ts';
 
@@ -46,6 +47,7 @@ export const updates: Capability = {
     'get-update-status': ({ shell }) => statusOf(shell),
     'install-update': {
       question({ shell }) {
+        if (!updaters.of(shell)?.canInstall) return { answer: statusOf(shell) };
         const { status, version } = statusOf(shell) ?? {};
         return status === 'downloaded' ? null : version ? { names: `Version ${version}` } : {};
       },
@@ -63,13 +65,19 @@ function createUpdater(shell: Shell, program: Program, installation: Installatio
   const { updateFeed: feed, updatePublicKey: key } = settings;
   return new Updater({
     version,
-    client: installation && feed && key ? new ReleaseFeed(feed, key, installation, version) : null,
+    client:
+      installation && URL.parse(feed)?.protocol === 'https:' && key
+        ? new ReleaseFeed(feed, key, installation, version)
+        : null,
     failedVersion: installation?.named('failed') ?? null,
     tell(status) {
       for (const window of windows.all()) void tell(window, 'update-status', status);
     },
     hasWindows: () => platform.windows.all().length > 0,
-    isBusy: () => isDownloading(shell) || platform.contents.all().some(({ touched, audible }) => touched || audible),
+    isBusy: () =>
+      isDownloading(shell) ||
+      windows.all().some((window) => windows.identityOf(window)?.privateSessionId !== undefined) ||
+      platform.contents.all().some(({ touched, audible }) => touched || audible),
     mayRestart: () => mayQuit(shell),
     notify(title, body) {
       if (!platform.notifications.supported) return;
@@ -80,6 +88,8 @@ function createUpdater(shell: Shell, program: Program, installation: Installatio
     messageBox: (box) => platform.dialogs.messageBox(box),
     restart: program.restart,
     install(next, trigger) {
+      // Another browser that runs from the same folder may have been quicker.
+      if (compareVersions(next, installation!.named('current') ?? '') <= 0) return;
       writeUpdateSentinel(userData, { fromVersion: version, targetVersion: next, trigger });
       installation!.use(next);
     },

@@ -25,7 +25,7 @@ export type UpdaterDeps = {
   failedVersion: string | null;
   tell(status: UpdateStatus): void;
   hasWindows(): boolean;
-  /** Pages that hold typed text, play or load something are not ended behind the user's back. */
+  /** Private windows, and pages that hold typed text, play or load something, are not ended behind the user's back. */
   isBusy(): boolean;
   /** The user's word about typed text. */
   mayRestart(): Promise<boolean>;
@@ -57,6 +57,7 @@ export class Updater {
   #pausedUntil = -Infinity;
   #focused = true;
   #lastFocusAt = Date.now();
+  #asking: Promise<void> | null = null;
   #idleTimer: NodeJS.Timeout | undefined;
   /** Waits for a good moment, at the latest the end of this run. */
   #ready: string | null = null;
@@ -65,6 +66,10 @@ export class Updater {
 
   constructor(deps: UpdaterDeps) {
     this.#deps = deps;
+  }
+
+  get canInstall(): boolean {
+    return this.#deps.client !== null;
   }
 
   start(): () => void {
@@ -93,8 +98,49 @@ export class Updater {
     } else this.#idleTimer = setTimeout(() => this.#maybeAutoInstall(), UPDATE_IDLE_MS).unref();
   }
 
-  /** The user asked; every outcome is shown. */
-  async manualCheck(): Promise<void> {
+  /** The user asked; every outcome is shown, once at a time. */
+  manualCheck(): Promise<void> {
+    this.#asking ??= this.#checkWithBoxes().finally(() => {
+      this.#asking = null;
+    });
+    return this.#asking;
+  }
+
+  /** For the user, who has agreed. Fetches first what is not there yet. */
+  async installNow(): Promise<void> {
+    const { client, notify, restart, mayRestart } = this.#deps;
+    if (!client) return;
+    if (!this.#ready) {
+      try {
+        if (!this.#found) await this.#check();
+        if (this.#found) await this.#download();
+      } catch {
+        return; // the status says why
+      }
+    }
+    const version = this.#ready;
+    if (!version || this.#leaving) return;
+    this.#leaving = true;
+    if (!(await mayRestart())) {
+      this.#leaving = false;
+      return;
+    }
+    this.#trigger = 'user-restart';
+    this.#setStatus({ status: 'installing', version });
+    notify(
+      'Updating quibnet',
+      `Installing ${version}. Windows may take a moment to verify it — quibnet will reopen automatically when it's done.`,
+    );
+    setTimeout(() => restart({ windows: true }), USER_HANDOVER_MS);
+  }
+
+  /** The last update did not come up. */
+  tellFailed(version: string): void {
+    const message = `It did not start, so you are back on v${this.#deps.version}.`;
+    this.#setStatus({ status: 'error', version, message });
+  }
+
+  async #checkWithBoxes(): Promise<void> {
     const { client, version, messageBox } = this.#deps;
     if (!client) {
       const detail = 'Automatic updates are only available in the installed app.';
@@ -136,39 +182,6 @@ export class Updater {
       return;
     }
     await this.installNow();
-  }
-
-  /** For the user, who has agreed. Fetches first what is not there yet. */
-  async installNow(): Promise<void> {
-    const { client, notify, restart, mayRestart } = this.#deps;
-    if (!client) return;
-    if (!this.#ready) {
-      try {
-        if (!this.#found) await this.#check();
-        if (this.#found) await this.#download();
-      } catch {
-        return; // the status says why
-      }
-    }
-    const version = this.#ready;
-    if (!version || this.#leaving) return;
-    this.#leaving = true;
-    if (!(await mayRestart())) {
-      this.#leaving = false;
-      return;
-    }
-    this.#trigger = 'user-restart';
-    this.#setStatus({ status: 'installing', version });
-    notify(
-      'Updating quibnet',
-      `Installing ${version}. Windows may take a moment to verify it — quibnet will reopen automatically when it's done.`,
-    );
-    setTimeout(() => restart({ windows: true }), USER_HANDOVER_MS);
-  }
-
-  /** The last update did not come up. */
-  tellFailed(version: string): void {
-    this.#setStatus({ status: 'error', version, message: 'It did not start, so the version before is back.' });
   }
 
   /** In the background, and not too often. */
