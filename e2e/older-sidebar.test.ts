@@ -1,5 +1,5 @@
 /** The earlier sidebar in a real page, over its real bridge. The test is the host that it talks to. */
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Page } from '../src/platform/chromium/page.ts';
 import { openGuest, serveSite, startTestPlatform } from '../src/platform/chromium/testing/site.ts';
 import { OLDER_CHROME_API, type SidebarApp, type SidebarTab } from '../src/shared/older-chrome-api.ts';
@@ -41,6 +41,8 @@ afterAll(async () => {
   site?.close();
 }, 30_000);
 
+beforeEach(() => void asked.splice(0));
+
 const apps: SidebarApp[] = [
   { appId: 'notes', title: 'Notes', order: 2 },
   { appId: 'mail', title: 'Mail', badge: 100, warm: true },
@@ -59,11 +61,12 @@ const texts = async (selector: string) =>
     `[...document.querySelectorAll('${selector}')].filter((one) => one.checkVisibility()).map((one) => one.innerText)`,
   )) as string[];
 const shows = (selector: string, ...expected: string[]) => expect.poll(() => texts(selector)).toEqual(expected);
+/** When everything has come to rest. */
 const middleOf = (selector: string) =>
-  page.run(`{
+  page.run(`Promise.allSettled(document.getAnimations().map(({ finished }) => finished)).then(() => {
     const { x, y, width, height } = [...document.querySelectorAll('${selector}')].find((one) => one.checkVisibility()).getBoundingClientRect();
-    [x + width / 2, y + height / 2];
-  }`) as Promise<Point>;
+    return [x + width / 2, y + height / 2];
+  })`) as Promise<Point>;
 const mouse = (type: Mouse, [x, y]: Point) => {
   const { connection, sessionId } = page.target!;
   const held = type === 'mouseMoved' ? { buttons: 1 } : { clickCount: 1 };
@@ -148,6 +151,12 @@ test('tiles and rows are dragged into another order, and a row to another app', 
   await hostHears(['browser:move-tab-to-app', { id: 3, appId: 'notes' }]);
   await click(row(4));
   await hostHears(['browser:control', { action: 'switch', id: 4 }]);
+});
+
+test('the edge asks for another width, within bounds', async () => {
+  const [x, y] = await middleOf('.handle');
+  await drag('.handle', [x + 400, y]);
+  await hostHears(['browser:set-sidebar-width', { width: 304 }], ['browser:set-sidebar-width', { width: 560 }]);
 });
 
 test('Back goes back, and opens the history while it is held', async () => {
