@@ -141,3 +141,18 @@ test('killed again and again while tabs come and go, it comes back with a dock t
     await app.start();
   }
 });
+
+test('an app picked in the store is in the Dock, also after a restart', async () => {
+  await using app = await startApp();
+  const frame = await app.window();
+  await frame.click('[aria-label="Add a dock app"]');
+  await (await app.tab('quibnet.test/apps')).click('a[href*="//timer."]');
+  await app.tab('//timer.');
+  await frame.until("!document.querySelector('[data-id=app-store]')");
+  const tile = ".dock-tile:has([aria-label^='Timer'])";
+  await frame.find(tile);
+  await app.stop();
+  await app.start();
+  await (await app.window()).click(tile);
+  await (await app.tab('//timer.')).until("document.body.innerText.includes('25:00')");
+});

@@ -40,6 +40,34 @@ test('sidebar, rail and top bar give way to each other with their places, the ke
   expect(app.sites.visitsOf('/page')).toHaveLength(1);
 });
 
+test('the strip of the top bar lists one group, and a new tab joins it', async () => {
+  await using app = await startApp({ start: false });
+  const titles = ['Trip', 'Work'];
+  const frame = await startWith(
+    app,
+    tabs.map((tab, index) => ({ ...tab, group: titles[index % 4] ?? null })),
+    { groups: titles.map((title, order) => ({ id: title, title, order })) },
+  );
+  await configure(frame, { mode: 'top' });
+  const listed = () =>
+    frame.run<string[]>("[...document.querySelectorAll('.strip-tab .hit')].map(({ ariaLabel }) => ariaLabel)");
+  const show = async (name: string) => {
+    await frame.click('[data-id=top-group-picker]');
+    await frame.click(`[data-id=top-group-menu] [data-id="${name}"]`);
+  };
+  await expect.poll(listed).toHaveLength(60);
+  await show('Work');
+  await expect.poll(listed).toHaveLength(15);
+  expect((await listed()).slice(0, 3)).toEqual(['T2', 'T6', 'T10']);
+  await app.tab('title=T2'); // none of the listed ones was in front
+  await frame.click('[aria-label="New website"]');
+  await expect.poll(listed).toHaveLength(16);
+  await show('ungrouped');
+  await expect.poll(listed).toHaveLength(30);
+  await show('top-group:all');
+  await expect.poll(listed).toHaveLength(61);
+});
+
 test('a sidebar that hides by itself stays under its open menu, and goes once that has closed', async () => {
   await using app = await startApp();
   const frame = await app.window();
