@@ -1,60 +1,91 @@
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startApp } from './harness/app.ts';
-import type { Page } from './harness/page.ts';
+import { DIALOGS } from '../src/chrome/dialogs/index.tsx';
+import { PANELS } from '../src/chrome/panels/index.tsx';
+import { layProfile } from '../src/main/import/testing/profiles.ts';
+import { type App, startApp } from './harness/app.ts';
+import { type Page, pickInPalette } from './harness/page.ts';
 
 const axe = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8');
 
-/** How a person opens it, and what shows that it is there. */
-const OPENED: [string, (frame: Page) => Promise<void>, string][] = [
-  ['main menu', (frame) => frame.click('.brand'), '[data-id=quib-menu]'],
-  [
-    'submenu',
-    async (frame) => {
-      await frame.click('.brand');
-      await frame.click('text=Passkeys');
-    },
-    '[role=menu][aria-label=Passkeys]',
-  ],
-  [
-    'menu of an app',
-    (frame) => frame.click('.dock-tile', { button: 'right' }),
-    '[role=menu][aria-label="Context menu"]',
-  ],
-  ['palette', (frame) => frame.press('Control+k'), '.cmdk'],
-  ['groups for a page', (frame) => frame.click('[aria-label="Add to a tab group"]'), '[data-id=popup]'],
-  ['name of an app', rename, '[data-id=app-dialog]'],
-  [
-    'protection',
-    async (frame) => {
-      await frame.click('.brand');
-      await frame.click('text=Protection');
-    },
-    '.protection',
-  ],
-];
+type Open = (frame: Page, app: App) => Promise<unknown>;
 
-async function rename(frame: Page): Promise<void> {
-  await frame.click('.dock-tile', { button: 'right' });
-  await frame.click('text=Rename…');
-}
+const fromMenu =
+  (selector: string, ...rows: string[]): Open =>
+  async (frame) => {
+    await frame.click(selector, { button: selector === '.brand' ? 'left' : 'right' });
+    for (const row of rows) await frame.click(`text=${row}`);
+  };
+const fromPalette =
+  (name: string): Open =>
+  (frame) =>
+    pickInPalette(frame, name);
+const rename = fromMenu('.dock-tile', 'Rename…');
 
-test('what opens over the window can be read and used by everybody, in both themes; Escape closes it', async () => {
-  await using app = await startApp();
+/** How a person opens each of the dialogs that the frame knows. */
+const DIALOGS_OPENED: Record<string, Open> = {
+  settings: fromPalette('Settings'),
+  billing: fromMenu('.brand', 'Billing'),
+  appStore: (frame) => frame.click('[aria-label="Add a dock app"]'),
+  appDialog: rename,
+  groupDialog: fromMenu('.tab.active', 'Create new group…'),
+  favoritePicker: (frame) => frame.click('[aria-label="Add to a tab group"]'),
+  sitePerms: fromMenu('.tab.active', 'Site permissions…'),
+  clearData: fromMenu('.tab.active', 'Clear site data…'),
+  feedback: fromPalette('Send Feedback'),
+  protection: fromPalette('Protection status'),
+  extensions: fromMenu('.brand', 'Extensions'),
+  bookmarkImportReview: async (frame) => {
+    await pickInPalette(frame, 'Settings');
+    await frame.click('.import-sources button');
+    await frame.find('[data-id=import-review]');
+  },
+  reader: fromPalette('Reader mode'),
+  threatFeedback: async (frame) => {
+    await frame.press('Control+l');
+    await frame.until("document.activeElement.matches('.cmdk input')");
+    await frame.send('Input.insertText', { text: 'beta.test/threat/phishing' });
+    await frame.press('Enter');
+    await frame.click('.threat .button:not(.primary):enabled');
+  },
+};
+
+const OPENED: Record<string, Open> = {
+  'main menu': fromMenu('.brand'),
+  submenu: fromMenu('.brand', 'Passkeys'),
+  'menu of an app': fromMenu('.dock-tile'),
+  palette: (frame) => frame.press('Control+k'),
+  'icons of an app': async (frame, app) => {
+    await rename(frame, app);
+    await frame.click('.icon-choice');
+  },
+  ...Object.fromEntries(
+    PANELS.flatMap(({ title, Content, command }) => (Content && command ? [[title, fromPalette(title)]] : [])),
+  ),
+  ...DIALOGS_OPENED,
+};
+const OPEN = "document.querySelector('.menu:not([data-closed]), [role=dialog], .panel, .reader')";
+
+test('what opens over the window can be read and used by everybody, in both themes', async () => {
+  const built = Object.entries(DIALOGS).flatMap(([name, record]) => ('Content' in record ? [name] : []));
+  expect(built.filter((name) => !DIALOGS_OPENED[name])).toEqual([]); // how each is opened stands above
+  await using app = await startApp({ start: false });
+  layProfile('chromium', join(app.home, '.config/chromium/Default'));
+  await app.start(['--url=https://alpha.test/article']);
   const frame = await app.window();
-  app.launch(['https://alpha.test/page?title=Here']);
-  await app.tab('Here');
+  const page = await app.tab('/article');
   await frame.until("document.querySelector('.tab.active')");
   await frame.run(`${axe}; 0`);
   const faults: unknown[] = [];
-  for (const [name, open, sign] of OPENED) {
-    await open(frame);
-    const shown = `document.querySelector('${sign}')?.checkVisibility()`;
-    await frame.until(shown);
+  for (const [name, open] of Object.entries(OPENED)) {
+    await page.until('document.hasFocus()'); // which what was open before has given back
+    await open(frame, app);
+    await frame.until(OPEN);
     for (const theme of ['light', 'dark']) {
       await frame.run(
-        `document.documentElement.dataset.theme = '${theme}'; Promise.all(document.getAnimations().filter(({ timeline }) => timeline === document.timeline).map(({ finished }) => finished.catch(() => {})))`,
+        `document.documentElement.dataset.theme = '${theme}'; Promise.all(document.getAnimations().filter(({ timeline, effect }) => timeline === document.timeline && effect.getComputedTiming().endTime !== Infinity).map(({ finished }) => finished.catch(() => {})))`,
       );
       const found = await frame.run<
         string[]
@@ -62,9 +93,9 @@ test('what opens over the window can be read and used by everybody, in both them
         .filter(({ impact }) => impact === 'serious' || impact === 'critical').map(({ id, nodes }) => id + ': ' + nodes[0].html))`);
       faults.push(...found.map((fault) => `${name}, ${theme}: ${fault}`));
     }
-    await frame.press('Escape');
-    if (name === 'submenu') await frame.press('Escape');
-    await frame.until(`!${shown}`);
+    await frame.run("document.querySelector('.panel [aria-label=Close]')?.click()");
+    for (let tries = 0; tries < 4 && (await frame.run(`!!${OPEN}`)); tries++) await frame.press('Escape');
+    await frame.until(`!${OPEN}`);
   }
   expect(faults).toEqual([]);
 });
@@ -74,7 +105,7 @@ test('the focus stays in a dialog however fast Tab comes, and returns to where i
   const frame = await app.window();
   const page = await app.tab('chat.quibnet');
   await page.until('document.hasFocus()'); // it takes the keyboard once, when it has loaded
-  await rename(frame);
+  await rename(frame, app);
   await frame.until("document.activeElement.matches('[data-id=app-dialog] input')");
   await frame.run("globalThis.heard = 0; addEventListener('keydown', () => { heard++; }, true)");
   await Promise.all(Array.from({ length: 30 }, () => frame.press('Tab')));
