@@ -26,11 +26,15 @@ test('ads stay away and are counted, until one click in the menu lets them in', 
   const shown = () =>
     page.run("[...document.querySelectorAll('.ad-box, iframe, img')].map((box) => box.checkVisibility())");
   await expect.poll(shown).toEqual([false, false, false]);
+  // Scripts make a frame first and fill it later, and put something else where an ad was.
+  await page.run(`const [old, late] = [document.querySelector('iframe'), document.createElement('iframe')];
+    document.body.append(late); setTimeout(() => { late.src = old.src; old.src = '/page'; }, 300); 0`);
+  await expect.poll(shown).toEqual([false, true, false, false]);
   expect(app.sites.visits.filter(({ url }) => url.includes('//ads.'))).toEqual([]);
 
   const row = "document.querySelector('[data-id=quib-menu] [data-id=adblock]')";
   await frame.click('.brand');
-  await frame.until(`${row}?.innerText.includes('3 blocked')`);
+  await frame.until(`${row}?.innerText.includes('4 blocked')`);
   await frame.click('[data-id=quib-menu] [data-id=adblock]');
   await isBlocking(frame, false);
   await page.run('location.reload()');

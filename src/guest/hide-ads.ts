@@ -11,9 +11,13 @@ export function hideAds(): void {
   const sheet = new CSSStyleSheet();
   const asked = new Set<string>();
   /** The boxes of each source that may have been refused. */
-  let boxes = new Map<string, Set<Element>>();
+  let boxes = new Map<string, Set<AdBox>>();
+  /** What the hidden ones had been told before. */
+  const hidden = new WeakMap<Element, string>();
   let traces = noTraces();
   let fresh = new Set<Element>();
+  /** Those that have another name or source since they were seen. */
+  let changed = new Set<Element>();
   let waits = false;
 
   const tell = async (): Promise<boolean> => {
@@ -27,9 +31,18 @@ export function hideAds(): void {
       sheet.insertRule(`@layer { ${answer.styles} }`, sheet.cssRules.length);
       if (!document.adoptedStyleSheets.includes(sheet)) document.adoptedStyleSheets.push(sheet);
     }
-    for (const url of answer.refused)
-      for (const box of doubtful.get(url) ?? []) (box as HTMLElement).style.setProperty('display', 'none', 'important');
+    for (const url of answer.refused) for (const box of doubtful.get(url) ?? []) if (sourceOf(box) === url) hide(box);
     return true;
+  };
+  const hide = (box: AdBox) => {
+    if (!hidden.has(box)) hidden.set(box, box.style.display);
+    box.style.setProperty('display', 'none', 'important');
+  };
+  /** Pages put something else into the same box. */
+  const showAgain = (box: Element) => {
+    const before = hidden.get(box);
+    if (before !== undefined) (box as AdBox).style.display = before;
+    hidden.delete(box);
   };
 
   const note = (kind: 'classes' | 'ids' | 'links', name: string | null) => {
@@ -37,7 +50,8 @@ export function hideAds(): void {
     asked.add(`${kind} ${name}`);
     traces[kind].push(name);
   };
-  const noteSource = (box: Element, url: string, type: AdSource['type']) => {
+  const noteSource = (box: AdBox, type: AdSource['type']) => {
+    const url = sourceOf(box);
     if (!/^https?:/.test(url) || url.length > 10 * LONGEST || traces.sources.length >= MOST) return;
     if (!boxes.has(url)) boxes.set(url, new Set());
     boxes.get(url)!.add(box);
@@ -48,7 +62,7 @@ export function hideAds(): void {
     for (const name of element.classList) note('classes', name);
     if (element instanceof HTMLAnchorElement && element.host !== location.host)
       note('links', element.getAttribute('href'));
-    if (element instanceof HTMLIFrameElement) noteSource(element, element.src, 'sub_frame');
+    if (element instanceof HTMLIFrameElement) noteSource(element, 'sub_frame');
   };
   const lookThrough = () => {
     waits = false;
@@ -57,7 +71,9 @@ export function hideAds(): void {
       look(element);
       for (const inner of element.querySelectorAll('[id], [class], a[href], iframe')) look(inner);
     }
+    for (const element of changed) look(element);
     fresh = new Set();
+    changed = new Set();
     if (Object.values(traces).some((list) => list.length > 0)) void tell();
   };
   const soon = () => {
@@ -67,7 +83,7 @@ export function hideAds(): void {
 
   const failed = (event: Event) => {
     if (!(event.target instanceof HTMLImageElement)) return;
-    noteSource(event.target, event.target.currentSrc, 'image');
+    noteSource(event.target, 'image');
     soon();
   };
   document.addEventListener('error', failed, true);
@@ -76,10 +92,17 @@ export function hideAds(): void {
     if (document.documentElement) fresh.add(document.documentElement);
     soon();
     new MutationObserver((changes) => {
-      for (const { addedNodes } of changes) for (const node of addedNodes) if (node instanceof Element) fresh.add(node);
-      if (fresh.size > 0) soon();
-    }).observe(document, { childList: true, subtree: true });
+      for (const { addedNodes, attributeName, target } of changes) {
+        for (const node of addedNodes) if (node instanceof Element) fresh.add(node);
+        if (attributeName === 'src') showAgain(target as Element);
+        if (attributeName) changed.add(target as Element);
+      }
+      if (fresh.size + changed.size > 0) soon();
+    }).observe(document, { childList: true, subtree: true, attributeFilter: ['id', 'class', 'src'] });
   });
 }
+
+type AdBox = HTMLImageElement | HTMLIFrameElement;
+const sourceOf = (box: AdBox): string => (box instanceof HTMLImageElement ? box.currentSrc : box.src);
 
 const noTraces = (): AdTraces => ({ classes: [], ids: [], links: [], sources: [] });
