@@ -31,6 +31,7 @@ test('a known threat is stopped wherever it comes from, before its server hears 
     () => page.run(`location.href = '${BAD}'; 0`),
     () => page.run(`location.href = '${redirect}'; 0`),
     () => page.run(`open('${BAD}'); 0`),
+    () => page.run(`open('${BAD}', '_blank', 'noopener'); 0`),
   ]) {
     await go();
     await warned(frame);
@@ -48,7 +49,14 @@ test('a known threat is stopped wherever it comes from, before its server hears 
   await (await app.tab('/child')).run(`location.href = '${BAD}'; 0`);
   await warned(frame);
   await frame.until("!document.querySelector('.popup-frame')");
+  await frame.run('new Promise((resolve) => setTimeout(resolve, 500))'); // the engine gives the keyboard to the page first
   await frame.press('Enter');
+  await unwarned(frame);
+  await page.run(`document.getElementById('open').onclick = () => open('${redirect}', '_blank', 'noopener'); 0`);
+  await page.click('#open');
+  await warned(frame);
+  await frame.click('text=Back to safety');
+  await unwarned(frame);
 
   await app.launch([`https://alpha.test${redirect}`]);
   await warned(frame);

@@ -11,7 +11,6 @@ const inputs = [
   'src/shared',
   'src/main',
   'src/platform',
-  'src/windows',
   'scripts/build.ts',
   'scripts/icon.ts',
   'package-lock.json',

@@ -63,3 +63,5 @@ function Pip({ className, label, tip = label, onAct, children }: PipProps) {
     </button>
   );
 }
+
+export const badgeText = (count: number): string => (count > 99 ? '99+' : String(count));

@@ -23,6 +23,8 @@ export type Arrival = {
   openerId: string | undefined;
   /** Whether that window has been allowed or refused. */
   isJudged: boolean;
+  /** Lets it ask for its first address, where that has not happened yet. */
+  goOn(): void;
   early: [string, Fields][];
   /** Whose rules it was told before its first request. */
   preparedFor: PartitionSession | null;

@@ -81,7 +81,10 @@ export class Guests {
 
   /** The engine has a new embedded page, still paused before its first script. */
   async arrived(connection: Connection, { sessionId, targetInfo }: Fields): Promise<void> {
-    const { targetId, openerId } = targetInfo;
+    const { targetId, openerId, canAccessOpener } = targetInfo;
+    const goOn = () => void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
+    // Without a tie to its opener a new window asks for its address at once, before anybody has judged it (seen in 156).
+    const waits = openerId !== undefined && canAccessOpener === false;
     const arrival: Arrival = {
       connection,
       sessionId,
@@ -89,6 +92,7 @@ export class Guests {
       openerId,
       early: [],
       isJudged: false,
+      goOn,
       preparedFor: null,
       scriptsOf: null,
       settled: Promise.withResolvers(),
@@ -132,7 +136,7 @@ export class Guests {
       void send(method, params);
     arrival.scriptsOf = sure ?? likely;
     for (const { scripts } of [this.#pages, arrival.scriptsOf ?? []].flat()) scripts.arrived(sessionId, targetId, send);
-    void send('Runtime.runIfWaitingForDebugger');
+    if (!waits) goOn();
     // Both share a process, which stands still in "window.open" until the opener, or the frame in it, is told to go on (seen in 156).
     if (opener) opener.sendToFrames('Runtime.runIfWaitingForDebugger', {});
     else if (openerSession) void connection.send('Runtime.runIfWaitingForDebugger', {}, openerSession);

@@ -43,7 +43,11 @@ export function openPopup(
     void page.catchUp().catch(() => {});
   }
   opener.openPolicy?.opened?.(page);
-  // Without a tie to its opener the element loads it anew.
-  opener.element?.tell('popup', { wish, token, url, joined: arrival !== null });
+  const order = { wish, token, url, joined: arrival !== null }; // one that never arrived is loaded anew
+  // A small window does not say when it has the page. In all others the page's element then judges its requests.
+  const placed = owner.kind === 'chrome' ? opener.element?.ask('popup', order) : opener.element?.tell('popup', order);
+  void Promise.resolve(placed)
+    .catch(() => {}) // the opener has gone, and with it the popup
+    .then(() => arrival?.goOn());
   if (arrival) page.element?.attached(); // once more, now that there is an element to hear it
 }

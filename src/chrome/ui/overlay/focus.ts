@@ -12,8 +12,8 @@ export function useFocusReturn(open: boolean): () => HTMLElement | false {
   const wasOpen = useRef(false);
   if (open && !wasOpen.current) {
     const focused = document.activeElement;
-    // What opens a dialog from a menu or the palette is gone when that closes: then it is where those were opened.
-    before.current = focused?.closest('[role="menu"], .cmdk') ? lastBefore : focused;
+    // A menu's row that opens a dialog is gone when that closes: then it is where the menu itself was opened.
+    before.current = focused?.closest('[role="menu"]') ? lastBefore : focused;
     lastBefore = before.current;
   }
   useLayoutEffect(() => {
@@ -21,9 +21,7 @@ export function useFocusReturn(open: boolean): () => HTMLElement | false {
   }, [open]);
   return () => {
     const element = before.current;
-    const back = element instanceof HTMLElement && element !== document.body && standIn(element);
-    if (!back || back.localName === 'controlledframe') focusPage(); // which waits for one that is on its way elsewhere
-    return back || false;
+    return (element instanceof HTMLElement && element !== document.body && standIn(element)) || false;
   };
 }
 
@@ -153,7 +151,7 @@ export function useKeyboardInside(box: RefObject<HTMLElement | null>): (event: K
     }
     return () => {
       cancelAnimationFrame(frame);
-      focusPage(); // it takes only keys that nobody has
+      if (element?.contains(document.activeElement)) focusPage();
     };
   }, [box]);
   return ({ key, target }) => {
