@@ -5,9 +5,6 @@ import { defineConfig } from 'vitest/config';
 // Test workers start with this program: the project's own Node, also when vitest itself was started with an older one.
 process.execPath = fileURLToPath(new URL('node_modules/node/bin/node', import.meta.url));
 
-/** Here what fails is looked into. Where nobody looks, a machine that stood still for a moment must not hold a change up. */
-const retry = process.env.CI ? 2 : 0;
-
 const globalSetup = ['scripts/test-folder.ts'];
 
 /** What is polled for comes late on a busy machine; a real fault never comes. */
@@ -24,7 +21,6 @@ export default defineConfig({
           include: ['src/**/*.test.{ts,tsx}', 'service/**/*.test.ts', 'scripts/**/*.test.ts'],
           testTimeout: 30_000,
           hookTimeout: 60_000,
-          retry,
           globalSetup,
           expect,
         },
@@ -36,7 +32,6 @@ export default defineConfig({
           include: ['e2e/**/*.test.ts'],
           testTimeout: 240_000,
           hookTimeout: 120_000,
-          retry,
           maxWorkers: 4,
           sequence: { groupOrder: 1 },
           globalSetup: [...globalSetup, 'e2e/harness/setup.ts'],

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { addMany, layProfile, runFirefox } from '../src/main/import/testing/profiles.ts';
 import { type App, startApp } from './harness/app.ts';
-import type { Page } from './harness/page.ts';
+import { type Page, pickInPalette } from './harness/page.ts';
 
 const sourceOf = (browser: string, what: string) =>
   `[...document.querySelectorAll('.import-sources button')].find(({ innerText }) => innerText.startsWith('${browser}') && innerText.includes('${what}'))`;
@@ -104,8 +104,7 @@ test('ten thousand bookmarks and visits arrive while the window stays usable; ag
   const again = await app.window();
   await again.until("document.body.innerText.includes('Folder 0')");
   expect(storedTabs(app).filter((url) => url?.startsWith('https://saved.test/')).length).toBeGreaterThan(9900);
-  await search(again, 'Settings');
-  await again.click('.cmdk [role=option]');
+  await pickInPalette(again, 'settings');
   await again.until(`${sourceOf('Firefox', '')}`);
   await again.run(`${sourceOf('Firefox', '')}.click()`);
   await again.find('[data-id=import-review]');

@@ -24,6 +24,7 @@ const pageScripts = 'src/guest/scripts';
 const pageModules = 'src/guest/modules';
 const modules = readdirSync(join(root, pageModules));
 const windows = 'src/windows';
+const olderSidebar = 'src/chrome/older-sidebar';
 
 export async function buildIfNeeded(): Promise<void> {
   if (needsBuild()) await buildAll();
@@ -46,6 +47,7 @@ export async function buildAll({ development = false, pagesOnly = false } = {}):
       ...readdirSync(join(root, windows), { withFileTypes: true })
         .filter((entry) => entry.isDirectory())
         .map(({ name }) => buildWindow(name, join(aside, 'windows'), development)),
+      buildOlderSidebar(join(aside, 'sidebar'), development),
       pagesOnly || build(mainProcess(join(aside, 'main'), development)),
     ]);
     for (const name of pagesOnly ? ['chrome', 'pages', 'windows'] : ['chrome', 'pages', 'windows', 'main']) {
@@ -57,6 +59,7 @@ export async function buildAll({ development = false, pagesOnly = false } = {}):
       renameSync(join(aside, name), join(dist, name));
     }
     renameSync(join(aside, 'bridge/bridge-script.js'), join(dist, 'bridge-script.js'));
+    renameSync(join(aside, 'sidebar/sidebar-html.js'), join(dist, 'sidebar-html.js'));
     // A development build is slower, so the next ordinary start builds anew.
     if (development) rmSync(stamp, { force: true });
     else writeFileSync(stamp, built);
@@ -70,6 +73,17 @@ export async function buildAll({ development = false, pagesOnly = false } = {}):
 export async function buildWindow(name: string, outDir: string, development = false): Promise<void> {
   await build(script(join(windows, name, 'page.ts'), name, outDir, development));
   copyFileSync(join(root, windows, name, 'page.html'), join(outDir, `${name}.html`));
+}
+
+/** One document with everything in it, as a text that hosts import. Nothing of ours does. */
+async function buildOlderSidebar(outDir: string, development: boolean): Promise<void> {
+  await build(script(join(olderSidebar, 'page.ts'), 'page', outDir, development));
+  const [style, code] = ['css', 'js'].map((kind) => readFileSync(join(outDir, `page.${kind}`), 'utf8'));
+  const page = readFileSync(join(root, olderSidebar, 'page.html'), 'utf8')
+    .replace('<style>', () => `<style>${style}`)
+    .replace('<script>', () => `<script>${code!.replaceAll('</script', '<\\/script')}`);
+  const text = `${JSON.stringify(page)}.replace('%platform%', process.platform)`;
+  writeFileSync(join(outDir, 'sidebar-html.js'), `export const SIDEBAR_HTML = ${text};\n`);
 }
 
 function chromePage(outDir: string, development: boolean): InlineConfig {

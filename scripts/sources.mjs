@@ -11,6 +11,7 @@ const inputs = [
   'src/shared',
   'src/main',
   'src/platform',
+  'src/windows',
   'scripts/build.ts',
   'scripts/icon.ts',
   'package-lock.json',

@@ -9,6 +9,7 @@ import { openFirstPage } from './content/page-card.ts';
 import { bootRecord } from './state/boot-record.ts';
 import { showLastPicture } from './state/last-picture.ts';
 import { applyHostHandshake } from './state/platform.ts';
+import './fonts.css';
 import './theme.css';
 
 const PORT_WAIT_MS = 4000;

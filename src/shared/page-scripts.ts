@@ -51,6 +51,9 @@ export interface PageScripts {
     answer: unknown,
   ) => Promise<{ ok: true; offer?: unknown } | { ok: false; reason: 'unsupported' | 'no-video' | 'failed' }>;
 
+  /** In pages of hosts with the frame of before, in their own world. */
+  'older-chrome-api': (place: Place) => void;
+
   // In windows of ours
   'shell-window': () => void;
   'first-page': (page: EmbeddedPage & { url: string }) => void;

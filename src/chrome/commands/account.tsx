@@ -6,7 +6,7 @@ import { searchProviders } from '../frame/palette/search-providers.ts';
 import { later } from '../ui/later.tsx';
 import type { MenuRow } from '../ui/overlay/menu-items.ts';
 import { ask } from '../ui/shell.ts';
-import type { Command, CommandContext, MenuView } from './command.ts';
+import { type Command, type CommandContext, type MenuView, say } from './command.ts';
 
 const AccountsPane = later(async () => (await import('../frame/menus/panes.tsx')).AccountsPane);
 
@@ -146,9 +146,12 @@ function engineRows({ info, searchQueryUrl, changeInfo }: MenuView): MenuRow[] {
 function defaultBrowserRow({ info, changeInfo }: MenuView): Partial<MenuRow> {
   if (info?.isDefaultBrowser === true) return { label: 'Default browser', checked: true, disabled: true };
   return {
+    stays: true, // so that the mark is seen
     run: () =>
       void ask('make-default-browser').then((answer) => {
         if (answer) changeInfo({ isDefaultBrowser: answer.isDefault });
+        if (!answer?.isDefault)
+          say('default-browser', 'Your desktop did not take the change', 'Choose the browser in its settings instead.');
       }),
   };
 }

@@ -1,6 +1,7 @@
 /** One record for each thing that the browser can be told to do. Palette, menus, keys and the main process all use it. */
 import type { LucideIcon } from 'lucide-react';
 import type { AdblockStats, ChromeTab, MenuInfo } from '../../shared/records.ts';
+import { tell } from '../bridge/vantle.ts';
 import { IS_MOBILE } from '../state/platform.ts';
 import { webContentsIdOf } from '../state/refs.ts';
 import { tabById } from '../state/store-context.ts';
@@ -18,6 +19,8 @@ export type Command = {
   menu?: MenuPlace;
   /** Why it cannot be done now; null when it can. */
   unless?(state: WindowState): string | null;
+  /** Nothing would change just now, so the palette leaves it out. Keys try all the same: the frame may learn of a change late. */
+  isIdle?(state: ChromeState): boolean;
   /** What does the work is still to come: the command keeps its place and says so. */
   noService?: true;
   /** Absent for a row of the menu that holds others. */
@@ -62,6 +65,11 @@ export function onlyInOrdinaryWindows({ privateWindow, profile }: WindowState): 
 }
 
 export const activeTab = (state: ChromeState): ChromeTab | null => tabById(state.tabs, state.activeTabId);
+
+/** An answer in words, for what else would end in silence. */
+export function say(id: string, title: string, meta?: string): void {
+  tell('show-browser-toast', { id, title, meta });
+}
 
 export function activePage(state: ChromeState): number | undefined {
   const id = webContentsIdOf(state.activeTabId);

@@ -4,6 +4,7 @@ import type { ChromeConfig } from '../../shared/records.ts';
 import { enterSplit, paneOf, survivingTab } from '../../shared/split.ts';
 import { tell } from '../bridge/vantle.ts';
 import { dockOf, hibernateTabs, selectTab } from '../state/app-model.ts';
+import type { ChromeState } from '../state/types.ts';
 import { Seg, type SegOption, Stepper } from '../ui/controls.tsx';
 import type { MenuItem } from '../ui/overlay/menu-items.ts';
 import { ask } from '../ui/shell.ts';
@@ -43,21 +44,15 @@ export const layoutCommands: Command[] = [
     name: 'close-split',
     label: 'Close split',
     palette: { group: 'Layout', keywords: 'unsplit single pane merge' },
+    isIdle: ({ split }) => !split,
     run: closeSplit,
   },
   {
     name: 'hibernate-others',
     label: 'Hibernate other tabs',
     palette: { group: 'Tabs', keywords: 'sleep memory suspend' },
-    run: ({ state, dispatch }) => {
-      const others = state.tabs.filter((tab) => !tab.hibernated && !paneOf(state, tab.id));
-      dispatch(
-        hibernateTabs(
-          state,
-          others.map(({ id }) => id),
-        ),
-      );
-    },
+    isIdle: (state) => othersAwake(state).length === 0,
+    run: ({ state, dispatch }) => dispatch(hibernateTabs(state, othersAwake(state))),
   },
   {
     name: 'show-tab-in-window',
@@ -102,6 +97,11 @@ export const layoutCommands: Command[] = [
     menu: { in: 'window', at: 60, row: ({ config }) => ({ submenu: sidebarRows(config) }) },
   },
 ];
+
+const othersAwake = (state: ChromeState): string[] =>
+  state.tabs
+    .filter((tab) => !tab.hibernated && tab.id !== state.activeTabId && !paneOf(state, tab.id))
+    .map(({ id }) => id);
 
 function closeSplit({ state, dispatch }: CommandContext): void {
   const surviving = survivingTab(state);

@@ -16,12 +16,14 @@ export const navigationCommands: Command[] = [
     name: 'back',
     label: 'Back',
     palette: { group: 'Navigation' },
+    isIdle: (state) => !activeTab(state)?.canGoBack,
     run: ({ state }) => (navRef.current ? navRef.current.back() : tell('nav-back', { id: state.activeTabId ?? '' })),
   },
   {
     name: 'forward',
     label: 'Forward',
     palette: { group: 'Navigation' },
+    isIdle: (state) => !activeTab(state)?.canGoForward,
     run: ({ state }) =>
       navRef.current ? navRef.current.forward() : tell('nav-forward', { id: state.activeTabId ?? '' }),
   },

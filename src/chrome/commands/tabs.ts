@@ -1,10 +1,10 @@
 import { nearPast, storedStacks } from '../../shared/past.ts';
-import { tell } from '../bridge/vantle.ts';
 import { closeFocusedPopup } from '../content/popup-frame.ts';
 import { addTab, closeTab, dockOf, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { browsingHistory } from '../state/browsing-history.ts';
-import type { Command, CommandContext } from './command.ts';
+import { ask } from '../ui/shell.ts';
+import { type Command, type CommandContext, say } from './command.ts';
 
 export const tabCommands: Command[] = [
   {
@@ -30,7 +30,10 @@ export const tabCommands: Command[] = [
     name: 'reopen-closed-window',
     label: 'Reopen closed window',
     palette: { group: 'Tabs', keywords: 'restore recently closed window undo' },
-    run: (_, id) => tell('reopen-closed-window', id ? { id } : {}),
+    run: async () => {
+      const answer = await ask('reopen-closed-window', {});
+      if (!answer?.ok) say('reopen', 'No closed window to bring back');
+    },
   },
   { name: 'next-tab', label: 'Next tab', run: (context) => step(context, 1) },
   { name: 'prev-tab', label: 'Previous tab', run: (context) => step(context, -1) },
@@ -44,7 +47,7 @@ function step({ state, dispatch }: CommandContext, by: 1 | -1): void {
 
 function reopenClosedTab({ state, dispatch }: CommandContext, id?: string): void {
   const entry = id ? browsingHistory().takeRecentlyClosed(id) : browsingHistory().popRecentlyClosed();
-  if (!entry) return;
+  if (!entry) return say('reopen', 'No closed tab to bring back');
   const group = state.groups.some((known) => known.id === entry.group) ? entry.group : null;
   const next = addTab(dockOf(state), entry.url, { group });
   const tab = next.tabs.at(-1)!;

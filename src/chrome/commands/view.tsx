@@ -8,7 +8,7 @@ import { IS_MOBILE } from '../state/platform.ts';
 import { navRef, webContentsIdOf } from '../state/refs.ts';
 import { tabById } from '../state/store-context.ts';
 import { later } from '../ui/later.tsx';
-import { activePage, type Command, type CommandContext } from './command.ts';
+import { activePage, type Command, type CommandContext, say } from './command.ts';
 
 const TranslationPane = later(async () => (await import('../frame/menus/translation-pane.tsx')).TranslationPane);
 
@@ -114,10 +114,6 @@ async function toggleReader({ state, getState, dispatch }: CommandContext, wante
     navRef.current?.stopFindInPage();
     dispatch({ ui: { reader: { tabId, title, byline, siteName, url, content, excerpt }, find: false } });
   } else {
-    tell('show-browser-toast', {
-      id: 'reader-unavailable',
-      title: "This page isn't an article",
-      meta: 'Reader mode needs an article-like page.',
-    });
+    say('reader-unavailable', "This page isn't an article", 'Reader mode needs an article-like page.');
   }
 }

@@ -1,5 +1,5 @@
 /** Fills an empty pane with an open tab or a fresh page of an app. */
-import { useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import { fillPane, pickerCandidates, wakeTabs } from '../../shared/split.ts';
 import { prettyUrl } from '../../shared/web-address.ts';
 import { addTab, appHomeUrl } from '../state/app-model.ts';
@@ -7,10 +7,13 @@ import { homePage } from '../state/boot-record.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import type { DockApp } from '../../shared/records.ts';
 import { appTile } from '../ui/app-tile.ts';
+import { focusPage } from '../ui/focus-page.ts';
 import { TileIcon } from '../ui/tile-icon.tsx';
 
 export function SplitPicker({ left, width }: { left: string; width: string }) {
   const [query, setQuery] = useState('');
+  const box = useRef<HTMLElement>(null);
+  useLayoutEffect(() => () => void (box.current?.contains(document.activeElement) && focusPage()), []);
   const dispatch = useDispatch();
   const getState = useGetState();
   const candidates = useStore((state) => pickerCandidates(state, query));
@@ -31,6 +34,7 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
   };
   return (
     <section
+      ref={box}
       className="split-picker"
       style={{ left, width }}
       aria-label="Open in right pane"

@@ -2,6 +2,7 @@
 import { createRoot } from 'react-dom/client';
 import { App } from '../app.tsx';
 import { CreateGuest } from '../content/create-guest.ts';
+import '../fonts.css';
 import '../theme.css';
 import { fakeGuest } from './fake-guest.ts';
 import { fakeVantle } from './fake-vantle.ts';

@@ -18,7 +18,7 @@ export function GroupDialog() {
   const group = useStore((state) =>
     request?.mode === 'edit' ? state.groups.find(({ id }) => id === request.groupId) : undefined,
   );
-  if (!request) return null;
+  if (!request || (request.mode === 'edit' && !group)) return null; // another window may have deleted it
   return (
     <GroupForm key={JSON.stringify(request)} group={group} tabId={request.mode === 'new' ? request.tabId : null} />
   );

@@ -1,12 +1,12 @@
 import { type PointerEvent, useRef } from 'react';
 import type { DockApp } from '../../shared/records.ts';
 import { useStore } from '../state/store-context.ts';
-import { appTile } from '../ui/app-tile.ts';
+import { appTile, badgeText } from '../ui/app-tile.ts';
 import { isTouchPointer } from '../ui/drag.ts';
 import { type Load, loadText } from '../ui/metrics.ts';
 import { prettyUrl } from '../ui/omni.ts';
 import type { usePagePreview } from '../ui/page-preview.tsx';
-import { badgeText, StatusPips } from '../ui/status-pips.tsx';
+import { StatusPips } from '../ui/status-pips.tsx';
 import { TileIcon } from '../ui/tile-icon.tsx';
 import { appName } from './app-name.ts';
 

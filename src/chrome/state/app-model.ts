@@ -330,11 +330,6 @@ export function removeGroup<S extends Grouped>(state: S, groupId: string): S {
   };
 }
 
-export function hibernateGroup<S extends DockSlice>(slice: S, groupId: string): S {
-  const sleeps = (tab: ChromeTab) => tab.group === groupId && tab.id !== slice.activeTabId && !tab.hibernated;
-  return { ...slice, tabs: slice.tabs.map((tab) => (sleeps(tab) ? asleep(tab) : tab)) };
-}
-
 export function moveTabToGroup<S extends Grouped>(state: S, tabId: string, groupId: string | null): S {
   const tab = state.tabs.find(({ id }) => id === tabId);
   if (!tab || tab.app) return state;

@@ -29,6 +29,8 @@ function letterTile(seed: string, name: string) {
   };
 }
 
+export const badgeText = (count: number): string => (count > 99 ? '99+' : String(count));
+
 export const needsProxy = (url: string): boolean => /^https?:\/\//i.test(url);
 
 const fetched = new Map<string, string | null>();

@@ -191,3 +191,18 @@ export function dropTargetAt(rows: DropRow[], y: number): DropTarget {
   }
   return { group: previous?.group ?? null, beforeId: null };
 }
+
+/** Whether what is dragged over a grid comes before the item in this place. */
+export const isBeforeCell = (
+  box: { left: number; right: number; top: number; bottom: number },
+  x: number,
+  y: number,
+): boolean => y < box.top || (y <= box.bottom && x < (box.left + box.right) / 2);
+
+/** In the previewed order; what it does not name follows in its own. */
+export function applyPreview<T>(items: T[], idOf: (item: T) => string, previewIds: string[] | null): T[] {
+  if (!previewIds) return items;
+  const byId = new Map(items.map((item) => [idOf(item), item]));
+  const named = previewIds.flatMap((id) => byId.get(id) ?? []);
+  return [...named, ...items.filter((item) => !previewIds.includes(idOf(item)))];
+}

@@ -63,5 +63,3 @@ function Pip({ className, label, tip = label, onAct, children }: PipProps) {
     </button>
   );
 }
-
-export const badgeText = (count: number): string => (count > 99 ? '99+' : String(count));

@@ -1,5 +1,5 @@
 import { type PointerEvent as ReactPointerEvent, type RefObject, useRef, useState } from 'react';
-import { liftCopy, trackPress } from './drag.ts';
+import { isBeforeCell, liftCopy, trackPress } from './drag.ts';
 
 type Options = {
   containerRef: RefObject<HTMLElement | null>;
@@ -47,20 +47,9 @@ export function useDragReorder({ containerRef, itemSelector, onReorder, onLongPr
 function orderAt(container: HTMLElement | null, selector: string, id: string, x: number, y: number): string[] {
   const items = [...(container?.querySelectorAll<HTMLElement>(selector) ?? [])];
   const others = items.filter((item) => item.dataset.dragId !== id);
-  const index = others.findIndex((item) => {
-    const box = item.getBoundingClientRect();
-    return y < box.top || (y <= box.bottom && x < (box.left + box.right) / 2);
-  });
+  const index = others.findIndex((item) => isBeforeCell(item.getBoundingClientRect(), x, y));
   return others.map((item) => item.dataset.dragId ?? '').toSpliced(index < 0 ? others.length : index, 0, id);
 }
 
 export const sameOrder = (a: string[], b: string[]): boolean =>
   a.length === b.length && a.every((id, index) => id === b[index]);
-
-/** In the previewed order; what it does not name follows in its own. */
-export function applyPreview<T>(items: T[], idOf: (item: T) => string, previewIds: string[] | null): T[] {
-  if (!previewIds) return items;
-  const byId = new Map(items.map((item) => [idOf(item), item]));
-  const named = previewIds.flatMap((id) => byId.get(id) ?? []);
-  return [...named, ...items.filter((item) => !previewIds.includes(idOf(item)))];
-}

@@ -37,7 +37,7 @@ export class Suggestions {
       if (action === 'generate' && clicked?.localId === context.localId && !clicked.isPrivate)
         void generate(access, page, { focused: true }).catch(() => {}); // the user was told
     });
-    context.sendToPrimaryShell('vantle:toast', {
+    context.send('vantle:toast', {
       id: NOTICE,
       kind: 'info',
       title: 'Strong password available',
@@ -77,6 +77,6 @@ export class Suggestions {
     this.#offered = null;
     if (!context) return;
     toastClicks.of(this.#shell).forget(NOTICE);
-    context.sendToPrimaryShell('vantle:toast-dismiss', { id: NOTICE });
+    context.send('vantle:toast-dismiss', { id: NOTICE });
   }
 }

@@ -17,7 +17,7 @@ export const demo: Capability = {
   firstLoad(context) {
     const { argv } = context.shell;
     if (argv.includes('--open=toast')) {
-      context.sendToPrimaryShell('vantle:toast', {
+      context.send('vantle:toast', {
         id: 'demo',
         kind: 'download',
         title: 'quib-vantle-1.0.104.dmg',

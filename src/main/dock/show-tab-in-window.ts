@@ -85,8 +85,8 @@ function showTab(context: ShellWindowContext, destination: Window, { id, app }: 
 const sharedTab = (shell: Shell, id: string | null | undefined): ChromeTab | undefined =>
   id ? dockScope(shell).current.tabs.find((tab) => tab.id === id) : undefined;
 
-function notify({ sendToPrimaryShell }: ShellWindowContext, title: string, meta: string): void {
-  sendToPrimaryShell('vantle:toast', {
+function notify({ send }: ShellWindowContext, title: string, meta: string): void {
+  send('vantle:toast', {
     id: 'tab-transfer',
     kind: 'info',
     title,

@@ -78,7 +78,6 @@ async function read(context: ShellWindowContext, path: string): Promise<ImportRe
     ulog('import', 'reading failed', { error: String(error) }, 'warn');
     return unreadable;
   });
-  if (problem)
-    context.sendToPrimaryShell('vantle:toast', { id: RESULT_TOAST_ID, kind: 'info', ...problem, lifetime: 'auto' });
+  if (problem) context.send('vantle:toast', { id: RESULT_TOAST_ID, kind: 'info', ...problem, lifetime: 'auto' });
   return reply;
 }

@@ -102,13 +102,13 @@ function takingTabsBack(context: ShellWindowContext, tabs: unknown, groups: unkn
   const ids = texts(tabs, MOST_ITEMS).map(named);
   const groupIds = texts(groups, MOST_GROUPS).map(named);
   return ids.length + groupIds.length > 0
-    ? () => void context.sendToPrimaryShell('vantle:bookmark-import-undo', { ids, groupIds, kind: 'tab-groups' })
+    ? () => void context.send('vantle:bookmark-import-undo', { ids, groupIds, kind: 'tab-groups' })
     : null;
 }
 
 function takingBack(context: ShellWindowContext, kind: 'history' | 'bookmarks', items: unknown): (() => void) | null {
   const ids = texts(items, MOST_ITEMS);
-  return ids.length > 0 ? () => void context.sendToPrimaryShell('vantle:bookmark-import-undo', { ids, kind }) : null;
+  return ids.length > 0 ? () => void context.send('vantle:bookmark-import-undo', { ids, kind }) : null;
 }
 
 function tell(
@@ -118,7 +118,7 @@ function tell(
   undo: (() => Pick<Toast, 'title' | 'meta'>) | null,
 ): void {
   const meta = details.filter(Boolean).join(' · ');
-  context.sendToPrimaryShell('vantle:toast', {
+  context.send('vantle:toast', {
     id: RESULT_TOAST_ID,
     kind: 'info',
     title,
@@ -130,7 +130,7 @@ function tell(
   clicks.register(RESULT_TOAST_ID, (actionId) => {
     if (actionId !== 'undo') return;
     const said = undo();
-    context.sendToPrimaryShell('vantle:toast', {
+    context.send('vantle:toast', {
       id: `${RESULT_TOAST_ID}-undone`,
       kind: 'info',
       ...said,

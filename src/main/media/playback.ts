@@ -125,7 +125,7 @@ class Playback {
   }
 
   #say(id: string, [title, meta]: [string, string]): void {
-    this.#context.sendToPrimaryShell('vantle:toast', { id, kind: 'info', title, meta, lifetime: 'auto' });
+    this.#context.send('vantle:toast', { id, kind: 'info', title, meta, lifetime: 'auto' });
   }
 }
 

@@ -4,10 +4,10 @@ import type { Commands } from '../shell/index.ts';
 import { demoToast, toastClicks } from './toasts.ts';
 
 export const noticeCommands: Commands = {
-  'show-browser-toast': ({ sendToPrimaryShell }, sent) => {
+  'show-browser-toast': ({ send }, sent) => {
     const [id, title, meta] = [cut(sent.id, 80), cut(sent.title, 180), cut(sent.meta, 500)];
     const toast: Toast = { id, kind: 'info', title, ...(meta && { meta }), lifetime: 'auto' };
-    if (id && title) sendToPrimaryShell('vantle:toast', toast);
+    if (id && title) send('vantle:toast', toast);
     return null;
   },
   'toast-action': async (context, sent) => {
@@ -17,12 +17,12 @@ export const noticeCommands: Commands = {
     if (owner) await owner(context, actionId);
     else {
       clicks.run(id, actionId, context.win);
-      context.sendToPrimaryShell('vantle:toast-dismiss', { id });
+      context.send('vantle:toast-dismiss', { id });
     }
     return null;
   },
-  'demo-toast': ({ sendToPrimaryShell }, { kind }) => {
-    sendToPrimaryShell('vantle:toast', demoToast(kind));
+  'demo-toast': ({ send }, { kind }) => {
+    send('vantle:toast', demoToast(kind));
     return null;
   },
 };

@@ -83,9 +83,9 @@ export function failure(error: unknown): Refusal<VaultErrorCode> {
   return { ok: false, error: 'invalid' };
 }
 
-/** A notice in the account's first window. */
+/** A notice in the window where it was asked for. */
 export function note({ context }: VaultAccess, id: string, title: string, meta: string): void {
-  context.sendToPrimaryShell('vantle:toast', { id, kind: 'info', title, meta, lifetime: 'auto' });
+  context.send('vantle:toast', { id, kind: 'info', title, meta, lifetime: 'auto' });
 }
 
 export const plural = (count: number, noun = 'saved password', of = count): string =>

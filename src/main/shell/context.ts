@@ -84,8 +84,6 @@ export type ShellWindowContext = {
   shellUrl(): string;
   /** The guest with this id if this window holds it. */
   ownedGuest(rawId: unknown, command: string): Contents | null;
-  /** Reaches the first window of this window's identity, which holds its notices. */
-  sendToPrimaryShell<Channel extends BridgeEventChannel>(channel: Channel, ...payload: EventPayload<Channel>): boolean;
   /** Sends to this window's page, in order, once it said "ready". */
   send<Channel extends BridgeEventChannel>(channel: Channel, ...payload: EventPayload<Channel>): void;
   /** The page said "ready" and gets what waited for it. */

@@ -124,7 +124,7 @@ function createContext(
   win: Window,
   { options, privateState, profileState, isIdentityPrimary, requested }: NewWindow,
 ): ShellWindowContext {
-  const { platform, windows } = shell;
+  const { platform } = shell;
   const isPrivate = privateState !== null;
   const isProfile = profileState !== null;
   const savedView = sanitizeWindowViewState(requested?.view);
@@ -165,7 +165,6 @@ function createContext(
       }
       return null;
     },
-    sendToPrimaryShell: (channel, ...payload) => windows.sendToPrimary(profileState?.id, channel, ...payload),
     ...sendsTo(win),
   };
   return context;

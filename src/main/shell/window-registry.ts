@@ -1,6 +1,5 @@
 /** Which shell windows are open, whose they are, and which one the user had in front last. */
 import type { Window } from '../../platform/index.ts';
-import type { BridgeEventChannel, EventPayload } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { WindowIdentity } from '../../shared/records.ts';
 import { DEFAULT_LOCAL_ID, profilePartition } from '../identities/index.ts';
 
@@ -66,22 +65,6 @@ export class WindowRegistry {
   setActive(win: Window): void {
     const entry = this.#live().find((other) => other.win === win);
     if (entry) this.#active = entry;
-  }
-
-  /** False when the identity has no window, or its page is gone. */
-  sendToPrimary<Channel extends BridgeEventChannel>(
-    localId: string | null | undefined,
-    channel: Channel,
-    ...payload: EventPayload<Channel>
-  ): boolean {
-    const win = this.primary(localId);
-    if (!win) return false;
-    try {
-      win.contents.send(channel, ...payload);
-      return true;
-    } catch {
-      return false;
-    }
   }
 
   /** Who receives addresses from outside: the window in front, else the oldest. Private windows never do. */

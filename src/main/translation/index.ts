@@ -142,10 +142,10 @@ async function translateByRule(context: ShellWindowContext, guest: Contents): Pr
   announce(context, await translatePage(context, guest, rules.targetLanguage, false));
 }
 
-function sayModelComes({ sendToPrimaryShell }: ShellWindowContext, info: PageTranslationInfo): void {
+function sayModelComes({ send }: ShellWindowContext, info: PageTranslationInfo): void {
   const { sourceLanguage, targetLanguage, availability } = info;
   const verb = availability === 'downloading' ? 'Downloading' : 'Preparing';
-  sendToPrimaryShell('vantle:toast', {
+  send('vantle:toast', {
     id: 'page-translation-model',
     kind: 'info',
     title: `${verb} on-device translation model`,
@@ -154,10 +154,10 @@ function sayModelComes({ sendToPrimaryShell }: ShellWindowContext, info: PageTra
   });
 }
 
-function announce({ sendToPrimaryShell }: ShellWindowContext, outcome: TranslationOutcome): void {
+function announce({ send }: ShellWindowContext, outcome: TranslationOutcome): void {
   const label = (code: string) =>
     PAGE_TRANSLATION_TARGETS.find((one) => one.code === code)?.label ?? code.toUpperCase();
   const [title, meta] = translationFeedback(outcome, label);
   const kind = outcome.ok ? 'success' : 'info';
-  sendToPrimaryShell('vantle:toast', { id: 'page-translation', kind, title, meta, lifetime: 'auto' });
+  send('vantle:toast', { id: 'page-translation', kind, title, meta, lifetime: 'auto' });
 }

@@ -54,7 +54,7 @@ function tellOfClosedWindows({ windows }: Shell, localId: string): void {
 }
 
 function reopen(context: ShellWindowContext, id: unknown): CommandAnswer<'reopen-closed-window'> {
-  const { shell, localId, profileState, sendToPrimaryShell } = context;
+  const { shell, localId, profileState, send } = context;
   const entry = closedWindows(shell, localId).take(typeof id === 'string' ? id : undefined);
   if (!entry) return { ok: false, reason: 'empty' };
   tellOfClosedWindows(shell, localId);
@@ -77,7 +77,7 @@ function reopen(context: ShellWindowContext, id: unknown): CommandAnswer<'reopen
       lifetime: 'auto',
       actions: [],
     };
-    sendToPrimaryShell('vantle:toast', toast);
+    send('vantle:toast', toast);
   }
   return { ok: true, missingTabs, restoredTabId: view.activeTabId ?? null };
 }

@@ -14,15 +14,17 @@ import {
 } from '../../state/app-model.ts';
 import { verdicts } from '../../state/pwa-verdict-cache.ts';
 import { navRef } from '../../state/refs.ts';
+import { tabById } from '../../state/store-context.ts';
 import type { ChromeState } from '../../state/types.ts';
 import { type MenuItem, sections } from '../../ui/overlay/index.ts';
 
 type Target = { app: DockApp; tabId: string | null; home: string | null };
 
-export function appMenuItems(
-  { split, activeAppId }: Pick<ChromeState, 'split' | 'activeAppId'>,
-  appId: string,
-): MenuItem[] {
+export function appMenuItems(state: ChromeState, appId: string): MenuItem[] {
+  const { split, activeAppId, apps, tabs } = state;
+  const shown = apps.find(({ id }) => id === appId);
+  const page = tabById(tabs, shown ? appTabId(state, shown) : null);
+  const isOpen = appId === activeAppId;
   /** An app that is gone by then makes the pick do nothing. */
   const on = (act: (context: CommandContext, target: Target) => unknown) => ({
     run: (context: CommandContext) => {
@@ -30,6 +32,7 @@ export function appMenuItems(
       if (app) act(context, { app, tabId: appTabId(context.state, app), home: appHomeUrl(app) });
     },
   });
+  const notRunning = !page && { disabled: true, title: 'Open this app first' };
   return sections(
     [
       {
@@ -70,20 +73,22 @@ export function appMenuItems(
         id: 'hibernate-app',
         label: 'Hibernate',
         icon: <Moon />,
-        disabled: appId === activeAppId,
-        title: appId === activeAppId ? 'This app is open' : undefined,
+        disabled: isOpen || !page || page.hibernated,
+        title: isOpen ? 'This app is open' : !page || page.hibernated ? 'This app is asleep' : undefined,
         ...on(({ state, dispatch }, { tabId }) => tabId && dispatch(hibernateTab(state, tabId))),
       },
       {
         id: 'open-split',
         label: 'Open in split view',
         icon: <Columns2 />,
+        ...notRunning,
         ...on(({ state, dispatch }, { tabId }) => tabId && dispatch(splitWith(state, tabId))),
       },
       {
         id: 'open-new-window',
         label: 'Open in new window',
         icon: <AppWindow />,
+        ...notRunning,
         ...on((_, { tabId }) => tabId && tell('open-new-window', { tabId })),
       },
       {

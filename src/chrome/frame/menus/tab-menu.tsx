@@ -23,13 +23,13 @@ import { shareTab } from '../../commands/view.tsx';
 import {
   closeTab,
   dockOf,
-  hibernateGroup,
   hibernateTab,
   hibernateTabs,
   makeAppFromTab,
   moveTabToGroup,
   removeGroup,
   selectTab,
+  tabsForGroup,
   ungroupedTabs,
 } from '../../state/app-model.ts';
 import { verdicts } from '../../state/pwa-verdict-cache.ts';
@@ -45,6 +45,7 @@ const isShared = ({ privateWindow, profile }: Pick<ChromeState, 'privateWindow' 
 
 export function tabMenuItems(state: ChromeState, { id: tabId, ...shown }: ChromeTab): MenuItem[] {
   const groups = state.groups.toSorted((a, b) => a.order - b.order);
+  const host = URL.parse(shown.url)?.host; // with its port, which makes another site
   const own = groups.find((group) => group.id === shown.group);
   /** A tab that is gone by then makes the pick do nothing. */
   const on = (act: (context: CommandContext, tab: ChromeTab) => unknown) => ({
@@ -55,13 +56,14 @@ export function tabMenuItems(state: ChromeState, { id: tabId, ...shown }: Chrome
   });
   const moveTo = (group: string | null) =>
     on(({ state, dispatch }) => dispatch(moveTabToGroup(dockOf(state), tabId, group)));
+  const needsPage = shown.hibernated && { disabled: true, title: 'This tab is asleep. Open it first.' };
   return sections(
     verdicts().verdictFor(shown.url)?.pwa
       ? [{ id: 'make-app', label: 'Make this an app', icon: <LayoutGrid />, ...on(makeApp) }]
       : [],
     [
-      commandRow('reader', { run: ({ run }) => run('reader', tabId) }),
-      commandRow('print', { run: ({ run }) => run('print', tabId) }),
+      commandRow('reader', { ...needsPage, run: ({ run }) => run('reader', tabId) }),
+      commandRow('print', { ...needsPage, run: ({ run }) => run('print', tabId) }),
       commandRow('share-chat', { label: 'Discuss in Quib Chat…', run: (context) => shareTab(context, tabId) }),
     ],
     state.split
@@ -134,15 +136,16 @@ export function tabMenuItems(state: ChromeState, { id: tabId, ...shown }: Chrome
         // The dialog is about the site in front, so the one that is meant comes there.
         ...on(({ state, dispatch }) => dispatch({ ...selectTab(dockOf(state), tabId), ui: { sitePerms: true } })),
       },
-      {
-        id: 'clear-data',
-        label: 'Clear site data…',
-        icon: <Eraser />,
-        ...on(({ dispatch }, { url }) => {
-          const host = URL.parse(url)?.host; // with its port, which makes another site
-          if (host) dispatch({ ui: { clearData: { host } } });
-        }),
-      },
+      ...(host
+        ? [
+            {
+              id: 'clear-data',
+              label: 'Clear site data…',
+              icon: <Eraser />,
+              ...on(({ dispatch }) => dispatch({ ui: { clearData: { host } } })),
+            },
+          ]
+        : []),
     ],
     [
       {
@@ -170,21 +173,16 @@ function makeApp({ state, dispatch }: CommandContext, { id, title, url, favicon 
 }
 
 export function sectionMenuItems(state: ChromeState, { key, group, mode }: TabSection): MenuItem[] {
+  const awake = (state: ChromeState) =>
+    (group ? tabsForGroup(state, key) : ungroupedTabs(state))
+      .filter((tab) => !tab.hibernated && tab.id !== state.activeTabId)
+      .map(({ id }) => id);
   const hibernate: MenuItem = {
     id: 'hibernate-all',
     label: 'Hibernate all tabs',
     icon: <Moon />,
-    run: ({ state, dispatch }) =>
-      dispatch(
-        group
-          ? hibernateGroup(dockOf(state), key)
-          : hibernateTabs(
-              state,
-              ungroupedTabs(state)
-                .filter((tab) => !tab.hibernated)
-                .map(({ id }) => id),
-            ),
-      ),
+    ...(awake(state).length === 0 && { disabled: true, title: 'No tab here can sleep now' }),
+    run: ({ state, dispatch }) => dispatch(hibernateTabs(state, awake(state))),
   };
   return sections(
     group && isShared(state) ? groupChatMenuItems(group) : [],

@@ -43,7 +43,7 @@ export function prepareRows({ tabs, apps }: ChromeState): void {
 export function useRows(text: string, suggestions: string[]): PaletteRow[] {
   const tabs = useStore((state) => state.tabs);
   const apps = useStore((state) => state.apps);
-  const window = useStore(({ activeTabId, profile, privateWindow }) => ({ activeTabId, profile, privateWindow }));
+  const offered = useStore((state) => commandCatalog.filter((one) => !one.unless?.(state) && !one.isIdle?.(state)));
   // A page that changes its title while the user types must not hold up the typing.
   const settledTabs = useDeferredValue(tabs);
   // Read once for the life of the palette: the record is long, and every key would read it again.
@@ -55,7 +55,7 @@ export function useRows(text: string, suggestions: string[]): PaletteRow[] {
           recentlyClosed: past.recentlyClosed.slice(0, PAST_LIMIT),
         })
       : [];
-    const matching = filterCommands(commandCatalog, text).filter((action) => !action.unless?.(window));
+    const matching = filterCommands(offered, text);
     // A command without a service only answers those who look for it alone.
     const working = matching.filter(({ noService }) => !noService);
     const commands = local.length + working.length > 0 ? working : matching;
@@ -69,7 +69,7 @@ export function useRows(text: string, suggestions: string[]): PaletteRow[] {
       })),
       ...commands.map((action) => commandRows.get(action)!),
     ];
-  }, [text, settledTabs, apps, past, window]);
+  }, [text, settledTabs, apps, past, offered]);
   return useMemo(
     () => [
       ...known,

@@ -12,8 +12,8 @@ export function useFocusReturn(open: boolean): () => HTMLElement | false {
   const wasOpen = useRef(false);
   if (open && !wasOpen.current) {
     const focused = document.activeElement;
-    // A menu's row that opens a dialog is gone when that closes: then it is where the menu itself was opened.
-    before.current = focused?.closest('[role="menu"]') ? lastBefore : focused;
+    // What opens a dialog from a menu or the palette is gone when that closes: then it is where those were opened.
+    before.current = focused?.closest('[role="menu"], .cmdk') ? lastBefore : focused;
     lastBefore = before.current;
   }
   useLayoutEffect(() => {
@@ -21,7 +21,9 @@ export function useFocusReturn(open: boolean): () => HTMLElement | false {
   }, [open]);
   return () => {
     const element = before.current;
-    return (element instanceof HTMLElement && element !== document.body && standIn(element)) || false;
+    const back = element instanceof HTMLElement && element !== document.body && standIn(element);
+    if (!back || back.localName === 'controlledframe') focusPage(); // which waits for one that is on its way elsewhere
+    return back || false;
   };
 }
 
@@ -151,7 +153,7 @@ export function useKeyboardInside(box: RefObject<HTMLElement | null>): (event: K
     }
     return () => {
       cancelAnimationFrame(frame);
-      if (element?.contains(document.activeElement)) focusPage();
+      focusPage(); // it takes only keys that nobody has
     };
   }, [box]);
   return ({ key, target }) => {

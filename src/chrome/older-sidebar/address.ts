@@ -1,0 +1,52 @@
+/** The address field, which also takes what is to be searched for. */
+import { tell } from './bridge.ts';
+import { type Glyph, glyph, label, make, type View } from './elements.ts';
+import { activeTab } from './state.ts';
+
+const LOCAL = /^(localhost(?=[:/?#]|$)|127\.|\[?::1)/i;
+const SCHEME = /^[a-z]+:\/\//i;
+
+export const looksLikeUrl = (text: string): boolean =>
+  !/\s/.test(text) && (SCHEME.test(text) || LOCAL.test(text) || /^[^\s./]+\.\S{2,}$/.test(text));
+
+/** Only this machine may be without encryption. */
+const withScheme = (text: string): string =>
+  SCHEME.test(text) ? text : LOCAL.test(text) ? `http://${text.replace(/^::1/, '[::1]')}` : `https://${text}`;
+
+/** As the engine writes it. */
+export const normalUrl = (url = ''): string => URL.parse(url)?.href ?? url;
+
+export function makeAddress(): View<void> {
+  const sign = make('span', { role: 'img' });
+  const input = make('input', { placeholder: 'Search or enter address', spellcheck: false, autocomplete: 'off' });
+  const isEdited = () => document.activeElement === input;
+  const showSign = () => {
+    const text = input.value.trim();
+    const isSecure = !isEdited() && text.startsWith('https:');
+    const name: Glyph = isSecure ? 'lock' : (isEdited() ? looksLikeUrl(text) : text) ? 'globe' : 'search';
+    sign.replaceChildren(glyph(name));
+    sign.ariaHidden = String(!isSecure);
+    if (isSecure) label(sign, 'Secure');
+    else delete sign.dataset.tip;
+  };
+  const show = () => {
+    if (!isEdited()) input.value = normalUrl(activeTab()?.url);
+    showSign();
+  };
+  input.onfocus = () => {
+    input.select();
+    showSign();
+  };
+  input.oninput = showSign;
+  input.onblur = show;
+  input.onkeydown = ({ key, isComposing }) => {
+    const text = input.value.trim();
+    if (key !== 'Enter' || isComposing || !text) return;
+    const tab = activeTab();
+    if (!looksLikeUrl(text)) tell('omniSearch', tab?.id, text);
+    else if (tab) tell('navigate', tab.id, withScheme(text));
+    else tell('newTab', withScheme(text));
+    input.blur();
+  };
+  return { element: make('label', { className: 'address' }, sign, input), show };
+}

@@ -1,0 +1,31 @@
+/** What the page says to its host and hears from it. Hosts may lack some of the functions, whose features are then off. */
+import type { OlderChromeApi } from '../../shared/older-chrome-api.ts';
+import { state } from './state.ts';
+
+declare global {
+  var browser: Partial<OlderChromeApi> | undefined;
+}
+
+type Named<Prefix extends string> = Extract<keyof OlderChromeApi, `${Prefix}${string}`>;
+type Listener = Named<'on'>;
+type Action = Exclude<keyof OlderChromeApi, Listener | '__state'>;
+
+/** Nobody waits for an answer: what comes of it arrives as news. */
+export function tell<Name extends Action>(name: Name, ...given: Parameters<OlderChromeApi[Name]>): void {
+  const act = globalThis.browser?.[name] as ((...given: unknown[]) => Promise<unknown> | void) | undefined;
+  act?.(...given)?.catch(() => {}); // a host need not answer every channel
+}
+
+export function hear<Name extends Listener>(name: Name, ...given: Parameters<OlderChromeApi[Name]>): void {
+  (globalThis.browser?.[name] as ((...given: unknown[]) => void) | undefined)?.(...given);
+}
+
+/** Where an element stands in the window, for what the host opens beside it. */
+export function anchorOf(element: Element) {
+  const { left, right, bottom } = element.getBoundingClientRect();
+  return {
+    left: Math.round(left + state.offsetX),
+    right: Math.round(right + state.offsetX),
+    bottom: Math.round(bottom),
+  };
+}

@@ -1,0 +1,55 @@
+/**
+ * An earlier form of the sidebar, for hosts that still have the frame of before: a page of its own that talks over `browser` (see
+ * `src/shared/older-chrome-api.ts`). No window of ours loads it, and nothing else here uses this folder; the looks are the
+ * frame's. The build makes one document of it, the text `SIDEBAR_HTML` in `dist/sidebar-html.js`.
+ */
+import type { SidebarApp, SidebarConfig } from '../../shared/older-chrome-api.ts';
+import { hear } from './bridge.ts';
+import { returnFocus, showTooltips } from './habits.ts';
+import { makePanel } from './panel.ts';
+import { makeRail } from './rail.ts';
+import { onChange, state, update } from './state.ts';
+import { makeTopBar } from './top-bar.ts';
+import './page.css';
+
+const UPDATING = ['available', 'downloading', 'downloaded', 'installing'];
+
+const root = document.documentElement;
+const roles = { full: makePanel(), rail: makeRail(), topbar: makeTopBar() };
+document.body.append(...Object.values(roles).map(({ element }) => element));
+returnFocus();
+showTooltips();
+
+let shown: NonNullable<SidebarConfig['role']> = 'full';
+const arrange = ({ role = 'full', side = 'left', autohide = false }: SidebarConfig) => {
+  shown = role;
+  root.classList.toggle('floating', autohide);
+  root.dataset.side = side;
+  for (const [name, { element }] of Object.entries(roles)) element.hidden = name !== role;
+};
+arrange({});
+onChange(() => {
+  roles[shown].show();
+  state.isFirst = false;
+});
+update({});
+
+hear('onTheme', (theme) => {
+  root.dataset.theme = theme;
+});
+hear('onSidebarConfig', (config) => {
+  arrange(config);
+  update({ offsetX: config.offsetX ?? 0, side: config.side ?? 'left' });
+});
+hear('onUpdateStatus', ({ status }) => {
+  for (const mark of document.querySelectorAll('.mark')) mark.classList.toggle('dot', UPDATING.includes(status));
+});
+hear('onDockApps', (apps) => update({ apps: apps.toSorted((a, b) => orderOf(a) - orderOf(b)) }));
+hear('onTabs', (tabs) => {
+  const app = tabs.find(({ active }) => active)?.app ?? null;
+  // Whichever way an app came to the front, its tabs follow. News of the same one leave the user's own pick alone.
+  const isNew = app !== state.lastActive;
+  update({ tabs, lastActive: app, ...(isNew && app !== null && { picked: app }) });
+});
+
+const orderOf = ({ order = 0 }: SidebarApp) => order;

@@ -1,0 +1,34 @@
+import type { SidebarApp, SidebarTab } from '../../shared/older-chrome-api.ts';
+
+export const state = {
+  /** In the order of the dock. */
+  apps: [] as SidebarApp[],
+  tabs: [] as SidebarTab[],
+  /** The app that was chosen last, by the user or by a page that came to the front. */
+  picked: null as string | null,
+  /** Of the tab in front at the last news. */
+  lastActive: null as string | null,
+  side: 'left' as 'left' | 'right',
+  offsetX: 0,
+  /** Nothing moves into place before anything was there. */
+  isFirst: true,
+  isDragging: false,
+};
+
+let draw = () => {};
+export const onChange = (run: () => void): void => void (draw = run);
+
+/** During a drag news are only noted: its end draws them. */
+export function update(change: Partial<typeof state>): void {
+  Object.assign(state, change);
+  if (!state.isDragging) draw();
+}
+
+export const activeTab = () => state.tabs.find(({ active }) => active);
+export const tabsOf = (appId: string | null) => state.tabs.filter(({ app }) => app === appId);
+export const appOf = (appId: string | null) => state.apps.find((app) => app.appId === appId);
+
+export function selectedApp(): string | null {
+  if (appOf(state.picked)) return state.picked;
+  return activeTab()?.app ?? state.apps[0]?.appId ?? null;
+}
