@@ -1,6 +1,6 @@
 /** A button for each extension that is on. */
 import { Puzzle } from 'lucide-react';
-import { useContext, useEffect, useRef, useState } from 'react';
+import { memo, useContext, useEffect, useRef, useState } from 'react';
 import { CreateGuest } from '../content/create-guest.ts';
 import { useStore } from '../state/store-context.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -11,7 +11,8 @@ import './action-bar.css';
 
 type Opened = { action: ActionViewModel; button: HTMLElement };
 
-export function ActionBar() {
+/** The row around it is drawn anew with each step of a page, its buttons are not. */
+export const ActionBar = memo(function ActionBar() {
   const extensions = useStore((state) => state.extensions);
   const [opened, setOpened] = useState<Opened | null>(null);
   return (
@@ -39,7 +40,7 @@ export function ActionBar() {
       {opened ? <ActionPopup {...opened} onClose={() => setOpened(null)} /> : null}
     </>
   );
-}
+});
 
 function ActionIcon({ bundleId, iconPath }: ActionViewModel) {
   const [picture, setPicture] = useState<string | null>(null);

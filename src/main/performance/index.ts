@@ -4,11 +4,11 @@
  */
 import type { Contents } from '../../platform/index.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
-import { recordRingEntry, scrubAddresses } from '../base/ulog.ts';
+import { scrubAddresses } from '../base/ulog.ts';
 import { lastSnapshot, type PageSnapshot, slowSnapshot } from '../inspect/index.ts';
 import { type Capability, perShell, type Shell } from '../shell/index.ts';
 import { OwnLoad } from './own-load.ts';
-import { postSnapshot } from './snapshot.ts';
+import { note, postSnapshot } from './snapshot.ts';
 
 const POLL_INTERVAL_MS = 5000;
 const SELF_SNAPSHOT_INTERVAL_MS = 30_000;
@@ -24,6 +24,7 @@ export const performance: Capability = {
       setInterval(() => tellOfUs(shell, 'self-snapshot'), SELF_SNAPSHOT_INTERVAL_MS),
     ];
     for (const timer of timers) timer.unref();
+    note('info', 'orchestrator installed');
     return () => {
       for (const timer of timers) clearInterval(timer);
       own.end();
@@ -71,8 +72,7 @@ function watchForHangs(shell: Shell, guest: Contents): void {
     if (isReported) return;
     const url = scrubAddresses(guest.url);
     const isOurs = isTrustedOrigin(url, shell.settings);
-    const message = `[perf] ${trigger} ${url}${isOurs ? '' : ' (unattributable origin — not reported)'}`;
-    recordRingEntry({ level: 'warn', message, timestamp: Date.now(), tag: 'perf-orchestrator' });
+    note('warn', `${trigger} ${url}${isOurs ? '' : ' (unattributable origin — not reported)'}`);
     isReported = isOurs;
     if (isOurs)
       void postSnapshot(shell, guest.session, { trigger, source: 'vantle-webview', url }, new URL(url).origin);

@@ -50,6 +50,10 @@ export async function postSnapshot(
   const { source, cpuPressure, eventLoopLagMs } = snapshot;
   const share = Number(cpuPressure ?? 0);
   if (share <= BUSY) return;
-  const message = `[perf] ${source} cpu:${Math.round(share * 100)}% lag:${eventLoopLagMs ?? 0}ms`;
-  recordRingEntry({ level: 'warn', message, timestamp: Date.now(), tag: 'perf-orchestrator' });
+  note('warn', `${source} cpu:${Math.round(share * 100)}% lag:${eventLoopLagMs ?? 0}ms`);
+}
+
+/** For reports to us, which bring the newest lines of the log. */
+export function note(level: 'info' | 'warn', message: string): void {
+  recordRingEntry({ level, message: `[perf] ${message}`, timestamp: Date.now(), tag: 'perf-orchestrator' });
 }
