@@ -98,26 +98,31 @@ test('a page that never stops, or never stops asking, can be left for another ad
   await app.tab('Third');
 });
 
-test('text is found in a page and its frames, one after another', async () => {
+test('text is found in a page and its frames, one after another as they are read, and brought into view', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/frames'] });
   const frame = await app.window();
   const page = await app.tab('/frames');
   await page.until("frames.own.document.body?.innerText.includes('Next')");
-  await page.run("document.body.append('Next')");
+  await page.run(
+    `document.body.prepend('Next'); document.body.insertAdjacentHTML('beforeend', '<pre>' + 'line\\n'.repeat(900) + 'Next' + '\\nline'.repeat(900) + '</pre>'); 0`,
+  );
   await page.press('Control+f');
   await frame.until("document.activeElement.matches('.find-bar input')");
   await frame.type('next');
   const isAt = (place: string) =>
-    page.until(
-      `['', frames.own].map((one) => (one || window).CSS.highlights.has('quib-find-current')).join() === '${place}'`,
-    );
-  await isAt('true,false');
-  await frame.press('Enter');
-  await isAt('false,true');
-  await frame.press('Enter');
-  await isAt('true,false');
+    page.until(`(() => {
+      const marked = (one) => [...(one.CSS.highlights.get('quib-find-current') ?? [])][0];
+      if (marked(frames.own)) return '${place}' === 'frame';
+      const { top } = marked(window)?.getBoundingClientRect() ?? {};
+      const place = top === undefined ? 'nowhere' : marked(window).startContainer === document.body.firstChild ? 'before' : 'after';
+      return place === '${place}' && !(top < 0 || top > innerHeight);
+    })()`);
+  for (const place of ['before', 'frame', 'after', 'before']) {
+    await isAt(place);
+    await frame.press('Enter');
+  }
   await frame.press('Escape');
-  await isAt('false,false');
+  await isAt('nowhere');
 });
 
 test('the developer tools of a page open by key', async () => {

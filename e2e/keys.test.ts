@@ -106,3 +106,14 @@ test('an editor in a frame keeps the keyboard through the address field and othe
   await frame.type('c');
   await expect.poll(typed).toBe('abc');
 });
+
+test('a page that writes itself anew still gives the browser its keys and its name', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await page.until("document.readyState === 'complete' && document.hasFocus()");
+  await page.run("document.open(); document.write('<title>Receipt</title><p>Paid</p>'); document.close(); 0");
+  await frame.until("document.querySelector('.tab').innerText.includes('Receipt')");
+  await page.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+});

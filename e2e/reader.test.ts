@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
 import { pickInPalette } from './harness/page.ts';
 import type { Page } from './harness/page.ts';
-import { articles } from './sites/articles.ts';
+import { articles, teasers } from './sites/articles.ts';
 
 let app: App;
 let frame: Page;
@@ -30,12 +30,16 @@ async function read(): Promise<void> {
 
 test('articles of many makes are shown whole, without what surrounds them, and none of them does anything here', async () => {
   const problems: string[] = [];
-  for (const [kind, { title, told }] of Object.entries(articles)) {
+  for (const [kind, { title, told, pictures = [] }] of Object.entries(articles)) {
     await show(`alpha.test/article?kind=${kind}`);
     await read();
     await frame.until(`${body}?.childElementCount`, 10_000).catch(() => problems.push(`${kind}: no reader`));
     const words = await frame.run<string>("document.querySelector('.reader-column')?.textContent ?? ''");
     for (const part of [title, ...told]) if (!words.includes(part)) problems.push(`${kind}: "${part}" is missing`);
+    const shown = await frame.run<string>(
+      `[...${body}.querySelectorAll('img')].map(({ dataset }) => dataset.from).join()`,
+    );
+    for (const name of pictures) if (!shown.includes(`dot.png?${name}`)) problems.push(`${kind}: no picture "${name}"`);
     if (words.includes('Clutter')) problems.push(`${kind}: ${/.{60}Clutter.{30}/s.exec(words)?.[0]}`);
     await frame.press('Escape');
     await frame.until("!document.querySelector('.reader')");
@@ -70,7 +74,8 @@ test('the reader belongs to its tab, shows its pictures, opens links beside it, 
   await frame.press('Escape');
   await frame.until("!document.querySelector('.reader')");
 
-  await show('alpha.test/page?title=None');
+  const front = await show('alpha.test/page?title=None');
+  await front.run(`document.body.innerHTML = ${JSON.stringify(teasers)}; 0`);
   await read();
   await frame.until("document.body.innerText.includes('This page isn\\'t an article')");
 }, 60_000);

@@ -5,7 +5,7 @@ import { pickInPalette } from './harness/page.ts';
 /** Models come over the network. This one writes every text in capitals. */
 const MODEL = `globalThis.Translator = {
   availability: async () => 'available',
-  create: async () => ({ translate: async (text) => text.toUpperCase(), destroy() {} }),
+  create: async () => ({ translate: async (text) => (text && (await globalThis.pause), text.toUpperCase()), destroy() {} }),
 }; 0`;
 
 test('a page is translated where it stands, with what comes later, and gets its own words back', async () => {
@@ -34,6 +34,15 @@ test('a page is translated where it stands, with what comes later, and gets its 
   await page.run("document.body.append('später'); 0");
   await page.until("document.body.lastChild.data === 'SPÄTER'");
 
+  await frame.run(
+    '{ const { promise, resolve } = Promise.withResolvers(); globalThis.pause = promise; globalThis.goOn = resolve; }',
+  );
+  await translate('page to english');
+  await page.until(`${heading} === 'Guten Tag'`); // on its way
+  await page.run("document.body.prepend('unterwegs'); 0");
+  await frame.run('goOn()');
+  await page.until("document.body.firstChild.data === 'UNTERWEGS'");
+
   await page.run("document.querySelector('#changed').textContent = 'neu'; 0");
   await translate('restore original');
   await page.until(`${heading} === 'Guten Tag'`);
@@ -48,3 +57,30 @@ test('a page is translated where it stands, with what comes later, and gets its 
   await translate('restore original');
   await frame.until("document.body.innerText.includes('Restored 500 text sections.')");
 }, 90_000);
+
+test('pages of a language are translated by themselves, but never those of a site that is let off', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/translate'] });
+  const frame = await app.window();
+  await frame.run(MODEL);
+  const open = async (address: string) => {
+    await frame.press('Control+l');
+    await frame.until("document.activeElement.matches('.cmdk input')");
+    await frame.type(`${address}\n`);
+    return app.tab(address);
+  };
+  await (await app.tab('/translate')).until("document.readyState === 'complete'");
+  await frame.click('.brand');
+  await frame.click('text=Translate page');
+  for (const rule of ['Always translate DE', 'Never translate alpha.test']) {
+    await frame.click(`[aria-label="${rule}"]`);
+    await frame.until(`document.querySelector('[aria-label="${rule}, chosen"]')`);
+  }
+  await frame.press('Escape');
+  await frame.press('Escape');
+  const spared = await open('alpha.test/translate?again');
+  await spared.until("document.readyState === 'complete'");
+  await new Promise((resolve) => setTimeout(resolve, 1000)); // which the other one does not need
+  expect(await spared.run("document.querySelector('#hello').textContent")).toBe('Guten Tag');
+  const other = await open('beta.test/translate');
+  await other.until("document.querySelector('#hello').textContent === 'GUTEN TAG'");
+}, 60_000);

@@ -196,6 +196,7 @@ function installable(): Plugin {
     'picture-in-picture',
     'encrypted-media',
     'autoplay',
+    'media-playback-while-not-visible',
     'screen-wake-lock',
     'window-management',
     'publickey-credentials-get',

@@ -30,8 +30,12 @@ export async function copyProfile(to: string, make: (keep: (folder: string) => v
 
 function fingerprint(): string {
   const hash = createHash('sha256');
-  for (const name of ['app-install.ts', 'app-server.ts'])
-    hash.update(readFileSync(join(root, 'src/platform/chromium', name)));
+  for (const name of [
+    'src/platform/chromium/app-install.ts',
+    'src/platform/chromium/app-server.ts',
+    'scripts/build.ts',
+  ])
+    hash.update(readFileSync(join(root, name)));
   for (const program of ['/usr/lib/chromium/chromium', '/usr/bin/chromium']) {
     const { size, mtimeMs } = statSync(program, { throwIfNoEntry: false }) ?? {};
     hash.update(`${size} ${mtimeMs}`);

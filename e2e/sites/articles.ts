@@ -4,7 +4,7 @@
  */
 import type { Page } from './pages.ts';
 
-type Article = { title: string; told: string[]; html: string; head?: string; lang?: string };
+type Article = { title: string; told: string[]; pictures?: string[]; html: string; head?: string; lang?: string };
 
 const sentences = [
   'The ferry left the harbour before the lamps were out, and nobody on the quay had thought to wave.',
@@ -24,6 +24,7 @@ export const articles: Record<string, Article> = {
   news: {
     title: 'Ferry finds its island',
     told: ['An island nobody knew', 'Photograph: the quay', 'The ferry left the harbour'],
+    pictures: ['news'],
     html: frame(`<main><article><h1>Ferry finds its island</h1><p class="byline" rel="author">By Ines Marlow</p>
       <p><strong>An island nobody knew</strong> ${text(1)}</p><figure><img src="/dot.png?news" alt="The quay"><figcaption>Photograph: the quay</figcaption></figure>
       ${paragraphs(4)}<div class="share-tools social">Clutter: share this</div></article></main>`),
@@ -96,8 +97,10 @@ export const articles: Record<string, Article> = {
   'pictures-that-come-late': {
     title: 'The quay in pictures',
     told: ['The ferry left the harbour'],
+    pictures: ['late', 'without-scripts'],
     html: frame(
-      `<article><h1>The quay in pictures</h1>${paragraphs(2)}<figure><img class="lazy" data-src="/dot.png?late" alt="Green railings"></figure>${paragraphs(3)}</article>`,
+      `<article><h1>The quay in pictures</h1>${paragraphs(2)}<figure><img class="lazy" data-src="/dot.png?late" alt="Green railings"></figure>${paragraphs(1)}
+      <figure><img src="data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7" alt=""><noscript><img src="/dot.png?without-scripts" alt="The lamps"></noscript></figure>${paragraphs(2)}</article>`,
     ),
   },
   blog: {
@@ -156,6 +159,13 @@ export const articles: Record<string, Article> = {
       <math><mtext><table><mglyph><style><!--</style><img title="--&gt;&lt;img src=1 onerror=globalThis.hurt=1&gt;">${paragraphs(2)}</article>`),
   },
 };
+
+/** What a front page has: no article, but the titles of many. */
+export const teasers = Array.from(
+  { length: 20 },
+  (_, at) =>
+    `<article><a href="/news/${at}"><h3>${sentences[at % 5]!.slice(0, 40)}</h3></a><p>${sentences[(at + 1) % 5]}</p></article>`,
+).join('');
 
 export const articlePages: Record<string, Page> = {
   '/article': {

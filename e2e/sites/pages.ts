@@ -291,6 +291,14 @@ export const pages: Record<string, Page> = {
     respond: ({ response }) =>
       void response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(icon('#333') + ' '.repeat(600_000)),
   },
+  '/suggest': {
+    about: 'Completes what somebody searches for, after ?ms=',
+    respond: async ({ url, response }) => {
+      await wait(number(url, 'ms', 0));
+      response.setHeader('content-type', 'application/json');
+      response.end(JSON.stringify({ suggestions: [`${url.searchParams.get('q')} at night`] }));
+    },
+  },
   '/translate': {
     about: 'German, with what must stay as it is',
     body: `<h2 id="hello">Guten Tag</h2><p id="changed">Ein Satz.</p><input id="typed" type="search" placeholder="Suche" value="eigene Worte">

@@ -27,7 +27,8 @@ export function startFind(): void {
     const found = await find(wanted as string, () => search === latest);
     if (!found) return;
     matches = found;
-    report('quib:found', id as number, frame, matches.length, firstInView(matches));
+    const [count, first] = [matches.length, firstInView(matches)];
+    report('quib:found', id as number, { frame, path: pathOf(window), count, first, before: beforeFrames(matches) });
     if (matches.length === 0) return;
     if (!sheet) {
       sheet = new CSSStyleSheet();
@@ -67,12 +68,7 @@ async function find(wanted: string, isWanted: () => boolean): Promise<Range[] | 
       pause = performance.now() + SLICE_MS;
     }
     const parent = node.parentElement;
-    if (
-      !parent ||
-      /^(SCRIPT|STYLE|NOSCRIPT|TEXTAREA|OPTION)$/.test(parent.tagName) ||
-      !parent.checkVisibility({ visibilityProperty: true })
-    )
-      continue;
+    if (!parent || /^(SCRIPT|STYLE|NOSCRIPT|TEXTAREA|OPTION)$/.test(parent.tagName) || !canBeSeen(parent)) continue;
     const around = parent.closest(
       'p, div, li, td, th, h1, h2, h3, h4, h5, h6, section, article, pre, blockquote, dt, dd, button, body',
     );
@@ -102,13 +98,54 @@ async function find(wanted: string, isWanted: () => boolean): Promise<Range[] | 
   return found;
 }
 
+/** Also what only waits to be unfolded. */
+const canBeSeen = (element: Element): boolean =>
+  element.checkVisibility({ visibilityProperty: true }) ||
+  (element.closest('details:not([open])') !== null && element.getClientRects().length > 0);
+
 function firstInView(matches: Range[]): number {
   const index = matches.findIndex((match) => match.getBoundingClientRect().bottom > 0);
   return Math.max(index, 0);
 }
 
+/** Frames of other sites may at least be counted and compared. */
+function pathOf(frame: Window): number[] {
+  const { parent } = frame;
+  if (parent === frame) return [];
+  let place = 0;
+  while (place < parent.length && parent[place] !== frame) place++;
+  return [...pathOf(parent), place];
+}
+
+function beforeFrames(matches: Range[]): number[] {
+  const before: number[] = [];
+  for (const element of document.querySelectorAll<HTMLIFrameElement>('iframe, frame')) {
+    for (let place = 0; place < window.length; place++) {
+      if (window[place] !== element.contentWindow) continue;
+      const next = matches.findIndex((match) => match.comparePoint(element, 0) < 0);
+      before[place] = next < 0 ? matches.length : next;
+    }
+  }
+  return Array.from(before, (count) => count ?? matches.length);
+}
+
+/** Brings a match to the middle of everything that scrolls around it; the element that it stands in may be longer than all of them. */
 function reveal(match: Range): void {
-  const box = match.getBoundingClientRect();
-  const inside = box.top >= 0 && box.bottom <= innerHeight && box.left >= 0 && box.right <= innerWidth;
-  if (!inside) match.startContainer.parentElement?.scrollIntoView({ block: 'center', inline: 'nearest' });
+  const parent = match.startContainer.parentElement;
+  for (let details = parent?.closest('details'); details; details = details.parentElement?.closest('details'))
+    details.open = true;
+  for (let around = parent; around; around = around.parentElement) {
+    const isPage = around === document.scrollingElement;
+    if (!isPage && getComputedStyle(around).overflow === 'visible') continue;
+    const view = isPage ? new DOMRect(0, 0, innerWidth, innerHeight) : around.getBoundingClientRect();
+    const spot = match.getBoundingClientRect();
+    const isBeside = spot.left < view.left || spot.right > view.right;
+    const isAbove = spot.top < view.top || spot.bottom > view.bottom;
+    around.scrollBy({
+      left: isBeside ? spot.left - (view.left + view.right) / 2 : 0,
+      top: isAbove ? spot.top - (view.top + view.bottom) / 2 : 0,
+      behavior: 'instant',
+    });
+  }
+  if (window.parent !== window) parent?.scrollIntoView({ block: 'nearest', inline: 'nearest' }); // the pages around this frame too
 }

@@ -1,5 +1,6 @@
 /** Title, icons and full screen of the page, as they change. */
 import { report } from './report.ts';
+import { whenRewritten } from './rewritten.ts';
 
 /** Names and icons go into the tab's record and onto the disk, and a page may have some of megabytes. */
 const LONGEST_TITLE = 500;
@@ -28,6 +29,7 @@ export function reportPageState(service: string): void {
   };
   if (document.readyState === 'loading') document.addEventListener('DOMContentLoaded', start, { once: true });
   else start();
+  whenRewritten(start);
   // A tab should have its name before a long page has ended.
   const early = new MutationObserver(() => {
     if (!document.title) return;

@@ -37,13 +37,16 @@ export class Translation {
     this.#translate = translate;
   }
 
-  /** Resolves when all that is there now has been seen. What comes later is followed. */
+  /** Resolves when all that is there now has been seen. What comes meanwhile or later follows. */
   async run(): Promise<void> {
     const { body } = this.#document;
-    await this.#walk(body);
-    if (this.#isOver || this.count === 0) return;
     this.#observer = new MutationObserver((changes) => this.#then(() => this.#follow(changes)));
-    for (const root of [body, ...this.#roots]) this.#observe(root);
+    this.#observe(body);
+    const walk = this.#walk(body);
+    this.#queue = walk.catch(() => {});
+    await walk;
+    if (this.#isOver) return;
+    if (this.count === 0) return this.#observer.disconnect();
     this.#discovery = setInterval(() => this.#then(() => this.#discover()), DISCOVERY_MS);
   }
 

@@ -33,8 +33,19 @@ export type GuestReports = {
   /** The user has followed a link to something that no page can show. */
   'quib:outside': [url: string];
   'quib:context-menu': [menu: ReportedMenu];
-  /** What a frame has found for a search; `first` is the match to begin with. */
-  'quib:found': [search: number, frame: string, count: number, first: number];
+  'quib:found': [search: number, found: FoundInFrame];
+};
+
+/** What a frame has found for a search. */
+export type FoundInFrame = {
+  frame: string;
+  /** Which of its parent's frames it is, which of the one above that, and so on from the page itself. */
+  path: number[];
+  count: number;
+  /** The match to begin with. */
+  first: number;
+  /** For each frame within it, how many matches stand before that one. */
+  before: number[];
 };
 
 export type ReportedMenu = {

@@ -7,13 +7,21 @@ export const SCROLL_PAD = 8;
 /** Where a text is best cut: the first of these that comes late enough. */
 const BREAKS = ['. ', '! ', '? ', '; ', ', ', ' '];
 
+const BLOCKS =
+  'p, div, section, article, aside, main, header, footer, h1, h2, h3, h4, h5, h6, li, dt, dd, td, th, caption, figcaption, blockquote, pre, summary, address';
+
 export function extractText(body: Node): TextMap {
   const walker = document.createTreeWalker(body, NodeFilter.SHOW_TEXT);
   const nodes: TextMap['nodes'] = [];
   let text = '';
+  let block: Element | null | undefined = null;
   while (walker.nextNode()) {
     const node = walker.currentNode as Text;
     if (!node.data) continue;
+    // Else a title and the sentence below it would be one.
+    const around = node.parentElement?.closest(BLOCKS);
+    if (text && around !== block) text += '\n';
+    block = around;
     nodes.push({ node, start: text.length });
     text += node.data;
   }

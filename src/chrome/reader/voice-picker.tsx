@@ -9,7 +9,12 @@ export function VoicePicker({ value, onChange }: { value: string; onChange(id: s
   const [voices, setVoices] = useState<NarratorVoice[] | null>(null);
   const [problem, setProblem] = useState('');
   const box = useRef<HTMLDivElement>(null);
+  const chip = useRef<HTMLButtonElement>(null);
   const preview = usePreview();
+  const close = () => {
+    setOpen(false);
+    chip.current?.focus();
+  };
 
   useEffect(() => {
     if (!isOpen || voices) return;
@@ -33,11 +38,12 @@ export function VoicePicker({ value, onChange }: { value: string; onChange(id: s
   const pick = (id: string) => {
     onChange(id);
     saveVoicePref(id);
-    setOpen(false);
+    close();
   };
   return (
     <div ref={box} className="voice" data-keeps-escape={isOpen || undefined}>
       <button
+        ref={chip}
         type="button"
         className="voice-chip"
         title="Narrator voice"
@@ -54,7 +60,7 @@ export function VoicePicker({ value, onChange }: { value: string; onChange(id: s
           onKeyDown={(event) => {
             if (event.key !== 'Escape') return;
             event.stopPropagation();
-            setOpen(false);
+            close();
           }}
           role="dialog"
           aria-label="Narrator voice"
@@ -107,27 +113,27 @@ function Swatch({ id }: { id: string }) {
   return <i className="voice-swatch" style={colours} />;
 }
 
-/** Plays one sample at a time. */
+/** Plays one sample at a time, the way the narration is played: the engine may keep audio elements of this page silent. */
 function usePreview(): (url: string) => void {
   const stop = useRef(() => {});
   useEffect(() => () => stop.current(), []);
   return (url) => {
     stop.current();
     const ended = new AbortController();
-    const audio = new Audio();
+    const context = new AudioContext();
     stop.current = () => {
       ended.abort();
-      audio.pause();
-      URL.revokeObjectURL(audio.src);
+      if (context.state !== 'closed') void context.close();
     };
     const play = async () => {
       const reply = await fetch(url, { credentials: 'omit', signal: ended.signal });
-      if (!reply.ok) return;
-      const sound = await reply.blob();
+      const buffer = await context.decodeAudioData(await reply.arrayBuffer());
       if (ended.signal.aborted) return;
-      audio.src = URL.createObjectURL(sound);
-      await audio.play();
+      const sound = new AudioBufferSourceNode(context, { buffer });
+      sound.connect(context.destination);
+      sound.onended = stop.current;
+      sound.start();
     };
-    play().catch(() => {}); // it is only a sample
+    play().catch(stop.current); // it is only a sample
   };
 }

@@ -18,11 +18,13 @@ import { reportPageState, reportRefusal } from '../page-state.ts';
 import { watchLogins } from '../passwords/watch.ts';
 import { watchPlayers } from '../players.ts';
 import { report } from '../report.ts';
+import { keepListeners } from '../rewritten.ts';
 import { styleScrollbars } from '../scrollbars.ts';
 import { suggestFromLists } from '../suggestions.ts';
 
 const run: PageScripts['every-page'] = ({ service, door }) => {
   hideName();
+  keepListeners();
   installHost();
   const inChromePage = location.protocol === 'isolated-app:';
   reportInput({ shortcuts: !inChromePage });

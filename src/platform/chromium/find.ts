@@ -1,16 +1,17 @@
 /**
- * Finds text in a page and all its frames. Each frame finds and marks for itself; here they are strung together. They answer in
- * their own time, and some come while the page still loads.
+ * Finds text in a page and all its frames. Each frame finds and marks for itself; here their matches are put in the order in which
+ * they are read. Frames answer in their own time, and some come while the page still loads.
  */
+import type { FoundInFrame } from '../../shared/guest-reports.ts';
 import type { PageChannels } from './channels.ts';
 import type { Page } from './page.ts';
 
-type Found = { frame: string; top: boolean; count: number };
+type Place = { frame: string; index: number };
 type Search = {
   id: number;
   text: string;
-  found: Found[];
-  at: { frame: string; index: number } | null;
+  found: FoundInFrame[];
+  at: Place | null;
   stepped: boolean;
   /** How many frames have not answered yet. */
   awaited: number;
@@ -52,18 +53,17 @@ export function stopFind(page: Page): void {
 }
 
 export function hearFound(channels: PageChannels): void {
-  channels.listen('quib:found', 'any', ({ contents, frame: { top } }, ...details) => {
-    const [id, frame, count, first] = details as [number, string, number, number];
+  channels.listen('quib:found', 'any', ({ contents }, ...details) => {
+    const [id, found] = details as [number, FoundInFrame];
     const page = contents as Page;
     const search = searches.get(page);
     if (search?.id !== id) return;
     search.awaited--;
-    if (count) {
-      if (top) search.found.unshift({ frame, top, count });
-      else search.found.push({ frame, top, count });
-      // Frames may be faster than the page around them, whose matches come first.
-      if (!search.at || (top && !search.stepped)) show(page, search, frame, first);
-    }
+    const { frame, path, count, first } = found;
+    const others = search.found.filter((one) => one.path.join() !== path.join()); // the frame may have its next document
+    search.found = [...others, found];
+    // Frames may be faster than the page around them, whose matches are those to begin with.
+    if (count > 0 && !search.stepped && (!search.at || path.length === 0)) show(page, search, { frame, index: first });
     goOn(page, search);
   });
 }
@@ -84,28 +84,50 @@ function start(page: Page, text: string): Search {
   return search;
 }
 
-/** Takes the steps that wait. One past the last match that is known waits for the frames that have not answered. */
-function goOn(page: Page, search: Search, isLate = false): void {
-  const { steps, found } = search;
-  const isKnown = search.awaited <= 0 || isLate;
-  while (steps.length > 0) {
-    const by = steps[0]!;
-    const place = found.findIndex(({ frame }) => frame === search.at?.frame);
-    const next = found[place + by];
-    const index = (search.at?.index ?? 0) + by;
-    const isWithin = place >= 0 && index >= 0 && index < found[place]!.count;
-    if (!isKnown && (!found[0]?.top || !(isWithin || next))) break;
-    steps.shift();
-    if (place < 0) continue; // nothing was found
-    search.stepped = true;
-    const { frame, count } = isWithin ? found[place]! : (next ?? found[by > 0 ? 0 : found.length - 1]!);
-    show(page, search, frame, isWithin ? index : by > 0 ? 0 : count - 1);
-  }
+/** Takes the steps that wait, as soon as all frames have answered. The page itself is always waited for. */
+function goOn(page: Page, search: Search): void {
   clearTimeout(search.patience);
-  if (steps.length > 0) search.patience = setTimeout(goOn, ANSWER_MS, page, search, true);
+  if (search.steps.length === 0) return;
+  if (search.awaited > 0) {
+    search.patience = setTimeout(() => {
+      if (search.found.some(({ path }) => path.length === 0)) search.awaited = 0;
+      goOn(page, search);
+    }, ANSWER_MS);
+    return;
+  }
+  const places = inOrder(search.found);
+  const now = places.findIndex(({ frame, index }) => frame === search.at?.frame && index === search.at.index);
+  const by = search.steps.splice(0).reduce<number>((sum, step) => sum + step, 0);
+  if (now < 0) return; // nothing was found
+  search.stepped = true;
+  show(page, search, places[(((now + by) % places.length) + places.length) % places.length]!);
 }
 
-function show(page: Page, search: Search, frame: string, index: number): void {
-  search.at = { frame, index };
-  page.send('quib:show-found', frame, index);
+/** As the page is read: a frame's matches come where the frame stands. */
+function inOrder(found: FoundInFrame[], path: number[] = []): Place[] {
+  const isAt = (one: FoundInFrame, place: number[]) => place.every((step, depth) => one.path[depth] === step);
+  const own = found.find((one) => one.path.length === path.length && isAt(one, path));
+  const below = [
+    ...new Set(
+      found.filter((one) => one.path.length > path.length && isAt(one, path)).map((one) => one.path[path.length]!),
+    ),
+  ];
+  const before = (inner: number) => own?.before[inner] ?? own?.count ?? 0;
+  below.sort((a, b) => before(a) - before(b) || a - b);
+  const places: Place[] = [];
+  let index = 0;
+  const addOwn = (end: number) => {
+    for (; own && index < end; index++) places.push({ frame: own.frame, index });
+  };
+  for (const inner of below) {
+    addOwn(before(inner));
+    places.push(...inOrder(found, [...path, inner]));
+  }
+  addOwn(own?.count ?? 0);
+  return places;
+}
+
+function show(page: Page, search: Search, at: Place): void {
+  search.at = at;
+  page.send('quib:show-found', at.frame, at.index);
 }
