@@ -80,7 +80,7 @@ export function watchLogins(): void {
     (event) => {
       const target = event.composedPath()[0];
       if (!isTyped || !event.isTrusted || !(target instanceof Element)) return;
-      const button = target.closest(BUTTONS);
+      const button = target.closest(BUTTONS) ?? (looksPressable(target) ? target : null);
       if (button && !SHOWS.test(`${button.id} ${button.className} ${button.ariaLabel} ${button.textContent}`))
         sentOff(event);
       else if (target.closest('a')) quibHost.send(LOGIN_TYPED, null); // whoever leaves by a link has not signed in
@@ -113,6 +113,10 @@ function watchSignupFields(): void {
     true,
   );
 }
+
+/** Some sites sign in with an element that only looks like a button. */
+const looksPressable = (element: Element): boolean =>
+  !element.closest('a, label, input, select') && getComputedStyle(element).cursor === 'pointer';
 
 function noteName(name: string): void {
   if (name) quibHost.send(NAME_TYPED, name);
