@@ -1,17 +1,6 @@
 import { expect, test } from 'vitest';
-import type { App } from './harness/app.ts';
 import { noKeyring, startWithKeyring } from './harness/keyring.ts';
 import { openTab, type Page, type Point, until } from './harness/page.ts';
-
-/** Answers the native box, and says what it asked. */
-async function answer(app: App, button: string): Promise<string> {
-  const box = await app.page('blank.html');
-  await box.until('performance.now() > 600');
-  const text = await box.text();
-  await box.click(`text=${button}`);
-  await until(async () => (await app.questions()) === 0, 'the end of the box');
-  return text;
-}
 
 /** Goes to a page in the tab at hand. */
 async function go(tab: Page, address: string): Promise<void> {
@@ -60,7 +49,7 @@ test.skipIf(noKeyring)(
         await fill(tab, values);
         await tab.click('#send');
       }
-      expect(await answer(app, 'Save login'), page).toContain(username);
+      expect(await app.answer('Save login'), page).toContain(username);
       expect(await saved(frame)).toContain(username);
       await tab.until("!document.querySelector('#login')");
     }
@@ -87,14 +76,14 @@ test.skipIf(noKeyring)(
       await tab.click('#send');
     };
     await signIn('stays', { name: 'ann', word: 'wrong' });
-    await answer(app, 'Save login');
+    await app.answer('Save login');
     await tab.until("said.textContent === 'Wrong password'");
     await signIn('stays', { name: 'ann', word: 'right' });
-    expect(await answer(app, 'Update login')).toContain('ann');
+    expect(await app.answer('Update login')).toContain('ann');
     await signIn('both', { name: 'ann', word: 'right' });
     await tab.until("said.textContent === 'user=ann&word=right'"); // nobody was asked
     await signIn('change', { word: 'right', next: 'newer', again: 'newer' });
-    expect(await answer(app, 'Update login')).toContain('ann');
+    expect(await app.answer('Update login')).toContain('ann');
     expect(await saved(frame)).toEqual(['ann']);
 
     // Frames: those of the page's own site are as good as the page, others are between them and the person.
@@ -121,7 +110,7 @@ test.skipIf(noKeyring)(
       );
     }, 'the login in the frame');
     await tab.click(places.send!);
-    expect(await answer(app, 'Save login')).toContain('dan');
+    expect(await app.answer('Save login')).toContain('dan');
     await until(async () => {
       await go(tab, '/logins/framed?site=https://beta.test');
       const arrived = app.sites.next('/logins/in');
@@ -133,7 +122,7 @@ test.skipIf(noKeyring)(
 
     for (const isAsked of [true, false]) {
       await signIn('both', { name: 'ben', word: 'secret' });
-      if (isAsked) await answer(app, 'Cancel');
+      if (isAsked) await app.answer('Cancel');
       await tab.until("said.textContent === 'user=ben&word=secret'");
     }
   },
@@ -154,19 +143,19 @@ test.skipIf(noKeyring)(
       tab.run(`[...${where}.querySelectorAll('input')].map(({ value }) => value).join()`);
     await tab.run('location.reload(); 0');
     await frame.click('text=Fill');
-    expect(await answer(app, 'Fill login')).toContain('ann');
+    expect(await app.answer('Fill login')).toContain('ann');
     await tab.until("document.querySelector('#word')?.value === 'secret'");
     expect(await typed('document')).toBe('ann,secret');
 
     await go(tab, '/logins/framed');
     await frame.click('text=Fill');
-    await answer(app, 'Fill login');
+    await app.answer('Fill login');
     await tab.until("frames[0].document.querySelector('#word').value === 'secret'");
 
     for (const page of ['/logins/hidden', '/logins/framed?site=https://beta.test']) {
       await go(tab, page);
       await frame.click('text=Fill');
-      await answer(app, 'Fill login');
+      await app.answer('Fill login');
       await frame.until("document.querySelector('.panel-status')?.innerText.includes('No eligible login form')");
     }
     const elsewhere = 'This login belongs to a different HTTPS origin.';
@@ -194,11 +183,11 @@ test.skipIf(noKeyring)(
     await fill(tab, { name: 'ann@a.test' });
     await tab.click('#next');
     await frame.click('text=Generate & fill');
-    await answer(app, 'Cancel');
+    await app.answer('Cancel');
     expect(await saved(frame)).toEqual([]);
     await tab.click('#next', { button: 'right' });
     await frame.click('text=Generate strong password…');
-    await answer(app, 'Generate, save & fill');
+    await app.answer('Generate, save & fill');
     await tab.until('next.value.length === 20 && next.value === again.value');
     expect(await saved(frame)).toEqual(['ann@a.test']);
     await tab.click('#send'); // it is in the vault already

@@ -40,8 +40,7 @@ test('clearing a site is asked in a window of its own: Enter keeps everything, o
   await frame.click('text=Clear site data…');
   await frame.click('text=*.alpha.test');
   await frame.click('text=Clear data');
-  box = await app.page('blank.html');
-  await box.until('performance.now() > 600'); // until then a click could have been meant for what was there before
+  box = await app.question();
   await box.click('button.button:last-child');
   await frame.until("!document.querySelector('[data-id=clear-data]')");
   expect(await page.run('[document.cookie, localStorage.kept ?? null]')).toEqual(['', null]);

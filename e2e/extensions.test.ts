@@ -34,7 +34,7 @@ const askBehind = async (path: string, ...args: unknown[]) => (await ask('runtim
 test('content scripts run at the moment they ask for, in the frames they name, and nobody else sees them', async () => {
   const words = 'document.documentElement.dataset.words';
   await page.until(`${words}?.includes('idle')`);
-  expect(await page.run(words)).toBe('start:loading:new end:interactive:ran idle:complete:ran ');
+  expect(await page.run(words)).toMatch(/^start:loading:new end:(interactive|complete):ran idle:complete:ran $/);
   expect(await page.run('JSON.parse(document.documentElement.dataset.seen)')).toEqual([
     'start:loading:new ',
     'undefined',

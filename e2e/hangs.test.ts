@@ -24,10 +24,7 @@ test('a page that hangs says so, and its own site hears of it as of one that sto
   await frame.until("!document.querySelector('.trouble')");
 
   await frame.run(`globalThis.isOld = true; ${HANG}`);
-  const box = await app.page('/blank.html');
-  await box.until("document.body.innerText.includes('This window does not answer')");
-  if (process.env.PICTURES) await box.screenshot(`${process.env.PICTURES}/window-hangs.png`);
-  await box.click('text=Load again');
+  expect(await app.answer('Load again')).toContain('This window does not answer');
   await frame.until("!globalThis.isOld && document.querySelectorAll('.tab').length > 0");
   await expect.poll(() => app.questions()).toBe(0);
   await app.stop();

@@ -168,9 +168,7 @@ test('an account is deleted only after a box that the page cannot answer, and th
   await own.click('.brand');
   await own.click('[data-id=quib-menu] [data-id=accounts]');
   await own.click('[aria-label="Delete the data of Bob on this device"]');
-  const box = await app.page('blank.html');
-  await box.until("document.body.innerText.includes('Account: Bob') && performance.now() > 600");
-  await box.click('text=Delete');
+  expect(await app.answer('Delete')).toContain('Account: Bob');
   await own.until(`!document.querySelector('[data-id=account-open-${localId}]')`);
   expect(accounts(app).map(({ name }) => name)).toEqual(['Ada']);
   await expect.poll(kept).toEqual([]);

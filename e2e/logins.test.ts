@@ -2,12 +2,9 @@ import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
 import { until } from './harness/page.ts';
 
-const QUESTION = "document.querySelectorAll('input').length === 2";
-
 /** Answers the question for a name and a password, and returns what it said. */
 async function answer(app: App, name: string, secret: string): Promise<string> {
-  const box = await app.page('blank.html');
-  await box.until(`${QUESTION} && performance.now() > 600`);
+  const box = await app.question();
   const text = await box.text();
   if (!name) await box.press('Escape');
   else for (const part of [name, '\n', secret, '\n']) await box.type(part);

@@ -11,8 +11,7 @@ const OPTIONS = {
 
 /** Fills the box for the PIN, and answers what it said. */
 async function enterPin(app: App, ...fields: string[]): Promise<string> {
-  const box = await app.page('blank.html');
-  await box.until("document.querySelector('#pin') && performance.now() > 600");
+  const box = await app.question();
   const text = await box.text();
   for (const field of fields) await box.type(`${field}\n`);
   await until(async () => (await app.questions()) === 0, 'the end of the box');

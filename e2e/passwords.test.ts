@@ -45,16 +45,6 @@ const pick = async (frame: Page, row: string) => {
   await frame.click(`text=${row}`);
 };
 
-/** Presses a button of the native box that is open. Until a moment has passed, a press could have been meant for something else. */
-async function answer(app: App, button: string): Promise<string> {
-  const box = await app.page('blank.html');
-  await box.until("performance.now() > 700 && document.querySelector('h2')?.textContent");
-  const text = await box.text();
-  await box.click(`text=${button}`);
-  await until(async () => (await app.questions()) === 0, 'the end of the question');
-  return text;
-}
-
 async function chooseFile(app: App, path: string): Promise<void> {
   const chooser = await app.page('blank.html');
   await chooser.click('#name');
@@ -103,7 +93,7 @@ test.skipIf(missing.length)(
     await until(async () => (await app.questions()) === 0, 'the end of the question');
     expect(await frame.run("document.querySelector('.secret')")).toBeNull();
     await frame.click('[aria-label=Reveal]');
-    expect(await answer(app, 'Reveal')).toContain('Reveal the password saved for https://bank.example?');
+    expect(await app.answer('Reveal')).toContain('Reveal the password saved for https://bank.example?');
     expect(await frame.until("document.querySelector('.secret')?.textContent")).toBe('first secret');
 
     await frame.click('text=Edit');
@@ -117,7 +107,7 @@ test.skipIf(missing.length)(
     const hash = createHash('sha1').update('first secret').digest('hex').toUpperCase();
     app.service.behave(`/breach-range/${hash.slice(0, 5)}`, { fault: 'hang' });
     await pick(frame, 'Check for breaches…');
-    await answer(app, 'Check passwords');
+    await app.answer('Check passwords');
     await frame.click('text=Cancel check');
     await frame.until("!document.querySelector('.panel-status')"); // and nothing is said of a failure
 
@@ -144,7 +134,7 @@ test.skipIf(missing.length)(
     await chooseFile(app, file);
     await frame.until("document.body.innerText.includes('0 duplicates · 1 rejected')");
     await frame.click('text=Import selected category');
-    await answer(app, 'Import passwords');
+    await app.answer('Import passwords');
     await frame.until("document.body.innerText.includes('4999 added')");
 
     // Where others have the processors, times say nothing.
@@ -177,7 +167,7 @@ test.skipIf(missing.length)(
 
     app.service.received.length = 0;
     await pick(frame, 'Check for breaches…');
-    expect(await answer(app, 'Check passwords')).toContain('check up to 500 saved passwords?');
+    expect(await app.answer('Check passwords')).toContain('check up to 500 saved passwords?');
     await frame.until(
       "document.querySelector('[data-id=password-breach-result]')?.innerText.startsWith('2 compromised · 498 not found')",
     );
@@ -196,7 +186,7 @@ test.skipIf(missing.length)(
       await frame.type('correct horse battery');
     }
     await frame.press('Enter');
-    await answer(app, 'Choose save location');
+    await app.answer('Choose save location');
     await chooseFile(app, vault);
     await frame.until("document.body.innerText.includes('4999 encrypted passwords exported.')");
     expect(readFileSync(vault, 'utf8')).not.toContain('site-');
@@ -209,7 +199,7 @@ test.skipIf(missing.length)(
     await chooseFile(machine.app, vault);
     await machine.frame.until("document.body.innerText.includes('4999 new · 0 updates')");
     await machine.frame.click('text=Import reviewed passwords');
-    await answer(machine.app, 'Import passwords');
+    await machine.app.answer('Import passwords');
     await machine.frame.click('text=Undo import');
     await machine.frame.until("document.body.innerText.includes('No saved passwords.')");
   },

@@ -34,9 +34,7 @@ test('an installed copy refuses a spoilt update, installs a sound one on request
 
   await offer('1.2.0');
   await pickInPalette(frame, 'check for updates');
-  const box = await app.page('blank.html');
-  await box.until("document.body.innerText.includes('quibnet 1.2.0 is available (you have 1.0.0).')");
-  await box.click('text=Later');
+  expect(await app.answer('Later')).toContain('quibnet 1.2.0 is available (you have 1.0.0).');
   await frame.click('text=Restart now');
   await until(() => app.output.split('app ready').length > 2, 'the new version');
   await app.followRestart();

@@ -23,8 +23,7 @@ test("a mail or a call is offered to the user's program after a press and a ques
     [() => tab.click('#mail', { button: 'middle' }), 'Write to', 'mailto:ada@alpha.test?subject=Hello'],
   ] as const) {
     await press();
-    const box = await app.page('blank.html');
-    await box.until("document.querySelector('h2') && performance.now() > 600");
+    const box = await app.question();
     expect(await box.text()).toContain(question);
     await box.press('Enter');
     await until(() => opened().at(-1) === address, address);

@@ -210,6 +210,22 @@ export class App implements AsyncDisposable {
     return (await this.#targets()).filter(({ type, url }) => type === 'app' && url.endsWith('/blank.html')).length;
   }
 
+  /** The one that is open, once it takes presses: those of its first moment could be meant for what was there before. */
+  async question(): Promise<Page> {
+    const box = await this.page('/blank.html');
+    await box.until('document.body.innerText && performance.now() > 600');
+    return box;
+  }
+
+  /** Presses a button of the question that is open, and says what it asked. */
+  async answer(button: string): Promise<string> {
+    const box = await this.question();
+    const text = await box.text();
+    await box.click(`text=${button}`);
+    await until(async () => (await this.questions()) === 0, 'the end of the question');
+    return text;
+  }
+
   async tabs(): Promise<string[]> {
     return (await this.#targets()).filter(({ type }) => type === 'webview').map(({ url }) => url as string);
   }
