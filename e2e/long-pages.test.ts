@@ -1,6 +1,6 @@
-import { availableParallelism, loadavg } from 'node:os';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
+import { whileBusy } from './harness/machine.ts';
 import { type Page, pickInPalette } from './harness/page.ts';
 
 let app: App;
@@ -15,8 +15,6 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => app?.[Symbol.asyncDispose]());
 
-/** Where others have the processors, times say nothing. */
-const limit = (ms: number) => (loadavg()[0]! < availableParallelism() ? ms : Infinity);
 const fill = (paragraphs: number, words: number) =>
   page.run(
     `document.body.innerHTML = '<h1>The long way</h1><article></article>'; document.querySelector('article').append(...Array.from({ length: ${paragraphs} }, (_, at) => {
@@ -46,7 +44,7 @@ test('ten thousand words are in the reader a moment after they are asked for', a
     await frame.until("!document.querySelector('.reader')");
   }
   console.log(times);
-  expect(Math.min(...times)).toBeLessThan(limit(100));
+  expect(Math.min(...times)).toBeLessThan(whileBusy(100));
 }, 60_000);
 
 test('a page of five megabytes can be used while it is searched', async () => {
@@ -62,5 +60,5 @@ test('a page of five megabytes can be used while it is searched', async () => {
   await page.until("CSS.highlights.get('quib-find')?.size === 111");
   const longest = await page.run<number>('longest');
   console.log(longest);
-  expect(longest).toBeLessThan(limit(100));
+  expect(longest).toBeLessThan(whileBusy(100));
 }, 60_000);

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { availableParallelism, loadavg, tmpdir } from 'node:os';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -11,6 +11,7 @@ import { toySecrets } from '../src/main/passwords/testing/toy-secrets.ts';
 import { PasswordVault } from '../src/main/passwords/vault.ts';
 import { installed, startPrivateBus } from '../src/platform/desktop/testing/private-bus.ts';
 import { type App, startApp } from './harness/app.ts';
+import { whileBusy } from './harness/machine.ts';
 import { type Page, until } from './harness/page.ts';
 
 const RANGES = 'https://quibnet.test/breach-range';
@@ -137,8 +138,6 @@ test.skipIf(missing.length)(
     await app.answer('Import passwords');
     await frame.until("document.body.innerText.includes('4999 added')");
 
-    // Where others have the processors, times say nothing.
-    const most = loadavg()[0]! < availableParallelism() ? 50 : Infinity;
     const opened: number[] = [];
     for (let time = 0; time < 3; time++) {
       await frame.click('[data-id=panel-passwords] [aria-label=Close]');
@@ -152,7 +151,7 @@ test.skipIf(missing.length)(
       );
       opened.push(await frame.until<number>('globalThis.opened'));
     }
-    expect(Math.min(...opened)).toBeLessThan(most);
+    expect(Math.min(...opened)).toBeLessThan(whileBusy(50));
     const saved: number[] = [];
     for (let time = 0; time < 5; time++)
       saved.push(
@@ -163,7 +162,7 @@ test.skipIf(missing.length)(
         return performance.now() - start;
       })()`),
       );
-    expect(Math.min(...saved)).toBeLessThan(most);
+    expect(Math.min(...saved)).toBeLessThan(whileBusy(50));
 
     app.service.received.length = 0;
     await pick(frame, 'Check for breaches…');
