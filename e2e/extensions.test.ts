@@ -45,6 +45,7 @@ test('content scripts run at the moment they ask for, in the frames they name, a
   const data = 'document.documentElement.dataset';
   await page.until(`${data}.picture && ${data}.hidden && ${data}.fetched`);
   expect(await page.run(`[${data}.picture, ${data}.hidden, ${data}.fetched]`)).toEqual(['load', 'error', '200']);
+  await page.until(`${data}.panels === 'panel panel '`);
   await openTab(frame, 'https://beta.test/page?title=Free');
   const free = await app.tab('title=Free');
   expect(await free.run(words)).toBeUndefined();
@@ -71,6 +72,12 @@ test('a background page answers, may do more than a content script, and comes ba
     error: 'tab urls must be http or https, got file:///etc/passwd',
   });
 
+  await free.click('h1');
+  await frame.click('[aria-label=Helper]'); // which takes the keyboard from the page that is meant
+  expect(await askBehind('tabs.query', { active: true })).toMatchObject({ value: [{ id }] });
+  await ask('runtime.sendMessage', 'fault');
+  await expect.poll(() => app.output).toContain('[ext] Helper: Error: nobody catches this');
+
   await ask('alarms.create', 'tea', { delayInMinutes: 0.01 });
   await expect.poll(() => ask('storage.local.get', 'rang')).toEqual({ value: { rang: 'tea' } });
 
@@ -90,7 +97,11 @@ test('a button opens its popup, and the list says in plain words what each exten
   await popup.click('text=Count: 0');
   await popup.until("document.body.innerText.includes('Count: 1') && document.images[0].naturalWidth > 0");
   await popup.press('Escape');
-  await frame.until("!document.querySelector('[data-id=extension-popup]')");
+  const isClosed = "!document.querySelector('[data-id=extension-popup]')";
+  await frame.until(isClosed);
+  await frame.click('[aria-label="Press me"]');
+  await (await app.tab('popup.html')).click('text=Manual');
+  await frame.until(`${isClosed} && document.querySelector('[data-id=address]').innerText.includes('Manual')`);
 
   await frame.click('.brand');
   await frame.click('[data-id=quib-menu] [data-id=extensions]');

@@ -111,9 +111,7 @@ export function offerExtensionApi(host: QuibHost, { id, manifest }: ExtensionFac
       removeCSS: caller('scripting.removeCSS'),
     },
   };
-  // The engine fetches no address of ours by the name that everybody else gives it.
-  const { fetch } = globalThis;
-  globalThis.fetch = (input, init) => fetch(input instanceof Request ? input : toEngineAddress(String(input)), init);
+  nameForEngine();
   const value = isBackground ? { ...api, ...forBackground } : api;
   Object.defineProperty(globalThis, 'chrome', { value, configurable: true, enumerable: false, writable: false });
 
@@ -133,6 +131,34 @@ export function offerExtensionApi(host: QuibHost, { id, manifest }: ExtensionFac
     'alarms.fired': ({ alarm }) => onAlarm.emit(alarm),
   };
   host.on(EXTENSION_EVENT, (event, payload) => take[event as string]?.(payload as Fields));
+}
+
+/** The engine neither fetches nor frames an address of ours by the name that everybody else gives it. The page has all these for itself. */
+function nameForEngine(): void {
+  const { fetch } = globalThis;
+  globalThis.fetch = (input, init) => fetch(input instanceof Request ? input : toEngineAddress(String(input)), init);
+
+  const { setAttribute } = Element.prototype;
+  HTMLIFrameElement.prototype.setAttribute = function (name, value) {
+    setAttribute.call(this, name, /^src$/i.test(name) ? toEngineAddress(String(value)) : value);
+  };
+  changeWhatIsSet(HTMLIFrameElement.prototype, 'src', (address) => toEngineAddress(String(address)));
+  for (const markup of [Element.prototype, ShadowRoot.prototype])
+    changeWhatIsSet(markup, 'innerHTML', (text) =>
+      typeof text === 'string' ? text.replace(/(<iframe\b[^>]*?\ssrc=["']?)([^"'\s>]+)/gi, inFrame) : text,
+    );
+}
+
+const inFrame = (_all: string, before: string, address: string): string => before + toEngineAddress(address);
+
+function changeWhatIsSet(prototype: object, name: string, change: (value: unknown) => unknown): void {
+  const { set, ...rest } = Object.getOwnPropertyDescriptor(prototype, name)!;
+  Object.defineProperty(prototype, name, {
+    ...rest,
+    set(value) {
+      set!.call(this, change(value));
+    },
+  });
 }
 
 function makeEvent() {

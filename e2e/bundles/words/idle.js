@@ -12,6 +12,15 @@ for (const [name, note] of [
   };
   picture.src = chrome.runtime.getURL(`${name}.svg`);
 }
+// A frame of its own in the page has all of the extension's files.
+addEventListener('message', ({ data }) => {
+  dataset.panels = (dataset.panels ?? '') + data;
+});
+const frame = document.createElement('iframe');
+frame.src = chrome.runtime.getURL('panel.html');
+const box = document.createElement('div');
+box.innerHTML = `<iframe src="${chrome.runtime.getURL('panel.html')}"></iframe>`;
+document.body.append(frame, box);
 void fetch(chrome.runtime.getURL('seen.svg')).then(({ status }) => {
   dataset.fetched = status;
 });

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { actionViewModels } from '../frame/ext-actions.ts';
-import { describeHosts } from './extension-rows.ts';
+import { describeHosts, extensionRows } from './extension-rows.ts';
 
 const EVERYWHERE = 'Read and change data on every site you visit';
 
@@ -16,6 +16,17 @@ test.each([
   ['https://*/*', EVERYWHERE],
 ])('%s: %s', (patterns, words) => {
   expect(describeHosts(patterns.split(' ').filter(Boolean))).toBe(words);
+});
+
+test('what it may do is said in words once, and what it wants in vain beside it', () => {
+  const installed = [{ id: 'a', name: 'A', enabled: true, version: '1', origin: 'dev' }];
+  const permissions = ['storage', 'unlimitedStorage', 'tabs', 'contextMenus'];
+  const digest = { permissions, host_permissions: [], content_matches: [], reachesTabs: true };
+  const manifests = { a: { ...digest, defaultTitle: null, defaultIcon: null, defaultPopup: null } };
+  expect(extensionRows({ installed, manifests, states: {} })[0]).toMatchObject({
+    permissions: ['Keep its own data'],
+    refused: ['context menus'],
+  });
 });
 
 test('a button keeps what its manifest says until the extension says otherwise', () => {

@@ -5,12 +5,12 @@ const EVERYWHERE = 'Read and change data on every site you visit';
 const MOST_NAMED = 3;
 
 const PERMISSIONS: Record<string, string> = {
-  activeTab: 'Use the page at hand',
   alarms: 'Do things at set times',
-  scripting: 'Change how pages look',
   storage: 'Keep its own data',
-  tabs: 'See and open tabs',
+  unlimitedStorage: 'Keep its own data',
 };
+/** What these bring depends on whether it has a background page, and then it is said there. */
+const OF_BACKGROUND = ['activeTab', 'scripting', 'tabs'];
 
 export function describeHosts(patterns: readonly string[]): string {
   if (patterns.length === 0) return 'No site access';
@@ -26,19 +26,24 @@ export function describeHosts(patterns: readonly string[]): string {
 export function extensionRows({ installed, manifests }: ExtensionListState) {
   return installed.map(({ id, name, version, enabled, origin }) => {
     const manifest = manifests[id];
+    const wishes = (manifest?.permissions ?? []).filter((wish) => !OF_BACKGROUND.includes(wish));
     return {
       id,
       name,
       version,
       enabled,
       sourceLabel: SOURCES[origin] ?? (URL.parse(origin)?.hostname || origin),
-      permissions: (manifest?.permissions ?? []).map((permission) => PERMISSIONS[permission] ?? permission),
+      permissions: [...new Set(wishes.flatMap((wish) => PERMISSIONS[wish] ?? []))],
+      refused: wishes.filter((wish) => !(wish in PERMISSIONS)).map(inWords),
       hostSummary: describeHosts([...(manifest?.host_permissions ?? []), ...(manifest?.content_matches ?? [])]),
       reachesTabs: manifest?.reachesTabs ?? false,
       removable: origin !== 'builtin-mobile' && origin !== 'profile-local',
     };
   });
 }
+
+/** "contextMenus" becomes "context menus". */
+const inWords = (name: string): string => name.replace(/(?<=[a-z])(?=[A-Z])/g, ' ').toLowerCase();
 
 const SOURCES: Record<string, string> = {
   dev: 'Loaded unpacked (development)',

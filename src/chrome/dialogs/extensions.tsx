@@ -1,4 +1,5 @@
 import { Puzzle, Trash2 } from 'lucide-react';
+import { useState } from 'react';
 import { settings } from '../state/boot-record.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -40,8 +41,13 @@ export function Extensions() {
 }
 
 function ExtensionRow(row: ReturnType<typeof extensionRows>[number]) {
-  const { id, name, version, enabled, sourceLabel, hostSummary, reachesTabs, permissions, removable } = row;
+  const { id, name, version, enabled, sourceLabel, hostSummary, reachesTabs, permissions, refused, removable } = row;
   const state = enabled ? 'On' : 'Off';
+  const [isRefused, setRefused] = useState(false);
+  const choose = async (wanted: boolean) => {
+    const answer = await ask('ext-set-enabled', { bundleId: id, enabled: wanted });
+    setRefused(answer?.ok === false);
+  };
   return (
     <section className="extension-row" data-extension={id} aria-label={name}>
       <div>
@@ -52,13 +58,15 @@ function ExtensionRow(row: ReturnType<typeof extensionRows>[number]) {
         <p>{hostSummary}</p>
         {reachesTabs ? <p>See the addresses of your tabs, open and close them, and change how any page looks</p> : null}
         {permissions.length > 0 ? <p>Permissions: {permissions.join(', ')}</p> : null}
+        {refused.length > 0 ? <p>It asks for more than this browser offers: {refused.join(', ')}</p> : null}
+        {isRefused ? <p role="alert">It is off for all accounts. Switch it on in your first account.</p> : null}
       </div>
       <label data-tip={state}>
         <input
           type="checkbox"
           aria-label={`${name}: ${state}`}
           checked={enabled}
-          onChange={({ target }) => void ask('ext-set-enabled', { bundleId: id, enabled: target.checked })}
+          onChange={({ target }) => void choose(target.checked)}
         />
         {state}
       </label>

@@ -56,6 +56,11 @@ function ActionIcon({ bundleId, iconPath }: ActionViewModel) {
 }
 
 function ActionPopup({ action, button, onClose }: Opened & { onClose(): void }) {
+  const tabId = useStore((state) => state.activeTabId);
+  const openedAt = useRef(tabId);
+  useEffect(() => {
+    if (tabId !== openedAt.current) onClose(); // a link of the popup led to a tab
+  }, [tabId, onClose]);
   return (
     <Popup anchorEl={button} open onClose={onClose} placement="bottom-end" width={380} label={action.title}>
       <ActionPage {...action} onClose={onClose} />

@@ -114,6 +114,8 @@ export class Background {
     // Blank at first: with an address at once, the engine could have its document before it is known whose page it is.
     const page = await platform.contents.createHidden({ session });
     running.ends.push(() => page.close());
+    if (bundle.entry.origin === 'dev')
+      page.on('console', ({ text }) => console.log(`[ext] ${bundle.entry.name}: ${text}`)); // nothing else shows its developer this page
     if (this.#running.get(id) !== running) {
       this.#release(running);
       throw new Error(`${id} background stopped`);

@@ -17,7 +17,11 @@ beforeEach(() => {
 afterEach(() => rmSync(home, { recursive: true }));
 
 test.each([
-  ['<all_urls>', 'http://host.test:81/ https://host.test/any', 'about:blank data:,a quib-ext://abc/ file:///a'],
+  [
+    '<all_urls>',
+    'http://host.test:81/ https://host.test/any',
+    'about:blank data:,a quib-ext://abc/ file:///a https://abc.quib-ext.invalid/popup.html https://local.quib-file.invalid/a',
+  ],
   [
     '*://*.a.test/*',
     'https://a.test/ http://b.c.a.test/x',

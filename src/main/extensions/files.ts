@@ -3,6 +3,7 @@ import { readFileSync, realpathSync, statSync } from 'node:fs';
 import { extname, resolve, sep } from 'node:path';
 import type { OwnAnswer, Session, Unlisten } from '../../platform/index.ts';
 import { extensionOrigin } from '../../shared/extensions.ts';
+import { fromEngineAddress } from '../../shared/own-address.ts';
 import { isDebugging } from './log.ts';
 import { anyMatch } from './match-pattern.ts';
 import type { Bundle } from './registry.ts';
@@ -65,8 +66,8 @@ export function iconOf(bundle: Bundle, path: string): string | null {
 }
 
 /**
- * Its own pages, which the user has opened, get everything. Others get what the manifest names for them, also when they lead a tab or a
- * frame there.
+ * Its own pages get everything, those that the user has opened and those that stand in others. Others get what the manifest names for
+ * them, also when they lead a tab or a frame there.
  */
 export function serveFiles(session: Session, bundle: Bundle, options?: { pages: RegExp }): Unlisten {
   const origin = `${extensionOrigin(bundle.entry.id)}/`;
@@ -74,7 +75,9 @@ export function serveFiles(session: Session, bundle: Bundle, options?: { pages: 
     origin,
     ({ url, headers, contents, frameUrl }) => {
       const from = frameUrl || (contents?.url ?? '');
-      const isOwn = contents?.wanted.startsWith(origin);
+      const isOwn = [contents?.wanted, fromEngineAddress(headers.Referer ?? '')].some((page) =>
+        page?.startsWith(origin),
+      );
       return answerWith({ url, headers, from }, fileOf(bundle, url, isOwn ? undefined : from));
     },
     options,

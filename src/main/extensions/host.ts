@@ -21,14 +21,14 @@ export class ExtensionHost {
   readonly registry: ExtensionRegistry;
   readonly #shell: Shell;
   readonly #background: Background;
-  readonly #tabs: Tabs;
+  readonly tabs: Tabs;
   readonly #accounts = new Map<Session, Account>();
 
   constructor(shell: Shell) {
     this.#shell = shell;
     this.registry = new ExtensionRegistry(join(shell.userData, 'extensions'));
     this.#background = new Background(shell, this.registry);
-    this.#tabs = new Tabs(shell);
+    this.tabs = new Tabs(shell);
     for (const dir of shell.env.QUIB_EXT_LOAD?.split(':').filter(Boolean) ?? []) {
       try {
         const { id, name, version } = this.registry.load(dir).entry;
@@ -96,7 +96,7 @@ export class ExtensionHost {
       root: profileState ? join(profileState.root, 'extensions') : this.registry.root,
       isEnabled: (id) => grants?.isEnabled(id) ?? this.registry.get(id)?.entry.enabled === true,
       background: profileState ? null : this.#background,
-      tabs: this.#tabs,
+      tabs: this.tabs,
       changed: (state) => {
         for (const window of shell.windows.ofIdentity(localId))
           void tell(window, 'vantle:state', { extensions: state });

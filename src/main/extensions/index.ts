@@ -4,6 +4,7 @@ import { type Capability, perShell, perWindow, type ShellWindowContext } from '.
 import { iconOf, serveFiles } from './files.ts';
 import { ExtensionHost } from './host.ts';
 import { logInjections } from './log.ts';
+import { isExtensionPopup } from './tabs.ts';
 
 const hostOf = perShell((shell) => new ExtensionHost(shell));
 const isStarted = perShell(() => ({ once: false }));
@@ -56,8 +57,16 @@ export const extensions: Capability = {
     if (!started.once) void host.checkDenyList();
     started.once = true;
   },
-  guestAttached: logIn,
+  guestAttached(context, page) {
+    logIn(context, page);
+    if (!context.isPrivate && !context.isProfile) hostOf.of(context.shell).tabs.watch(page);
+  },
   popupOpened: logIn,
+  refusesWindow({ send }, opener, { url, disposition }) {
+    if (!isExtensionPopup(opener) || disposition === 'background-tab' || !/^https?:/i.test(url)) return false;
+    send('vantle:new-tab', { url, background: false }); // its own window would be as small, and go with it
+    return true;
+  },
   windowClosed: (context) => popupsOf.of(context).current?.(),
   identityClosed({ shell, contentSession }) {
     hostOf.of(shell).rest(contentSession);

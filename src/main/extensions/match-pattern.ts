@@ -1,5 +1,8 @@
 /** The patterns by which a manifest names pages: "https://*.example.org/mail/*". They reach http and https pages only. */
 
+/** The engine knows files of this machine and the pages of extensions by such names, which no site can have. */
+const OURS = '[^/?#]*\\.invalid(?:[:/?#]|$)';
+
 /** Source of the regular expression for whole addresses; null for what is no pattern, or can match no page. */
 export function matchSource(pattern: string): string | null {
   const whole = pattern === '<all_urls>' ? '*://*/*' : pattern;
@@ -10,7 +13,7 @@ export function matchSource(pattern: string): string | null {
   const host =
     named === '*' ? '[^/?#@]+' : `${named === suffix ? '' : '(?:[^/?#@]+\\.)?'}${escape(suffix.toLowerCase())}`;
   const rest = path.split('*').map(escape).join('[^?#]*');
-  return `^${scheme === '*' ? 'https?' : scheme}://(?:[^/?#@]*@)?${host}(?::\\d+)?${rest}(?:[?#].*)?$`;
+  return `^${scheme === '*' ? 'https?' : scheme}://(?!${OURS})(?:[^/?#@]*@)?${host}(?::\\d+)?${rest}(?:[?#].*)?$`;
 }
 
 /** One expression for all of them. Without a pattern that can match, it matches nothing. */

@@ -6,14 +6,22 @@ export type TabRecord = { id: string; url: string; title: string; active: boolea
 
 export class Tabs {
   readonly #shell: Shell;
+  /** The page with the keyboard, or the one that had it before the frame: who presses an extension's button means that page. */
+  #inUse: Contents | null = null;
   readonly #styles = new WeakMap<Contents, Map<string, Unlisten>>();
 
   constructor(shell: Shell) {
     this.#shell = shell;
   }
 
+  watch(page: Contents): void {
+    page.on('focus', () => {
+      if (!isExtensionPopup(page)) this.#inUse = page;
+    });
+  }
+
   query(activeOnly: boolean): TabRecord[] {
-    const tabs = this.#guests().map(recordOf);
+    const tabs = this.#guests().map(this.#recordOf);
     return activeOnly ? tabs.filter(({ active }) => active) : tabs;
   }
 
@@ -29,7 +37,7 @@ export class Tabs {
   update(id: string, url: string | undefined): TabRecord | null {
     const page = this.#find(id);
     if (page && url !== undefined) void page.load(url).catch(() => {}); // it was closed meanwhile
-    return page ? recordOf(page) : null;
+    return page ? this.#recordOf(page) : null;
   }
 
   remove(ids: string[]): void {
@@ -57,17 +65,20 @@ export class Tabs {
   #guests(): Contents[] {
     return this.#shell.platform.sessions.default
       .contents()
-      .filter(({ kind, url }) => kind === 'guest' && !url.startsWith('quib-ext:'));
+      .filter((page) => page.kind === 'guest' && !isExtensionPopup(page));
   }
 
   #find(id: string): Contents | undefined {
     return this.#guests().find((page) => String(page.id) === id);
   }
+
+  #recordOf = (page: Contents): TabRecord => ({
+    id: String(page.id),
+    url: page.url,
+    title: page.title,
+    active: page === this.#inUse,
+  });
 }
 
-const recordOf = ({ id, url, title, focused }: Contents): TabRecord => ({
-  id: String(id),
-  url,
-  title,
-  active: focused,
-});
+/** Behind an extension's button. It is no tab. */
+export const isExtensionPopup = ({ wanted }: Contents): boolean => wanted.startsWith('quib-ext:');
