@@ -76,6 +76,22 @@ test('who types on after Escape or Ctrl+T loses no letter, and none of them is a
   expect(await page.run('heard')).not.toMatch(/[a-z]/);
 });
 
+test('a tab that is opened just as the page before it gets the keyboard takes what is typed', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const frame = await app.window();
+  await (await app.tab('/page')).until('document.hasFocus()');
+  await frame.run(`{
+    const page = document.querySelector('controlledframe');
+    page.blur();
+    page.focus();
+    dispatchEvent(new KeyboardEvent('keydown', { key: 't', code: 'KeyT', ctrlKey: true }));
+  }`);
+  const home = await app.tab('quibnet.test/home');
+  await home.until("document.hasFocus() && document.activeElement.matches('input')");
+  await frame.type('hello');
+  await home.until("document.activeElement.value === 'hello'");
+});
+
 test('an editor in a frame keeps the keyboard through the address field and other tabs', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/frames'] });
   const frame = await app.window();

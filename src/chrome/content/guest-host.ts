@@ -231,6 +231,7 @@ export class GuestHost {
     return (
       !focused ||
       focused === document.body ||
+      !focused.checkVisibility() || // its tab was left just as the engine gave it the keyboard
       focused === this.#active()?.view.element ||
       coverRef.current?.element.contains(focused) === true ||
       (lastTabId !== null && this.#held.get(lastTabId)?.page.frame.contains(focused) === true)
