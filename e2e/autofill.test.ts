@@ -120,6 +120,10 @@ test.skipIf(noKeyring)(
     }, 'the login in the frame of another site');
     expect(await saved(frame)).toEqual(['ann', 'dan']);
 
+    await signIn('card', { name: '4111', word: '123', code: '4567' });
+    await tab.until("said.textContent.startsWith('cardnumber=')");
+    expect(await saved(frame)).toEqual(['ann', 'dan']);
+
     for (const isAsked of [true, false]) {
       await signIn('both', { name: 'ben', word: 'secret' });
       if (isAsked) await app.answer('Cancel');
@@ -152,7 +156,12 @@ test.skipIf(noKeyring)(
     await app.answer('Fill login');
     await tab.until("frames[0].document.querySelector('#word').value === 'secret'");
 
-    for (const page of ['/logins/hidden', '/logins/framed?site=https://beta.test']) {
+    for (const page of [
+      '/logins/hidden',
+      '/logins/hidden?style=position:fixed;left:5000px',
+      '/logins/hidden?style=height:0;overflow:hidden',
+      '/logins/framed?site=https://beta.test',
+    ]) {
       await go(tab, page);
       await frame.click('text=Fill');
       await app.answer('Fill login');

@@ -1,3 +1,4 @@
+import { readdirSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { threatList } from '../service/threat-list.ts';
 import type { ThreatReputationStatus } from '../src/shared/bridge/threats.ts';
@@ -57,6 +58,17 @@ test('a known threat is stopped wherever it comes from, before its server hears 
   await warned(frame);
   await frame.click('text=Back to safety');
   await unwarned(frame);
+
+  // A link may save what it leads to. Its server is asked, the file does not arrive.
+  await page.run("location.href = 'https://beta.test/page?title=Link'; 0");
+  await page.until("document.title === 'Link'");
+  await page.run(`document.body.innerHTML = '<a id="get" download style="font-size: 60px" href="${BAD}">get</a>'; 0`);
+  await page.click('#get');
+  await warned(frame);
+  expect(readdirSync(app.downloads)).toEqual([]);
+  await frame.click('text=Back to safety');
+  await unwarned(frame);
+  app.sites.visits.splice(0);
 
   await app.launch([`https://alpha.test${redirect}`]);
   await warned(frame);

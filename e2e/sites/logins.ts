@@ -53,6 +53,12 @@ export const logins: Record<string, Page> = {
     about: 'A one-time code beside it',
     body: form(`<input id="name" type="email"><input id="code" name="otp" inputmode="numeric">${WORD}`),
   },
+  '/logins/card': {
+    about: 'Hides what is typed, and yet asks for no password',
+    body: form(
+      '<input id="name" name="cardnumber"><input id="word" name="cvv" type="password"><input id="code" type="password" autocomplete="one-time-code">',
+    ),
+  },
   '/logins/change': {
     about: 'Change the password, and repeat it',
     body: form('<input id="word" type="password"><input id="next" type="password"><input id="again" type="password">'),
@@ -68,8 +74,8 @@ export const logins: Record<string, Page> = {
     body: ({ url }) => `<iframe src="${url.searchParams.get('site') ?? ''}/logins/both"></iframe>`,
   },
   '/logins/hidden': {
-    about: 'A form that nobody sees',
-    body: `<div style="opacity:0">${form(USER + WORD)}</div>`,
+    about: 'A form that nobody sees, with the ?style= of its box',
+    body: ({ url }) => `<div style="${url.searchParams.get('style') ?? 'opacity:0'}">${form(USER + WORD)}</div>`,
   },
   '/logins/in': { about: 'Where the forms lead', body: (_exchange, { body }) => `<p id="said">${body}</p>` },
   '/logins/took': { about: 'Hears of it', respond: ({ response }) => void response.writeHead(204).end() },

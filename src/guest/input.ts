@@ -230,6 +230,9 @@ function whatLiesThere(event: Event): FoundLink {
     if (target.matches(CONTROLS)) return { on: 'control' };
   }
   const [target] = event.composedPath();
-  const isPressable = target instanceof Element && getComputedStyle(target).cursor === 'pointer'; // pages make buttons of anything
+  const isPressable =
+    target instanceof Element &&
+    (getComputedStyle(target).cursor === 'pointer' || // pages make buttons of anything
+      (target.localName.includes('-') && !target.shadowRoot)); // and nobody sees into some elements of theirs
   return { on: isPressable ? 'control' : 'content' };
 }

@@ -100,6 +100,8 @@ export type DownloadItem = Source<{
   readonly problem: DownloadProblem | null;
   /** In a "begins" listener: nothing is ever written at the save path. */
   cancel(): void;
+  /** There too: it comes, and all listeners are asked anew once it is wanted. For what cannot be fetched a second time. */
+  hold(wanted: Promise<boolean>): void;
 };
 
 export type RequestInfo = {

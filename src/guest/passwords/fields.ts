@@ -3,6 +3,9 @@
 const TEXTS = ['text', 'email', 'tel', ''];
 /** Fields beside a password that hold no name. */
 const CODE = /otp|one.?time|2fa|mfa|captcha|(verification|security|sms).?code|token|search|coupon/i;
+/** Fields that hide what is typed, and yet hold no password: the code on a card, or one that serves once. */
+const HIDDEN_CODE =
+  /cvv|cvc|csc|card.?(code|number)|otp|one.?time|2fa|mfa|captcha|(verification|security|sms|auth).?code/i;
 const SIGNUP = /new|confirm|repeat|verify|signup|sign-up|register|create/;
 const CONFIRM = /confirm|repeat|verify/;
 const MOST_DOCUMENTS = 32;
@@ -24,10 +27,20 @@ export const isSeen = (element: Element): boolean =>
 
 export function loginFields(document: Document): Fields | null {
   const passwords = inputsOf(document).filter(
-    (input) => input.type === 'password' && usable(input) && !isFor(input, 'new-password'),
+    (input) => isPassword(input) && usable(input) && !isFor(input, 'new-password'),
   );
-  const password = passwords.find((input) => input === focusedIn(document)) ?? passwords[0];
-  return password ? { password, username: usernameOf(password, usable) } : null;
+  const focused = passwords.filter((input) => input === focusedIn(document));
+  const password = [...focused, ...passwords].find(isReachable);
+  return password ? { password, username: usernameOf(password, (input) => usable(input) && isReachable(input)) } : null;
+}
+
+/** Not cut off by the boxes around it, nor beside everything that can be scrolled to. What lies over it for now does not matter. */
+function isReachable(input: HTMLInputElement): boolean {
+  input.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
+  const { x, y, width, height } = input.getBoundingClientRect();
+  return (input.getRootNode() as Document | ShadowRoot)
+    .elementsFromPoint(x + width / 2, y + height / 2)
+    .includes(input);
 }
 
 /** In the page itself or the first frame of its own site that has a login. */
@@ -51,7 +64,7 @@ export function sameOriginLoginFields(): Fields | null {
 
 /** Where a new password belongs, with the fields that want it again. */
 export function newPasswordFields(given?: HTMLInputElement): NewFields | null {
-  const all = inputsOf(document).filter((input) => input.type === 'password' && usable(input));
+  const all = inputsOf(document).filter((input) => isPassword(input) && usable(input));
   const password = given
     ? all.find((input) => input === given)
     : (all.find((input) => input === focusedIn(document)) ??
@@ -70,9 +83,9 @@ export function newPasswordFields(given?: HTMLInputElement): NewFields | null {
 /** The field that the user is in, when it is one for a new password. */
 export function signupField(): HTMLInputElement | null {
   const field = focusedIn(document);
-  if (!(field instanceof HTMLInputElement) || field.type !== 'password' || !usable(field)) return null;
+  if (!(field instanceof HTMLInputElement) || !isPassword(field) || !usable(field)) return null;
   if (isFor(field, 'current-password')) return null;
-  const beside = inputsOf(field.form ?? document).filter((input) => input.type === 'password' && usable(input));
+  const beside = inputsOf(field.form ?? document).filter((input) => isPassword(input) && usable(input));
   const { id, name, autocomplete, form } = field;
   const hint = [id, name, autocomplete, form?.getAttribute('id'), form?.getAttribute('name')].join(' ').toLowerCase();
   return beside.length > 1 || SIGNUP.test(hint) ? field : null;
@@ -102,6 +115,10 @@ export const isSecret = (input: HTMLInputElement): boolean =>
 export function noteTyped(input: HTMLInputElement): void {
   if (input.type === 'password') secrets.add(input);
 }
+
+const isPassword = (input: HTMLInputElement): boolean => input.type === 'password' && !isHiddenCode(input);
+export const isHiddenCode = ({ id, name, autocomplete }: HTMLInputElement): boolean =>
+  !/current-password|new-password/.test(autocomplete) && HIDDEN_CODE.test(`${id} ${name} ${autocomplete}`);
 
 export const isMarkedName = (input: HTMLInputElement): boolean => isFor(input, 'username') || isFor(input, 'email');
 

@@ -1,6 +1,6 @@
 /** The login that somebody has typed into a form, or into a page without one. */
 import type { TypedLogin } from '../../shared/page-logins.ts';
-import { inputsOf, isFor, isMarkedName, isSecret, namesIn, usernameOf } from './fields.ts';
+import { inputsOf, isFor, isHiddenCode, isMarkedName, isSecret, namesIn, usernameOf } from './fields.ts';
 
 const NAME = /user|login|mail|ident|account|phone/i;
 const LONGEST_TITLE = 200;
@@ -8,7 +8,9 @@ const LONGEST_TITLE = 200;
 export type Typed = TypedLogin & { field: HTMLInputElement };
 
 export function typedLogin(scope: ParentNode): Typed | null {
-  const passwords = inputsOf(scope).filter((input) => isSecret(input) && !input.disabled && input.value);
+  const passwords = inputsOf(scope).filter(
+    (input) => isSecret(input) && !isHiddenCode(input) && !input.disabled && input.value,
+  );
   const [field, old] = newest(passwords);
   if (!field) return null;
   // The name may stand there from the page before, where nobody can change it.

@@ -25,6 +25,8 @@ const REMEMBERED_MS = 10_000;
 /** Where the page itself follows its link, nobody else has to. */
 const RESTORE_MS = 400;
 const ONCE_MS = 30_000;
+/** Longer than anybody looks at a notice. */
+const HELD_MS = 5 * 60_000;
 const LONGEST_SITE = 26;
 const NO_ACTION = new Set(['Escape', 'Shift', 'Control', 'Alt', 'Meta', 'CapsLock', 'Tab']);
 
@@ -42,6 +44,8 @@ function gestureGuard(shell: Shell) {
   const tracks = new WeakMap<Contents, Track>();
   const sessions = new WeakSet<Session>();
   const allowedOnce = new Map<string, number>();
+  /** Answers whether the last download that waits for the user's word is wanted. */
+  const held = new WeakMap<Contents, (isWanted: boolean) => void>();
   const counts = new Map<string, { count: number; at: number }>();
 
   const follow = (page: Contents, opener: Gesture | null = null) => {
@@ -164,12 +168,33 @@ function gestureGuard(shell: Shell) {
       frame: tracks.get(context.win.contents)?.gesture ?? null,
     });
     if (!verdict.block) return;
-    item.cancel();
     log(context, `download blocked (${verdict.reason}) host=${hostLabel(url)} from=${hostLabel(page.url)}`);
-    if (verdict.notify) tellOfDownload(context, page, item);
+    // What a page has made itself is often gone a moment later. It waits for the user's word, everything else can be fetched anew.
+    const isMade = /^(blob|data):/i.test(url);
+    if (!isMade || !verdict.notify) item.cancel();
+    if (!verdict.notify) return;
+    const get = () => {
+      allowedOnce.set(url, Date.now() + ONCE_MS);
+      if (isMade) held.get(page)?.(true);
+      else page.download(url);
+    };
+    if (isMade) {
+      held.get(page)?.(false); // the notice is about the last one
+      const { promise, resolve } = Promise.withResolvers<boolean>();
+      held.set(page, resolve);
+      setTimeout(resolve, HELD_MS, false).unref();
+      page.once('destroyed', () => resolve(false));
+      item.hold(promise);
+    }
+    tellOfDownload(context, page, item, get);
   };
 
-  const tellOfDownload = (context: ShellWindowContext, page: Contents, { url, suggestedName }: DownloadItem) => {
+  const tellOfDownload = (
+    context: ShellWindowContext,
+    page: Contents,
+    { url, suggestedName }: DownloadItem,
+    get: () => void,
+  ) => {
     const origin = originOf(page.url) || originOf(url);
     const site = siteLabel(page.url);
     const id = `download-blocked:${origin || 'page'}`;
@@ -177,9 +202,7 @@ function gestureGuard(shell: Shell) {
     toastClicks.of(shell).register(id, (action) => {
       if (action !== 'download' && action !== 'allow') return;
       if (action === 'allow' && origin) decideForSite(context, origin, 'automatic-downloads', 'allow');
-      if (page.destroyed) return;
-      allowedOnce.set(url, Date.now() + ONCE_MS);
-      page.download(url);
+      if (!page.destroyed) get();
     });
     context.send('vantle:toast', {
       id,

@@ -2,7 +2,7 @@
  * Keeps pages away that are known to harm. The windows refuse their requests by themselves, with the rules that they are given
  * here; this process follows where pages go, and says so over the tab.
  */
-import type { Contents } from '../../platform/index.ts';
+import type { Contents, Session } from '../../platform/index.ts';
 import type { Unlisten } from '../../platform/events.ts';
 import type { ThreatReputationStatus } from '../../shared/bridge/threats.ts';
 import { type AssessThreat, threatAssessor, type ThreatRule, type ThreatVerdict } from '../../shared/threats.ts';
@@ -36,6 +36,7 @@ export const threats: Capability = {
     'threat-report-send': (context, { token, message }) => sendReport(context, token, message),
   },
   firstLoad: ({ shell }) => guards.of(shell).keepCurrent(),
+  windowOpened: ({ shell, contentSession }) => guards.of(shell).judgeDownloads(contentSession),
   guestAttached: (context, guest) => guards.of(context.shell).follow(context, guest),
   refusesWindow(context, opener, { url }) {
     const guard = guards.of(context.shell);
@@ -52,6 +53,7 @@ class ThreatGuard {
   readonly #shell: Shell;
   readonly #list: ThreatReputationProvider;
   #rules: readonly ThreatRule[] | null = null;
+  readonly #judged = new WeakSet<Session>();
   #unfilter: Unlisten = () => {};
   #refreshing: NodeJS.Timeout | null = null;
 
@@ -103,6 +105,20 @@ class ThreatGuard {
       if (mainFrame && !sameDocument) look(url, true);
     });
     page.on('destroyed', () => this.reports.dismiss(page.id));
+  }
+
+  /** A link may save what it leads to, which no page is opened for. */
+  judgeDownloads(session: Session): void {
+    if (this.#judged.has(session)) return;
+    this.#judged.add(session);
+    session.onDownload((item) => {
+      const { contents: page, url, cancelled } = item;
+      const verdict = cancelled ? null : this.assess(url);
+      if (!verdict) return;
+      item.cancel();
+      const context = page?.window && this.#shell.contextOf(page.window);
+      if (context && !page.destroyed) this.block(context, page, { url, verdict, opened: false });
+    });
   }
 
   block(

@@ -29,8 +29,9 @@ export class SessionDownloads {
     };
   }
 
-  begin(item: DownloadItem): void {
+  begin(item: Download): void {
     for (const listener of this.#listeners) {
+      if (item.held) return;
       try {
         listener(item);
       } catch (error) {
@@ -55,6 +56,8 @@ export class Download extends Emitter<Events> implements DownloadItem {
   isTaken: ((path: string) => boolean) | undefined;
   cancelled = false;
   problem: DownloadProblem | null = null;
+  /** Whether somebody wants it, while nobody knows. */
+  held: Promise<boolean> | null = null;
   #isRead = false;
   readonly #stop: () => void;
 
@@ -84,6 +87,10 @@ export class Download extends Emitter<Events> implements DownloadItem {
     this.cancelled = true;
     this.#stop();
   }
+
+  hold(wanted: Promise<boolean>): void {
+    this.held = wanted;
+  }
 }
 
 export type DownloadHost = {
@@ -98,7 +105,7 @@ export type DownloadSource = { contents: Contents | null; session: SessionDownlo
 export class Downloads {
   readonly #host: DownloadHost;
   readonly #running = new Map<string, Download>();
-  /** What is told of downloads whose page is still on its way. */
+  /** What is told of downloads that wait for their page, or for the user's word. */
   readonly #early = new Map<string, Fields[]>();
 
   constructor(host: DownloadHost) {
@@ -113,6 +120,7 @@ export class Downloads {
       item.emit('done', { state: 'interrupted' });
     }
     this.#running.clear();
+    this.#early.clear();
     rmSync(folder, { recursive: true, force: true });
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     void send('Browser.setDownloadBehavior', { behavior: 'allowAndName', downloadPath: folder, eventsEnabled: true });
@@ -132,12 +140,8 @@ export class Downloads {
   }
 
   async #wait(params: Fields, source: Promise<DownloadSource | null>): Promise<void> {
-    const early: Fields[] = [];
-    this.#early.set(params.guid, early);
-    const known = await source;
-    this.#early.delete(params.guid);
-    this.#begin(params, known);
-    for (const progress of early) void this.#progress(progress);
+    this.#early.set(params.guid, []);
+    this.#begin(params, await source);
   }
 
   #begin(
@@ -148,12 +152,19 @@ export class Downloads {
     if (!source) {
       // Any guess could show what one identity does to another.
       console.warn(`[downloads] refused "${suggestedName}": no page is known for frame ${frameId}`);
-      return cancel();
+      cancel();
+      return this.#catchUp(guid);
     }
     const { contents, session } = source;
     const item = new Download({ url, suggestedName, contents, startedAt }, cancel);
     this.#running.set(guid, item);
+    this.#judge(guid, item, session);
+  }
+
+  #judge(guid: string, item: Download, session: SessionDownloads): void {
+    const { contents } = item;
     session.begin(item);
+    if (item.held) return void this.#hold(guid, item, session);
     if (!item.savePath) item.cancel(); // nobody took it
     // A page that was opened for the file alone would stay empty.
     if (
@@ -163,6 +174,23 @@ export class Downloads {
       (contents.kind === 'guest' || contents.kind === 'popup')
     )
       contents.close();
+    this.#catchUp(guid);
+  }
+
+  async #hold(guid: string, item: Download, session: SessionDownloads): Promise<void> {
+    if (!this.#early.has(guid)) this.#early.set(guid, []);
+    const isWanted = await item.held;
+    item.held = null;
+    if (this.#running.get(guid) !== item) return; // it ended with the engine
+    if (isWanted) return this.#judge(guid, item, session);
+    item.cancel();
+    this.#catchUp(guid);
+  }
+
+  #catchUp(guid: string): void {
+    const early = this.#early.get(guid) ?? [];
+    this.#early.delete(guid);
+    for (const progress of early) void this.#progress(progress);
   }
 
   async #progress({ guid, totalBytes, receivedBytes, state }: Fields): Promise<void> {

@@ -161,12 +161,20 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
       scripts.arrived(sessionId, targetInfo.targetId, send, false);
     page.frameArrived(sessionId);
     void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
+    if (NEEDS_NO_REQUEST.test(targetInfo.url))
+      void send('Page.getFrameTree', {}).then(
+        ({ frameTree: { frame } }) => this.event(page, connection, sessionId, 'Page.frameNavigated', { frame }),
+        () => {}, // it has gone
+      );
   }
 
   createHidden(options: { session: Session; url?: string }): Promise<Contents> {
     return this.openHidden(options);
   }
 }
+
+/** Such a frame has its document before we hear of it, as the letters in a mailbox do (seen in 156). */
+const NEEDS_NO_REQUEST = /^(about:srcdoc|data:|blob:)/;
 
 /** What it is served at the next address is held from now on. The old one may stay, if nothing comes. */
 function goes(page: Page, next: string): void {
