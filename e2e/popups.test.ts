@@ -9,6 +9,13 @@ test('a page has one popup at a time, over itself alone, and Escape closes it', 
   const frame = await app.window();
   const opener = await app.tab('/popup');
   const popups = () => frame.run<number>("document.querySelectorAll('.popup-frame').length");
+  // An invoice, as shops write it into a window.
+  await opener.click({ x: 5, y: 5 });
+  await opener.run("open(URL.createObjectURL(new Blob(['<title>Invoice</title>'], { type: 'text/html' }))); 0");
+  const head = `(() => { const head = document.querySelector('.popup-frame header'); return head && head.innerText + head.dataset.safe; })()`;
+  await frame.until(`${head} === 'alpha.testtrue'`);
+  await frame.click('.popup-frame > button');
+  await until(async () => (await popups()) === 0, 'no popup');
   const isSeen = () => frame.run<boolean>("document.querySelector('.popup-frame').checkVisibility()");
 
   await opener.click('#small');

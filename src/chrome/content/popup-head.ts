@@ -3,15 +3,16 @@ import { isUnsafe } from '../state/unsafe-sites.ts';
 import { siteName } from '../ui/site-names.ts';
 import type { GuestView } from './guest-view.ts';
 
-/** `wanted` names nobody yet: until it has come there is just nothing to warn of. */
+/** `wanted` names nobody yet. */
 export function popupHead(popup: GuestView, wanted: string): HTMLElement {
   const head = document.createElement('header');
   let isComing = /^https?:/.test(wanted);
   const show = () => {
     const { url } = popup;
-    const name = siteName(url);
+    const site = url.replace(/^blob:/, ''); // made by a page of it
+    const name = siteName(site);
     head.title = url;
-    head.dataset.safe = String(isComing || (url.startsWith('https:') && !isUnsafe(url)));
+    head.dataset.safe = String(!isUnsafe(site));
     head.replaceChildren(
       ...(name
         ? [part('site-before', name.before), part('site-domain', name.domain + name.after)]

@@ -12,6 +12,7 @@ test.each<[what: string, gesture: Gesture | null, url: string, outcome: string, 
   ['a button', { at: 0, on: 'control' }, 'about:blank', 'allowed'],
   ['plain text', { at: 0, on: 'content' }, 'https://shop.test/', 'popunder'],
   ['plain text, for a page of the same site', { at: 0, on: 'content' }, 'https://www.example.co.uk/', 'allowed'],
+  ['plain text, for one that it made', { at: 0, on: 'content' }, 'blob:https://news.example.co.uk/1', 'allowed'],
   ['plain text, for one that shares only the suffix', { at: 0, on: 'content' }, 'https://other.co.uk/', 'popunder'],
   ['its own link', link('https://shop.test/a'), 'https://pay.shop.test/b', 'allowed'],
   [
