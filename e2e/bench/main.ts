@@ -43,10 +43,11 @@ const measures: Measure[] = [
       await browser.start('/measured?run=0');
       const first = await browser.page('/measured?run=0');
       await first.until(LOADED);
+      await browser.settled();
       const times: number[] = [];
       for (let run = 0; run < 8; run++) {
         await delay(300);
-        times.push(await timed(() => openTab(browser, first, run + 1)));
+        times.push(await openTab(browser, first, run + 1));
       }
       return median(times);
     },
@@ -92,11 +93,16 @@ for (const { name, unit, rounds: some = rounds, take, other = openStock } of mea
 if ('tab switch'.includes(wanted)) await measureTabSwitch();
 
 /** As people open many tabs: a link, with the control key held. */
-async function openTab({ sites }: Browser, page: Page, run: number): Promise<void> {
-  await page.run(`document.getElementById('next').href = '/measured?run=${run}'`);
+async function openTab({ sites }: Browser, page: Page, run: number): Promise<number> {
+  // Hidden ads mean rules for links, so the new address draws the page anew, and the pointer would wait for that.
+  await page.run(
+    `document.getElementById('next').href = '/measured?run=${run}'; new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)))`,
+  );
   const loaded = sites.next(`/loaded?run=${run}`);
-  await page.click('#next', { modifiers: CONTROL });
-  await loaded;
+  return await timed(async () => {
+    await page.click('#next', { modifiers: CONTROL });
+    await loaded;
+  });
 }
 
 async function firstPaint(open: () => Promise<Browser>): Promise<number> {
