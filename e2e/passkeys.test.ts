@@ -59,6 +59,11 @@ test.skipIf(noKeyring)(
     await app.stop();
     await app.start();
     const again = await app.tab('/passkeys');
+    await again.run('globalThis.request = new AbortController(); 0');
+    await begin(again, "use('ann', { signal: request.signal })");
+    await app.question();
+    await again.run('request.abort(); 0');
+    await until(async () => (await app.questions()) === 0, 'the end of a box that serves nobody');
     await begin(again, "use('ann')");
     await enterPin(app, '0815');
     expect(await again.run('outcome')).toBe('NotAllowedError');

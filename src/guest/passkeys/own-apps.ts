@@ -1,11 +1,12 @@
 /** Passkeys in the pages of the user's own apps: the browser's authenticator answers in place of the engine's. */
-import type {
-  PasskeyAssertion,
-  PasskeyChoice,
-  PasskeyCreateRequest,
-  PasskeyCreateResult,
-  PasskeyGetRequest,
-  WEB_AUTHN_CHANNELS,
+import {
+  PASSKEYS_ABORTED,
+  type PasskeyAssertion,
+  type PasskeyChoice,
+  type PasskeyCreateRequest,
+  type PasskeyCreateResult,
+  type PasskeyGetRequest,
+  type WEB_AUTHN_CHANNELS,
 } from '../../shared/passkeys.ts';
 import type { QuibHost } from '../../shared/quib-host.ts';
 import { makeFieldList, option } from '../field-list.ts';
@@ -15,6 +16,7 @@ import { assertedCredential, createdCredential, fromBytes } from './credential.t
 /** A request that waits until the user picks a passkey under a sign-in field. */
 type Waiting = {
   options: PublicKeyCredentialRequestOptions;
+  signal: AbortSignal | undefined;
   resolve(credential: Credential): void;
   reject(error: unknown): void;
 };
@@ -23,35 +25,49 @@ const ES256 = -7;
 
 export function offerPasskeys(host: QuibHost): void {
   if (!globalThis.CredentialsContainer) return;
-  const ask = (channel: (typeof WEB_AUTHN_CHANNELS)[number], payload: object) =>
-    host.invoke('quibNative:invoke', { channel, payload }).catch((error: Error) => {
-      throw refusal(error.message);
-    });
+  /** Who is asked for a PIN by then need not enter it once the page has given up. */
+  const giveUp = () => host.send(PASSKEYS_ABORTED);
+  const ask = async (channel: (typeof WEB_AUTHN_CHANNELS)[number], payload: object, signal?: AbortSignal) => {
+    signal?.addEventListener('abort', giveUp);
+    try {
+      return await host.invoke('quibNative:invoke', { channel, payload });
+    } catch (error) {
+      throw refusal((error as Error).message);
+    } finally {
+      signal?.removeEventListener('abort', giveUp);
+    }
+  };
   const isAvailable = () => host.invoke('passkeys:available').then(Boolean, () => false);
 
-  const assert = async (options: PublicKeyCredentialRequestOptions, mediation: string, ids: string[]) => {
+  const assert = async (
+    options: PublicKeyCredentialRequestOptions,
+    mediation: string,
+    ids: string[],
+    signal?: AbortSignal,
+  ) => {
     const clientData = clientDataOf('webauthn.get', options.challenge);
-    const answer = (await ask('webauthn.get', {
+    const wish = {
       clientDataJSON: clientData,
       rpId: options.rpId ?? location.hostname,
       originHost: location.hostname,
       mediation,
       allowCredentials: ids,
       userVerification: options.userVerification ?? 'preferred',
-    } satisfies PasskeyGetRequest)) as PasskeyAssertion;
+    } satisfies PasskeyGetRequest;
+    const answer = (await ask('webauthn.get', wish, signal)) as PasskeyAssertion;
     return assertedCredential({ ...answer, clientDataJSON: encoded(clientData), attachment: 'platform' });
   };
   const waitForChoice = offerUnderFields(
     async (rpId) => ((await ask('webauthn.list', { rpId })) as { credentials: PasskeyChoice[] }).credentials,
-    (options, id) => assert(options, 'conditional', [id]),
+    (options, id, signal) => assert(options, 'conditional', [id], signal),
   );
 
   answerPasskeys({
-    async create(options: PublicKeyCredentialCreationOptions) {
+    async create(options: PublicKeyCredentialCreationOptions, { signal }) {
       const { rp, user, authenticatorSelection: wish = {} } = options;
       const clientData = clientDataOf('webauthn.create', options.challenge);
       const rpId = rp.id ?? location.hostname;
-      const answer = (await ask('webauthn.create', {
+      const asked = {
         clientDataJSON: clientData,
         rpId,
         rpName: rp.name || rpId,
@@ -62,7 +78,8 @@ export function offerPasskeys(host: QuibHost): void {
         userVerification: wish.userVerification ?? 'preferred',
         excludeCredentials: (options.excludeCredentials ?? []).map(({ id }) => fromBytes(id)),
         attestation: options.attestation ?? 'none',
-      } satisfies PasskeyCreateRequest)) as PasskeyCreateResult;
+      } satisfies PasskeyCreateRequest;
+      const answer = (await ask('webauthn.create', asked, signal)) as PasskeyCreateResult;
       return createdCredential({
         ...answer,
         clientDataJSON: encoded(clientData),
@@ -78,6 +95,7 @@ export function offerPasskeys(host: QuibHost): void {
             options,
             mediation,
             (options.allowCredentials ?? []).map(({ id }) => fromBytes(id)),
+            signal,
           ),
   });
   Object.assign(PublicKeyCredential, {
@@ -113,7 +131,7 @@ const encoded = (text: string): string => fromBytes(new TextEncoder().encode(tex
 /** Offers passkeys under the fields that the page has marked for them, as long as a request waits. */
 function offerUnderFields(
   list: (rpId: string) => Promise<PasskeyChoice[]>,
-  assert: (options: PublicKeyCredentialRequestOptions, id: string) => Promise<Credential>,
+  assert: (options: PublicKeyCredentialRequestOptions, id: string, signal?: AbortSignal) => Promise<Credential>,
 ): (options: PublicKeyCredentialRequestOptions, signal?: AbortSignal) => Promise<Credential> {
   const under = makeFieldList();
   let waiting: Waiting | null = null;
@@ -131,7 +149,7 @@ function offerUnderFields(
     });
     under.open(field, [heading, ...rows], ({ dataset }) => {
       waiting = null;
-      assert(request.options, dataset.id!).then(request.resolve, request.reject);
+      assert(request.options, dataset.id!, request.signal).then(request.resolve, request.reject);
     });
   };
   for (const type of ['focusin', 'click'])
@@ -140,7 +158,7 @@ function offerUnderFields(
 
   return (options, signal) => {
     const { promise, resolve, reject } = Promise.withResolvers<Credential>();
-    const request: Waiting = { options, resolve, reject };
+    const request: Waiting = { options, signal, resolve, reject };
     waiting = request;
     signal?.addEventListener('abort', () => {
       if (waiting !== request) return;

@@ -1,6 +1,7 @@
 /** Passkeys for the user's own web apps: each account has its own, and a PIN for them. Private windows have none. */
 import { join } from 'node:path';
 import type { Contents } from '../../platform/index.ts';
+import { PASSKEYS_ABORTED } from '../../shared/passkeys.ts';
 import {
   type Capability,
   fields,
@@ -22,15 +23,26 @@ const UNAVAILABLE = 'secure-storage-unavailable';
 /** The first account's for the life of the process, another one's while it has a window: then it is locked again. */
 const runtimes = perShell(() => new Map<string, PasskeyRuntime>());
 
+/** What each page has asked for and not got yet. */
+const waiting = new WeakMap<Contents, Set<AbortController>>();
+
 export const passkeys: Capability = {
   name: 'passkeys',
   start(shell) {
     startSystemPasskeys(shell);
     const { channels, secrets } = shell.platform;
-    return channels.handle('passkeys:available', 'guest', ({ contents: { window }, frame }) => {
-      const context = window && shell.contextOf(window);
-      return frame.top && secrets.available && context?.isPrivate === false;
-    });
+    const ends = [
+      channels.handle('passkeys:available', 'guest', ({ contents: { window }, frame }) => {
+        const context = window && shell.contextOf(window);
+        return frame.top && secrets.available && context?.isPrivate === false;
+      }),
+      channels.listen(PASSKEYS_ABORTED, 'guest', ({ contents, frame }) => {
+        if (frame.top) for (const request of waiting.get(contents) ?? []) request.abort();
+      }),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
   },
   native: {
     'webauthn.create': (caller, payload) => within(caller, (webAuthn) => webAuthn.create(createWishOf(payload))),
@@ -94,7 +106,7 @@ function runtimeOf({ shell, localId, isProfile }: ShellWindowContext): PasskeyRu
   return runtime;
 }
 
-/** Lets the authenticator work for a page, and no longer than its document lives. */
+/** Lets the authenticator work for a page, and no longer than its document lives and wants it. */
 async function within<Answer>(
   { context, page, origin }: NativeCaller,
   work: (webAuthn: ReturnType<typeof makeWebAuthn>) => Answer,
@@ -103,6 +115,9 @@ async function within<Answer>(
 
   const left = new AbortController();
   using watched = new DisposableStack();
+  const requests = waiting.get(page) ?? new Set();
+  waiting.set(page, requests.add(left));
+  watched.defer(() => requests.delete(left));
   watched.defer(page.on('destroyed', () => left.abort()));
   watched.defer(
     page.on('committed', ({ mainFrame, sameDocument }) => {
