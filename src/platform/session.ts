@@ -150,7 +150,7 @@ export interface Session {
    * Lays a script of `src/guest/scripts` into every document and frame to come, before its first script. It talks to the main
    * process on channels of its choice, which the page can neither hear nor use. Each script costs every new tab time, so
    * name the addresses that it is for: "*" and "?" stand for any text and sign. `frames` is the same for frames within a page, where
-   * that differs.
+   * that differs. In a world of ours it may come after a quick page's own scripts.
    */
   addScript<Name extends LaidScript>(
     name: Name,

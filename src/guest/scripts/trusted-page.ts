@@ -5,10 +5,12 @@ import { lay } from '../laid.ts';
 import { offerNative } from '../native.ts';
 import { offerPasskeys } from '../passkeys/own-apps.ts';
 
-const run: PageScripts['trusted-page'] = (place, trust) =>
+const run: PageScripts['trusted-page'] = (place, trust) => {
+  // A blank frame has the origin of its maker, and keeps this window for the next document of its site.
+  if (!isTrustedOrigin(origin, trust)) return;
   lay(place, (host) => {
-    if (!isTrustedOrigin(location.origin, trust)) return;
     offerNative(host);
     offerPasskeys(host);
   });
+};
 export default run;

@@ -135,9 +135,10 @@ export class Frames {
     return [...this.#worlds.values()].find((world) => world.frameId === frameId)?.frame.url ?? '';
   }
 
-  removed(match: { frameId?: string; sessionId?: string }): void {
+  /** Without a frame all that the process had. One that takes a frame over may have connected its new document already. */
+  removed(sessionId: string, frameId?: string): void {
     for (const [key, world] of this.#worlds)
-      if (world.frameId === match.frameId || world.sessionId === match.sessionId) this.#worlds.delete(key);
+      if (world.sessionId === sessionId && (frameId ?? world.frameId) === world.frameId) this.#worlds.delete(key);
   }
 
   /** A script of ours spoke. Anything unknown is from a document that is gone. */

@@ -46,8 +46,10 @@ test.each(['page', 'own'] as const)(
     ];
     const session = platform.sessions.default;
     const remove = session.addScript('laid-sample', ['hello'], { world, match: ['http://*/wanted/*'] });
-    const guest = await openGuest(platform, window, `${site.origin}/wanted/page`);
-    await guest.settled();
+    const guest = await openGuest(platform, window, `${site.origin}/wanted/frame`);
+    await expect.poll(() => heard).toEqual(['answer']); // into a world of ours it may come late once, on a busy machine
+    told.length = heard.length = 0;
+    await guest.during(() => guest.view(`load('${site.origin}/wanted/page')`));
     await expect.poll(() => heard.length, { timeout: 10_000 }).toBe(3);
     expect(told.toSorted()).toEqual([
       ['http://127.0.0.1/wanted/frame', false, 'hello', true],

@@ -1,7 +1,9 @@
 /**
  * The scripts that a session lays into its pages. Every script that the engine knows of costs each new tab time, whether the page
  * wants it or not. So one that is for certain addresses is named to the engine when such an address is on its way, and taken back
- * when the page goes elsewhere.
+ * when the page goes elsewhere. On a busy machine a quick page is there before it. In a world of ours it then runs late; in the
+ * page's own it could not any more, so there it is in all pages and looks at the address itself. Only where we answer the
+ * requests ourselves there is always time.
  */
 import { toEngineAddress } from '../../shared/own-address.ts';
 import type { GivenTo, LaidScript, PageScripts } from '../../shared/page-scripts.ts';
@@ -52,14 +54,15 @@ export class LaidScripts {
         : (wanted?.map((pattern) => patternSource(toEngineAddress(pattern))).join('|') ?? null);
     const frames = within?.source ?? match;
     const apart = typeof world === 'object' ? world : null;
+    const isEverywhere = world === 'page' && !(Array.isArray(wanted) && wanted.every(isOurs));
     const place = { door: apart ? null : this.#door, match, frames, isPageWorld: world === 'page' };
     const ours = this.#scriptText(name, ...([place, ...given] as unknown as Parameters<PageScripts[Name]>));
     const laid = {
       source: apart?.code ? `${ours};\n${apart.code}` : ours,
       worldName: apart?.name ?? (world === 'own' ? `quib-${name}` : null),
       isApart: apart !== null,
-      match: match === null ? null : new RegExp(match, 's'),
-      frames: frames === null ? null : new RegExp(frames, 's'),
+      match: match === null || isEverywhere ? null : new RegExp(match, 's'),
+      frames: frames === null || isEverywhere ? null : new RegExp(frames, 's'),
     };
     this.#scripts.add(laid);
     if (!laid.match) for (const spot of this.#spots.values()) lay(spot, laid);
@@ -128,6 +131,8 @@ export class LaidScripts {
     }
   }
 }
+
+const isOurs = (pattern: string): boolean => toEngineAddress(pattern) !== pattern;
 
 const fits = ({ match, frames }: Laid, url: string, isTop: boolean): boolean =>
   (isTop ? match : frames)?.test(url) ?? true;

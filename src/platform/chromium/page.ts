@@ -249,7 +249,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       case 'Page.frameAttached':
         return this.#frames?.added(params.frameId);
       case 'Page.frameDetached':
-        this.#frames?.removed({ frameId: params.frameId });
+        this.#frames?.removed(sessionId, params.frameId);
         if (params.reason === 'swap') return; // another process takes it over
         this.#focusedFrames.delete(params.frameId);
         return this.#frames?.dropped(params.frameId);
@@ -366,7 +366,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   frameLeft(sessionId: string): void {
     this.#link.frameLeft(sessionId);
-    this.#frames?.removed({ sessionId });
+    this.#frames?.removed(sessionId);
   }
 
   hasFrame(frameId: string): boolean {
