@@ -91,6 +91,8 @@ test('the list of downloads is worked with by key: a running one is stopped, an 
   await box.until("document.body.innerText.includes('notes.txt')");
   await box.press('Escape');
   await until(async () => (await app.questions()) === 0, 'the box closed');
+  await get(page, 'name=lost.txt&size=100000&broken');
+  await frame.until("document.querySelector('.downloads').innerText.includes('The connection broke off')");
   await frame.click('text=Clear');
   await frame.until("document.querySelector('.downloads').innerText.includes('No downloads yet.')");
   expect(readdirSync(app.downloads)).toEqual(['notes.txt']);
