@@ -23,7 +23,7 @@ export const logins: Record<string, Page> = {
   '/logins/word': { about: 'The password on the next page', body: form(WORD) },
   '/logins/formless': {
     about: 'No form element at all',
-    body: `<div id="login">${USER}${WORD}<button id="send">Sign in</button></div><p id="said"></p>`,
+    body: `<div id="login">${USER}${WORD}<button id="send" class="is-visible">Sign in</button></div><p id="said"></p>`,
     script: `${STAYS} send.onclick = () => signIn(document.getElementById('name').value, word.value);`,
   },
   '/logins/shadow': {

@@ -18,8 +18,10 @@ const LOOK_MS = 250;
 const BUTTONS =
   'button, input[type=submit], input[type=button], input[type=image], [role=button], a:not([href]), a[href^="#"], a[href^="javascript:"]';
 
-/** Such a button beside a password only lets it be read. */
+/** Such a button beside a password only lets it be read. Classes must say more: any button can be "visible". */
 const SHOWS = /show|hide|reveal|toggle|visib|eye/i;
+const SHOWS_BY_CLASS =
+  /\beye\b|(show|hide|reveal|toggle|visib)[\w-]*(pass|pw)|(pass|pw)[\w-]*(show|hide|reveal|toggle|visib)/i;
 
 export function watchLogins(): void {
   const goingOn = new WeakSet<HTMLFormElement>();
@@ -81,8 +83,7 @@ export function watchLogins(): void {
       const target = event.composedPath()[0];
       if (!isTyped || !event.isTrusted || !(target instanceof Element)) return;
       const button = target.closest(BUTTONS) ?? (looksPressable(target) ? target : null);
-      if (button && !SHOWS.test(`${button.id} ${button.className} ${button.ariaLabel} ${button.textContent}`))
-        sentOff(event);
+      if (button && !onlyShows(button)) sentOff(event);
       else if (target.closest('a')) quibHost.send(LOGIN_TYPED, null); // whoever leaves by a link has not signed in
     },
     true,
@@ -113,6 +114,10 @@ function watchSignupFields(): void {
     true,
   );
 }
+
+const onlyShows = (button: Element): boolean =>
+  SHOWS.test(`${button.id} ${button.ariaLabel} ${button.textContent}`) ||
+  SHOWS_BY_CLASS.test(button.getAttribute('class') ?? '');
 
 /** Some sites sign in with an element that only looks like a button. */
 const looksPressable = (element: Element): boolean =>
