@@ -179,6 +179,14 @@ test.skipIf(noKeyring)(
       await frame.until(`document.querySelector('.panel-status')?.innerText.includes('${problem}')`);
       expect(await typed('document')).toBe(',');
     }
+
+    // The other way round, for a login that the page never sends off.
+    await go(tab, 'https://alpha.test/logins/both');
+    await fill(tab, { name: 'cid', word: 'typed' });
+    await frame.click('[data-id=panel-passwords] [aria-label=More]');
+    await frame.click('text=Save from page');
+    expect(await app.answer('Save login')).toContain('https://alpha.test');
+    await until(async () => (await saved(frame)).join() === 'ann,cid', 'the login of the page');
   },
 );
 
