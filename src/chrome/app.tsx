@@ -8,7 +8,7 @@ import { pdfResponses } from './content/pdf.ts';
 import { FrameLayers } from './frame/layers.tsx';
 import { typeAhead } from './frame/palette/typed-ahead.ts';
 import { Sidebar } from './frame/sidebar.tsx';
-import { whenFilled } from './state/first-state.ts';
+import { filled, whenFilled } from './state/first-state.ts';
 import { InspectSource } from './state/inspect-source.ts';
 import { forgetPicture, keepPicture, showFrame } from './state/last-picture.ts';
 import { IS_MOBILE } from './state/platform.ts';
@@ -134,7 +134,7 @@ function SidebarWidthVar() {
 function FirstPicture() {
   const isSignedOut = useStore(({ ui }) => ui.account?.loggedIn === false);
   const [isFilled, setFilled] = useState(false);
-  useEffect(() => whenFilled(() => setFilled(true)), []);
+  useEffect(() => void filled.then(() => setFilled(true)), []);
   useLayoutEffect(() => {
     if (isFilled) showFrame();
   }, [isFilled]);

@@ -8,6 +8,7 @@ import { paneRect } from '../../shared/split.ts';
 import { tell } from '../bridge/vantle.ts';
 import { addTab, dockOf, hibernateTabs, selectTab, wakeTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
+import { isActing } from '../state/first-state.ts';
 import { notifyInspectContentChanged } from '../state/inspect-source.ts';
 import {
   type ContentId,
@@ -226,7 +227,8 @@ export class GuestHost {
 
   /** Who was reading or typing in a page goes on in the next one; a field of the frame keeps the keyboard. */
   #isKeyboardFree(lastTabId: string | null): boolean {
-    if (isPageCovered()) return false; // what covers it may be about to take the keyboard
+    // What covers it may be about to take the keyboard, and the palette is drawn a moment after it was called for.
+    if (isPageCovered() || isActing() || this.#options.store.getState().ui.cmdk) return false;
     const focused = document.activeElement;
     return (
       !focused ||
