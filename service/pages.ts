@@ -21,13 +21,27 @@ export async function answerPage(call: Call): Promise<boolean> {
   const { url, subdomain } = call;
   const file = /^\/-\/([\w-]+\.\w+)$/.exec(url.pathname)?.[1];
   if (file) return asset(call, file);
-  if (subdomain === 'search') return url.pathname === '/' && search(call);
-  if (subdomain) return app(call, subdomain);
-  const page = Object.hasOwn(pages, url.pathname) ? pages[url.pathname] : undefined;
+  if (subdomain && subdomain !== 'search') return app(call, subdomain);
+  const known = subdomain ? { '/': search, ...brand } : pages;
+  const page = new Map(Object.entries(known)).get(url.pathname);
   return page ? page(call) : false;
 }
 
-const pages: Record<string, (call: Call) => boolean | Promise<boolean>> = {
+type Answers = Record<string, (call: Call) => boolean | Promise<boolean>>;
+
+const brand: Answers = {
+  '/manifest.webmanifest': (call) =>
+    manifest(call, {
+      name: call.subdomain ? 'quibnet search' : 'quibnet',
+      start_url: call.subdomain ? '/' : '/home',
+      icon: '/icon.png',
+      colour: '#ff5500',
+    }),
+  '/icon.png': (call) => send(call, 'image/svg+xml', brandIcon),
+  '/favicon.ico': (call) => send(call, 'image/svg+xml', brandIcon),
+};
+
+const pages: Answers = {
   '/': (call) => redirect(call, '/home'),
   '/home': async (call) => {
     const person = account(call);
@@ -63,10 +77,7 @@ const pages: Record<string, (call: Call) => boolean | Promise<boolean>> = {
   },
   '/settings': (call) => (call.url.searchParams.has('billing') ? billing(call) : settings(call)),
   '/account/billing': billing,
-  '/manifest.webmanifest': (call) =>
-    manifest(call, { name: 'quibnet', start_url: '/home', icon: '/icon.png', colour: '#ff5500' }),
-  '/icon.png': (call) => send(call, 'image/svg+xml', brandIcon),
-  '/favicon.ico': (call) => send(call, 'image/svg+xml', brandIcon),
+  ...brand,
 };
 
 const brandIcon =
