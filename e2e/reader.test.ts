@@ -40,6 +40,7 @@ test('articles of many makes are shown whole, without what surrounds them, and n
       `[...${body}.querySelectorAll('img')].map(({ dataset }) => dataset.from).join()`,
     );
     for (const name of pictures) if (!shown.includes(`dot.png?${name}`)) problems.push(`${kind}: no picture "${name}"`);
+    if (words.split(title).length > 2) problems.push(`${kind}: the title stands there twice`);
     if (words.includes('Clutter')) problems.push(`${kind}: ${/.{60}Clutter.{30}/s.exec(words)?.[0]}`);
     await frame.press('Escape');
     await frame.until("!document.querySelector('.reader')");

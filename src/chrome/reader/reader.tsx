@@ -119,7 +119,7 @@ function Surface({ article }: { article: ReaderView }) {
       <div ref={scroll} className="reader-scroll scrolls" tabIndex={0}>
         <article className="reader-column">
           {siteName || host ? <p className="reader-kicker">{siteName || host}</p> : null}
-          <h1>{title}</h1>
+          <h1 dir="auto">{title}</h1>
           <p className="reader-meta">
             {[byline, `${readingTime(content)} min`, 'reader view'].filter(Boolean).join(' · ')}
           </p>

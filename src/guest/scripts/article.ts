@@ -20,10 +20,14 @@ const run: PageScripts['article'] = () => {
     // The parser finds something on every page, also a line of links.
     if (!content || (!readerable && (article.length ?? 0) < LEAST) || leadsElsewhere(content))
       return { ok: false, readerable, reason: 'no-article' };
+    const title = article.title || document.title;
+    // The parser compares words between blanks and signs of Latin texts, so elsewhere the title would stand twice.
+    const heading = content.querySelector('h1, h2');
+    if (heading?.textContent.trim() === title.trim()) heading.remove();
     return {
       ok: true,
       readerable,
-      title: article.title || document.title,
+      title,
       byline: article.byline ?? '',
       siteName: article.siteName || location.hostname,
       excerpt: article.excerpt ?? '',
