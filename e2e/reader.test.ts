@@ -83,6 +83,12 @@ test('the reader belongs to its tab, shows its pictures, opens links beside it, 
 
 test('an article is read aloud with its sentences marked, goes on where it was with another voice, and stops with its tab', async () => {
   await frame.until("!document.body.innerText.includes('isn\\'t an article')"); // which would lie over the voices
+  await frame.run(`{
+    const { WebSocket } = globalThis, { start } = AudioBufferSourceNode.prototype;
+    globalThis.sockets = [];
+    globalThis.WebSocket = class extends WebSocket { constructor(...given) { super(...given); sockets.push(this); } };
+    AudioBufferSourceNode.prototype.start = function () { globalThis.sample = this.buffer.duration; start.call(this); };
+  }`);
   await show('alpha.test/article?kind=blog');
   await read();
   const marked = "[...(CSS.highlights.get('reader-tts') ?? [])].join('')";
@@ -93,13 +99,25 @@ test('an article is read aloud with its sentences marked, goes on where it was w
 
   await frame.click('[title="Narrator voice"]');
   await frame.type('BRIT');
+  await frame.click('[aria-label="Preview Rowan"]');
+  await frame.until('globalThis.sample > 0.1');
   await frame.click('text=Rowan');
   await frame.until("document.querySelector('.voice-chip').innerText.startsWith('Rowan')");
   await frame.until(`${marked} !== ${JSON.stringify(first)} && ${at} > 60`);
+  const half = await frame.run<number>('document.querySelector(\'[aria-label="Reading position"]\').max / 2');
+  await frame.click('[aria-label="Reading position"]'); // its middle
+  await frame.until(`${marked}.trim().length > 10 && ${at} > ${half - 100}`);
   await frame.click('[aria-label=Pause]');
-  const paused = await frame.run<number>(at);
-  expect(paused).toBeGreaterThan(60);
+  expect(await frame.run<number>(at)).toBeGreaterThan(half - 100);
 
+  await frame.click('[aria-label=Listen]');
+  await frame.until("document.querySelector('[aria-label=Pause]')");
+  await frame.press('Control+t');
+  await frame.until(
+    "!CSS.highlights.has('reader-tts') && sockets.length > 0 && sockets.every(({ readyState }) => readyState === WebSocket.CLOSED)",
+  );
+  await frame.press('Control+w');
+  await frame.until(`${body}?.childElementCount`);
   await frame.press('Escape');
-  await frame.until("!document.querySelector('.reader') && !CSS.highlights.has('reader-tts')");
+  await frame.until("!document.querySelector('.reader')");
 }, 60_000);
