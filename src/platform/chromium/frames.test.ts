@@ -1,0 +1,23 @@
+import { expect, test, vi } from 'vitest';
+import { BINDING } from '../../shared/host-wire.ts';
+import type { Connection } from './connection.ts';
+import { Frames } from './frames.ts';
+
+test('a frame that another process has taken over is heard, also when the news of its old place comes last', async () => {
+  const receive = vi.fn();
+  const connection = { send: async () => ({ executionContextId: 7 }) } as unknown as Connection;
+  const frames = new Frames(
+    connection,
+    receive,
+    () => {},
+    () => [],
+  );
+  const speak = () =>
+    frames.called('new', { name: BINDING, executionContextId: 7, payload: '["send",0,"quib:title",["A"]]' });
+  await frames.committed('new', { id: 'f1', url: 'https://a.test/', securityOrigin: 'https://a.test' }, false);
+  frames.removed('old', 'f1');
+  speak();
+  frames.removed('new', 'f1');
+  speak();
+  expect(receive).toHaveBeenCalledOnce();
+});
