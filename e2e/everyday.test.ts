@@ -125,6 +125,16 @@ test('text is found in a page and its frames, one after another as they are read
   await isAt('nowhere');
 });
 
+test('a PDF file is known by what its server says, and does not keep the keys of the browser', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/report'] });
+  const frame = await app.window();
+  const page = await app.tab('/report');
+  await frame.until("document.querySelector('[data-id=address]').innerText.includes('PDF')");
+  await frame.find('[aria-label^=Download]');
+  await page.press('Control+f');
+  await frame.until("document.querySelector('.find-bar')");
+});
+
 test('the developer tools of a page open by key', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
   const page = await app.tab('/page');

@@ -56,7 +56,7 @@ function ToastCard({ item: toast, cls }: TransitionRow<Toast>) {
   return (
     <Surface variant="toast" className={`toast ${toast.kind} ${cls}`} data-id={`toast-${toast.id}`} {...hold}>
       <header>
-        <strong className="cut">{toast.title}</strong>
+        <strong>{toast.title}</strong>
         <IconButton label="Dismiss" onClick={() => act('dismiss')}>
           <X />
         </IconButton>
