@@ -49,6 +49,20 @@ test('thirty tabs are switched, moved and split without loading any page again',
   expect(app.sites.visitsOf('/page')).toHaveLength(30);
 });
 
+test('what the menu of a tab does beside the page in use is done there, and the keyboard follows', async () => {
+  await using app = await startApp({ start: false });
+  const tabs = ['T1', 'T2'].map((title) => ({ url: `https://alpha.test/article?title=${title}`, title }));
+  const frame = await startWith(app, tabs);
+  await (await app.tab('title=T1')).click('h1');
+  for (const row of ['Open in split view', 'Reader mode']) {
+    await frame.click('[data-drag-id=t2]', { button: 'right' });
+    await frame.click(`text=${row}`);
+    await app.tab('title=T2');
+  }
+  await frame.until("document.activeElement.closest('.reader')");
+  expect(await frame.run("document.querySelector('.tab:has([aria-current])').dataset.dragId")).toBe('t2');
+});
+
 test('over the cap a tab sleeps, and wakes where it was: page, way back, scroll and form', async () => {
   await using app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '2' } });
   const frame = await startWith(app, [

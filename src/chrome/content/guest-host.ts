@@ -402,6 +402,10 @@ export class GuestHost {
         page?.front.keepKeys();
         if (page && this.#isKeyboardFree(null)) this.#giveKeyboard(page);
       },
+      isElsewhere: (element) => {
+        const page = [...this.#held.values()].find(({ page }) => page.frame.contains(element))?.page;
+        return page !== undefined && page !== active();
+      },
       noteTouched: () => {
         const page = active();
         if (page) page.view.touched = true;

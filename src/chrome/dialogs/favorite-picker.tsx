@@ -45,7 +45,7 @@ export function FavoriteGroupPicker() {
             >
               <GroupIcon icon={group.icon} color={group.color} />
               <span className="cut" dir="auto">
-                {group.title}
+                {group.title || 'Group'}
               </span>
               {group.id === tab.group ? <Check className="menu-mark" size={14} aria-hidden /> : null}
             </button>

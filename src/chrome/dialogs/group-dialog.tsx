@@ -38,7 +38,13 @@ function GroupForm({ group, tabId }: { group?: TabGroup; tabId: string | null })
     close();
   };
   return (
-    <Dialog title={group ? 'Edit group' : 'New group'} width={320} onClose={close} data-id="group-dialog">
+    <Dialog
+      title={group ? 'Edit group' : 'New group'}
+      icon={<GroupIcon icon={icon} color={color} size={16} />}
+      width={320}
+      onClose={close}
+      data-id="group-dialog"
+    >
       <form
         className="form"
         onSubmit={(event) => {
@@ -46,19 +52,14 @@ function GroupForm({ group, tabId }: { group?: TabGroup; tabId: string | null })
           save();
         }}
       >
-        <div className="form-row">
-          <span className="form-mark">
-            <GroupIcon icon={icon} color={color} size={18} />
-          </span>
-          <input
-            data-first
-            className="field"
-            value={title}
-            onChange={(event) => setTitle(event.target.value)}
-            placeholder="Group name"
-            aria-label="Group name"
-          />
-        </div>
+        <input
+          data-first
+          className="field"
+          value={title}
+          onChange={(event) => setTitle(event.target.value)}
+          placeholder="Group name"
+          aria-label="Group name"
+        />
         <fieldset className="choices">
           <legend>Icon</legend>
           {GROUP_ICON_KEYS.map((key) => (

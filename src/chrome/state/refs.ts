@@ -7,6 +7,8 @@ export type FindOptions = { forward: boolean; findNext: boolean };
 export type ContentNav = {
   /** Gives the keys to the active page, at once or when it has something to show, unless the frame uses them by then. */
   takeKeyboard(): void;
+  /** Whether an element belongs to the page of another tab, as in the other half of a split. */
+  isElsewhere(element: Element): boolean;
   /** The user has clicked or typed in the active page, which its own news may tell later. */
   noteTouched(): void;
   /** For a key that nobody in the frame has used: "taken" by the active page, or too "early" for it. */

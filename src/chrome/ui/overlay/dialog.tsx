@@ -8,6 +8,8 @@ import './overlay.css';
 
 type DialogProps = {
   title: string;
+  /** Stands before the title. */
+  icon?: ReactNode;
   onClose(): void;
   width?: number;
   height?: number;
@@ -22,6 +24,7 @@ type DialogProps = {
 /** A card over the dimmed window. It is mounted for as long as its owner wants it shown. */
 export function Dialog({
   title,
+  icon,
   onClose,
   width = 520,
   height,
@@ -64,6 +67,7 @@ export function Dialog({
             close
           ) : (
             <header className="dialog-head">
+              {icon}
               <Base.Title className="cut">{title}</Base.Title>
               {close}
             </header>

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
+import { navRef } from '../../state/refs.ts';
 import { focusPage } from '../focus-page.ts';
 
 let lastBefore: Element | null = null;
@@ -23,7 +24,8 @@ export function useFocusReturn(open: boolean): () => HTMLElement | false {
     const element = before.current;
     const back = element instanceof HTMLElement && element !== document.body && standIn(element);
     if (!back || back.localName === 'controlledframe') focusPage(); // which waits for one that is on its way elsewhere
-    return back || false;
+    // What was chosen may have brought another tab to the front, which the focus of the one before would undo.
+    return back && !navRef.current?.isElsewhere(back) ? back : false;
   };
 }
 
