@@ -57,6 +57,14 @@ test('nothing is lost when one types right after Ctrl+K', async () => {
     await frame.press('Escape');
     await frame.until("!document.querySelector('.cmdk')");
   }
+  await frame.press('Control+k');
+  await frame.type('beta.test/page?title=Beside');
+  await frame.until("document.querySelector('.cmdk input').value.endsWith('Beside')");
+  // The engine gives the keyboard back and forth, and nothing has it in between.
+  await frame.run(
+    "document.body.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', altKey: true, bubbles: true, cancelable: true }))",
+  );
+  await app.tab('Beside');
   expect(await page.run('document.title')).toBe('Letters');
 });
 

@@ -45,9 +45,12 @@ export function useTypedAhead(
       // The page's element keeps the focus for a moment after its page has lost the keyboard.
       const isNobodys = event.target === document.body || (event.target as Element).localName === 'controlledframe';
       const key = isNobodys && event.key !== 'Tab' ? passedOn(event) : null;
-      if (!key) return;
+      const isEnter = isNobodys && event.key === 'Enter';
+      if (!key && !isEnter) return;
       event.preventDefault();
-      take({ key, time: performance.timeOrigin + event.timeStamp });
+      if (isEnter)
+        field?.dispatchEvent(new KeyboardEvent('keydown', event)); // with Alt and others it opens elsewhere
+      else if (key) take({ key, time: performance.timeOrigin + event.timeStamp });
     };
     queueMicrotask(() => early.splice(0).forEach(take)); // not within this render
     const stop = vantle.onTyped(take);
