@@ -121,18 +121,22 @@ test('text is found in a page and its frames, one after another as they are read
     await isAt(place);
     await frame.press('Enter');
   }
+  await frame.press('x');
+  await frame.until("document.querySelector('.find-bar').innerText.includes('Nothing found')");
   await frame.press('Escape');
   await isAt('nowhere');
 });
 
-test('a PDF file is known by what its server says, and does not keep the keys of the browser', async () => {
+test('a PDF file is known by what its server says, leaves the browser its keys, and says that it cannot be searched', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/report'] });
   const frame = await app.window();
   const page = await app.tab('/report');
   await frame.until("document.querySelector('[data-id=address]').innerText.includes('PDF')");
   await frame.find('[aria-label^=Download]');
   await page.press('Control+f');
-  await frame.until("document.querySelector('.find-bar')");
+  await frame.until("document.activeElement.matches('.find-bar input')");
+  await frame.type('report');
+  await frame.until("document.querySelector('.find-bar').innerText.includes('No search in PDFs')");
 });
 
 test('the developer tools of a page open by key', async () => {

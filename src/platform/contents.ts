@@ -93,6 +93,8 @@ export type ContentsEvents = {
   /** A press of the user led to an address that no page can show, such as a mail. The page stays. */
   outside: [string];
   focus: [];
+  /** A search has been through the page and its frames: whether there is anything. True also when a new document comes. */
+  found: [boolean];
   audible: [boolean];
   /** A player in it has started, or those of a frame have stopped. */
   playing: [boolean];

@@ -28,6 +28,8 @@ export type GuestViewEvents = {
   /** Until the print dialog closes the page does not answer. */
   printing: [boolean];
   focus: [];
+  /** Whether what was looked for is there. */
+  found: [boolean];
   /** The main process or the page itself wants it closed, which is up to whoever holds the element. */
   'close-wish': [];
   /** The page's tab should come to the front. */

@@ -124,6 +124,10 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     view.on('close-wish', async () => {
       if (await page.mayEnd(show)) closeTabOfPage(store, tabId);
     }),
+    view.on('found', (any) => {
+      const findsNothing = any ? null : tabId;
+      if (store.getState().ui.findsNothing !== findsNothing) store.dispatch({ ui: { findsNothing } });
+    }),
     view.on('fullscreen', (on) => {
       const { fullscreenTabId } = store.getState();
       if (on || fullscreenTabId === tabId) store.dispatch({ fullscreenTabId: on ? tabId : null });

@@ -6,6 +6,7 @@ import { useDispatch, useStore } from '../state/store-context.ts';
 import { focusPage } from '../ui/focus-page.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Surface } from '../ui/surface.tsx';
+import { useActivePdf } from './pdf-tools.tsx';
 import './find-bar.css';
 
 /** The reader has its buttons where the bar would stand. */
@@ -21,6 +22,8 @@ export function FindBar() {
   const open = useStore((state) => state.ui.find);
   const card = useStore(cardInsets);
   const isOverReader = useStore(({ activeTabId, ui }) => !!activeTabId && ui.reader?.tabId === activeTabId);
+  const findsNothing = useStore(({ activeTabId, ui }) => !!activeTabId && ui.findsNothing === activeTabId);
+  const isPdf = useActivePdf() !== null;
   const dispatch = useDispatch();
   const input = useRef<HTMLInputElement>(null);
   const [text, setText] = useState('');
@@ -67,6 +70,7 @@ export function FindBar() {
           search(event.target.value, true, false);
         }}
       />
+      <output>{findsNothing && text ? (isPdf ? 'No search in PDFs' : 'Nothing found') : null}</output>
       <IconButton label="Find previous" tip="Find previous (Shift+Enter)" onClick={() => search(text, false, true)}>
         <ChevronUp />
       </IconButton>

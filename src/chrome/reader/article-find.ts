@@ -14,7 +14,8 @@ export class ArticleFind {
     this.#view = view;
   }
 
-  find(text: string, { forward, findNext }: FindOptions): void {
+  /** False when it is not there. */
+  find(text: string, { forward, findNext }: FindOptions): boolean {
     if (findNext && this.#ranges.length > 0) this.#at += forward ? 1 : -1;
     else {
       this.#ranges = rangesOf(this.#view, text);
@@ -24,6 +25,7 @@ export class ArticleFind {
       );
     }
     this.#show();
+    return this.#ranges.length > 0;
   }
 
   stop(): void {

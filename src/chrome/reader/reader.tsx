@@ -51,7 +51,7 @@ function Surface({ article }: { article: ReaderView }) {
     dispatch({ ui: { reader: null, find: false } });
     focusPage();
   }, [dispatch]);
-  useCover(scroll);
+  useCover(scroll, (any) => dispatch({ ui: { findsNothing: any ? null : article.tabId } }));
   useEffect(() => {
     // Menus, panels and the find bar over the article close by themselves.
     const press = (event: KeyboardEvent) => {
@@ -132,14 +132,16 @@ function Surface({ article }: { article: ReaderView }) {
 }
 
 /** The keys scroll the article and not the page below, and what is looked for is found in it. */
-function useCover(scroll: RefObject<HTMLElement | null>): void {
+function useCover(scroll: RefObject<HTMLElement | null>, found: (any: boolean) => void): void {
+  const told = useRef(found);
+  told.current = found;
   useLayoutEffect(() => {
     const element = scroll.current!;
     const search = new ArticleFind(element);
     const cover: PageCover = {
       element,
       takeKeyboard: () => element.focus(),
-      find: (text, options) => search.find(text, options),
+      find: (text, options) => told.current(search.find(text, options)),
       stopFind: () => search.stop(),
     };
     coverRef.current = cover;

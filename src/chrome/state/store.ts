@@ -9,6 +9,7 @@ const closed: ChromeUiState = {
   fullscreen: false,
   revealSide: null,
   find: false,
+  findsNothing: null,
   contextMenu: null,
   panel: null,
   chatShare: null,

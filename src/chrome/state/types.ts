@@ -50,6 +50,8 @@ export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | 
   fullscreen: boolean;
   revealSide: SidebarSide | null;
   find: boolean;
+  /** The tab in which the last search came to nothing. */
+  findsNothing: string | null;
   contextMenu: ContextMenuRequest | null;
   panel: PanelState | null;
   chatShare: ChatShare | null;

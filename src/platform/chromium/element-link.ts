@@ -37,6 +37,7 @@ export function linkElement(page: Page, owner: Page, token: string): void {
   page.on('fullscreen', (on) => tell('fullscreen', on));
   page.on('printing', (on) => tell('printing', on));
   page.on('focus', () => tell('focus'));
+  page.on('found', (any) => tell('found', any));
   page.on('destroyed', () => tell('closed'));
   page.element = questions(page, (id, name, args) => owner.send(GUEST_PORT, 'command', token, [id, name, ...args]), {
     attached: () => tell('attached', page.id),

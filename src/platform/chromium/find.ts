@@ -34,7 +34,9 @@ export function findIn(page: Page, text: string, { forward, findNext }: { forwar
   }
   if (!search) {
     page.on('committed', ({ mainFrame, sameDocument }) => {
-      if (mainFrame && !sameDocument) start(page, ''); // what was found is gone
+      if (!mainFrame || sameDocument) return;
+      start(page, ''); // what was found is gone
+      page.emit('found', true);
     });
     page.onJoined((tell) => {
       const current = searches.get(page);
@@ -64,9 +66,12 @@ export function hearFound(channels: PageChannels): void {
     search.found = [...others, found];
     // Frames may be faster than the page around them, whose matches are those to begin with.
     if (count > 0 && !search.stepped && (!search.at || path.length === 0)) show(page, search, { frame, index: first });
+    if (search.awaited <= 0) page.emit('found', search.found.some(hasMatches));
     goOn(page, search);
   });
 }
+
+const hasMatches = ({ count }: FoundInFrame): boolean => count > 0;
 
 function start(page: Page, text: string): Search {
   clearTimeout(searches.get(page)?.patience);
