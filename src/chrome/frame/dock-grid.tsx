@@ -28,7 +28,7 @@ export function AppGrid() {
   const getState = useGetState();
   const sections = useSections();
   const grid = useRef<HTMLDivElement>(null);
-  const longPressAt = useRef(0);
+  const longPressAt = useRef(Number.NEGATIVE_INFINITY);
 
   const select = useCallback((appId: string) => change((dock) => selectApp(dock, appId)), [change]);
   const openMenu = useCallback(

@@ -44,7 +44,7 @@ export function TabList() {
   const change = useDock();
   const list = useRef<HTMLDivElement>(null);
   const drawn = useRef<Line[]>([]);
-  const touchMenuAt = useRef(0);
+  const touchMenuAt = useRef(Number.NEGATIVE_INFINITY);
 
   const openTabMenu = useCallback(
     (tabId: string, x: number, y: number, touch = false) => {
