@@ -82,7 +82,6 @@ test('the reader belongs to its tab, shows its pictures, opens links beside it, 
 }, 60_000);
 
 test('an article is read aloud with its sentences marked, goes on where it was with another voice, and stops with its tab', async () => {
-  await frame.until("!document.body.innerText.includes('isn\\'t an article')"); // which would lie over the voices
   await frame.run(`{
     const { WebSocket } = globalThis, { start } = AudioBufferSourceNode.prototype;
     globalThis.sockets = [];
