@@ -116,7 +116,10 @@ async function tidy(after: string): Promise<void> {
     address += '&step=1';
   }
   if (await frame.run("!!document.querySelector('.split-picker')")) return;
-  await until(() => page.run('document.hasFocus()'), `the keyboard in the page after ${after}`);
+  await until(async () => {
+    if (await frame.run("!!document.querySelector('[role=dialog]')")) await frame.press('Escape'); // one that waited for a picture
+    return page.run('document.hasFocus()');
+  }, `the keyboard in the page after ${after}`);
 }
 
 /** One entry at each opening, until nothing new is left. */

@@ -50,6 +50,7 @@ test('ten thousand words are in the reader a moment after they are asked for', a
 test('a page of five megabytes can be used while it is searched', async () => {
   await fill(10_000, 120);
   expect(await page.run('document.body.textContent.length')).toBeGreaterThan(5_000_000);
+  await page.run('new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 50)))');
   await page.press('Control+f');
   await frame.until("document.activeElement.matches('.find-bar input')");
   await page.run(`globalThis.longest = 0;

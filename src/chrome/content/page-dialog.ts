@@ -1,4 +1,5 @@
 /** A page's own "alert", "confirm" and "prompt", and whether it may be left, drawn over that page alone: other tabs stay usable. */
+import { isPageCovered } from '../ui/overlay/focus.ts';
 import './page-dialog.css';
 
 /** So long a menu from which the question came may take to close, and to give the focus back to where it was. */
@@ -62,7 +63,8 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
     if (event.isTopLevel !== false) end(null);
   };
   for (const name of ['guest-closed', 'loadcommit']) guest.addEventListener(name, gone);
-  const takeFocus = () => (field ?? buttons.querySelector<HTMLElement>('.primary'))?.focus();
+  // The palette and menus keep it, and give it back when they close.
+  const takeFocus = () => isPageCovered() || (field ?? buttons.querySelector<HTMLElement>('.primary'))?.focus();
   // What closes in the frame just now gives the focus back to the page, and pages that load out of sight take it.
   box.addEventListener('focusout', () =>
     setTimeout(() => {

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useCallback, useEffect, useRef, useState } from 'react';
 import type { MenuInfo } from '../../../shared/records.ts';
 import { type Command, MENU_SECTIONS, type MenuView } from '../../commands/command.ts';
 import { COMMANDS, useCommandContext } from '../../commands/index.ts';
@@ -31,13 +31,19 @@ function DesktopQuibMenu() {
   const context = useCommandContext();
   const [info, setInfo] = useState<MenuInfo | null>(null);
   const adblock = useAdblockStats(open === true);
-  const changeInfo = useCallback((change: Partial<MenuInfo>) => setInfo((now) => now && { ...now, ...change }), []);
+  /** Since the menu opened: the answer to what was asked then may come later. */
+  const changed = useRef<Partial<MenuInfo>>({});
+  const changeInfo = useCallback((change: Partial<MenuInfo>) => {
+    Object.assign(changed.current, change);
+    setInfo((now) => now && { ...now, ...change });
+  }, []);
   const warm = useWarm();
 
   useEffect(() => {
     if (!open) return;
+    changed.current = {};
     void ask('menu-info').then((answer) => {
-      if (answer) setInfo(answer);
+      if (answer) setInfo({ ...answer, ...changed.current });
     });
   }, [open]);
 
