@@ -43,14 +43,13 @@ test('ten thousand words are in the reader a moment after they are asked for', a
     await frame.press('Escape');
     await frame.until("!document.querySelector('.reader')");
   }
-  console.log(times);
   expect(Math.min(...times)).toBeLessThan(whileBusy(100));
 }, 60_000);
 
 test('a page of five megabytes can be used while it is searched', async () => {
   await fill(10_000, 120);
   expect(await page.run('document.body.textContent.length')).toBeGreaterThan(5_000_000);
-  await page.run('new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 50)))');
+  await page.run('new Promise((drawn) => requestAnimationFrame(() => requestIdleCallback(drawn)))');
   await page.press('Control+f');
   await frame.until("document.activeElement.matches('.find-bar input')");
   await page.run(`globalThis.longest = 0;
@@ -60,6 +59,5 @@ test('a page of five megabytes can be used while it is searched', async () => {
   await frame.type('paragraph 99');
   await page.until("CSS.highlights.get('quib-find')?.size === 111");
   const longest = await page.run<number>('longest');
-  console.log(longest);
   expect(longest).toBeLessThan(whileBusy(100));
 }, 60_000);

@@ -61,12 +61,14 @@ async function find(wanted: string, isWanted: () => boolean): Promise<Range[] | 
   let all = '';
   let block: Element | null = null;
   let pause = performance.now() + SLICE_MS;
+  const isTimeUp = () => performance.now() > pause;
+  const goOn = async () => {
+    await scheduler.postTask(() => {}); // in turn with the tasks of the page; a yield would go on before them
+    pause = performance.now() + SLICE_MS;
+    return isWanted();
+  };
   for (const node of nodes) {
-    if (performance.now() > pause) {
-      await scheduler.yield();
-      if (!isWanted()) return null;
-      pause = performance.now() + SLICE_MS;
-    }
+    if (isTimeUp() && !(await goOn())) return null;
     const parent = node.parentElement;
     if (!parent || /^(SCRIPT|STYLE|NOSCRIPT|TEXTAREA|OPTION)$/.test(parent.tagName) || !canBeSeen(parent)) continue;
     const around = parent.closest(
@@ -79,11 +81,13 @@ async function find(wanted: string, isWanted: () => boolean): Promise<Range[] | 
   }
   const found: Range[] = [];
   let piece = 0;
+  if (!(await goOn())) return null;
   for (
     let start = all.indexOf(needle);
     start >= 0 && found.length < MOST;
     start = all.indexOf(needle, start + needle.length)
   ) {
+    if (isTimeUp() && !(await goOn())) return null;
     while (piece + 1 < pieces.length && pieces[piece + 1]!.from <= start) piece++;
     const end = start + needle.length;
     let last = piece;

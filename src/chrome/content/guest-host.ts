@@ -23,7 +23,7 @@ import {
 import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
-import { isPageCovered } from '../ui/overlay/focus.ts';
+import { isPageCovered } from '../ui/page-covered.ts';
 import { coverPage } from './app-cover.ts';
 import { pruneDockStatuses, setDockMedia } from './dock-status.ts';
 import { dropFirstGuest } from './guest-element.ts';

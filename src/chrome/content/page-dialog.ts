@@ -1,5 +1,5 @@
 /** A page's own "alert", "confirm" and "prompt", and whether it may be left, drawn over that page alone: other tabs stay usable. */
-import { isPageCovered } from '../ui/overlay/focus.ts';
+import { isPageCovered } from '../ui/page-covered.ts';
 import './page-dialog.css';
 
 /** So long a menu from which the question came may take to close, and to give the focus back to where it was. */

@@ -18,7 +18,7 @@ import { tabById, useDispatch, useStore } from '../state/store-context.ts';
 import type { ReaderView } from '../state/types.ts';
 import { focusPage } from '../ui/focus-page.ts';
 import { IconButton } from '../ui/icon-button.tsx';
-import { isPageCovered } from '../ui/overlay/focus.ts';
+import { isPageCovered } from '../ui/page-covered.ts';
 import { articleBody, fillPictures, readingTime } from './article-body.ts';
 import { ArticleFind } from './article-find.ts';
 import { ReaderTTS } from './narration-bar.tsx';

@@ -1,6 +1,7 @@
 import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { navRef } from '../../state/refs.ts';
 import { focusPage } from '../focus-page.ts';
+import { isPageCovered } from '../page-covered.ts';
 
 let lastBefore: Element | null = null;
 
@@ -74,10 +75,6 @@ export function useKeepFocus(popup: RefObject<HTMLElement | null>): void {
     };
   }, [popup]);
 }
-
-/** What keeps the mouse from the visited pages: a menu, a box, a dialog, the palette. Keys that come to nobody are not for them either. */
-export const isPageCovered = (): boolean =>
-  document.querySelector('[data-overlay-backdrop]:not([data-closed])') !== null;
 
 /** Nobody can press on a page under a menu. One that takes the keyboard all the same has just loaded, and gives it back. */
 export function useHoldKeyboard(open: boolean, popup: RefObject<HTMLElement | null>): void {
