@@ -80,7 +80,7 @@ test('what opens over the window can be read and used by everybody, in both them
   await frame.run(`${axe}; 0`);
   const faults: unknown[] = [];
   for (const [name, open] of Object.entries(OPENED)) {
-    await page.until('document.hasFocus()'); // which what was open before has given back
+    await page.hasKeyboard(); // which what was open before has given back
     await open(frame, app);
     await frame.until(OPEN);
     for (const theme of ['light', 'dark']) {
@@ -104,7 +104,7 @@ test('the focus stays in a dialog however fast Tab comes, and returns to where i
   await using app = await startApp();
   const frame = await app.window();
   const page = await app.tab('chat.quibnet');
-  await page.until('document.hasFocus()'); // it takes the keyboard once, when it has loaded
+  await page.hasKeyboard(); // it takes the keyboard once, when it has loaded
   await rename(frame, app);
   await frame.until("document.activeElement.matches('[data-id=app-dialog] input')");
   await frame.run("globalThis.heard = 0; addEventListener('keydown', () => { heard++; }, true)");
@@ -121,5 +121,5 @@ test('the focus stays in a dialog however fast Tab comes, and returns to where i
   );
   await frame.press('Escape');
   await frame.until("!document.querySelector('[role=dialog]')");
-  await page.until('document.hasFocus()');
+  await page.hasKeyboard();
 });

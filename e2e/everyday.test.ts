@@ -25,6 +25,7 @@ test('a field with suggestions offers them, to the keyboard and to the pointer',
   await using app = await startApp({ args: ['--url=https://alpha.test/fields'] });
   const page = await app.tab('/fields');
   const isOpen = "document.querySelector('html > [role=listbox]')";
+  await page.hasKeyboard();
   await page.click('#number');
   await page.click('#town');
   await page.until(isOpen);
@@ -32,6 +33,7 @@ test('a field with suggestions offers them, to the keyboard and to the pointer',
   await page.until(`!${isOpen}`);
   await page.click('#town');
   await page.type('lo');
+  await page.until(isOpen);
   await page.press('ArrowDown');
   await page.press('Enter');
   expect(await page.run('[town.value, document.activeElement.id, heard.slice(-2)]')).toEqual([
@@ -91,7 +93,7 @@ test('a page that never stops, or never stops asking, can be left for another ad
   }
   const last = await app.tab(title);
   await last.run('onkeydown = ({ key }) => { document.title = key; }; 0');
-  await last.until('document.hasFocus()');
+  await last.hasKeyboard();
   await frame.press('a'); // which the window gives to the page
   await last.until("document.title === 'a'");
   await frame.press('Alt+ArrowLeft');

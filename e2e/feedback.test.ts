@@ -7,7 +7,7 @@ test('a report reaches the service with its masked picture and the page’s erro
   const frame = await app.window();
   const page = await app.tab('/page');
   await page.run("console.error('broken at https://alpha.test/secret?token=x'); 0");
-  await page.until('document.hasFocus()');
+  await page.hasKeyboard();
   await page.press('Control+j');
   await frame.until("document.activeElement.matches('[data-id=feedback] textarea')");
   await frame.until("document.querySelector('.report-picture img')?.naturalWidth > 0");
@@ -23,7 +23,7 @@ test('a report reaches the service with its masked picture and the page’s erro
   await frame.until("!document.querySelector('[data-id=feedback]')");
 
   await page.run('globalThis.__quibFeedback = { version: 1, submit: (report) => { taken = report; return true; } }; 0');
-  await page.until('document.hasFocus()');
+  await page.hasKeyboard();
   await page.press('Control+j');
   await frame.until(
     "document.querySelector('[data-id=feedback]')?.innerText.includes('This report goes to alpha.test.')",

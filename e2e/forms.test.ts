@@ -36,7 +36,7 @@ test('sidebar, rail and top bar give way to each other with their places, the ke
   }
   await frame.run("document.querySelector('.strip-tab .hit').focus()"); // of which the rail has none
   await change('min');
-  await page.until('document.hasFocus()');
+  await page.hasKeyboard();
   expect(app.sites.visitsOf('/page')).toHaveLength(1);
 });
 

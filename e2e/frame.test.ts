@@ -12,6 +12,7 @@ async function go(app: App, frame: Page, title: string, keys = 'Alt+Enter'): Pro
   await frame.press(keys);
   const tab = await app.tab(title);
   await frame.until(`document.querySelector('[data-id=address]').textContent.includes('${title}')`);
+  await tab.hasKeyboard();
   return tab;
 }
 
@@ -29,15 +30,14 @@ test('the palette opens over a focused page, leads to tabs and commands, and giv
   const frame = await app.window();
   const first = await go(app, frame, 'First');
   const second = await go(app, frame, 'Second');
-  await second.until('document.hasFocus()');
 
   await second.press('Control+k');
   await frame.until("document.activeElement.matches('.cmdk input')");
   await frame.press('Escape');
-  await second.until('document.hasFocus()');
+  await second.hasKeyboard();
 
   await pickInPalette(frame, 'first', second);
-  await first.until('document.hasFocus()');
+  await first.hasKeyboard();
 
   await pickInPalette(frame, 'theme: dark', first);
   await frame.until("document.documentElement.dataset.theme === 'dark'");
@@ -50,8 +50,7 @@ test('nothing is lost when one types right after Ctrl+K', async () => {
   await page.run("addEventListener('keydown', ({ key }) => { document.title += key; })");
   // As from a keyboard: each key goes to what has the focus just then.
   const call = async () => {
-    await page.until('document.hasFocus()');
-    await new Promise((resolve) => setTimeout(resolve, 150)); // until the engine agrees: no hand is as fast as this test
+    await page.hasKeyboard();
     await frame.press('Control+k');
   };
   for (let time = 0; time < 3; time++) {

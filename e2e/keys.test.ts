@@ -8,10 +8,10 @@ test('keys are not lost while pages come and go, a dialog opened from a menu has
   await openTab(frame, 'alpha.test/page?title=First');
   await openTab(frame, 'alpha.test/endless'); // the other new tab has no page yet
   const endless = await app.tab('endless'); // it shows its text, but never ends loading
-  await endless.until('document.hasFocus()');
+  await endless.hasKeyboard();
   await openTab(frame, 'alpha.test/page?title=Last', endless);
   const last = await app.tab('Last');
-  await last.until('document.hasFocus()');
+  await last.hasKeyboard();
 
   await frame.click('.tab [aria-label^="First"]', { button: 'right' });
   await frame.click('[data-id=context-menu] [data-id="group:new"]');
@@ -32,7 +32,7 @@ test('who presses a tab goes on typing in its page, from the first letter', asyn
   const one = await app.tab('One');
   await openTab(frame, 'alpha.test/form?title=Two');
   const two = await app.tab('Two');
-  await two.until('document.hasFocus()');
+  await two.hasKeyboard();
   const city = (page: Page) => page.run<string>('document.forms[0].city.value');
   for (const page of [one, two]) await page.run('document.forms[0].city.focus()');
   for (const title of ['One', 'One', 'Two', 'One', 'Two', 'Two']) {
@@ -79,7 +79,7 @@ test('who types on after Escape or Ctrl+T loses no letter, and none of them is a
 test('a tab that is opened just as the page before it gets the keyboard takes what is typed', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
   const frame = await app.window();
-  await (await app.tab('/page')).until('document.hasFocus()');
+  await (await app.tab('/page')).hasKeyboard();
   await frame.run(`{
     const page = document.querySelector('controlledframe');
     page.blur();
@@ -116,7 +116,7 @@ test('an editor in a frame keeps the keyboard through the address field and othe
   await frame.type('b');
   await expect.poll(typed).toBe('ab');
   await openTab(frame, 'alpha.test/page?title=Two');
-  await (await app.tab('Two')).until('document.hasFocus()');
+  await (await app.tab('Two')).hasKeyboard();
   await frame.press('Control+Shift+[');
   await page.until(hasKeys);
   await frame.type('c');

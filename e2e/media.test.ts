@@ -15,7 +15,7 @@ test('what plays is marked at its tab and can be paused there, and a film floats
   await page.until('!film.paused || !sound.paused');
 
   await frame.press('Control+w');
-  await page.until('document.hasFocus()');
+  await page.hasKeyboard();
   await pickInPalette(frame, 'picture in picture');
   await frame.until('document.pictureInPictureElement?.videoWidth === 300');
   await frame.run('document.exitPictureInPicture()');

@@ -52,7 +52,7 @@ test('a tab that sleeps, is reopened or restored has its way, and only the pages
   await step(again, 'Back', restored, "location.hash === '#/one'");
   await step(again, 'Back', restored, "location.search === '?sign-out'");
   await step(again, 'Back', restored, "document.title === 'A'");
-  expect(await again.run("document.querySelector('[aria-label=Back]').disabled")).toBe(true);
+  await again.until("document.querySelector('[aria-label=Back]').disabled");
 }, 120_000);
 
 test('an app keeps its page and its way back when links lead out of it or open beside it', async () => {

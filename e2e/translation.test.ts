@@ -16,7 +16,7 @@ test('a page is translated where it stands, with what comes later, and gets its 
   const heading = "document.querySelector('#hello').textContent";
 
   const translate = async (row: string) => {
-    await page.until('document.hasFocus()');
+    await page.hasKeyboard();
     await pickInPalette(frame, row, page);
   };
   await frame.run("globalThis.Translator = { availability: async () => 'unavailable' }; 0");

@@ -166,6 +166,13 @@ export class Page {
     await this.#input('Input.dispatchKeyEvent', { type: 'keyUp', ...event, text: undefined });
   }
 
+  /** The keyboard is the page's and stays there: the engine moves it in steps, within which no hand is as fast as a test. */
+  async hasKeyboard(): Promise<void> {
+    await this.until(
+      'document.hasFocus() && new Promise((resolve) => setTimeout(() => resolve(document.hasFocus()), 150))',
+    );
+  }
+
   /** Writes a PNG file, for a person to look at. */
   async screenshot(file: string): Promise<void> {
     const { data } = await this.send('Page.captureScreenshot');

@@ -9,7 +9,8 @@ let platform: TestPlatform;
 let window: Window;
 let site: Awaited<ReturnType<typeof serveSite>>;
 let other: Awaited<ReturnType<typeof serveSite>>;
-let letGo = () => {};
+/** Ends the answer to the last "/slow". */
+let letGo: (() => void) | null = null;
 
 beforeAll(async () => {
   other = await serveSite({
@@ -61,7 +62,7 @@ test('a page misses neither a request nor a message, from before the look and of
   await expect.poll(() => paths(now()), soon).toEqual(all);
   const slow = () => now().find(({ url }) => url.endsWith('/slow'))!;
   expect(slow()).toMatchObject({ state: 'running', status: 0 });
-  letGo();
+  letGo!();
   await expect.poll(() => slow().state, soon).toBe('done');
   expect(slow().phases!.wait).toBeGreaterThan(0);
   expect(now().find(({ url }) => url.endsWith('/missing'))).toMatchObject({ status: 404, method: 'GET' });
@@ -87,8 +88,9 @@ test('a page misses neither a request nor a message, from before the look and of
 }, 120_000);
 
 test('values open up, elements tell their styles and can be picked, and a slowed network ends with the look', async () => {
+  letGo = null;
   const { page, settled } = await openGuest(platform, window, `${site.origin}/next`);
-  await expect.poll(() => letGo.length, soon).toBe(0);
+  await expect.poll(() => letGo, soon).not.toBeNull();
   const inspection = await page.inspect();
   const run = (expression: string) => inspection.evaluate(expression, { awaitPromise: true, replMode: true });
   expect(await run('const x = await Promise.resolve(2); x * 21')).toMatchObject({
@@ -140,12 +142,13 @@ test('values open up, elements tell their styles and can be picked, and a slowed
   const reach = () => page.run('fetch("/before").then(() => "reached", () => "offline")');
   expect(await reach()).toBe('offline');
   await page.run(
-    'setInterval(function busy() { for (const end = performance.now() + 50; performance.now() < end;); }, 60); 0',
+    'globalThis.busy = setInterval(function busy() { for (const end = performance.now() + 50; performance.now() < end;); }, 60); 0',
   );
   const { functions } = await inspection.profile(1000);
+  await page.run('clearInterval(busy)');
   expect(functions.find(({ name }) => name === 'busy')?.selfMs).toBeGreaterThan(50);
   inspection.end();
   await expect.poll(reach, soon).toBe('reached');
-  letGo();
+  letGo!();
   await settled();
 }, 120_000);
