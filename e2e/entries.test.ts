@@ -129,6 +129,7 @@ async function tryAll(
   pick: (entry: string) => Promise<void>,
   tried = new Set<string>(),
 ): Promise<void> {
+  const missed = new Set<string>();
   for (let last = 'the start'; ; ) {
     await tidy(last);
     const before = await look();
@@ -136,14 +137,21 @@ async function tryAll(
       (name) => !tried.has(name) && !SPARED.some((language) => name.endsWith(language)),
     );
     if (!entry) return;
-    tried.add(entry);
     last = `"${entry}" (${place})`;
     const { menus } = await look();
     await pick(entry);
-    await until(async () => {
-      const now = await look();
-      return now.outcome !== before.outcome || (now.menus !== '' && now.menus !== menus);
-    }, `anything from ${last}`);
+    const told = await until(
+      async () => {
+        const now = await look();
+        return now.outcome !== before.outcome || (now.menus !== '' && now.menus !== menus);
+      },
+      `anything from ${last}`,
+      15_000,
+    ).catch((error) => {
+      if (missed.has(entry)) throw error;
+    });
+    // By chance a press may be lost, or show just what the entry before has left. What never does anything fails twice.
+    (told ? tried : missed).add(entry);
   }
 }
 
@@ -182,8 +190,11 @@ async function choose(name: string): Promise<void> {
 }
 
 async function openMenu(selector: string, button: 'left' | 'right' = 'right', where = frame): Promise<string[]> {
-  await where.click(selector, { button });
-  await frame.until(`${ROWS}.length > 0`);
+  // What was chosen last may still move the keyboard, which closes a menu.
+  await until(async () => {
+    await where.click(selector, { button });
+    return frame.until(`${ROWS}.length > 0`, 3000).catch(() => false);
+  }, `the menu of ${selector}`);
   return names();
 }
 

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
-import { pickInPalette } from './harness/page.ts';
+import { pickInPalette, until } from './harness/page.ts';
 import type { Page } from './harness/page.ts';
 
 let app: App;
@@ -61,8 +61,10 @@ test('the document opens down to an element that was picked in the page, and wha
   await picture('document');
   await frame.click('[aria-label="Pick an element in the page"]');
   const { x, y } = await page.find('h1');
-  await page.click({ x, y });
-  await frame.until(`${panel}.querySelector('[aria-selected=true]')?.innerText.includes('<h1')`, 20_000);
+  await until(async () => {
+    await page.click({ x, y }); // the first may come before the page listens
+    return frame.run(`${panel}.querySelector('[aria-selected=true]')?.innerText.includes('<h1')`);
+  }, 'the picked element');
   await shows('font-size');
   await picture('styles');
 
