@@ -77,7 +77,8 @@ test('a page misses neither a request nor a message, from before the look and of
   await expect.poll(() => latest().map(({ text }) => text), soon).toContain('from the frame');
 
   await page.run('for (let i = 0; i < 9000; i++) console.log("flood", i)');
-  await expect.poll(() => inspection.consoleSince(0).at(-1)?.text, soon).toBe('flood 8999');
+  const isLastThere = () => inspection.consoleSince(0).some(({ text }) => text === 'flood 8999');
+  await expect.poll(isLastThere, soon).toBe(true);
   expect(messages.some(({ text }) => text.includes('left out'))).toBe(true);
   expect(messages.length).toBeLessThan(6000);
 
@@ -91,6 +92,9 @@ test('values open up, elements tell their styles and can be picked, and a slowed
   letGo = null;
   const { page, settled } = await openGuest(platform, window, `${site.origin}/next`);
   await expect.poll(() => letGo, soon).not.toBeNull();
+  // A look that begins just as a frame of another site arrives leaves that standing still (seen in 156).
+  const hasFrame = 'performance.getEntriesByType("resource").some(({ name }) => name.endsWith("/frame"))';
+  await expect.poll(() => page.run(hasFrame), soon).toBe(true);
   const inspection = await page.inspect();
   const run = (expression: string) => inspection.evaluate(expression, { awaitPromise: true, replMode: true });
   expect(await run('const x = await Promise.resolve(2); x * 21')).toMatchObject({

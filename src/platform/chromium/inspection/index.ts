@@ -188,7 +188,7 @@ class PageInspection extends Emitter<InspectionEvents> implements Inspection {
     send('Network.enable');
     // By its answer all documents that are there have been told.
     void this.#connection.send('Runtime.enable', {}, sessionId).then(
-      () => this.#lookAtLoaded(0),
+      () => this.#lookAtLoaded(0, true),
       () => {}, // it is gone already
     );
     send('Log.enable');
@@ -241,7 +241,8 @@ class PageInspection extends Emitter<InspectionEvents> implements Inspection {
     }, CHANGE_MS);
   }
 
-  #lookAtLoaded(ms: number): void {
+  /** `again`: what has just come may not be in the page's own record yet. */
+  #lookAtLoaded(ms: number, again = false): void {
     this.#looking ??= setTimeout(async () => {
       const files = await Promise.all(
         [...this.#contexts.values()].map(({ sessionId, contextId, isMain }) =>
@@ -252,7 +253,9 @@ class PageInspection extends Emitter<InspectionEvents> implements Inspection {
         ),
       );
       this.#looking = undefined;
-      if (!this.ended) this.#network.add(files.flat());
+      if (this.ended) return;
+      this.#network.add(files.flat());
+      if (again) this.#lookAtLoaded(CHANGE_MS);
     }, ms);
   }
 }
