@@ -1,5 +1,5 @@
 /** Keeps ads and trackers out of pages. */
-import { type Contents, OWN_WORLD, type Session } from '../../platform/index.ts';
+import { type Contents, OWN_WORLD } from '../../platform/index.ts';
 import { AD_TRACES, type AdTraces } from '../../shared/ad-traces.ts';
 import type { PageBlocking } from '../../shared/bridge/adblock.ts';
 import { ulog } from '../base/ulog.ts';
@@ -13,7 +13,6 @@ import { forgetSparedSites, siteOf, spareSite, sparedSites } from './spared-site
 const blockingOf = perShell((shell) => new Blocking(shell));
 /** What was stopped in the document that a page shows. */
 const stopped = new WeakMap<Contents, number>();
-const judged = new WeakSet<Session>();
 /** The lists take time that the first page of a start should have. It is drawn, or there is none. */
 const firstPageOf = perShell(() => Promise.withResolvers<unknown>());
 const DRAWN = 'new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn, 20)))';
@@ -49,12 +48,9 @@ export const adblock: Capability = {
       return guest && pageBlocking(context, guest);
     },
   },
+  sessionOpened: ({ shell, contentSession }) => judgeDownloads(shell, contentSession, judgeFor),
   windowOpened(context) {
-    const { shell, contentSession } = context;
-    if (blockingOf.of(shell).enabled) attach(context); // not even its first page slips through
-    if (judged.has(contentSession)) return;
-    judged.add(contentSession);
-    judgeDownloads(shell, contentSession, judgeFor);
+    if (blockingOf.of(context.shell).enabled) attach(context); // not even its first page slips through
   },
   firstLoad(context) {
     const { shell, win } = context;

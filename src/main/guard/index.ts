@@ -1,5 +1,5 @@
 /** Keeps pages from opening windows and starting downloads that nobody asked for, and says so, with a way to have them after all. */
-import type { Contents, DownloadItem, KeyPress, OpenRequest, Session, Window } from '../../platform/index.ts';
+import type { Contents, DownloadItem, KeyPress, OpenRequest, Window } from '../../platform/index.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { shortSiteName } from '../../shared/site-name.ts';
 import { ulog } from '../base/ulog.ts';
@@ -34,7 +34,8 @@ const guards = perShell(gestureGuard);
 
 export const guard: Capability = {
   name: 'gesture guard',
-  windowOpened: (context) => guards.of(context.shell).windowOpened(context),
+  sessionOpened: (context) => guards.of(context.shell).sessionOpened(context),
+  windowOpened: (context) => guards.of(context.shell).follow(context.win.contents),
   guestAttached: ({ shell }, guest) => guards.of(shell).follow(guest),
   popupOpened: ({ shell }, popup, opener) => guards.of(shell).popupOpened(popup, opener),
   refusesWindow: (context, opener, request) => guards.of(context.shell).refusesWindow(context, opener, request),
@@ -42,7 +43,6 @@ export const guard: Capability = {
 
 function gestureGuard(shell: Shell) {
   const tracks = new WeakMap<Contents, Track>();
-  const sessions = new WeakSet<Session>();
   const allowedOnce = new Map<string, number>();
   /** Answers whether the last download that waits for the user's word is wanted. */
   const held = new WeakMap<Contents, (isWanted: boolean) => void>();
@@ -218,10 +218,7 @@ function gestureGuard(shell: Shell) {
   return {
     follow,
     refusesWindow,
-    windowOpened({ win, contentSession }: ShellWindowContext) {
-      follow(win.contents);
-      if (sessions.has(contentSession)) return;
-      sessions.add(contentSession);
+    sessionOpened({ contentSession }: ShellWindowContext) {
       contentSession.onDownload(begin, { first: true });
     },
     popupOpened: (popup: Contents, opener: Contents) => follow(popup, tracks.get(opener)?.gesture ?? null),

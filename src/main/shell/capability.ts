@@ -36,6 +36,8 @@ export type Capability = {
   /** What it answers the pages that the user's own apps are made of, by channel; see `src/main/native`. */
   readonly native?: NativeChannels;
 
+  /** Once per session, with its first window. Comes right before `windowOpened`. */
+  sessionOpened?(context: ShellWindowContext): void;
   /** Once per window, before it has any page: its first one loads beside the chrome page. */
   windowOpened?(context: ShellWindowContext): void;
   /** Its part of the page that the window will most likely show first. Nothing must change by being asked. */

@@ -1,5 +1,5 @@
 /** One shell window from its creation until it is gone. */
-import type { Contents, Window } from '../../platform/index.ts';
+import type { Contents, Session, Window } from '../../platform/index.ts';
 import { BRIDGE_HANDSHAKE_CHANNEL, type HostHandshake } from '../../shared/bridge/bridge-port-protocol.ts';
 import { mouseButtonToCommand } from '../../shared/keys.ts';
 import type { FirstPage } from '../../shared/records.ts';
@@ -34,6 +34,8 @@ export type NewWindow = {
   gone(context: ShellWindowContext): void;
 };
 
+const seenSessions = new WeakSet<Session>();
+
 export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowContext {
   const { platform, state, windows } = shell;
   const saved = restorableBounds(init.requested, platform.displays);
@@ -52,7 +54,12 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   followLayout(context);
   followFocus(context);
   followNavigationKeys(context);
-  shell.eachCapability((capability) => capability.windowOpened?.(context));
+  const isNewSession = !seenSessions.has(context.contentSession);
+  seenSessions.add(context.contentSession);
+  shell.eachCapability((capability) => {
+    if (isNewSession) capability.sessionOpened?.(context);
+    capability.windowOpened?.(context);
+  });
 
   const { contents } = win;
   let crashed = false;

@@ -36,7 +36,7 @@ export const threats: Capability = {
     'threat-report-send': (context, { token, message }) => sendReport(context, token, message),
   },
   firstLoad: ({ shell }) => guards.of(shell).keepCurrent(),
-  windowOpened: ({ shell, contentSession }) => guards.of(shell).judgeDownloads(contentSession),
+  sessionOpened: ({ shell, contentSession }) => guards.of(shell).judgeDownloads(contentSession),
   guestAttached: (context, guest) => guards.of(context.shell).follow(context, guest),
   refusesWindow(context, opener, { url }) {
     const guard = guards.of(context.shell);
@@ -53,7 +53,6 @@ class ThreatGuard {
   readonly #shell: Shell;
   readonly #list: ThreatReputationProvider;
   #rules: readonly ThreatRule[] | null = null;
-  readonly #judged = new WeakSet<Session>();
   #unfilter: Unlisten = () => {};
   #refreshing: NodeJS.Timeout | null = null;
 
@@ -109,8 +108,6 @@ class ThreatGuard {
 
   /** A link may save what it leads to, which no page is opened for. */
   judgeDownloads(session: Session): void {
-    if (this.#judged.has(session)) return;
-    this.#judged.add(session);
     session.onDownload((item) => {
       const { contents: page, url, cancelled } = item;
       const verdict = cancelled ? null : this.assess(url);
