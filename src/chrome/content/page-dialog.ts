@@ -63,8 +63,11 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
     if (event.isTopLevel !== false) end(null);
   };
   for (const name of ['guest-closed', 'loadcommit']) guest.addEventListener(name, gone);
-  // The palette and menus keep it, and give it back when they close.
-  const takeFocus = () => isPageCovered() || (field ?? buttons.querySelector<HTMLElement>('.primary'))?.focus();
+  // The palette and menus keep it, and give it back when they close. A page within a dialog is not covered by that.
+  const takeFocus = () => {
+    if (guest.closest('.dialog') || !isPageCovered())
+      (field ?? buttons.querySelector<HTMLElement>('.primary'))?.focus();
+  };
   // What closes in the frame just now gives the focus back to the page, and pages that load out of sight take it.
   box.addEventListener('focusout', () =>
     setTimeout(() => {
