@@ -14,18 +14,32 @@ type BeforeRequest = Event & {
   parentDocumentId?: string;
   redirect(url: string): void;
 };
-type Interceptor = EventTarget;
+type InterceptorOptions = { urlPatterns: string[]; resourceTypes?: string[]; blocking?: boolean };
 type Filtered = ControlledFrame & {
-  request: {
-    createWebRequestInterceptor(options: {
-      urlPatterns: string[];
-      resourceTypes?: string[];
-      blocking: true;
-    }): Interceptor;
-  };
+  request: { createWebRequestInterceptor(options: InterceptorOptions): EventTarget };
 };
+/**
+ * What a filter judges, for nothing else need wait for a window that may be busy: pages themselves or what belongs to them, and
+ * only what goes to some hosts.
+ */
+type Scope = { only?: 'pages' | 'parts'; hosts?: string[] };
 /** `next` is where the frame is going: that may end as a download, so it holds from the next document's first request on. */
 type Frame = { documentId: string | undefined; url: string; next: string };
+
+const PARTS = [
+  'sub-frame',
+  'stylesheet',
+  'script',
+  'image',
+  'font',
+  'object',
+  'xmlhttprequest',
+  'ping',
+  'csp-report',
+  'media',
+  'websocket',
+  'other',
+];
 
 type Filter = { take(element: Element): void; end(): void };
 
@@ -39,8 +53,8 @@ declare global {
   var quibFrames: WeakMap<Element, Map<number, Frame>> | undefined;
 }
 
-/** `make` is called once for each time that the filter is switched on. Requests of other `types` need not wait for it. */
-export function filterRequests({ id, partition, on }: FilterOrder, make: () => Judge, types?: string[]): void {
+/** `make` is called once for each time that the filter is switched on. */
+export function filterRequests({ id, partition, on }: FilterOrder, make: () => Judge, scope: Scope = {}): void {
   const filters = (globalThis.quibFilters ??= new Map());
   if (on === filters.has(id)) return;
   if (!on) {
@@ -53,7 +67,7 @@ export function filterRequests({ id, partition, on }: FilterOrder, make: () => J
   const take = (element: Element) => {
     for (const other of stops.keys()) if (!other.isConnected) stops.delete(other);
     if (partition === null || element.getAttribute('partition') === partition)
-      stops.set(element, intercept(element as Filtered, judge, types));
+      stops.set(element, intercept(element as Filtered, judge, scope));
   };
   document.querySelectorAll('controlledframe').forEach(take);
   filters.set(id, {
@@ -76,7 +90,7 @@ const framesOf = (element: Filtered): Map<number, Frame> => {
   return frames;
 };
 
-function intercept(element: Filtered, judge: Judge, types?: string[]): () => void {
+function intercept(element: Filtered, judge: Judge, { only, hosts }: Scope): () => void {
   const frames = framesOf(element);
   const within = (id: number, documentId: string | undefined): Frame => {
     const frame = frames.get(id) ?? { documentId, url: '', next: '' };
@@ -95,6 +109,7 @@ function intercept(element: Filtered, judge: Judge, types?: string[]): () => voi
     else frames.set(frameId, { documentId, url: '', next: url });
     if (parentFrameId === 0 && parentDocumentId) within(0, parentDocumentId);
     if (type === 'main-frame') count.tell();
+    if (type === 'main-frame' && only === 'parts') return;
     const verdict = judge({
       url,
       type,
@@ -107,13 +122,19 @@ function intercept(element: Filtered, judge: Judge, types?: string[]): () => voi
     if (verdict === 'block') event.preventDefault();
     else redirect.call(event, verdict.redirect);
   };
-  const interceptor = element.request.createWebRequestInterceptor({
-    urlPatterns: ['*://*/*'],
-    ...(types && { resourceTypes: types }),
-    blocking: true,
-  });
-  interceptor.addEventListener('beforerequest', decide);
-  return () => interceptor.removeEventListener('beforerequest', decide);
+  const listen = (options: Partial<InterceptorOptions>) => {
+    const urlPatterns = hosts?.flatMap((host) => [`*://${host}/*`, `*://${host}./*`]) ?? ['*://*/*'];
+    const interceptor = element.request.createWebRequestInterceptor({ urlPatterns, blocking: true, ...options });
+    interceptor.addEventListener('beforerequest', decide);
+    return () => interceptor.removeEventListener('beforerequest', decide);
+  };
+  const stops =
+    only === 'parts'
+      ? [listen({ resourceTypes: ['main-frame'], blocking: false }), listen({ resourceTypes: PARTS })]
+      : [listen(only ? { resourceTypes: ['main-frame'] } : {})];
+  return () => {
+    for (const stop of stops) stop();
+  };
 }
 
 const TELL_MS = 250;

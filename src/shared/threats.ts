@@ -30,6 +30,11 @@ export function threatAssessor(listed: readonly ThreatRule[]): AssessThreat {
   };
 }
 
+/** All other hosts are free of threats. */
+export const threatHosts = (listed: readonly ThreatRule[]): string[] => [
+  ...new Set([...BUILT_IN_THREAT_RULES, ...listed].map(({ host }) => plainHost(host))),
+];
+
 export const plainHost = (host: string): string => host.toLowerCase().replace(/\.$/, '');
 
 function decodedPath(path: string): string | null {

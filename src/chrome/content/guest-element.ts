@@ -1,13 +1,13 @@
 /** Guests on the engine's own element. What happens in them is told by the main process, which alone sees it all in order. */
 import { isForPages } from '../../shared/contact-address.ts';
 import { LEAVE_QUESTION } from '../../shared/guest-reports.ts';
-import { GUEST_NAME, GUEST_PORT, type GuestNews, type GuestRequest, type GuestState } from '../../shared/guest-wire.ts';
+import { GUEST_PORT, type GuestNews, type GuestRequest, type GuestState } from '../../shared/guest-wire.ts';
 import type { TimedKey } from '../../shared/page-key.ts';
 import type { Stacks } from '../../shared/past.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
-import type { ChromeBoot } from '../../shared/records.ts';
 import { askOverPage, askToLeave } from './page-dialog.ts';
 import { freePointer, lockPointer } from './pointer-lock.ts';
+import { makeElement, prepareNext, takeElement } from './next-element.ts';
 import { floatPopup } from './popup-frame.ts';
 import type { CreateGuestView, GuestView, GuestViewEvents } from './guest-view.ts';
 
@@ -45,8 +45,6 @@ type PopupOrder = { wish: number; token: string; url: string; joined: boolean };
 type Listener = (...args: unknown[]) => void;
 
 declare global {
-  /** They judge the requests of pages, from the first one on (request-filter.ts). */
-  var quibFilters: Map<number, { take(element: HTMLElement): void }> | undefined;
   /** The element of the window's first page, made before the first script of ours was there, and what happened in it. */
   var vantleFirst: { url: string; token: string; element: ControlledFrame; unheard: Event[] } | undefined;
 }
@@ -75,7 +73,8 @@ export function openFirstGuest(): void {
   const made = globalThis.vantleFirst;
   if (!made) return;
   globalThis.vantleFirst = undefined;
-  first = { url: made.url, guest: new ControlledGuest(made.token, made.element) };
+  first = { url: made.url, guest: new ControlledGuest(made.element) };
+  prepareNext();
   request(['open', made.token, made.url]);
   for (const event of made.unheard) made.element.dispatchEvent(event);
 }
@@ -88,7 +87,7 @@ export function dropFirstGuest(): void {
 }
 
 function open(url: string): ControlledGuest {
-  const guest = new ControlledGuest();
+  const guest = new ControlledGuest(takeElement());
   request(['open', guest.token, url]);
   guest.element.src = isForPages(url) ? toEngineAddress(url) : 'about:blank';
   if (!isForPages(url)) guest.refuse(url);
@@ -118,18 +117,12 @@ class ControlledGuest implements GuestView {
   /** What happened before anybody listened. */
   #unheard: Parameters<ControlledGuest['news']>[] | null = [];
 
-  constructor(
-    token = GUEST_NAME + crypto.randomUUID(),
-    element = document.createElement('controlledframe') as ControlledFrame,
-  ) {
+  /** The element is named by the guest's token. */
+  constructor(made: HTMLElement) {
+    const element = made as ControlledFrame;
+    const token = element.getAttribute('name')!;
     this.token = token;
     this.element = element;
-    if (!element.hasAttribute('name')) {
-      const { partition } = (globalThis as unknown as { vantleBoot: ChromeBoot }).vantleBoot;
-      element.setAttribute('partition', partition); // name and partition must stand before the first address
-      element.setAttribute('name', token);
-      for (const { take } of globalThis.quibFilters?.values() ?? []) take(element);
-    }
     guests.set(token, this);
     element.addEventListener('loadabort', (event) => {
       const { url, code, reason, isTopLevel } = event as Event & {
@@ -389,7 +382,7 @@ class ControlledGuest implements GuestView {
 
   #openPopup({ wish, token, url, joined }: PopupOrder): void {
     const window = this.#wish(wish);
-    const popup = new ControlledGuest(token);
+    const popup = new ControlledGuest(makeElement(token));
     popup.listen();
     floatPopup(popup, url, this.element, () => {
       if (joined) return window?.attach(popup.element);

@@ -10,24 +10,28 @@ declare global {
 
 const run: PageScripts['block-ads'] = (order, sparedSites) => {
   if (!order.on) leaveRules(order.id);
-  filterRequests(order, () => {
-    void loadRules(order);
-    const spared = new Map<string, boolean>();
-    const isSpared = (pageUrl: string) => {
-      let is = spared.get(pageUrl);
-      if (is === undefined) {
-        const host = URL.parse(pageUrl)?.hostname ?? '';
-        is = sparedSites.some((site) => host === site || host.endsWith(`.${site}`));
-        spared.clear();
-        spared.set(pageUrl, is);
-      }
-      return is;
-    };
-    return (request) => {
-      if (request.type === 'main-frame' || (sparedSites.length > 0 && isSpared(request.pageUrl))) return undefined;
-      return globalThis.quibAdRules?.match?.(request);
-    };
-  });
+  filterRequests(
+    order,
+    () => {
+      void loadRules(order);
+      const spared = new Map<string, boolean>();
+      const isSpared = (pageUrl: string) => {
+        let is = spared.get(pageUrl);
+        if (is === undefined) {
+          const host = URL.parse(pageUrl)?.hostname ?? '';
+          is = sparedSites.some((site) => host === site || host.endsWith(`.${site}`));
+          spared.clear();
+          spared.set(pageUrl, is);
+        }
+        return is;
+      };
+      return (request) => {
+        if (sparedSites.length > 0 && isSpared(request.pageUrl)) return undefined;
+        return globalThis.quibAdRules?.match?.(request);
+      };
+    },
+    { only: 'parts' },
+  );
 };
 export default run;
 

@@ -1,15 +1,24 @@
 /** Keeps known threats from being opened in this window, and lets its frame ask before it tries. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
-import { type AssessThreat, threatAssessor } from '../../shared/threats.ts';
+import { type AssessThreat, threatAssessor, threatHosts } from '../../shared/threats.ts';
 import { filterRequests } from '../request-filter.ts';
 
 declare global {
   var vantleThreats: AssessThreat | undefined;
 }
 
-const run: PageScripts['known-threats'] = (order, rules) =>
-  filterRequests(order, () => {
-    const assess = (globalThis.vantleThreats = threatAssessor(rules));
-    return ({ url }) => (assess(url) ? 'block' : undefined);
-  }, ['main-frame']);
+/** The engine itself sorts out all other hosts, which with many thousands would take it longer than asking the window. */
+const MOST_HOSTS = 1000;
+
+const run: PageScripts['known-threats'] = (order, rules) => {
+  const hosts = threatHosts(rules);
+  filterRequests(
+    order,
+    () => {
+      const assess = (globalThis.vantleThreats = threatAssessor(rules));
+      return ({ url }) => (assess(url) ? 'block' : undefined);
+    },
+    { only: 'pages', ...(hosts.length <= MOST_HOSTS && { hosts }) },
+  );
+};
 export default run;

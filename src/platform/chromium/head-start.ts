@@ -111,13 +111,18 @@ export function prepareForPages(connection: Connection, origin: string): void {
     void connection.send('Browser.setPermission', { permission: { name }, setting: 'granted' });
 }
 
-/** Right after its start the engine has not read its apps yet: it then says that the address belongs to none. */
+/**
+ * Right after its start the engine has not read its apps yet: it then says that an address belongs to none. The app's own first
+ * page needs no address, and the engine opens it as soon as it can.
+ */
 export async function launchApp(connection: Connection, origin: string, path: string): Promise<void> {
+  const manifestId = `${origin}/`;
+  if (path === SHELL_PAGE) return void (await connection.send('PWA.launch', { manifestId }));
   const until = Date.now() + APPS_MS;
   while (true) {
     try {
-      await connection.send('PWA.getOsAppState', { manifestId: `${origin}/` }).catch(() => {}); // answered once it has
-      await connection.send('PWA.launch', { manifestId: `${origin}/`, url: `${origin}/${path}` });
+      await connection.send('PWA.getOsAppState', { manifestId }).catch(() => {}); // answered once it has
+      await connection.send('PWA.launch', { manifestId, url: `${origin}/${path}` });
       return;
     } catch (error) {
       if (!(error instanceof NoSuchApp) || Date.now() > until) throw error;

@@ -1,0 +1,45 @@
+/** The engine needs a while to set up an element for a page, so the next tab's one is there before it is wanted. */
+import { GUEST_NAME } from '../../shared/guest-wire.ts';
+import { bootRecord } from '../state/boot-record.ts';
+
+/** After a page was opened the window has other things to do. */
+const REST_MS = 150;
+
+declare global {
+  /** They judge the requests of pages, from the first one on (request-filter.ts). */
+  var quibFilters: Map<number, { take(element: HTMLElement): void }> | undefined;
+}
+
+let next: HTMLElement | null = null;
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+export function makeElement(token: string = GUEST_NAME + crypto.randomUUID()): HTMLElement {
+  const element = document.createElement('controlledframe');
+  element.setAttribute('partition', bootRecord().partition); // name and partition must stand before the first address
+  element.setAttribute('name', token);
+  for (const { take } of globalThis.quibFilters?.values() ?? []) take(element);
+  return element;
+}
+
+/** In its place already when there was time for that: it must not be moved. */
+export function takeElement(): HTMLElement {
+  const element = next?.isConnected ? next : makeElement();
+  next = null;
+  prepareNext();
+  return element;
+}
+
+export function prepareNext(): void {
+  clearTimeout(timer);
+  timer = setTimeout(() => requestIdleCallback(prepare), REST_MS);
+}
+
+function prepare(): void {
+  const place = document.querySelector('.guests');
+  if (next || !place) return;
+  next = makeElement();
+  const frame = document.createElement('div');
+  frame.className = 'next-frame';
+  frame.append(next);
+  place.append(frame);
+}
