@@ -30,6 +30,7 @@ test('a known threat is stopped wherever it comes from, before its server hears 
   for (const go of [
     () => typeAddress(frame, `${BAD}?from=here`),
     () => page.run(`location.href = '${BAD}'; 0`),
+    () => page.run(`location.href = '${BAD.replace('.test', '.test.')}'; 0`),
     () => page.run(`location.href = '${redirect}'; 0`),
     () => page.run(`open('${BAD}'); 0`),
     () => page.run(`open('${BAD}', '_blank', 'noopener'); 0`),
