@@ -1,5 +1,6 @@
 /** Serves a made-up name and its subdomains from this machine, plain and over TLS, on free loopback ports. */
 import { createServer as createPlainServer, type IncomingMessage, type ServerResponse } from 'node:http';
+import { createSecureServer as createModernServer } from 'node:http2';
 import { createServer as createSecureServer } from 'node:https';
 import type { AddressInfo, Server, Socket } from 'node:net';
 import type { LocalHost } from '../src/shared/local-hosts.ts';
@@ -8,17 +9,23 @@ import { type Identity, publicKeyHash } from './certificate.ts';
 /** `url` is the full address as the browser wrote it; `respond` may answer whenever it likes, or never. */
 export type Exchange = { url: URL; request: IncomingMessage; response: ServerResponse };
 export type Listening = { host: LocalHost; close(): Promise<void> };
+export type ListenOptions = {
+  upgrade?: (request: IncomingMessage, socket: Socket, head: Buffer) => void;
+  /** Speaks HTTP/2, as most sites do. */
+  modern?: boolean;
+};
 
 export async function listen(
   name: string,
   server: Identity,
   ca: string,
   respond: (exchange: Exchange) => unknown,
-  upgrade?: (request: IncomingMessage, socket: Socket, head: Buffer) => void,
+  { upgrade, modern = false }: ListenOptions = {},
 ): Promise<Listening> {
   const answer = (scheme: string) => async (request: IncomingMessage, response: ServerResponse) => {
     // Put together as text: "//other.test/" as a path of ours would else count as another host.
-    const url = request.url?.startsWith('/') && URL.parse(`${scheme}://${request.headers.host ?? name}${request.url}`);
+    const host = request.headers.host ?? request.headers[':authority'] ?? name;
+    const url = request.url?.startsWith('/') && URL.parse(`${scheme}://${host}${request.url}`);
     if (!url) return void response.writeHead(400).end();
     try {
       await respond({ url, request, response });
@@ -28,25 +35,27 @@ export async function listen(
       response.end('The page could not be made.');
     }
   };
-  const secure = createSecureServer({ key: server.key, cert: server.certificate }, answer('https'));
+  const identity = { key: server.key, cert: server.certificate };
+  const secure = modern
+    ? createModernServer(identity, answer('https') as never) // the same to whoever answers
+    : createSecureServer(identity, answer('https'));
   const plain = createPlainServer(answer('http'));
+  const sockets = new Set<Socket>();
   for (const each of [secure, plain]) {
-    each.keepAliveTimeout = 60_000;
+    Object.assign(each, { keepAliveTimeout: 60_000 });
+    each.on('connection', (socket: Socket) => {
+      sockets.add(socket);
+      socket.on('close', () => sockets.delete(socket));
+    });
     if (upgrade) each.on('upgrade', upgrade);
   }
   const [port, plainPort] = await Promise.all([open(secure), open(plain)]);
   return {
     host: { name, address: '127.0.0.1', port, plainPort, ca, spki: publicKeyHash(server.certificate) },
     close: async () => {
-      await Promise.all(
-        [secure, plain].map(
-          (each) =>
-            new Promise<void>((resolve) => {
-              each.close(() => resolve());
-              each.closeAllConnections();
-            }),
-        ),
-      );
+      const closed = [secure, plain].map((each) => new Promise((resolve) => each.close(resolve)));
+      for (const socket of sockets) socket.destroy();
+      await Promise.all(closed);
     },
   };
 }

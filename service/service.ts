@@ -98,7 +98,9 @@ export async function startService({
     }
   };
 
-  const { host, close } = await listen(name, store.server, store.ca, respond, speechSocket(store));
+  const { host, close } = await listen(name, store.server, store.ca, respond, {
+    upgrade: speechSocket(store),
+  });
   return {
     host,
     origin: `https://${name}`,

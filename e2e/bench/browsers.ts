@@ -24,9 +24,9 @@ export type Browser = AsyncDisposable & {
 const origin = 'https://alpha.test';
 
 /** With the filter lists that people use, as on every start but the first. */
-export async function openOurs({ adblock = true } = {}): Promise<Browser> {
+export async function openOurs({ adblock = true, modern = true } = {}): Promise<Browser> {
   const env = { QUIB_MAX_LIVE_TABS: '0', QUIB_ADBLOCK: adblock ? '1' : '0', QUIB_ADBLOCK_REFRESH: '0' };
-  const app = await startApp({ start: false, env });
+  const app = await startApp({ start: false, env, sites: { modern } });
   mkdirSync(join(app.userData, 'adblock'), { recursive: true });
   copyFileSync(await compiledLists(), join(app.userData, 'adblock/engine.bin'));
   return {
@@ -40,9 +40,9 @@ export async function openOurs({ adblock = true } = {}): Promise<Browser> {
   };
 }
 
-export async function openStock(): Promise<Browser> {
+export async function openStock({ modern = true } = {}): Promise<Browser> {
   const folder = mkdtempSync(join(tmpdir(), 'quib-stock-'));
-  const sites = await startSites();
+  const sites = await startSites({ modern });
   let engine: ChildProcess | undefined;
   let protocol: Protocol | undefined;
   const stop = async () => {

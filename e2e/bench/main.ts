@@ -16,6 +16,8 @@ type Measure = {
   take: (open: () => Promise<Browser>) => Promise<number>;
   /** What it is compared with instead of the stock engine. */
   other?: () => Promise<Browser>;
+  /** False: the sites speak HTTP/1.1 alone. */
+  modern?: boolean;
 };
 
 const rounds = Number(process.argv[2] ?? 5);
@@ -53,7 +55,9 @@ const measures: Measure[] = [
     },
   },
   { name: 'page with 500 subresources', unit: 'ms', take: (open) => largePage(open, 0) },
-  { name: 'the same, 150 of them ads', unit: 'ms', take: (open) => largePage(open, 150) },
+  // There the engine fetches six at a time, and is slower with those whose rank changes while a filter looks at them.
+  { name: 'page with 500, over HTTP/1.1', unit: 'ms', take: (open) => largePage(open, 0), modern: false },
+  { name: 'page with 500, 150 of them ads', unit: 'ms', take: (open) => largePage(open, 150) },
   {
     name: 'memory with 40 tabs',
     unit: 'MB',
@@ -75,13 +79,12 @@ const measures: Measure[] = [
 
 console.log(`${''.padEnd(34)}${'ours'.padStart(10)}${'stock'.padStart(10)}${'ratio'.padStart(8)}`);
 const wanted = process.argv[3] ?? '';
-for (const { name, unit, rounds: some = rounds, take, other = openStock } of measures.filter(({ name }) =>
-  name.includes(wanted),
-)) {
+for (const measure of measures.filter(({ name }) => name.includes(wanted))) {
+  const { name, unit, rounds: some = rounds, take, modern, other = () => openStock({ modern }) } = measure;
   const ours: number[] = [];
   const stock: number[] = [];
   for (let round = 0; round < Math.min(some, rounds); round++) {
-    ours.push(await take(() => openOurs()));
+    ours.push(await take(() => openOurs({ modern })));
     stock.push(await take(other));
   }
   const [one, two] = [median(ours), median(stock)];

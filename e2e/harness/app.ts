@@ -25,6 +25,7 @@ export type AppOptions = {
   start?: boolean;
   /** The folder from which the service offers newer versions. */
   releases?: string;
+  sites?: Parameters<typeof startSites>[0];
 };
 
 const WATCHER = 'e2e-watcher';
@@ -34,7 +35,7 @@ const node = join(root, 'node_modules/node/bin/node');
 export async function startApp(options: AppOptions = {}): Promise<App> {
   const [service, sites] = await Promise.all([
     startService({ keepsRequests: true, releases: options.releases }),
-    startSites(),
+    startSites(options.sites),
   ]);
   const app = new App(options, service, sites);
   try {

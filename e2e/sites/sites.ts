@@ -19,7 +19,8 @@ export type Sites = {
   close(): Promise<void>;
 };
 
-export async function startSites(): Promise<Sites> {
+/** `modern`: they speak HTTP/2, as most real ones do. */
+export async function startSites({ modern = false } = {}): Promise<Sites> {
   const authority = { name: 'Test sites', ...makeAuthority('Test sites') };
   const stranger = { name: 'A stranger', ...makeAuthority('A stranger') };
   const names = ['alpha.test', 'beta.test'];
@@ -48,6 +49,7 @@ export async function startSites(): Promise<Sites> {
     ),
     authority.certificate,
     respond,
+    { modern },
   );
   const bad = await listen('bad.test', makeCertificate(['bad.test'], stranger), authority.certificate, respond);
   return {
