@@ -42,6 +42,7 @@ export function DockTile({
   const live = tabs.some((tab) => !tab.hibernated);
   const loading = tabs.some((tab) => tab.loading);
   const badge = app.badge ?? 0;
+  const shownLoad = load && live && (load.cpu || load.memMb) ? load : null;
   const state = [badge > 0 && `${badge} unread`, !live && !loading && 'not running'].filter(Boolean);
   const marks = [
     selected && 'selected',
@@ -81,7 +82,7 @@ export function DockTile({
           if (event.detail === 0) onSelect();
         }}
       />
-      <TileIcon icon={app.icon} tile={appTile(home)}>
+      <TileIcon icon={app.icon} tile={appTile(home)} className={shownLoad ? 'loaded' : ''}>
         {badge > 0 ? (
           <span className="badge" aria-hidden>
             {badgeText(badge)}
@@ -93,10 +94,10 @@ export function DockTile({
           </span>
         ) : null}
         <StatusPips tabIds={tabs.map((tab) => tab.id)} />
-        {load && live && (load.cpu || load.memMb) ? (
-          <span className="tile-load" data-tip={loadText(load)}>
-            <span>{load.cpu.toFixed(0)}%</span>
-            <span>{load.memMb}MB</span>
+        {shownLoad ? (
+          <span className="tile-load" data-tip={loadText(shownLoad)}>
+            <span>{shownLoad.cpu.toFixed(0)}%</span>
+            <span>{shownLoad.memMb}MB</span>
           </span>
         ) : null}
       </TileIcon>

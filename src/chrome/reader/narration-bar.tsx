@@ -1,6 +1,7 @@
 import { Pause, Play } from 'lucide-react';
 import { type CSSProperties, useEffect, useState, useSyncExternalStore } from 'react';
 import { IconButton } from '../ui/icon-button.tsx';
+import { useRootMark } from '../ui/root-mark.ts';
 import { Narration } from './narration.ts';
 import { VoicePicker } from './voice-picker.tsx';
 import './narration.css';
@@ -8,6 +9,7 @@ import './narration.css';
 /** Reads the article in `body` aloud. */
 export function ReaderTTS({ body }: { body: HTMLElement }) {
   const [narration, setNarration] = useState<Narration | null>(null);
+  useRootMark('narration');
   useEffect(() => {
     let made: Narration | null = null;
     const frame = requestAnimationFrame(() => setNarration((made = new Narration(body))));

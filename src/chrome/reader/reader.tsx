@@ -66,6 +66,7 @@ function Surface({ article }: { article: ReaderView }) {
     return () => removeEventListener('keydown', press, true);
   }, [close]);
 
+  const isLeftward = !!body?.querySelector(':scope > [dir="rtl"]');
   const host = URL.parse(url)?.hostname.replace(/^www\./, '');
   const step = (by: number) => setFont(Math.max(0, Math.min(FONT_STEPS.length - 1, font + by)));
   const force = (wanted: 'light' | 'dark') => setTheme(theme === wanted ? 'app' : wanted);
@@ -117,7 +118,7 @@ function Surface({ article }: { article: ReaderView }) {
       </header>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keys scroll it */}
       <div ref={scroll} className="reader-scroll scrolls" tabIndex={0}>
-        <article className="reader-column">
+        <article className={`reader-column ${isLeftward ? 'leftward' : ''}`}>
           {siteName || host ? <p className="reader-kicker">{siteName || host}</p> : null}
           <h1 dir="auto">{title}</h1>
           <p className="reader-meta">

@@ -1,10 +1,12 @@
 import { Play, X } from 'lucide-react';
 import { type CSSProperties, useEffect, useRef, useState } from 'react';
 import { IconButton } from '../ui/icon-button.tsx';
+import { useRootMark } from '../ui/root-mark.ts';
 import { findVoices, loadVoices, type NarratorVoice, saveVoicePref, voiceTint, voiceTrait } from './voices.ts';
 
 export function VoicePicker({ value, onChange }: { value: string; onChange(id: string): void }) {
   const [isOpen, setOpen] = useState(false);
+  useRootMark('voices', isOpen);
   const [search, setSearch] = useState('');
   const [voices, setVoices] = useState<NarratorVoice[] | null>(null);
   const [problem, setProblem] = useState('');

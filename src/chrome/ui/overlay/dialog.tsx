@@ -1,6 +1,7 @@
 import { Dialog as Base } from '@base-ui/react/dialog';
 import { X } from 'lucide-react';
 import { type ReactNode, useRef } from 'react';
+import { useRootMark } from '../root-mark.ts';
 import { useDimmedRim } from '../window-rim.ts';
 import { firstFocus, keepTabInside, useFocusReturn, useKeepFocus } from './focus.ts';
 import { useSurfaceStyle } from './style.tsx';
@@ -38,6 +39,7 @@ export function Dialog({
   const popup = useRef<HTMLDivElement>(null);
   useKeepFocus(popup);
   useDimmedRim();
+  useRootMark('dialog');
   const close = (
     <Base.Close className={`icon-button ${hideHeader ? 'dialog-corner' : ''}`} aria-label="Close" data-tip="Close">
       <X size={15} />

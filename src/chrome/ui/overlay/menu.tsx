@@ -73,14 +73,14 @@ export function Menu(props: MenuProps) {
         onDismiss(reasonOf(details.reason));
       }}
     >
-      <Base.Portal keepMounted={warm}>
+      <Base.Portal keepMounted={warm} className="menu-portal">
         <Base.Backdrop
           className="ov-catch"
           data-overlay-backdrop=""
           onContextMenu={(event) => event.preventDefault()}
         />
         <Base.Positioner
-          className="ov-layer"
+          className="ov-layer menu-layer"
           data-overlay-layer=""
           anchor={target}
           positionMethod="fixed"
@@ -91,7 +91,7 @@ export function Menu(props: MenuProps) {
         >
           <Base.Popup
             ref={popup}
-            className="menu scrolls"
+            className={`menu scrolls ${bare(items)}`}
             data-id={props['data-id']}
             aria-label={label}
             style={{ ...useSurfaceStyle('menu'), minWidth: width }}
@@ -136,6 +136,8 @@ const More = ({ up = false }: { up?: boolean }) => (
     {up ? <ChevronUp size={13} /> : <ChevronDown size={13} />}
   </div>
 );
+
+const bare = (items: MenuItem[] = []): string => (items.some((item) => 'icon' in item && item.icon) ? '' : 'bare');
 
 type RowsProps = { items: MenuItem[]; pick(row: MenuRow): void; closeAll(): void };
 
@@ -185,15 +187,14 @@ const Row = memo(
 
 function Submenu({ row, pick, closeAll }: { row: MenuRow } & Omit<RowsProps, 'items'>) {
   const style = useSurfaceStyle('menu');
-  const pane = typeof row.submenu === 'function';
   return (
     <Base.SubmenuRoot>
       <Base.SubmenuTrigger {...rowProps(row)} delay={80}>
         <RowBody row={row} />
       </Base.SubmenuTrigger>
-      <Base.Portal>
+      <Base.Portal className="menu-portal">
         <Base.Positioner
-          className="ov-layer"
+          className="ov-layer menu-layer"
           data-overlay-layer=""
           positionMethod="fixed"
           sideOffset={-2}
@@ -201,7 +202,7 @@ function Submenu({ row, pick, closeAll }: { row: MenuRow } & Omit<RowsProps, 'it
           collisionPadding={8}
         >
           <Base.Popup
-            className={`menu scrolls ${pane ? 'menu-pane' : ''}`}
+            className={`menu scrolls ${typeof row.submenu === 'function' ? 'menu-pane' : bare(row.submenu)}`}
             style={style}
             aria-label={typeof row.label === 'string' ? row.label : undefined}
           >
