@@ -20,18 +20,35 @@ export async function asked<Answer>(request: Promise<Answer>): Promise<Asked<Non
   }
 }
 
+type Logins = Asked<RouteAnswer<'vantle:passwords:list'>>;
+
 /** Enough to fill any window; thousands would take the frame's time for nothing. */
 const PART = 100;
 
+/** What the panel opens with, until the vault changes. */
+let known: Logins | null = null;
+let hearsChanges = false;
+
+function remember(answer: Logins): void {
+  known = answer.ok ? answer : null;
+  if (hearsChanges) return;
+  hearsChanges = true;
+  vantle.onPasswordsChanged(() => {
+    known = null;
+  });
+}
+
 /** The logins that fit, as far as somebody has looked. They follow what pages and other windows save. */
 export function useLogins(query: string, ids: string[] | null) {
-  const [answer, setAnswer] = useState<Asked<RouteAnswer<'vantle:passwords:list'>> | null>(null);
+  const [answer, setAnswer] = useState<Logins | null>(known);
   const [parts, setParts] = useState(1);
   const asks = useRef(0);
   const reload = useCallback(async () => {
     const mine = ++asks.current;
     const next = await asked(vantle.passwords.list({ query, limit: parts * PART, ...(ids && { ids }) }));
-    if (mine === asks.current) setAnswer(next);
+    if (mine !== asks.current) return;
+    setAnswer(next);
+    if (!query && !ids && parts === 1) remember(next);
   }, [query, ids, parts]);
   // Asked for before the panel's first picture, so that the rows come with it.
   useLayoutEffect(() => {

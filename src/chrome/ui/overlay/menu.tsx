@@ -292,9 +292,9 @@ function useArming(open: boolean, touchArming: boolean): RefObject<boolean> {
 
 function useFirstRow(open: boolean, popup: RefObject<HTMLElement | null>, byKeyboard?: boolean): void {
   useEffect(watchModality, []);
-  // One that stays drawn would open where it was left.
-  useLayoutEffect(() => {
-    if (!open) popup.current?.scrollTo(0, 0);
+  // One that stays drawn would open where it was left. What was picked comes first: scrolling waits for the layout.
+  useEffect(() => {
+    if (!open) requestAnimationFrame(() => popup.current?.scrollTo(0, 0));
   }, [open, popup]);
   useEffect(() => {
     if (!open || !(byKeyboard ?? openedByKeyboard())) return;
