@@ -40,7 +40,6 @@ const LONGEST_QUIT_MS = 20_000;
 const LEAST_ROOM = 128 * 1024;
 
 export async function start(): Promise<void> {
-  installErrorTelemetry();
   process.on('exit', () => {
     reaper.killAllSync();
     flushMainLog();
@@ -78,7 +77,6 @@ async function run(): Promise<void> {
   });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit.onSignal());
 
-  openMainLog(logsPath());
   const hosts = await localHosts(settings, env, userData, headless);
   const background = isBackgroundLaunch(args);
   const options: HeadStartOptions = {
@@ -96,11 +94,13 @@ async function run(): Promise<void> {
       ...(env.QUIB_REMOTE_CONTROL === '1' && !isPackaged() ? ['--remote-debugging-port=0'] : []),
     ],
   };
-  for (const name of await silent) {
-    console.warn('[desktop] a message bus does not answer, so this run goes without it:', name);
-    process.env[name] = NO_BUS;
-  }
+  const silentNames = await silent;
+  for (const name of silentNames) process.env[name] = NO_BUS;
   const ahead = await startAhead(options);
+  installErrorTelemetry();
+  openMainLog(logsPath());
+  if (silentNames.length > 0)
+    console.warn('[desktop] without the message buses that do not answer:', silentNames.join(', '));
   engine = import('./platform.ts').then(({ createPlatform }) =>
     createPlatform({
       ...options,

@@ -2,8 +2,7 @@
  * The one way to read and write our own files. Nothing is half written, nothing unreadable thrown away, and nothing lost since
  * the disk is full or refuses: what it does not take stays here, is read from here, and is offered to it again until it does.
  */
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
-import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdirSync, promises, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'; // "node:fs/promises" would load at once
 import { dirname, join, resolve, sep } from 'node:path';
 
 export type WriteOptions = {
@@ -178,11 +177,11 @@ export function onFileTrouble(listener: (trouble: FileTrouble | null) => void): 
 
 /** Processes that were killed while they wrote leave files behind, with whatever was in them. For a folder of ours alone. */
 export async function removeLeftovers(folder: string, { except = [] as string[] } = {}): Promise<void> {
-  for (const entry of await readdir(folder, { withFileTypes: true }).catch(() => [])) {
+  for (const entry of await promises.readdir(folder, { withFileTypes: true }).catch(() => [])) {
     const path = join(folder, entry.name);
     const [, pid] = /\.(\d+)-\d+\.tmp$/.exec(entry.name) ?? [];
     if (entry.isDirectory() && !except.includes(entry.name)) await removeLeftovers(path);
-    else if (pid && Number(pid) !== process.pid) await rm(path, { force: true }).catch(() => {});
+    else if (pid && Number(pid) !== process.pid) await promises.rm(path, { force: true }).catch(() => {});
   }
 }
 
@@ -250,17 +249,17 @@ function replaceSync(path: string, content: Content, options: WriteOptions): voi
 async function replace(path: string, content: Content, options: WriteOptions, isWanted = () => true): Promise<boolean> {
   const temporary = temporaryName(path);
   try {
-    await mkdir(dirname(path), { recursive: true });
-    await writeFile(temporary, content, asked(options));
+    await promises.mkdir(dirname(path), { recursive: true });
+    await promises.writeFile(temporary, content, asked(options));
     if (isWanted()) {
       moveInto(path, temporary);
       return true;
     }
   } catch (error) {
-    await rm(temporary, { force: true }).catch(() => {});
+    await promises.rm(temporary, { force: true }).catch(() => {});
     throw error;
   }
-  await rm(temporary, { force: true });
+  await promises.rm(temporary, { force: true });
   return false;
 }
 

@@ -1,7 +1,8 @@
-/** Where the engine keeps a partition (seen in Chromium 156): a folder in that of each app, which here is one. */
-import { createHash } from 'node:crypto';
-import { existsSync, readdirSync, rmSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
+/**
+ * Where the engine keeps a partition (seen in Chromium 156): a folder in that of each app, which here is one. Loaded before the
+ * engine starts, so what Node takes long to load comes when it is used.
+ */
+import { existsSync, promises, readdirSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 
 /** Whether a page has ever been in it. */
@@ -10,7 +11,8 @@ export const hasPartitionFiles = (profile: string, partition: string): boolean =
 
 /** Clearing alone leaves what was stored in the engine's journals until they are written anew. */
 export async function removePartitionFiles(profile: string, partition: string): Promise<void> {
-  for (const folder of foldersOf(profile, partition)) await rm(folder, { recursive: true, force: true, maxRetries: 3 });
+  for (const folder of foldersOf(profile, partition))
+    await promises.rm(folder, { recursive: true, force: true, maxRetries: 3 });
 }
 
 /** What the engine would load or compute again. Only while it does not run. */
@@ -22,7 +24,9 @@ export function removeCaches(profile: string): void {
 }
 
 function foldersOf(profile: string, partition: string): string[] {
-  const name = createHash('sha256')
+  const name = process
+    .getBuiltinModule('node:crypto')
+    .createHash('sha256')
     .update(partition.replace(/^persist:/, ''))
     .digest('hex')
     .slice(0, 12)
