@@ -22,7 +22,7 @@ test('a start shows the frame as it was left, until the real one is there', asyn
   root.innerHTML = '';
   const next = await start();
   next.showLastPicture();
-  const seen = document.querySelector('.last-picture')!;
+  const seen = await vi.waitUntil(() => document.querySelector('.last-picture'));
   expect(seen.textContent).toBe('Inbox');
   expect(seen.querySelector('.sb-scroll')!.scrollTop).toBe(40);
   expect(document.documentElement.dataset.waiting).toBeDefined();

@@ -22,7 +22,12 @@ export function showLastPicture(): void {
   document.documentElement.dataset.waiting = '';
   setTimeout(showFrame, WAIT_MS);
   const html = bootRecord().first?.picture;
-  if (!html) return;
+  // The page draws nothing before it has its place in this one's first picture, which must not be held up.
+  if (html) requestAnimationFrame(() => setTimeout(() => draw(html)));
+}
+
+function draw(html: string): void {
+  if (document.documentElement.dataset.waiting === undefined) return; // the real one was quicker
   const place = document.createElement('div');
   place.className = 'last-picture';
   place.inert = true;

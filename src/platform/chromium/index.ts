@@ -181,19 +181,17 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
         partition: boot.partition,
       };
       send('Page.addScriptToEvaluateOnNewDocument', {
-        source: `if (top === globalThis) {
-          Object.defineProperty(globalThis, 'vantleBoot', { value: ${JSON.stringify(boot)} });
-          ${[...filters.sources, start ? scriptText('first-page', start) : ''].join(';\n')}
-        }`,
+        source: inTopFrame(
+          `Object.defineProperty(globalThis, 'vantleBoot', { value: ${JSON.stringify(boot)} })`,
+          ...filters.sources,
+          start ? scriptText('first-page', start) : '',
+        ),
       });
-      // The engine puts a blank frame into each element that shows a page. Nothing of ours has to run there.
-      const source = [
-        'if (top === globalThis) {',
+      const source = inTopFrame(
         pages.guestScript,
         scriptText('shell-window'),
         readFileSync(join(dist, 'bridge-script.js'), 'utf8'),
-        '}',
-      ].join(';\n');
+      );
       send('Page.addScriptToEvaluateOnNewDocument', { worldName: HOST_WORLD, source });
     },
   });
@@ -247,6 +245,13 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     },
   };
 }
+
+/**
+ * The engine puts a blank frame into each element that shows a page. Nothing of ours has to run there, and what stands in a
+ * function that is called later is not even compiled.
+ */
+const inTopFrame = (...scripts: string[]): string =>
+  `if (top === globalThis) { const run = () => { ${scripts.join(';\n')} }; run(); }`;
 
 /** "#rrggbb" as the engine wants it. */
 function toColor(text: string): { r: number; g: number; b: number } {
