@@ -57,7 +57,8 @@ const guests = new Map<string, ControlledGuest>();
 let port: MessagePort | null = null;
 
 export const createGuestView: CreateGuestView = ({ url, tabId, past }) => {
-  const guest = tabId && first?.url === url ? first.guest : open(url);
+  // Only tabs have a past, and only they take an element where it is: others put it into a place of their own.
+  const guest = tabId && first?.url === url ? first.guest : open(url, past ? takeElement() : makeElement());
   if (guest === first?.guest) first = null;
   if (tabId) guest.element.dataset.tabId = tabId;
   if (past && past.entries.length > 1) request(['remember', guest.token, past]);
@@ -86,8 +87,8 @@ export function dropFirstGuest(): void {
   first = null;
 }
 
-function open(url: string): ControlledGuest {
-  const guest = new ControlledGuest(takeElement());
+function open(url: string, element: HTMLElement): ControlledGuest {
+  const guest = new ControlledGuest(element);
   request(['open', guest.token, url]);
   guest.element.src = isForPages(url) ? toEngineAddress(url) : 'about:blank';
   if (!isForPages(url)) guest.refuse(url);

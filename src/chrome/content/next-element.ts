@@ -21,7 +21,7 @@ export function makeElement(token: string = GUEST_NAME + crypto.randomUUID()): H
   return element;
 }
 
-/** In its place already when there was time for that: it must not be moved. */
+/** A tab's, in its place already when there was time for that: it must not be moved. */
 export function takeElement(): HTMLElement {
   const element = next?.isConnected ? next : makeElement();
   next = null;
