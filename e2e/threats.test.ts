@@ -9,6 +9,12 @@ import { openTab, type Page, until } from './harness/page.ts';
 const BAD = 'https://beta.test/threat/phishing';
 const warned = (frame: Page) =>
   frame.until("document.querySelector('.threat')?.innerText.includes('Quib Vantle blocked beta.test.')");
+/** The way back has the keyboard, and keeps it: the engine gives it to the page first. */
+const goBack = async (frame: Page) => {
+  const isReady = "document.activeElement.innerText === 'Back to safety'";
+  await frame.until(`${isReady} && new Promise((resolve) => setTimeout(() => resolve(${isReady}), 150))`);
+  await frame.press('Enter');
+};
 const unwarned = (frame: Page) => frame.until("!document.querySelector('.threat')");
 const status = (frame: Page) =>
   frame.run<ThreatReputationStatus>("vantle.invoke('threat-policy').then(({ status }) => status)");
@@ -38,7 +44,7 @@ test('a known threat is stopped wherever it comes from, before its server hears 
     await go();
     await warned(frame);
     await isUntouched();
-    await frame.press('Enter'); // the way back has the keyboard
+    await goBack(frame);
     await unwarned(frame);
     await isUntouched();
   }
@@ -51,8 +57,7 @@ test('a known threat is stopped wherever it comes from, before its server hears 
   await (await app.tab('/child')).run(`location.href = '${BAD}'; 0`);
   await warned(frame);
   await frame.until("!document.querySelector('.popup-frame')");
-  await frame.run('new Promise((resolve) => setTimeout(resolve, 500))'); // the engine gives the keyboard to the page first
-  await frame.press('Enter');
+  await goBack(frame);
   await unwarned(frame);
   await page.run(`document.getElementById('open').onclick = () => open('${redirect}', '_blank', 'noopener'); 0`);
   await page.click('#open');
@@ -66,14 +71,14 @@ test('a known threat is stopped wherever it comes from, before its server hears 
   await page.run(`document.body.innerHTML = '<a id="get" download style="font-size: 60px" href="${BAD}">get</a>'; 0`);
   await page.click('#get');
   await warned(frame);
-  expect(readdirSync(app.downloads)).toEqual([]);
+  await expect.poll(() => readdirSync(app.downloads)).toEqual([]); // the engine's own first note of it may still be on its way out
   await frame.click('text=Back to safety');
   await unwarned(frame);
   app.sites.visits.splice(0);
 
   await app.launch([`https://alpha.test${redirect}`]);
   await warned(frame);
-  await frame.press('Enter');
+  await goBack(frame);
   await app.tab('/home'); // there was nothing else to go back to
   expect(visits(app)).toEqual([]);
 

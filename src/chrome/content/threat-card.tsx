@@ -18,9 +18,13 @@ export function ThreatCard({ tabId, threat, style }: { tabId: string; threat: Th
     const page = document.querySelector<HTMLElement>(`[data-tab-frame="${CSS.escape(tabId)}"]`);
     if (page) page.inert = true; // whoever gives it the keyboard back, such as the address field
     back.current?.focus({ focusVisible: openedByKeyboard() });
-    // The engine gives it back all the same when a window of the page has just closed (seen in 156).
+    // The engine gives it back all the same when a window of the page has just closed (seen in 156), or to nobody.
     const card = back.current?.closest('section');
-    const keep = () => setTimeout(() => page?.contains(document.activeElement) && back.current?.focus());
+    const keep = () =>
+      setTimeout(() => {
+        const focused = document.activeElement;
+        if (focused === document.body || page?.contains(focused)) back.current?.focus();
+      });
     card?.addEventListener('focusout', keep);
     return () => {
       card?.removeEventListener('focusout', keep);
