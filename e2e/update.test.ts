@@ -1,6 +1,8 @@
+import { execFile } from 'node:child_process';
 import { mkdtempSync, readdirSync, readlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
 import { signed } from '../service/signing.ts';
 import { install, makeRelease } from '../scripts/release.ts';
@@ -13,6 +15,7 @@ test('an installed copy refuses a spoilt update, installs a sound one on request
   const home = join(app.home, 'installed');
   const offer = (version: string, folder = releases) => makeRelease({ folder, version, packaged: false });
   await install(await offer('1.0.0', app.home), home, '1.0.0');
+  expect(await ownService(home)).toContain('<svg');
   app.program = [join(home, 'quib-vantle')];
 
   writeFileSync(join(releases, 'spoilt.tar.zst'), 'spoilt');
@@ -46,3 +49,11 @@ test('an installed copy refuses a spoilt update, installs a sound one on request
   await until(() => readdirSync(join(home, 'versions')).join() === '1.2.0', 'the old version to be removed');
   expect(app.output).toContain('"reconcile":"success","from":"1.0.0","target":"1.2.0"');
 });
+
+/** A copy brings a service of its own, with all that it needs: the icon of one of its apps. */
+async function ownService(home: string): Promise<string> {
+  const version = join(home, 'current');
+  const script = `import('${version}/service/apps.ts').then(({ tile }) => tile('mail', 'red')).then(console.log)`;
+  const { stdout } = await promisify(execFile)(join(version, 'node_modules/node/bin/node'), ['-e', script]);
+  return stdout;
+}

@@ -20,6 +20,7 @@ import { join, resolve } from 'node:path';
 import { Transform } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { createZstdCompress } from 'node:zlib';
+import { glyphs } from '../service/apps.ts';
 import { signed } from '../service/signing.ts';
 import { quibDir } from '../src/main/base/paths.ts';
 import { Installation } from '../src/main/updates/installation.ts';
@@ -39,6 +40,10 @@ const CONTENT = [
   // Of questions in windows of their own, and of the service's pages.
   'node_modules/@fontsource*/{ibm-plex-mono,bricolage-grotesque}/package.json',
   'node_modules/@fontsource*/{ibm-plex-mono,bricolage-grotesque}/files/*-normal.woff2',
+  // Of the service's icons.
+  'node_modules/lucide-react/{package.json,dist/esm/{*,shared/**/*}.mjs}',
+  `node_modules/lucide-react/dist/esm/icons/{${glyphs()}}.mjs`,
+  'node_modules/react/{package.json,index.js,cjs/react.{development,production}.js}',
 ];
 
 export type ReleaseOptions = {

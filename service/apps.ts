@@ -106,6 +106,9 @@ const dockGlyphs = [
   'rocket',
 ];
 
+/** Every picture that the service shows; what is packed brings them along. */
+export const glyphs = (): string[] => [...new Set([...apps.map(({ glyph }) => glyph), ...dockGlyphs])];
+
 export const dockIcon = async (index: number): Promise<string | null> => {
   const glyph = dockGlyphs[index];
   return glyph ? tile(glyph, `hsl(${(index * 137) % 360} 48% 42%)`) : null;

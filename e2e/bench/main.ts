@@ -132,8 +132,11 @@ async function largePage(open: () => Promise<Browser>, ads: number): Promise<num
       await timed(async () => {
         const query = `?count=500&ads=${ads}&run=${run}`;
         const loaded = browser.sites.next(`/loaded${query}`);
-        await page.run(`location.href = '/measured${query}'`);
-        await loaded;
+        const go = () => page.run(`location.href = '/measured${query}'`);
+        await go();
+        // Once in 400 loads the stock engine stays where it is, right after its start.
+        const again = setInterval(() => void go().catch(() => {}), 10_000);
+        await loaded.finally(() => clearInterval(again));
       }),
     );
   }
