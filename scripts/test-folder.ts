@@ -2,7 +2,7 @@
 import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { basename, join } from 'node:path';
-import { isRunning } from '../src/platform/chromium/engine.ts';
+import { isRunning } from '../src/platform/chromium/engine-profile.ts';
 
 const PREFIX = 'quib-tests-';
 

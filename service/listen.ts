@@ -13,6 +13,8 @@ export type ListenOptions = {
   upgrade?: (request: IncomingMessage, socket: Socket, head: Buffer) => void;
   /** Speaks HTTP/2, as most sites do. */
   modern?: boolean;
+  /** Those to take if they are free, for TLS and without. */
+  ports?: number[];
 };
 
 export async function listen(
@@ -20,7 +22,7 @@ export async function listen(
   server: Identity,
   ca: string,
   respond: (exchange: Exchange) => unknown,
-  { upgrade, modern = false }: ListenOptions = {},
+  { upgrade, modern = false, ports = [] }: ListenOptions = {},
 ): Promise<Listening> {
   const answer = (scheme: string) => async (request: IncomingMessage, response: ServerResponse) => {
     // Put together as text: "//other.test/" as a path of ours would else count as another host.
@@ -49,7 +51,7 @@ export async function listen(
     });
     if (upgrade) each.on('upgrade', upgrade);
   }
-  const [port, plainPort] = await Promise.all([open(secure), open(plain)]);
+  const [port, plainPort] = await Promise.all([open(secure, ports[0]), open(plain, ports[1])]);
   return {
     host: { name, address: '127.0.0.1', port, plainPort, ca, spki: publicKeyHash(server.certificate) },
     close: async () => {
@@ -61,9 +63,10 @@ export async function listen(
 }
 
 /** The server does not keep the process alive: it serves a program that ends by itself. */
-function open(server: Server): Promise<number> {
-  return new Promise((resolve, reject) => {
-    server.once('error', reject).listen(0, '127.0.0.1', () => resolve((server.address() as AddressInfo).port));
-    server.unref();
-  });
+async function open(server: Server, wanted = 0): Promise<number> {
+  const listen = (port: number) =>
+    new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, '127.0.0.1', resolve));
+  await listen(wanted).catch(() => listen(0));
+  server.unref();
+  return (server.address() as AddressInfo).port;
 }

@@ -100,7 +100,9 @@ export async function startService({
 
   const { host, close } = await listen(name, store.server, store.ca, respond, {
     upgrade: speechSocket(store),
+    ports: store.ports,
   });
+  store.ports = [host.port, host.plainPort!];
   return {
     host,
     origin: `https://${name}`,

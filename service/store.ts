@@ -18,6 +18,8 @@ type Stored = {
   server: Identity;
   accounts: Record<string, Account>;
   tokens: Record<string, string>;
+  /** Of the last start, for TLS and without; a browser that starts quickly counts on them. */
+  ports?: number[];
 };
 
 export class Store {
@@ -26,7 +28,17 @@ export class Store {
 
   constructor(name: string, file?: string) {
     this.#file = file;
-    this.#data = read(file, name) ?? create(name);
+    const known = read(file, name);
+    this.#data = known ?? create(name);
+    if (!known) this.save();
+  }
+
+  get ports(): number[] {
+    return this.#data.ports ?? [];
+  }
+  set ports(ports: number[]) {
+    if (String(ports) === String(this.ports)) return;
+    this.#data.ports = ports;
     this.save();
   }
 

@@ -3,6 +3,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { install, makeRelease } from '../../scripts/release.ts';
 import { resolverRules } from '../../src/shared/local-hosts.ts';
 import { processesNaming, startApp } from '../harness/app.ts';
 import { Page, until } from '../harness/page.ts';
@@ -23,10 +24,21 @@ export type Browser = AsyncDisposable & {
 
 const origin = 'https://alpha.test';
 
+/** As people have it: the launcher of an installed copy starts the engine ahead. */
+let launcher: Promise<string> | undefined;
+async function installedLauncher(): Promise<string> {
+  const home = join(import.meta.dirname, '../../.cache/bench/installed');
+  rmSync(home, { recursive: true, force: true });
+  await install(await makeRelease({ folder: join(home, 'releases'), packaged: false }), home);
+  return join(home, 'quib-vantle');
+}
+
 /** With the filter lists that people use, as on every start but the first. */
 export async function openOurs({ adblock = true, modern = true } = {}): Promise<Browser> {
   const env = { QUIB_MAX_LIVE_TABS: '0', QUIB_ADBLOCK: adblock ? '1' : '0', QUIB_ADBLOCK_REFRESH: '0' };
   const app = await startApp({ start: false, env, sites: { modern } });
+  launcher ??= installedLauncher();
+  app.program = [await launcher];
   mkdirSync(join(app.userData, 'adblock'), { recursive: true });
   copyFileSync(await compiledLists(), join(app.userData, 'adblock/engine.bin'));
   return {

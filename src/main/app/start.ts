@@ -5,6 +5,7 @@
 import { mkdtempSync, rmSync, statfsSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { takeEarlyEngine } from '../../platform/chromium/early-engine.ts';
 import { type HeadStartOptions, startAhead } from '../../platform/chromium/head-start.ts';
 import { removeCaches } from '../../platform/chromium/partition-files.ts';
 import { NO_BUS, silentBuses } from '../../platform/desktop/bus-address.ts';
@@ -52,6 +53,7 @@ export async function start(): Promise<void> {
 }
 
 async function run(): Promise<void> {
+  const early = takeEarlyEngine();
   const args = process.argv.slice(2);
   const env = { ...process.env };
   const settings = configured(() => readSettings(env));
@@ -61,11 +63,12 @@ async function run(): Promise<void> {
 
   const lock = await takeInstance(userData, { args, cwd: process.cwd() }, { patience: LONGEST_QUIT_MS });
   if (!lock) {
+    early?.kill();
     console.log('[launch] handed over to the running browser');
     return;
   }
   process.on('exit', () => lock.release());
-  makeRoom(userData);
+  if (makeRoom(userData)) early?.kill();
 
   let engine: Promise<Platform> | null = null;
   const quit = new Quit({
@@ -83,6 +86,7 @@ async function run(): Promise<void> {
     userData,
     headless,
     program: env.QUIB_CHROMIUM || undefined,
+    early,
     opensWindow: !background && (isSignedIn(userData) || (!isPackaged() && !!env.QUIB_TEST_AUTH_TOKEN)),
     dist: join(appRoot(), 'dist'),
     hostRules: [...resolverRules(hosts), 'MAP *.invalid ~NOTFOUND'], // names of our own; no network needs to be asked
@@ -96,6 +100,7 @@ async function run(): Promise<void> {
   };
   const silentNames = await silent;
   for (const name of silentNames) process.env[name] = NO_BUS;
+  if (silentNames.length > 0) early?.kill();
   const ahead = await startAhead(options);
   installErrorTelemetry();
   openMainLog(logsPath());
@@ -151,15 +156,16 @@ async function localHosts(
   return [...hosts, service.host];
 }
 
-/** The engine needs a little, or it comes up and never shows a window. */
-function makeRoom(userData: string): void {
+/** The engine needs a little, or it comes up and never shows a window. True when there was too little. */
+function makeRoom(userData: string): boolean {
   const isFull = () => {
     const { blocks, bavail, bsize } = statfsSync(userData);
     return blocks > 0 && bavail * bsize < LEAST_ROOM;
   };
-  if (!isFull()) return;
+  if (!isFull()) return false;
   removeCaches(join(userData, 'engine'));
   if (isFull()) throw FolderUnusable.full(userData);
+  return true;
 }
 
 /** Headless runs are for looking at the program, several at a time: none touches the user's own data. */

@@ -35,7 +35,8 @@ export type AppServer = {
 const isFromPage = ({ 'sec-fetch-site': site, 'sec-fetch-mode': mode }: IncomingHttpHeaders): boolean =>
   site !== undefined && (site !== 'none' || mode !== 'no-cors');
 
-export async function startAppServer(folder: string): Promise<AppServer> {
+/** Another port when the wanted one is taken. */
+export async function startAppServer(folder: string, wanted = 0): Promise<AppServer> {
   const lent = new Map<string, Uint8Array>();
   let lastLent = 0;
   const answer: RequestListener = (request, response) => {
@@ -59,7 +60,9 @@ export async function startAppServer(folder: string): Promise<AppServer> {
     web ??= Object.assign(process.getBuiltinModule('node:http').createServer(answer), { keepAliveTimeout: 60_000 });
     web.emit('connection', socket);
   });
-  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(0, '127.0.0.1', resolve));
+  const open = (port: number) =>
+    new Promise<void>((resolve, reject) => server.once('error', reject).listen(port, '127.0.0.1', resolve));
+  await open(wanted).catch(() => open(0));
   server.unref();
   const { port } = server.address() as AddressInfo;
   return {

@@ -6,7 +6,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { isPageGone } from '../errors.ts';
 import type { Window } from '../window.ts';
 import { Connection } from './connection.ts';
-import { isRunning, startEngine } from './engine.ts';
+import { startEngine } from './engine.ts';
+import { isRunning } from './engine-profile.ts';
 import { serveSite, startTestPlatform } from './testing/site.ts';
 
 const folders: string[] = [];

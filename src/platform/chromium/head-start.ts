@@ -7,7 +7,9 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { APP_HOST, type AppServer, startAppServer } from './app-server.ts';
 import { type Connection, NoSuchApp } from './connection.ts';
-import { type Engine, type EngineOptions, startEngine } from './engine.ts';
+import { type EngineProcess, lastStart } from './early-engine.ts';
+import { type Engine, startEngine } from './engine.ts';
+import type { EngineOptions } from './engine-command.ts';
 import { APP_PERMISSIONS, FREE_PERMISSIONS } from './permissions.ts';
 
 export type HeadStartOptions = {
@@ -24,6 +26,8 @@ export type HeadStartOptions = {
   program?: string;
   /** A shell window will be wanted first, so the engine opens one as soon as it can. */
   opensWindow?: boolean;
+  /** The engine that was started before us. */
+  early?: EngineProcess | null;
 };
 
 export type HeadStart = {
@@ -49,9 +53,10 @@ export async function startAhead(given: HeadStartOptions): Promise<HeadStart> {
     switches = [],
     program,
     opensWindow = false,
+    early,
   } = given;
   const profile = join(userData, 'engine');
-  const server = await startAppServer(join(dist, 'chrome'));
+  const server = await startAppServer(join(dist, 'chrome'), lastPort(profile));
   const options: EngineOptions = {
     profile,
     headless,
@@ -65,15 +70,19 @@ export async function startAhead(given: HeadStartOptions): Promise<HeadStart> {
   };
   const origin = opensWindow ? knownOrigin(profile) : null;
   let window: HeadStart['window'] = null;
-  const engine = startEngine(options, (connection) => {
-    server.warmUp(SHELL_PAGE);
-    if (!origin) return;
-    prepareForPages(connection, origin);
-    window = launchApp(connection, origin, SHELL_PAGE).then(
-      () => true,
-      () => false,
-    );
-  });
+  const engine = startEngine(
+    options,
+    (connection) => {
+      server.warmUp(SHELL_PAGE);
+      if (!origin) return;
+      prepareForPages(connection, origin);
+      window = launchApp(connection, origin, SHELL_PAGE).then(
+        () => true,
+        () => false,
+      );
+    },
+    early,
+  );
   engine.catch(() => {}); // whoever takes over waits for it
   return {
     server,
@@ -84,6 +93,10 @@ export async function startAhead(given: HeadStartOptions): Promise<HeadStart> {
     },
   };
 }
+
+/** The same port again, or the engine that was started before us would look for the chrome page in the wrong place. */
+const lastPort = (profile: string): number =>
+  Number(lastStart(profile).split(`MAP ${APP_HOST} 127.0.0.1:`)[1]?.match(/^\d+/)?.[0] ?? 0);
 
 /** The origin of the installed chrome page, for example "isolated-app://abc…"; null before the first start has installed it. */
 export function knownOrigin(profile: string): string | null {

@@ -19,7 +19,7 @@ import { copyImage } from './copy-image.ts';
 import { CookieMirror, type StoredFile } from './cookie-mirror.ts';
 import type { Fields } from './connection.ts';
 import { Downloads } from './downloads.ts';
-import { rememberTheme } from './engine.ts';
+import { rememberTheme } from './engine-command.ts';
 import { EngineHost } from './engine-host.ts';
 import { hearFound } from './find.ts';
 import { Guests } from './guests.ts';

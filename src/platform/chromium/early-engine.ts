@@ -1,0 +1,69 @@
+/**
+ * Of all parts the engine takes longest to come up, so the launcher of an installed copy (launcher.sh) starts it before this
+ * process, as it was started the last time. Whoever wants it otherwise ends that one and starts another.
+ */
+import { readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { Socket } from 'node:net';
+import { join } from 'node:path';
+import type { Readable, Writable } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
+import { isRunning } from './engine-profile.ts';
+
+export type EngineProcess = {
+  pid: number;
+  out: Writable;
+  incoming: Readable;
+  /** Settles when the process has ended, with a short reason. */
+  ended: Promise<string>;
+  kill(): void;
+};
+
+/** The launcher's words for its process id and, fixed, the ends of the two pipes. */
+const NAME = 'QUIB_ENGINE_PID';
+const OUT = 5;
+const INCOMING = 6;
+
+/** The engine that was started before us; null mostly. */
+export function takeEarlyEngine(): EngineProcess | null {
+  const pid = Number(process.env[NAME]);
+  delete process.env[NAME];
+  if (!(pid > 0)) return null;
+  const out = new Socket({ fd: OUT, readable: false, writable: true });
+  const incoming = new Socket({ fd: INCOMING, readable: true, writable: false });
+  const closed = new Promise((resolve) => incoming.once('close', resolve));
+  return {
+    pid,
+    out,
+    incoming,
+    ended: closed.then(async () => {
+      while (isRunning(pid)) await delay(5); // no child of ours, so nobody tells
+      return 'it closed its pipe';
+    }),
+    kill() {
+      out.destroy();
+      incoming.destroy();
+      if (isRunning(pid)) process.kill(pid, 'SIGKILL');
+    },
+  };
+}
+
+const noteIn = (profile: string): string => join(profile, 'vantle-start');
+
+/** How the engine was started the last time, or nothing. */
+export function lastStart(profile: string): string {
+  try {
+    return readFileSync(noteIn(profile), 'utf8');
+  } catch {
+    return '';
+  }
+}
+
+export function noteStart(profile: string, script: string): void {
+  if (lastStart(profile) === script) return;
+  try {
+    writeFileSync(`${noteIn(profile)}.new`, script, { mode: 0o600 });
+    renameSync(`${noteIn(profile)}.new`, noteIn(profile));
+  } catch {
+    /* a full disk: the next start is a little slower */
+  }
+}
