@@ -35,7 +35,8 @@ test('signed out, the sign-in page comes first, and the address that was asked f
   await app.start();
   const again = await app.window(); // without a second sign-in
 
-  await again.run("void vantle.invoke('accounts-sign-out')");
+  await again.click('[data-id=sidebar-account]');
+  await again.click('text=Sign out of Ada');
   await app.tab('quibnet.test/oauth');
   await app.stop();
   await app.start();

@@ -32,6 +32,9 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
   #known: Map<string, Cookie> | null = null;
   #looking: Promise<void> | null = null;
   #again = false;
+  /** Pages answer in any order: what was asked first may be told last, and is old news then. */
+  #asked = 0;
+  #told = 0;
 
   constructor(source: CookieSource) {
     super();
@@ -93,6 +96,8 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
 
   async #change(changes: Pending[], cookie: Cookie | null, name = cookie?.name): Promise<void> {
     const apply = async (command: CookieCommand) => {
+      // A cookie that nobody has seen yet would go unseen, too: without a keyring nothing is known at the start.
+      if (!this.#known && !this.#source.mirror.read(this.#source.partition)) await this.lookThrough(command);
       const answers = await Promise.all(changes.map(({ method, params }) => command(method, params)));
       if (answers.some(({ success = true }) => !success)) throw new Error(`The engine refused the cookie "${name}".`);
       await this.lookThrough(command);
@@ -108,6 +113,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
       cookies: cookie && watched.names.includes(cookie.name) ? [...others, cookie] : others,
       pending: [...entry.pending.filter((one) => !changes.some((next) => isDeepStrictEqual(one, next))), ...changes],
     });
+    this.#told = ++this.#asked;
     this.#compare(mirror.read(partition)!.cookies);
   }
 
@@ -137,7 +143,10 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
 
   /** Through a page that is there anyway. */
   async lookThrough(command: CookieCommand): Promise<void> {
+    const turn = ++this.#asked;
     const { cookies } = await command('Network.getCookies', { urls: [this.#source.watched.url] });
+    if (turn < this.#told) return;
+    this.#told = turn;
     this.#compare(cookies.map(fromEngine));
   }
 
