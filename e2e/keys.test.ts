@@ -118,6 +118,7 @@ test('an editor in a frame keeps the keyboard through the address field and othe
   await openTab(frame, 'alpha.test/page?title=Two');
   await (await app.tab('Two')).hasKeyboard();
   await frame.press('Control+Shift+[');
+  await page.hasKeyboard();
   await page.until(hasKeys);
   await frame.type('c');
   await expect.poll(typed).toBe('abc');

@@ -49,6 +49,27 @@ test('thirty tabs are switched, moved and split without loading any page again',
   expect(app.sites.visitsOf('/page')).toHaveLength(30);
 });
 
+test('a page finds its size in its first script: the first one of a start, one in front and one behind', async () => {
+  await using app = await startApp();
+  await app.window();
+  await app.stop();
+  await app.start(['--url=https://alpha.test/room?title=Start']);
+  const frame = await app.window();
+  const first = await app.tab('title=Start');
+  await first.click('#next', { modifiers: 2 });
+  const behind = await app.tab('title=Behind');
+  await openTab(frame, 'https://alpha.test/room?title=Front');
+  const front = await app.tab('title=Front');
+  const size = await front.run('`${innerWidth} ${innerHeight}`');
+  expect(await Promise.all([first, behind, front].map((one) => one.run('room')))).toEqual([size, size, size]);
+
+  // Later it follows the window like any other.
+  await frame.click('text=Behind');
+  await behind.until("document.visibilityState === 'visible'");
+  await frame.press('Control+d');
+  await behind.until('`${innerWidth} ${innerHeight}` !== room');
+});
+
 test('what the menu of a tab does beside the page in use is done there, and the keyboard follows', async () => {
   await using app = await startApp({ start: false });
   const tabs = ['T1', 'T2'].map((title) => ({ url: `https://alpha.test/article?title=${title}`, title }));

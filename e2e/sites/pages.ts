@@ -44,6 +44,10 @@ export const pages: Record<string, Page> = {
     about: 'A plain page; ?title= names it',
     body: '<p><a id="next" href="/page?title=Next">Next</a> <a id="away" target="_blank" href="/page?title=Away">In a new tab</a></p>',
   },
+  '/room': {
+    about: 'Keeps the size that its first script found',
+    body: '<script>const room = `${innerWidth} ${innerHeight}`</script><a id="next" target="_blank" href="/room?title=Behind">Next</a>',
+  },
   '/cookie': {
     about: 'Sets a cookie and shows those it was sent',
     headers: { 'set-cookie': 'seen=1; Max-Age=86400; Path=/' },

@@ -23,10 +23,12 @@ export type GuestState = {
   stacks?: Stacks;
 };
 
+export type PageRoom = { width: number; height: number };
+
 /** From the element: verb, token and what belongs to the verb. */
 export type GuestRequest =
-  /** With the address that it shows first. */
-  | ['open', string, string]
+  /** With the address that it shows first and the size that it will have. */
+  | ['open', string, string, PageRoom]
   | ['closed', string]
   | ['load' | 'undo', string, string]
   /** What an earlier page of the same tab has left. */

@@ -8,6 +8,7 @@ import { toEngineAddress } from '../../shared/own-address.ts';
 import { askOverPage, askToLeave } from './page-dialog.ts';
 import { freePointer, lockPointer } from './pointer-lock.ts';
 import { makeElement, prepareNext, takeElement } from './next-element.ts';
+import { pageRoom } from './page-room.ts';
 import { floatPopup } from './popup-frame.ts';
 import type { CreateGuestView, GuestView, GuestViewEvents } from './guest-view.ts';
 
@@ -76,7 +77,7 @@ export function openFirstGuest(): void {
   globalThis.vantleFirst = undefined;
   first = { url: made.url, guest: new ControlledGuest(made.element) };
   prepareNext();
-  request(['open', made.token, made.url]);
+  request(['open', made.token, made.url, pageRoom()]);
   for (const event of made.unheard) made.element.dispatchEvent(event);
 }
 
@@ -89,7 +90,7 @@ export function dropFirstGuest(): void {
 
 function open(url: string, element: HTMLElement): ControlledGuest {
   const guest = new ControlledGuest(element);
-  request(['open', guest.token, url]);
+  request(['open', guest.token, url, pageRoom()]);
   guest.element.src = isForPages(url) ? toEngineAddress(url) : 'about:blank';
   if (!isForPages(url)) guest.refuse(url);
   return guest;

@@ -6,6 +6,7 @@ import type { ChromeState } from '../state/types.ts';
 import { cardInsets } from './card-geometry.ts';
 import './content.css';
 import { openFirstGuest } from './guest-element.ts';
+import { watchRoom } from './page-room.ts';
 
 export function pageCard(): HTMLElement {
   let card = document.querySelector<HTMLElement>('.content-card');
@@ -15,6 +16,7 @@ export function pageCard(): HTMLElement {
   card.dataset.tabHost = 'webview';
   const pages = document.createElement('div');
   pages.className = 'guests';
+  watchRoom(pages);
   card.append(pages);
   document.body.prepend(card);
   return card;

@@ -46,7 +46,7 @@ function setUp(answers: Record<string, Answer> = {}) {
   } as unknown as PartitionSession;
   const channels = new PageChannels();
   const pages = new Pages(channels, () => '', scripts);
-  const guests = new Guests(pages, channels, async () => {});
+  const guests = new Guests(pages, channels, { room: null, copyImage: async () => {} });
   const owner = pages.create({ kind: 'chrome', session, window: null });
   owner.attach({ connection, sessionId: 'owner', targetId: 'owner' });
   owner.handle('owner', 'Page.frameNavigated', {
@@ -68,7 +68,7 @@ function setUp(answers: Record<string, Answer> = {}) {
     guests,
     listeners,
     ask,
-    open: () => ask('open', TOKEN, 'https://a.test/'),
+    open: () => ask('open', TOKEN, 'https://a.test/', { width: 900, height: 600 }),
     show: () => guests.arrived(connection, { sessionId: 'guest', targetInfo: { targetId: TARGET } }),
     load: () => ask('load', TOKEN, 'https://a.test/'),
     starts: () =>

@@ -7,7 +7,7 @@
  *                ├─ paired ─ gone
  *         shown ─┘
  */
-import type { GuestRequest } from '../../shared/guest-wire.ts';
+import type { GuestRequest, PageRoom } from '../../shared/guest-wire.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import { PageGone } from '../errors.ts';
 import type { Connection, Fields } from './connection.ts';
@@ -34,12 +34,14 @@ export type Arrival = {
   settled: PromiseWithResolvers<Page | null>;
   /** Whose page it is, once that is known. */
   guest: Guest | null;
+  /** The size that it was told to have until the engine knows better. */
+  room: PageRoom | null;
   /** Its first document takes its time. */
   isSlow: boolean;
 };
 
 /** An element as its chrome page announces it. Some have their page before the engine shows it. */
-export type Announced = { owner: Page; page: Page | null; wanted?: string };
+export type Announced = { owner: Page; page: Page | null; wanted?: string; room?: PageRoom };
 
 export type GuestKeeper = {
   /** Makes the page of an element that has none yet. */

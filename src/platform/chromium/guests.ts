@@ -1,6 +1,7 @@
 /** The guests of all chrome pages: brings together what the engine shows and what elements announce, and carries out what they ask. */
 import { setTimeout as delay } from 'node:timers/promises';
-import type { GuestRequest } from '../../shared/guest-wire.ts';
+import { isDeepStrictEqual } from 'node:util';
+import type { GuestRequest, PageRoom } from '../../shared/guest-wire.ts';
 import { GUEST_NAME, GUEST_PORT } from '../../shared/guest-wire.ts';
 import { HOST_WORLD } from '../../shared/host-wire.ts';
 import { OWN_WORLD } from '../contents.ts';
@@ -20,6 +21,8 @@ const BLANK_MS = 300;
 /** How long a new page may take to its first document before we look for its name in the blank one. */
 const NAME_MS = 200;
 const RETRY_MS = 25;
+/** From an element's first picture until the engine has told its page the size. */
+const ROOM_MS = 100;
 
 export class Guests {
   readonly #pages: Pages;
@@ -27,6 +30,8 @@ export class Guests {
   readonly #guests = new Map<string, Guest>();
   /** All embedded pages that the engine shows, by their target. */
   readonly #arrivals = new Map<string, Arrival>();
+  /** The size of the last element; the next one will hardly have another. */
+  room: PageRoom | null;
   readonly #host: GuestKeeper = {
     create: (token, { owner, wanted }) => {
       const page = this.#pages.create({
@@ -43,7 +48,12 @@ export class Guests {
     ended: ({ token }) => void this.#guests.delete(token),
   };
 
-  constructor(pages: Pages, channels: PageChannels, copyImage: (page: Page, x: number, y: number) => Promise<void>) {
+  constructor(
+    pages: Pages,
+    channels: PageChannels,
+    { room, copyImage }: { room: PageRoom | null; copyImage: (page: Page, x: number, y: number) => Promise<void> },
+  ) {
+    this.room = room;
     this.#copyImage = copyImage;
     this.#pages = pages;
     channels.listen(GUEST_PORT, 'chrome', ({ contents }, ...message) =>
@@ -55,6 +65,8 @@ export class Guests {
   announce(token: string, element: Announced): Guest {
     const guest = this.#guest(token);
     guest.announce(element);
+    if (element.room) this.room = element.room;
+    for (const arrival of this.#arrivals.values()) if (!arrival.guest) this.#giveRoom(arrival);
     this.#recognise();
     return guest;
   }
@@ -96,6 +108,7 @@ export class Guests {
       preparedFor: null,
       scriptsOf: null,
       settled: Promise.withResolvers(),
+      room: null,
       guest: null,
       isSlow: false,
     };
@@ -113,6 +126,7 @@ export class Guests {
       this.#recognise();
     });
     void send('Page.enable');
+    this.#giveRoom(arrival);
     // Only popups may have their first document already; for others the blank one before it is not worth the time.
     void send('Page.addScriptToEvaluateOnNewDocument', {
       worldName: HOST_WORLD,
@@ -163,6 +177,18 @@ export class Guests {
       const [first, ...others] = [...this.#guests.values()].filter((guest) => guest.waitsFor(url));
       if (others.length === 0 || isHeld) first?.show(arrival);
     }
+  }
+
+  /**
+   * Pages ask for their size in their first script. The engine tells it with the window's next picture, and to those in the
+   * background once they are shown (seen in 156): many would choose to look as on a telephone.
+   */
+  #giveRoom(arrival: Arrival): void {
+    const { room } = this;
+    if (!room?.width || arrival.openerId || isDeepStrictEqual(arrival.room, room)) return;
+    arrival.room = room;
+    const params = { ...room, deviceScaleFactor: 0, mobile: false };
+    void arrival.connection.send('Emulation.setDeviceMetricsOverride', params, arrival.sessionId);
   }
 
   /** The engine has the page no longer. */
@@ -227,7 +253,10 @@ export class Guests {
     return null;
   }
 
-  #connect(page: Page, { connection, sessionId, targetId, openerId, preparedFor, scriptsOf, early }: Arrival): void {
+  #connect(
+    page: Page,
+    { connection, sessionId, targetId, openerId, preparedFor, scriptsOf, early, room }: Arrival,
+  ): void {
     if (preparedFor !== page.session)
       for (const { method, params } of page.session.preparations()) void connection.send(method, params, sessionId);
     if (scriptsOf !== page.session) {
@@ -236,6 +265,11 @@ export class Guests {
     }
     page.disposables.defer(() => page.session.scripts.left(sessionId));
     this.#pages.attach(page, { connection, sessionId, targetId });
+    if (room)
+      page.once('shown', async () => {
+        await delay(ROOM_MS, null, { ref: false });
+        void connection.send('Emulation.clearDeviceMetricsOverride', {}, sessionId);
+      });
     page.element?.attached();
     for (const [method, params] of early.splice(0)) this.#pages.event(page, connection, sessionId, method, params);
     if (page.destroyed) return;
@@ -247,7 +281,7 @@ export class Guests {
 
   #request(owner: Page, message: GuestRequest): void {
     const [verb, token] = message;
-    if (verb === 'open') return void this.announce(token, { owner, wanted: message[2], page: null });
+    if (verb === 'open') return void this.announce(token, { owner, wanted: message[2], room: message[3], page: null });
     const guest = this.#guests.get(token); // none: its page is gone, and the element has yet to hear of it
     if (verb !== 'closed') guest?.ask(owner, message);
     else if (guest?.owner === owner) guest.end();

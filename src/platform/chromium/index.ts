@@ -1,7 +1,7 @@
 /** The platform on the system's Chromium. `createPlatform` starts the engine and installs the chrome page where needed. */
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { GUEST_NAME } from '../../shared/guest-wire.ts';
+import { GUEST_NAME, type PageRoom } from '../../shared/guest-wire.ts';
 import { HOST_WORLD } from '../../shared/host-wire.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import type { ChromeBoot } from '../../shared/records.ts';
@@ -110,7 +110,11 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   servePermissionStates(channels);
   servePointerLocks(channels);
   serveMidi(channels, (method, params) => host.connection.send(method, params));
-  const guests = new Guests(pages, channels, (page, x, y) => copyImage(page, runOnOwnPage, x, y));
+  const roomFile = options.storedFile(join(profile, 'vantle-room'));
+  const guests = new Guests(pages, channels, {
+    room: readRoom(roomFile),
+    copyImage: (page, x, y) => copyImage(page, runOnOwnPage, x, y),
+  });
 
   const host = new EngineHost(ahead);
   host.on('attached', (connection, params) => {
@@ -240,10 +244,20 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     engine: host,
     appOrigin: host.origin,
     async dispose() {
+      roomFile.write(Buffer.from(JSON.stringify(guests.room)));
       await host.stop();
       ahead.server.close();
     },
   };
+}
+
+/** What the first page of a start is told: its window is mostly as large as the last time. */
+function readRoom(file: StoredFile): PageRoom | null {
+  try {
+    return JSON.parse(Buffer.from(file.read() ?? []).toString()) as PageRoom;
+  } catch {
+    return null; // the first start
+  }
 }
 
 /**

@@ -1,0 +1,17 @@
+/** How large a page is that fills its card. Told to new ones at once: the engine tells them only after the window's next picture. */
+import type { PageRoom } from '../../shared/guest-wire.ts';
+
+let room: PageRoom = { width: 0, height: 0 };
+
+export function watchRoom(pages: HTMLElement): void {
+  new ResizeObserver(([size]) => {
+    const { width, height } = size!.contentRect;
+    room = { width, height };
+  }).observe(pages);
+}
+
+/** Before the first picture it is measured, as long as there is next to nothing to lay out. */
+export function pageRoom(): PageRoom {
+  const pages = room.width === 0 ? document.querySelector<HTMLElement>('.guests') : null;
+  return pages ? { width: pages.offsetWidth, height: pages.offsetHeight } : room;
+}
