@@ -106,6 +106,7 @@ test('an editor in a frame keeps the keyboard through the address field and othe
   })()`);
   const typed = () => page.run("frames.own.document.querySelector('input').value");
   const hasKeys = "frames.own.document.hasFocus() && frames.own.document.activeElement.matches('input')";
+  await page.hasKeyboard(); // the window gives it to a page that comes, just once
   await page.click(place);
   await page.until(hasKeys);
   await frame.type('a');

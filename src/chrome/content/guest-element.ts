@@ -75,7 +75,7 @@ export function openFirstGuest(): void {
   const made = globalThis.vantleFirst;
   if (!made) return;
   globalThis.vantleFirst = undefined;
-  first = { url: made.url, guest: new ControlledGuest(made.element) };
+  first = { url: made.url, guest: new ControlledGuest(made.element, made.token) };
   prepareNext();
   request(['open', made.token, made.url, pageRoom()]);
   for (const event of made.unheard) made.element.dispatchEvent(event);
@@ -119,10 +119,9 @@ class ControlledGuest implements GuestView {
   /** What happened before anybody listened. */
   #unheard: Parameters<ControlledGuest['news']>[] | null = [];
 
-  /** The element is named by the guest's token. */
-  constructor(made: HTMLElement) {
+  /** The element is named by the guest's token, until its page has taken that name and goes by another. */
+  constructor(made: HTMLElement, token = made.getAttribute('name')!) {
     const element = made as ControlledFrame;
-    const token = element.getAttribute('name')!;
     this.token = token;
     this.element = element;
     guests.set(token, this);
