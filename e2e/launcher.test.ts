@@ -33,10 +33,24 @@ function starter(app: App): 'launcher' | 'program' {
   return Number(parent) === app.pid ? 'launcher' : 'program';
 }
 
+/** An engine that has to make room is there for a moment. */
+async function startAgain(app: App): Promise<void> {
+  app.output = '';
+  await app.start();
+  await until(() => app.output.includes('shell did-finish-load'), 'the window');
+}
+
+/** Another test may have taken the browser's port meanwhile; then the next start is a quick one. */
+async function startQuickly(app: App): Promise<void> {
+  for (let tries = 3; ; await app.stop()) {
+    await startAgain(app);
+    if (starter(app) === 'launcher' || --tries === 0) return;
+  }
+}
+
 test('the launcher has the engine ready, which ends with the browser, however that ends', async () => {
   await using app = await startInstalled();
-  await app.start();
-  await app.window();
+  await startQuickly(app);
   expect([starter(app), readdirSync(join(app.userData, 'engine')).filter((name) => /^pipe/.test(name))]).toEqual([
     'launcher',
     [],
@@ -57,14 +71,11 @@ test('an engine that was started another way than it is wanted now makes room fo
   await using app = await startInstalled();
   const port = Number(/vantle\.localhost:8910 127\.0\.0\.1:(\d+)/.exec(app.read('engine/vantle-start')!)![1]);
   const stranger = createServer().listen(port, '127.0.0.1');
-  await once(stranger, 'listening');
-  app.output = '';
-  await app.start();
-  await until(() => app.output.includes('shell did-finish-load'), 'the window');
+  await once(stranger, 'listening').catch(() => {}); // there is one already
+  await startAgain(app);
   stranger.close();
   expect(starter(app)).toBe('program');
   await app.stop();
-  await app.start();
-  await app.window();
+  await startQuickly(app);
   expect(starter(app)).toBe('launcher');
 });

@@ -7,6 +7,7 @@ import { Socket } from 'node:net';
 import { join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
+import { quoted } from './engine-command.ts';
 import { isRunning } from './engine-profile.ts';
 
 export type EngineProcess = {
@@ -49,10 +50,13 @@ export function takeEarlyEngine(): EngineProcess | null {
 
 const noteIn = (profile: string): string => join(profile, 'vantle-start');
 
+/** In a copy of the user's data it would start the engine of the original; the launcher calls that folder "data". */
+const guard = (profile: string): string => `[ "$data/engine" = ${quoted(profile)} ] || exit\n`;
+
 /** How the engine was started the last time, or nothing. */
 export function lastStart(profile: string): string {
   try {
-    return readFileSync(noteIn(profile), 'utf8');
+    return readFileSync(noteIn(profile), 'utf8').replace(guard(profile), '');
   } catch {
     return '';
   }
@@ -61,7 +65,7 @@ export function lastStart(profile: string): string {
 export function noteStart(profile: string, script: string): void {
   if (lastStart(profile) === script) return;
   try {
-    writeFileSync(`${noteIn(profile)}.new`, script, { mode: 0o600 });
+    writeFileSync(`${noteIn(profile)}.new`, guard(profile) + script, { mode: 0o600 });
     renameSync(`${noteIn(profile)}.new`, noteIn(profile));
   } catch {
     /* a full disk: the next start is a little slower */

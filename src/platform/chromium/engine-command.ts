@@ -40,7 +40,7 @@ export function startScript(options: EngineOptions): string {
   ].join('\n');
 }
 
-const quoted = (text: string): string => `'${text.replaceAll("'", "'\\''")}'`;
+export const quoted = (text: string): string => `'${text.replaceAll("'", "'\\''")}'`;
 
 function switchesFor({ profile, headless, hostRules, switches }: EngineOptions): string[] {
   const features = [
