@@ -37,7 +37,7 @@ test('signed out, the sign-in page comes first, and the address that was asked f
 
   await again.click('[data-id=sidebar-account]');
   await again.click('text=Sign out of Ada');
-  await app.tab('quibnet.test/oauth');
+  await (await app.tab('quibnet.test/oauth')).until('innerWidth > 0 && innerWidth < 500'); // in a small window of its own
   await app.stop();
   await app.start();
   await app.tab('quibnet.test/oauth');

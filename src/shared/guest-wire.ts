@@ -27,8 +27,8 @@ export type PageRoom = { width: number; height: number };
 
 /** From the element: verb, token and what belongs to the verb. */
 export type GuestRequest =
-  /** With the address that it shows first and the size that it will have. */
-  | ['open', string, string, PageRoom]
+  /** With the address that it shows first and, for a tab, the size that it will have. */
+  | ['open', string, string, PageRoom | null]
   | ['closed', string]
   | ['load' | 'undo', string, string]
   /** What an earlier page of the same tab has left. */

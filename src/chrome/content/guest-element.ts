@@ -1,7 +1,13 @@
 /** Guests on the engine's own element. What happens in them is told by the main process, which alone sees it all in order. */
 import { isForPages } from '../../shared/contact-address.ts';
 import { LEAVE_QUESTION } from '../../shared/guest-reports.ts';
-import { GUEST_PORT, type GuestNews, type GuestRequest, type GuestState } from '../../shared/guest-wire.ts';
+import {
+  GUEST_PORT,
+  type GuestNews,
+  type GuestRequest,
+  type GuestState,
+  type PageRoom,
+} from '../../shared/guest-wire.ts';
 import type { TimedKey } from '../../shared/page-key.ts';
 import type { Stacks } from '../../shared/past.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
@@ -59,7 +65,12 @@ let port: MessagePort | null = null;
 
 export const createGuestView: CreateGuestView = ({ url, tabId, past }) => {
   // Only tabs have a past, and only they take an element where it is: others put it into a place of their own.
-  const guest = tabId && first?.url === url ? first.guest : open(url, past ? takeElement() : makeElement());
+  const guest =
+    tabId && first?.url === url
+      ? first.guest
+      : past
+        ? open(url, takeElement(), pageRoom())
+        : open(url, makeElement(), null);
   if (guest === first?.guest) first = null;
   if (tabId) guest.element.dataset.tabId = tabId;
   if (past && past.entries.length > 1) request(['remember', guest.token, past]);
@@ -88,9 +99,9 @@ export function dropFirstGuest(): void {
   first = null;
 }
 
-function open(url: string, element: HTMLElement): ControlledGuest {
+function open(url: string, element: HTMLElement, room: PageRoom | null): ControlledGuest {
   const guest = new ControlledGuest(element);
-  request(['open', guest.token, url, pageRoom()]);
+  request(['open', guest.token, url, room]);
   guest.element.src = isForPages(url) ? toEngineAddress(url) : 'about:blank';
   if (!isForPages(url)) guest.refuse(url);
   return guest;

@@ -41,7 +41,7 @@ export type Arrival = {
 };
 
 /** An element as its chrome page announces it. Some have their page before the engine shows it. */
-export type Announced = { owner: Page; page: Page | null; wanted?: string; room?: PageRoom };
+export type Announced = { owner: Page; page: Page | null; wanted?: string; room?: PageRoom | null };
 
 export type GuestKeeper = {
   /** Makes the page of an element that has none yet. */
@@ -76,6 +76,11 @@ export class Guest {
 
   get owner(): Page | null {
     return this.#element?.owner ?? null;
+  }
+
+  /** The size that the page will have, where its element has said so. */
+  get room(): PageRoom | null {
+    return this.#element?.room ?? null;
   }
 
   /** Whose storage the page will have; null when that is not known yet. */

@@ -184,10 +184,11 @@ export class Guests {
    * background once they are shown (seen in 156): many would choose to look as on a telephone.
    */
   #giveRoom(arrival: Arrival): void {
-    const { room } = this;
-    if (!room?.width || arrival.openerId || isDeepStrictEqual(arrival.room, room)) return;
+    const next = [...this.#guests.values()].find(({ state }) => state === 'announced');
+    const room = next ? next.room : this.room; // windows of another kind have none
+    if (arrival.openerId || isDeepStrictEqual(arrival.room, room)) return;
     arrival.room = room;
-    const params = { ...room, deviceScaleFactor: 0, mobile: false };
+    const params = { width: 0, height: 0, ...room, deviceScaleFactor: 0, mobile: false }; // 0 is the engine's own
     void arrival.connection.send('Emulation.setDeviceMetricsOverride', params, arrival.sessionId);
   }
 
@@ -265,11 +266,14 @@ export class Guests {
     }
     page.disposables.defer(() => page.session.scripts.left(sessionId));
     this.#pages.attach(page, { connection, sessionId, targetId });
-    if (room)
-      page.once('shown', async () => {
+    if (room) {
+      const leaveRoom = async () => {
         await delay(ROOM_MS, null, { ref: false });
         void connection.send('Emulation.clearDeviceMetricsOverride', {}, sessionId);
-      });
+      };
+      if (page.shown) void leaveRoom();
+      else page.once('shown', leaveRoom);
+    }
     page.element?.attached();
     for (const [method, params] of early.splice(0)) this.#pages.event(page, connection, sessionId, method, params);
     if (page.destroyed) return;
