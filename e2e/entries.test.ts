@@ -102,8 +102,11 @@ async function tidy(after: string): Promise<void> {
   const isHere = (await frame.run<string>("document.querySelector('[data-id=address]').innerText")).endsWith(address);
   if (!address || !isHere || !(await app.tabs()).some((url) => url.endsWith(address))) {
     address = `/article?visit=${++visits}`;
-    await frame.press('Control+l');
-    await frame.until("document.activeElement.matches('.cmdk input')");
+    await until(async () => {
+      if (await frame.run("!!document.querySelector('[role=dialog]:not(.cmdk)')")) await frame.press('Escape'); // see below
+      await frame.press('Control+l');
+      return frame.until("document.activeElement.matches('.cmdk input')", 3000).catch(() => false);
+    }, 'the address field');
     await frame.send('Input.insertText', { text: `alpha.test${address}` });
     await frame.press('Enter');
     page = await app.tab(address);
