@@ -68,7 +68,7 @@ async function run(): Promise<void> {
     return;
   }
   process.on('exit', () => lock.release());
-  if (makeRoom(userData)) early?.kill();
+  const wasFull = makeRoom(userData);
 
   let engine: Promise<Platform> | null = null;
   const quit = new Quit({
@@ -86,7 +86,6 @@ async function run(): Promise<void> {
     userData,
     headless,
     program: env.QUIB_CHROMIUM || undefined,
-    early,
     opensWindow: !background && (isSignedIn(userData) || (!isPackaged() && !!env.QUIB_TEST_AUTH_TOKEN)),
     dist: join(appRoot(), 'dist'),
     hostRules: [...resolverRules(hosts), 'MAP *.invalid ~NOTFOUND'], // names of our own; no network needs to be asked
@@ -100,8 +99,9 @@ async function run(): Promise<void> {
   };
   const silentNames = await silent;
   for (const name of silentNames) process.env[name] = NO_BUS;
-  if (silentNames.length > 0) early?.kill();
-  const ahead = await startAhead(options);
+  const isFit = !wasFull && silentNames.length === 0; // it was started without knowing
+  if (!isFit) early?.kill();
+  const ahead = await startAhead(options, isFit ? early : null);
   installErrorTelemetry();
   openMainLog(logsPath());
   if (silentNames.length > 0)

@@ -19,8 +19,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import { EngineError } from '../errors.ts';
 
-/** Longer than an engine takes that was asked to end. */
-const LEAVING_MS = 8000;
+/** An engine that is asked to end writes what it still holds back, which takes a busy machine seconds; one that hangs is killed then. */
+export const LEAVING_MS = 8000;
 /** Here the engine finds its desktop's settings, and tools that do nothing. */
 export const DESKTOP_FOLDER = 'desktop-config';
 export const NO_TOOLS_FOLDER = 'no-tools';

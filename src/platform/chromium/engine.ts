@@ -5,11 +5,8 @@ import { EngineError } from '../errors.ts';
 import { Connection } from './connection.ts';
 import { type EngineProcess, lastStart, noteStart } from './early-engine.ts';
 import { type EngineOptions, programFor, startScript } from './engine-command.ts';
-import { clearRemains, linkDesktop, preparations, waitForProfile } from './engine-profile.ts';
+import { clearRemains, LEAVING_MS, linkDesktop, preparations, waitForProfile } from './engine-profile.ts';
 import versions from './versions.json' with { type: 'json' };
-
-/** An engine that is asked to end writes what it still holds back, which takes a busy machine seconds; one that hangs is killed then. */
-const LEAVING_MS = 8000;
 
 export type Engine = {
   connection: Connection;

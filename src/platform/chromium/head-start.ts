@@ -26,8 +26,6 @@ export type HeadStartOptions = {
   program?: string;
   /** A shell window will be wanted first, so the engine opens one as soon as it can. */
   opensWindow?: boolean;
-  /** The engine that was started before us. */
-  early?: EngineProcess | null;
 };
 
 export type HeadStart = {
@@ -43,7 +41,8 @@ export const SHELL_PAGE = 'chrome.html';
 const SHARE_SWITCH = '--auto-accept-this-tab-capture';
 const APPS_MS = 10_000;
 
-export async function startAhead(given: HeadStartOptions): Promise<HeadStart> {
+/** `early`: the engine that was started before us. */
+export async function startAhead(given: HeadStartOptions, early: EngineProcess | null = null): Promise<HeadStart> {
   const {
     userData,
     dist,
@@ -53,7 +52,6 @@ export async function startAhead(given: HeadStartOptions): Promise<HeadStart> {
     switches = [],
     program,
     opensWindow = false,
-    early,
   } = given;
   const profile = join(userData, 'engine');
   const server = await startAppServer(join(dist, 'chrome'), lastPort(profile));
