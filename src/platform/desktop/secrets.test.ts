@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { connectBus } from './bus.ts';
+import { type Bus, connectBus } from './bus.ts';
 import { installed, type PrivateBus, startPrivateBus } from './testing/private-bus.ts';
 import { openSecrets, systemKeyring } from './secrets.ts';
 
@@ -57,4 +57,25 @@ describe.skipIf(missing.length)('secrets with a locked keyring', () => {
       desktop.stop();
     }
   });
+});
+
+test('a key that is found only in an open keyring is never replaced', async () => {
+  const key = Buffer.alloc(32, 7).toString('base64');
+  let isLocked = true;
+  const answers: Record<string, () => unknown[]> = {
+    OpenSession: () => ['', '/session'],
+    SearchItems: () => [isLocked ? [] : ['/item'], []],
+    ReadAlias: () => ['/collection'],
+    Unlock: () => {
+      isLocked = false;
+      return [['/collection'], '/'];
+    },
+    GetSecret: () => [['/session', Buffer.alloc(0), Buffer.from(key)]],
+  };
+  const bus = {
+    has: async () => true,
+    call: async ({ member }: { member: string }) => answers[member]!(),
+  } as unknown as Bus;
+  const found = await systemKeyring('linux', async () => bus).fetch();
+  expect(Buffer.from(found!).toString('base64')).toBe(key);
 });

@@ -80,17 +80,20 @@ async function fetchFromSecretService(bus: Bus | null): Promise<Uint8Array | nul
     string,
   ];
 
-  const unlock = async (objects: string[]) => {
-    const [, prompt] = (await call(ROOT, 'Service', 'Unlock', 'ao', objects)) as [string[], string];
+  const unlock = async (object: string) => {
+    const [, prompt] = (await call(ROOT, 'Service', 'Unlock', 'ao', [object])) as [string[], string];
     await answered(bus, prompt);
   };
-  const [open, locked] = (await call(ROOT, 'Service', 'SearchItems', 'a{ss}', ATTRIBUTES)) as [string[], string[]];
-  const item = open[0] ?? locked[0];
-  if (item) {
-    if (!open.length) await unlock([item]);
+  const stored = async () => {
+    const [open, locked] = (await call(ROOT, 'Service', 'SearchItems', 'a{ss}', ATTRIBUTES)) as [string[], string[]];
+    const item = open[0] ?? locked[0];
+    if (!item) return null;
+    if (!open.length) await unlock(item);
     const [[, , value]] = (await call(item, 'Item', 'GetSecret', 'o', session)) as [[string, Uint8Array, Uint8Array]];
     return Buffer.from(Buffer.from(value).toString(), 'base64');
-  }
+  };
+  const found = await stored();
+  if (found) return found;
 
   let [collection] = (await call(ROOT, 'Service', 'ReadAlias', 's', 'default')) as [string];
   if (collection === '/') {
@@ -103,8 +106,13 @@ async function fetchFromSecretService(bus: Bus | null): Promise<Uint8Array | nul
       'default',
     )) as [string, string];
     collection = made === '/' ? ((await answered(bus, prompt)) as string) : made;
-  } else await unlock([collection]);
+  } else {
+    await unlock(collection);
+    const foundNow = await stored(); // some keyrings find nothing in what is locked
+    if (foundNow) return foundNow;
+  }
   const key = randomBytes(32);
+  const mayReplace = false; // whatever a lost key has sealed is lost with it
   const [, prompt] = (await call(
     collection,
     'Collection',
@@ -115,7 +123,7 @@ async function fetchFromSecretService(bus: Bus | null): Promise<Uint8Array | nul
       [`${IFACE}.Item.Attributes`]: new Variant('a{ss}', ATTRIBUTES),
     },
     [session, Buffer.alloc(0), Buffer.from(key.toString('base64')), 'text/plain'],
-    true,
+    mayReplace,
   )) as [string, string];
   await answered(bus, prompt);
   return key;
@@ -149,6 +157,8 @@ async function fetchFromNativeStore(): Promise<Uint8Array> {
   const entry = new AsyncEntry(LABEL, ATTRIBUTES.purpose);
   const stored = await entry.getPassword();
   if (stored) return Buffer.from(stored, 'base64');
+  // A store that is locked has no password either; asked for the secret, it says so.
+  if (await entry.getSecret()) throw new Error('the stored key is damaged');
   const key = randomBytes(32);
   await entry.setPassword(key.toString('base64'));
   return key;
