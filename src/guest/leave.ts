@@ -9,10 +9,12 @@ export type Way = number | string | null;
 
 declare global {
   var quibMinds: (way: Way) => boolean;
+  var quibHoldsWork: () => boolean;
 }
 
 export function guardWork(): void {
   globalThis.quibMinds = (way) => !staysHere(way) && wantsToStay();
+  globalThis.quibHoldsWork = () => wantsToStay() || hasFilledField();
   // The frame has asked before it sends the page away. This is for links, forms and scripts of the page's own.
   navigation.addEventListener('navigate', (event) => {
     const { cancelable, defaultPrevented, destination, downloadRequest } = event;
@@ -46,6 +48,12 @@ function wantsToStay(view: Window = window): boolean {
     })
   );
 }
+
+/** For who would lead the page away unasked: most pages do not object, and yet somebody has typed into them. */
+const hasFilledField = (): boolean =>
+  [...document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')].some(
+    (field) => field.value !== field.defaultValue && field.checkVisibility(),
+  );
 
 /** Steps within one document lose nothing. */
 function staysHere(way: Way): boolean {

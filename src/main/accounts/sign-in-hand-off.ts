@@ -1,9 +1,9 @@
 /**
  * Signing in often runs in a popup, which at its end tells the page below and closes. Some sites just go on in the popup as
- * if it were the tab. Then the tab takes over where the popup is.
+ * if it were the tab. Then the tab takes over where the popup is, unless the user is at work in one of the two.
  */
 import { getDomain } from 'tldts';
-import type { Contents } from '../../platform/index.ts';
+import { type Contents, OWN_WORLD } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
 import { isAuthPopup } from '../../shared/web-address.ts';
 
@@ -18,15 +18,25 @@ export function handOffSignIn(popup: Contents, { opener, tab, settings }: Option
   popup.on('committed', ({ url, mainFrame }) => {
     if (!mainFrame) return;
     clearTimeout(timer);
+    timer = undefined;
     if (!flow.isBack(url)) return;
-    timer = setTimeout(() => {
-      if (popup.destroyed || tab.destroyed) return;
+    const mine = setTimeout(async () => {
+      if (popup.touched || tab.destroyed || (await holdsWork(tab))) return;
+      if (timer !== mine || popup.touched || popup.destroyed || tab.destroyed) return;
       void tab.load(popup.url || url).catch(() => {});
       popup.close();
     }, HANDOFF_GRACE_MS);
+    timer = mine;
   });
   popup.once('destroyed', () => clearTimeout(timer));
 }
+
+/** One that cannot say is left alone. */
+const holdsWork = (page: Contents): Promise<boolean> =>
+  page.run('quibHoldsWork()', { world: OWN_WORLD }).then(
+    (answer) => answer !== false,
+    () => true,
+  );
 
 /** Follows where a popup goes. It is back once it has been to a sign-in page elsewhere and stands on its opener's site again. */
 export function initHandoff(
