@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import { type Contents, Emitter } from '../../platform/index.ts';
+import { FakeSession } from '../../platform/testing/fake-session.ts';
+import { FakeContents } from '../../platform/testing/fake-windows.ts';
 import { settingsFor } from '../../shared/settings.ts';
 import { handOffSignIn, initHandoff } from './sign-in-hand-off.ts';
 
@@ -25,19 +26,14 @@ test.each([
   { now: 'something stands in the tab', touched: false, holdsWork: true, goesOn: false },
 ])('when $now after signing in, the tab takes over: $goesOn', async ({ touched, holdsWork, goesOn }) => {
   vi.useFakeTimers();
-  const page = (more: object) =>
-    Object.assign(new Emitter(), { destroyed: false, load: vi.fn(async () => {}), close: vi.fn(), ...more });
-  const tab = page({ run: async () => holdsWork });
-  const popup = page({ touched, url: 'https://shop.test/done' });
-  const opener = page({ url: 'https://shop.test/cart' });
-  const settings = settingsFor('https://quibnet.test');
-  handOffSignIn(popup as unknown as Contents, {
-    opener: opener as unknown as Contents,
-    tab: tab as unknown as Contents,
-    settings,
-  });
-  for (const url of [signIn, popup.url]) (popup as Emitter).emit('committed', { url, mainFrame: true });
+  const session = new FakeSession('');
+  const tab = new FakeContents(1, 'guest', session, null, 'https://shop.test/cart');
+  const popup = new FakeContents(2, 'popup', session, null, 'https://shop.test/done');
+  vi.spyOn(tab, 'run').mockResolvedValue(holdsWork as never);
+  popup.touched = touched;
+  handOffSignIn(popup, { opener: tab, tab, settings: settingsFor('https://quibnet.test') });
+  for (const url of [signIn, popup.url]) popup.emit('committed', { url, mainFrame: true, sameDocument: false });
   await vi.advanceTimersByTimeAsync(10_000);
   vi.useRealTimers();
-  expect([tab.load.mock.calls, popup.close.mock.calls.length]).toEqual(goesOn ? [[[popup.url]], 1] : [[], 0]);
+  expect([tab.url === popup.url, popup.destroyed]).toEqual([goesOn, goesOn]);
 });

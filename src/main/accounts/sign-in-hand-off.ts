@@ -3,9 +3,10 @@
  * if it were the tab. Then the tab takes over where the popup is, unless the user is at work in one of the two.
  */
 import { getDomain } from 'tldts';
-import { type Contents, OWN_WORLD } from '../../platform/index.ts';
+import type { Contents } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
 import { isAuthPopup } from '../../shared/web-address.ts';
+import { holdsWork } from '../windows/index.ts';
 
 /** For the last page of a sign-in to tell its opener and close. */
 const HANDOFF_GRACE_MS = 3000;
@@ -30,13 +31,6 @@ export function handOffSignIn(popup: Contents, { opener, tab, settings }: Option
   });
   popup.once('destroyed', () => clearTimeout(timer));
 }
-
-/** One that cannot say is left alone. */
-const holdsWork = (page: Contents): Promise<boolean> =>
-  page.run('quibHoldsWork()', { world: OWN_WORLD }).then(
-    (answer) => answer !== false,
-    () => true,
-  );
 
 /** Follows where a popup goes. It is back once it has been to a sign-in page elsewhere and stands on its opener's site again. */
 export function initHandoff(

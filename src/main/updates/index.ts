@@ -6,7 +6,7 @@ import { captureUpdateOutcome } from '../base/telemetry.ts';
 import { log } from '../base/ulog.ts';
 import { isDownloading } from '../downloads/index.ts';
 import { type Capability, perShell, type Program, type Shell, tell } from '../shell/index.ts';
-import { mayQuit } from '../windows/index.ts';
+import { holdsWork, mayQuit } from '../windows/index.ts';
 import { defaultHealPaths, defaultHealProbe, healIO, healWedgedUpdater } from './heal.ts';
 import { Installation } from './installation.ts';
 import { classifyUpdateOutcome, readPreQuitLogTail, takeSentinel, writeUpdateSentinel } from './outcome.ts';
@@ -57,7 +57,7 @@ export const updates: Capability = {
       },
     },
   },
-  focusChanged: ({ shell }, focused) => updaters.of(shell)?.focusChanged(focused),
+  focusChanged: ({ shell }) => updaters.of(shell)?.focusChanged(shell.platform.windows.focused() !== null),
 };
 
 function createUpdater(shell: Shell, program: Program, installation: Installation | null): Updater {
@@ -74,11 +74,13 @@ function createUpdater(shell: Shell, program: Program, installation: Installatio
       for (const window of windows.all()) void tell(window, 'update-status', status);
     },
     hasWindows: () => platform.windows.all().length > 0,
-    isBusy: () =>
-      isDownloading(shell) ||
-      windows.all().some((window) => windows.identityOf(window)?.privateSessionId !== undefined) ||
-      platform.contents.all().some(({ touched, audible }) => touched || audible),
-    mayRestart: () => mayQuit(shell),
+    async isBusy() {
+      const pages = platform.contents.all();
+      if (isDownloading(shell) || hasPrivateWindow(shell) || pages.some(({ audible }) => audible)) return true;
+      const held = await Promise.all(pages.filter(({ touched }) => touched).map(holdsWork));
+      return held.includes(true);
+    },
+    mayRestart: async () => (await mayLoseRest(shell)) && mayQuit(shell),
     notify(title, body) {
       if (!platform.notifications.supported) return;
       platform.notifications
@@ -94,6 +96,27 @@ function createUpdater(shell: Shell, program: Program, installation: Installatio
       installation!.use(next);
     },
   });
+}
+
+const hasPrivateWindow = ({ windows }: Shell): boolean =>
+  windows.all().some((window) => windows.identityOf(window)?.privateSessionId !== undefined);
+
+/** Who restarts expects to find everything again. */
+async function mayLoseRest(shell: Shell): Promise<boolean> {
+  const lost = [
+    ...(hasPrivateWindow(shell) ? ['Private windows close and do not come back.'] : []),
+    ...(isDownloading(shell) ? ['Downloads that are still running break off.'] : []),
+  ];
+  if (lost.length === 0) return true;
+  const answer = await shell.platform.dialogs.messageBox({
+    type: 'warning',
+    message: 'Restart now?',
+    detail: lost.join('\n'),
+    buttons: ['Cancel', 'Restart'],
+    defaultId: 0,
+    cancelId: 0,
+  });
+  return answer === 1;
 }
 
 async function judgeLastUpdate(shell: Shell, updater: Updater, installation: Installation | null): Promise<void> {

@@ -37,7 +37,7 @@ function browser({ installed = true, failedVersion = null as string | null } = {
     failedVersion,
     tell: (status) => world.told.push(status),
     hasWindows: () => world.windows,
-    isBusy: () => world.busy,
+    isBusy: async () => world.busy,
     mayRestart: async () => !world.stays,
     notify: () => {},
     messageBox: async ({ message }) => {
@@ -77,6 +77,7 @@ test.each([
   const { world, updater, stop } = browser();
   Object.assign(world, state);
   updater.focusChanged(true);
+  await pass(40 * MINUTE); // at work in one and the same window
   updater.focusChanged(false);
   await pass(away + 5000);
   expect(world.calls).toEqual(restarts);

@@ -26,8 +26,8 @@ export type UpdaterDeps = {
   tell(status: UpdateStatus): void;
   hasWindows(): boolean;
   /** Private windows, and pages that hold typed text, play or load something, are not ended behind the user's back. */
-  isBusy(): boolean;
-  /** The user's word about typed text. */
+  isBusy(): Promise<boolean>;
+  /** The user's word about typed text, and about what does not come back. */
   mayRestart(): Promise<boolean>;
   notify(title: string, body: string): void;
   messageBox: Dialogs['messageBox'];
@@ -56,7 +56,7 @@ export class Updater {
   #lastCheckAt = -Infinity;
   #pausedUntil = -Infinity;
   #focused = true;
-  #lastFocusAt = Date.now();
+  #leftAt = Date.now();
   #asking: Promise<void> | null = null;
   #idleTimer: NodeJS.Timeout | undefined;
   /** Waits for a good moment, at the latest the end of this run. */
@@ -77,7 +77,7 @@ export class Updater {
     const first = setTimeout(() => this.#look(), FIRST_CHECK_MS);
     const later = setInterval(() => {
       this.#look();
-      this.#maybeAutoInstall(); // whatever was busy may be done
+      void this.#maybeAutoInstall(); // whatever was busy may be done
     }, UPDATE_INTERVAL_MS);
     return () => {
       clearTimeout(first);
@@ -87,15 +87,14 @@ export class Updater {
     };
   }
 
-  /** Of any shell window. */
+  /** Whether the user is in any of its windows. */
   focusChanged(focused: boolean): void {
+    if (this.#focused && !focused) this.#leftAt = Date.now();
     this.#focused = focused;
     clearTimeout(this.#idleTimer);
     if (!this.#deps.client) return;
-    if (focused) {
-      this.#lastFocusAt = Date.now();
-      this.#look();
-    } else this.#idleTimer = setTimeout(() => this.#maybeAutoInstall(), UPDATE_IDLE_MS).unref();
+    if (focused) this.#look();
+    else this.#idleTimer = setTimeout(() => void this.#maybeAutoInstall(), UPDATE_IDLE_MS).unref();
   }
 
   /** The user asked; every outcome is shown, once at a time. */
@@ -248,16 +247,18 @@ export class Updater {
     }
     this.#ready = version;
     this.#setStatus({ status: 'downloaded', version });
-    this.#maybeAutoInstall();
+    void this.#maybeAutoInstall();
   }
 
-  #maybeAutoInstall(): void {
-    if (!this.#ready || this.#leaving) return;
+  async #maybeAutoInstall(): Promise<void> {
     const { hasWindows, isBusy, restart } = this.#deps;
-    const windows = hasWindows();
-    const isAway = !this.#focused && Date.now() - this.#lastFocusAt >= UPDATE_IDLE_MS;
-    if ((windows && !isAway) || isBusy()) return;
+    const isDue = () => {
+      const isAway = !this.#focused && Date.now() - this.#leftAt >= UPDATE_IDLE_MS;
+      return this.#ready !== null && !this.#leaving && (isAway || !hasWindows());
+    };
+    if (!isDue() || (await isBusy()) || !isDue()) return; // the user may be back by then
     this.#leaving = true;
+    const windows = hasWindows();
     log('[updater]', JSON.stringify({ autoInstall: true, reason: windows ? 'idle' : 'no-windows' }));
     setTimeout(() => restart({ windows }), IDLE_HANDOVER_MS);
   }

@@ -8,7 +8,7 @@ import { closeWindow } from './leaving.ts';
 import { followWindowKeys } from './window-keys.ts';
 
 export { closedWindows } from './closed-window-commands.ts';
-export { mayClose, mayQuit, savePage } from './leaving.ts';
+export { holdsWork, mayClose, mayQuit, savePage } from './leaving.ts';
 
 export const windows: Capability = {
   name: 'windows',

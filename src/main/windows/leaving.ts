@@ -3,7 +3,7 @@
  * pages, and then the user. Where no page can have anything to lose, nobody is asked.
  */
 import { setTimeout as delay } from 'node:timers/promises';
-import type { Window } from '../../platform/index.ts';
+import { type Contents, isPageGone, OWN_WORLD, type Window } from '../../platform/index.ts';
 import type { LeaveWord } from '../../shared/bridge/windows.ts';
 import { perShell, type Shell, tell } from '../shell/index.ts';
 
@@ -39,6 +39,16 @@ export async function savePage({ contents }: Window): Promise<void> {
   if (!contents.url || contents.loading) return; // it has nothing yet
   await Promise.race([contents.run('quibSaveNow()').catch(() => {}), delay(SAVING_MS)]);
 }
+
+/** Whether something stands in it that the user typed, for who would take the page away unasked. One that hangs is left alone. */
+export const holdsWork = (page: Contents): Promise<boolean> =>
+  Promise.race([
+    page.run('quibHoldsWork()', { world: OWN_WORLD }).then(
+      (answer) => answer !== false,
+      (error) => !isPageGone(error),
+    ),
+    delay(HEARING_MS, true, { ref: false }),
+  ]);
 
 const hasWork = ({ platform }: Shell, window: Window): boolean =>
   platform.contents.all().some((page) => page.window === window && page.touched);
