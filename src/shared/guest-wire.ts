@@ -2,8 +2,9 @@
  * What a guest element in the chrome page and the main process tell each other, over a port that only they share. The
  * token is the element's name; the engine hands it to the new page, which pairs the two.
  */
-import type { LockedInput } from './page-questions.ts';
+
 import type { TimedKey } from './page-key.ts';
+import type { LockedInput } from './page-questions.ts';
 import type { Past, Stacks } from './past.ts';
 
 export const GUEST_PORT = 'quib:guests';

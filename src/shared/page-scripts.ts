@@ -4,11 +4,11 @@
  */
 
 import type { PageReport } from './bridge/feedback.ts';
-import type { TranslationOutcome } from './bridge/translation.ts';
 import type { MediaAction, MediaControlResult, MediaSnapshot } from './bridge/media.ts';
 import type { Article, NoArticle } from './bridge/reader.ts';
-import type { PagePace, PageStorage, StorageChange } from './inspected.ts';
+import type { TranslationOutcome } from './bridge/translation.ts';
 import type { ContentScript, ExtensionFacts } from './extensions.ts';
+import type { PagePace, PageStorage, StorageChange } from './inspected.ts';
 import type { LoginAnswer, LoginOrder } from './page-logins.ts';
 import type { Trust } from './settings.ts';
 import type { ThreatRule } from './threats.ts';

@@ -3,7 +3,7 @@
  * their own, so the part that was registered is always shown whole, and only what stands around it is cut.
  */
 import { getDomain } from 'tldts';
-import { shortenSite, type SiteName, splitSite } from './web-address.ts';
+import { type SiteName, shortenSite, splitSite } from './web-address.ts';
 
 /** Null for addresses without a host. */
 export const siteName = (address: string): SiteName | null =>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { BUILT_IN_THREAT_RULES, threatAssessor, type ThreatRule } from './threats.ts';
+import { BUILT_IN_THREAT_RULES, type ThreatRule, threatAssessor } from './threats.ts';
 
 const { host, path } = BUILT_IN_THREAT_RULES[0]!;
 const listed = (id: string, rule: Partial<ThreatRule> = {}): ThreatRule => ({

@@ -1,5 +1,5 @@
 /** What pages ask and the user answers, and the decisions kept for each site. */
-import type { SitePerms, SitePermState } from '../records.ts';
+import type { SitePermState, SitePerms } from '../records.ts';
 import { accountWindows, event, everyWindow, type Refused, request, state } from './declared.ts';
 
 type Done = { ok: true };

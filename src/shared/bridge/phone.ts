@@ -1,5 +1,5 @@
 /** What the phone's host answers for its own frame. On the desktop the chrome page does these things itself. */
-import { everyWindow, unanswered, request } from './declared.ts';
+import { everyWindow, request, unanswered } from './declared.ts';
 
 const phone = { from: everyWindow, absent: null } as const;
 

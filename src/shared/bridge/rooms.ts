@@ -24,8 +24,8 @@ import { sitesBridge } from './sites.ts';
 import { suggestionsBridge } from './suggestions.ts';
 import { syncBridge } from './sync.ts';
 import { threatsBridge } from './threats.ts';
-import { translationBridge } from './translation.ts';
 import { toolsBridge } from './tools.ts';
+import { translationBridge } from './translation.ts';
 import { updatesBridge } from './updates.ts';
 import { windowsBridge } from './windows.ts';
 

@@ -1,5 +1,5 @@
 /** The user's other devices, and the key that only they have. */
-import { accountWindows, unanswered, type Refused, request } from './declared.ts';
+import { accountWindows, type Refused, request, unanswered } from './declared.ts';
 
 const recoveryKey = request<() => Refused | null>({
   from: accountWindows,

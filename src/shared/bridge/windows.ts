@@ -1,6 +1,6 @@
 /** A window's buttons and its page's own fields, and the windows that were closed lately. */
 import type { ClosedWindow } from '../records.ts';
-import { accountWindows, event, everyWindow, unanswered, type Refused, request } from './declared.ts';
+import { accountWindows, event, everyWindow, type Refused, request, unanswered } from './declared.ts';
 
 type Done = { ok: true };
 

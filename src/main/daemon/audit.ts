@@ -1,0 +1,50 @@
+/** Who used what: a line for each use of a grant, and for each refusal, that the user can read. */
+import { appendFile, mkdir, rename, stat } from 'node:fs/promises';
+import { dirname } from 'node:path';
+
+export type AuditEntry = {
+  origin: string;
+  /** The right that was used or missing: "fs", "process", "secrets" … */
+  use: string;
+  /** A path, a program, the name of a secret; never what is in it. */
+  subject: string;
+  allowed: boolean;
+  [more: string]: unknown;
+};
+export type AuditLog = (entry: AuditEntry) => void;
+
+const PAUSE_MS = 250;
+const LONGEST_BYTES = 5_000_000;
+
+/** Written a moment later and together, so that no call waits. What came before the last few megabytes is in "<file>.1". */
+export function createAuditFile(file: string, { now = Date.now } = {}): { log: AuditLog; flush: () => Promise<void> } {
+  let lines: string[] = [];
+  let timer: NodeJS.Timeout | null = null;
+  let writing = Promise.resolve();
+  const flush = (): Promise<void> => {
+    if (timer) clearTimeout(timer);
+    timer = null;
+    const text = lines.join('');
+    lines = [];
+    if (text) writing = writing.then(() => append(file, text));
+    return writing;
+  };
+  return {
+    log(entry) {
+      lines.push(`${JSON.stringify({ time: new Date(now()).toISOString(), ...entry })}\n`);
+      timer ??= setTimeout(flush, PAUSE_MS).unref();
+    },
+    flush,
+  };
+}
+
+async function append(file: string, text: string): Promise<void> {
+  try {
+    await mkdir(dirname(file), { recursive: true, mode: 0o700 });
+    const size = (await stat(file).catch(() => null))?.size ?? 0;
+    if (size > LONGEST_BYTES) await rename(file, `${file}.1`);
+    await appendFile(file, text, { mode: 0o600 });
+  } catch (error) {
+    console.error('[grants] the audit file takes nothing:', (error as Error).message);
+  }
+}

@@ -1,0 +1,87 @@
+import { mkdtempSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { BrowserDaemon, type BrowserDaemonConfig, ToolInstallError } from './browser-daemon.ts';
+import type { GrantSnapshot } from './grant-store.ts';
+
+const notes = 'https://notes.quibnet.test';
+
+function daemonWith(config: Partial<BrowserDaemonConfig>) {
+  const saved: GrantSnapshot[] = [];
+  const daemon = new BrowserDaemon({
+    baseDir: mkdtempSync(join(tmpdir(), 'daemon-')),
+    bundledBinaries: ['bash', 'git'],
+    prompt: async () => true,
+    persistence: { load: () => saved.at(-1), save: (snapshot) => void saved.push(structuredClone(snapshot)) },
+    ...config,
+  });
+  return { daemon, saved };
+}
+
+test('a hundred requests at once are one question, and what was allowed is kept', async () => {
+  const prompt = vi.fn(async () => true);
+  const { daemon, saved } = daemonWith({ prompt });
+  const grants = await Promise.all(
+    Array.from({ length: 100 }, () => daemon.requestPermissions(notes, { fs: 'scoped', process: ['bash'] })),
+  );
+  expect(prompt).toHaveBeenCalledTimes(1);
+  expect(prompt).toHaveBeenCalledWith({
+    origin: notes,
+    decision: { alreadyHeld: false, delta: { fs: 'scoped', process: ['bash'] }, requiresElevatedConfirm: true },
+  });
+  expect(grants.every(({ fs }) => fs === 'scoped')).toBe(true);
+  const { daemon: next } = daemonWith({ persistence: { load: () => saved.at(-1), save: () => {} } });
+  next.load();
+  expect(next.store.query(notes)).toMatchObject({ fs: 'scoped', process: ['bash'], net: false });
+  next.revokePermissions(notes);
+  expect(next.store.query(notes)).toMatchObject({ fs: 'none', process: [] });
+});
+
+test('one "no" answers all that waited, and changes nothing', async () => {
+  const prompt = vi.fn(async () => false);
+  const { daemon, saved } = daemonWith({ prompt });
+  const answers = await Promise.allSettled(
+    Array.from({ length: 5 }, () => daemon.requestPermissions(notes, { net: true })),
+  );
+  expect(prompt).toHaveBeenCalledTimes(1);
+  for (const answer of answers)
+    expect(answer).toMatchObject({ reason: { message: `permission request denied by user for ${notes}` } });
+  expect([saved, daemon.store.query(notes).net]).toEqual([[], false]);
+});
+
+test('what settings give for this run is asked about by nobody, and ends with it', async () => {
+  const prompt = vi.fn(async () => false);
+  const { daemon, saved } = daemonWith({ prompt, trustedOrigins: [notes] });
+  daemon.store.grant(notes, { fs: 'full' }, { forThisRun: true });
+  expect((await daemon.requestPermissions(notes, { serve: true })).fs).toBe('full');
+  expect(prompt).not.toHaveBeenCalled();
+  expect(saved.at(-1)?.origins[notes]).toMatchObject({ fs: 'none', serve: true });
+});
+
+test('a tool that cannot be fetched leaves the grant, and is tried again with the next request', async () => {
+  const download = Promise.withResolvers<void>();
+  const ensureBinary = vi.fn().mockReturnValueOnce(download.promise);
+  const { daemon } = daemonWith({ ensureBinary });
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const request = daemon.requestPermissions(notes, { process: ['bash', 'git'] });
+  await vi.waitFor(() => expect(daemon.isInstalling(notes)).toBe(true));
+  download.reject(new ToolInstallError(['git'], new Error('offline')));
+  await daemon.whenAllReady();
+  expect((await request).process).toEqual(['bash', 'git']);
+  expect([daemon.installFailure(notes, 'bash'), daemon.installFailure(notes, 'git')]).toEqual([
+    null,
+    '[binaries] install failed for git: offline',
+  ]);
+  await daemon.requestPermissions(notes, { process: ['git'] });
+  expect(daemon.installFailure(notes, 'git')).toBeNull();
+});
+
+test('a snapshot gives back what of it can be understood', () => {
+  const { daemon } = daemonWith({});
+  expect([null, 3, 'text', { origins: 1 }].map((snapshot) => daemon.store.restore(snapshot))).not.toContain(true);
+  daemon.store.restore({ origins: { [notes]: { fs: 'all', process: ['bash', '*', 7], net: true }, other: 'x' } });
+  expect(daemon.store.snapshot().origins).toEqual({
+    [notes]: expect.objectContaining({ fs: 'none', process: ['bash'], net: true, serve: false }),
+  });
+});

@@ -1,0 +1,104 @@
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, symlinkSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { AuditEntry } from './audit.ts';
+import { CapabilityGate } from './capability-gate.ts';
+import { GrantStore } from './grant-store.ts';
+
+const notes = 'https://notes.quibnet.test';
+
+function setUp() {
+  const home = realpathSync(mkdtempSync(join(tmpdir(), 'gate-')));
+  const baseDir = join(home, '.quib-browser');
+  const own = join(baseDir, 'apps/notes.quibnet.test');
+  mkdirSync(join(own, 'inside'), { recursive: true });
+  mkdirSync(join(home, 'documents'));
+  writeFileSync(join(baseDir, 'grants.json'), '{}');
+  writeFileSync(join(home, 'documents/letter'), 'dear');
+  symlinkSync(join(home, 'documents'), join(own, 'out'));
+  symlinkSync(join(home, 'documents/new'), join(own, 'dangling'));
+  symlinkSync('inside', join(own, 'in'));
+  symlinkSync('loop', join(own, 'loop'));
+  symlinkSync(baseDir, join(home, 'rights'));
+  const store = new GrantStore();
+  const audit: AuditEntry[] = [];
+  const gate = new CapabilityGate({
+    store,
+    baseDir,
+    bundledBinaries: ['bash', 'git'],
+    audit: (entry) => void audit.push(entry),
+  });
+  return { home, baseDir, own, store, gate, audit };
+}
+
+test('an app with a folder of its own gets nowhere else, whatever it writes', async () => {
+  const { home, own, store, gate, baseDir } = setUp();
+  await expect(gate.resolveFsPath(notes, 'a')).rejects.toThrow(/^PermissionDenied: /);
+  store.grant(notes, { fs: 'scoped' });
+  const allowed: Record<string, string> = {
+    a: join(own, 'a'),
+    './inside/../b': join(own, 'b'),
+    'in/new/deep': join(own, 'inside/new/deep'),
+    [own]: own,
+    '': own,
+  };
+  for (const [path, target] of Object.entries(allowed)) expect(await gate.resolveFsPath(notes, path)).toBe(target);
+  const refused = [
+    '..',
+    '../other/x',
+    'inside/../../x',
+    'out',
+    'out/letter',
+    'out/../../x',
+    'dangling',
+    'loop/x',
+    '~',
+    '~/documents/letter',
+    '/etc/passwd',
+    `${own}2`,
+    join(baseDir, 'grants.json'),
+    `${own}/../../grants.json`,
+    'a\0b',
+  ];
+  for (const path of refused) await expect(gate.resolveFsPath(notes, path), path).rejects.toThrow();
+  // Made after the grant.
+  symlinkSync(join(home, 'documents'), join(own, 'later'));
+  await expect(gate.resolveFsPath(notes, 'later/letter')).rejects.toThrow(/^ScopeViolation: /);
+  // A link out may be removed, which touches nothing outside. The folder itself stays.
+  expect(await gate.resolveFsPath(notes, 'out', 'itself')).toBe(join(own, 'out'));
+  await expect(gate.resolveFsPath(notes, '', 'itself')).rejects.toThrow(/^ScopeViolation: /);
+  expect(readdirSync(join(home, 'documents'))).toEqual(['letter']);
+});
+
+test('nobody with a right to all files reaches the rights themselves', async () => {
+  const { home, baseDir, store, gate, own } = setUp();
+  store.grant(notes, { fs: 'full' });
+  expect(await gate.resolveFsPath(notes, join(home, 'documents/letter'))).toBe(join(home, 'documents/letter'));
+  expect(await gate.resolveFsPath(notes, 'a')).toBe(join(own, 'a'));
+  for (const path of [baseDir, join(home, 'rights/grants.json'), join(baseDir, 'apps/other')])
+    await expect(gate.resolveFsPath(notes, path), path).rejects.toThrow(/^ScopeViolation: /);
+  await expect(gate.resolveFsPath(notes, home, 'itself')).rejects.toThrow(/^ScopeViolation: /);
+});
+
+test('programs are those of the grant, start in a folder of the app, and every use is noted', async () => {
+  const { own, store, gate, audit } = setUp();
+  store.grant(notes, { process: ['bash', 'rg'] });
+  gate.checkProcess(notes, 'bash');
+  for (const command of ['git', 'rg', '/bin/bash', '*'])
+    expect(() => gate.checkProcess(notes, command)).toThrow(/^PermissionDenied: /);
+  expect(await gate.resolveProcessCwd(notes)).toBe(own);
+  await expect(gate.resolveProcessCwd(notes, '/')).rejects.toThrow(/^ScopeViolation: /);
+  store.revoke(notes);
+  expect(() => gate.checkProcess(notes, 'bash')).toThrow(/^PermissionDenied: /);
+  expect(audit.map(({ subject, allowed }) => `${subject} ${allowed}`)).toEqual([
+    'bash true',
+    'git false',
+    'rg false',
+    '/bin/bash false',
+    '* false',
+    `${own} true`,
+    '/ false',
+    'bash false',
+  ]);
+});

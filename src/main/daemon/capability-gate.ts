@@ -1,0 +1,117 @@
+/** Asked before each use of the machine by a web app. Refusals are errors whose message the app sees. */
+import { mkdir } from 'node:fs/promises';
+import { join, resolve } from 'node:path';
+import type { OriginGrant } from '../../shared/grants.ts';
+import type { AuditLog } from './audit.ts';
+import type { GrantStore } from './grant-store.ts';
+import { expandTilde, isInside, realTarget } from './scoped-path.ts';
+
+export class PermissionDenied extends Error {
+  override name = 'PermissionDenied';
+}
+export class ScopeViolation extends Error {
+  override name = 'ScopeViolation';
+}
+
+export type CapabilityGateOptions = {
+  store: GrantStore;
+  /** Holds the grants and, below "apps", a folder for each origin. */
+  baseDir: string;
+  /** What can be granted at all. */
+  bundledBinaries: readonly string[];
+  audit?: AuditLog | undefined;
+};
+
+/** How the path is used: "itself" is for what removes or renames, which means a link and not its end. */
+export type PathUse = 'itself' | 'target';
+
+export class CapabilityGate {
+  readonly #options: CapabilityGateOptions;
+
+  constructor(options: CapabilityGateOptions) {
+    this.#options = options;
+  }
+
+  checkProcess(origin: string, command: string): void {
+    const isGranted = (grant: OriginGrant) =>
+      this.#options.bundledBinaries.includes(command) && grant.process.includes(command);
+    this.#check(origin, 'process', command, isGranted, `run "${command}"`);
+  }
+
+  checkServe(origin: string): void {
+    this.#check(origin, 'serve', '', ({ serve }) => serve, 'run a local server');
+  }
+
+  checkSecrets(origin: string, key: string): void {
+    this.#check(origin, 'secrets', key, ({ secrets }) => secrets, 'use secrets');
+  }
+
+  checkBrowse(origin: string, url = ''): void {
+    this.#check(origin, 'browse', url, ({ browse }) => browse, 'browse unseen');
+  }
+
+  checkWorkers(origin: string, { boot = false }: { boot?: boolean } = {}): void {
+    const isGranted = ({ workers }: OriginGrant) =>
+      workers !== false && (!boot || (typeof workers === 'object' && workers.boot));
+    this.#check(origin, 'workers', boot ? 'boot' : '', isGranted, 'run background workers');
+  }
+
+  checkNet(origin: string, place: string): void {
+    this.#check(origin, 'net', place, ({ net }) => net, 'open network connections');
+  }
+
+  holdsGithub(origin: string): boolean {
+    return this.#options.store.query(origin).github;
+  }
+
+  /** Where the file lies that the app means. Links, dots and spellings are followed first, so the check sees what will be used. */
+  async resolveFsPath(origin: string, path: string, use: PathUse = 'target'): Promise<string> {
+    const { fs } = this.#options.store.query(origin);
+    if (fs === 'none') {
+      this.#note(origin, 'fs', path, false);
+      throw new PermissionDenied(`PermissionDenied: ${origin} may not use files`);
+    }
+    return this.#resolve(origin, 'fs', path, use, fs === 'full');
+  }
+
+  /** The folder that a program starts in; the app's own one when it names none. A right to files is not needed for that one. */
+  async resolveProcessCwd(origin: string, folder?: string): Promise<string> {
+    return this.#resolve(origin, 'process', folder ?? '', 'target', this.#options.store.query(origin).fs === 'full');
+  }
+
+  /** The app's own folder, which is there from then on. */
+  async scopeOf(origin: string): Promise<string> {
+    const folder = join(this.#options.baseDir, 'apps', folderName(origin));
+    await mkdir(folder, { recursive: true, mode: 0o700 });
+    return realTarget(folder);
+  }
+
+  async #resolve(origin: string, right: string, path: string, use: PathUse, isFull: boolean): Promise<string> {
+    if (typeof path !== 'string' || path.includes('\0')) throw new ScopeViolation('ScopeViolation: this is no path');
+    const [scope, own] = await Promise.all([this.scopeOf(origin), realTarget(this.#options.baseDir)]);
+    const target = await realTarget(resolve(scope, expandTilde(path)), { itself: use === 'itself' });
+    // The own folder itself stays: another one in its place could lead anywhere.
+    const isOwn = isInside(scope, target) && !(use === 'itself' && target === scope);
+    // Whoever writes the grants needs none, so nobody reaches their folder, nor moves one that holds it.
+    const isAllowed = isOwn || (isFull && !isInside(own, target) && !(use === 'itself' && isInside(target, own)));
+    this.#note(origin, right, target, isAllowed);
+    if (!isAllowed) throw new ScopeViolation(`ScopeViolation: ${path} lies outside what ${origin} may use`);
+    return target;
+  }
+
+  #check(origin: string, use: string, subject: string, isGranted: (grant: OriginGrant) => boolean, what: string): void {
+    const allowed = isGranted(this.#options.store.query(origin));
+    this.#note(origin, use, subject, allowed);
+    if (!allowed) throw new PermissionDenied(`PermissionDenied: ${origin} may not ${what}`);
+  }
+
+  #note(origin: string, use: string, subject: string, allowed: boolean): void {
+    this.#options.audit?.({ origin, use, subject, allowed });
+  }
+}
+
+/** Readable, and another one for each origin: no host holds a "%". */
+function folderName(origin: string): string {
+  const { protocol, host } = new URL(origin);
+  return (protocol === 'https:' ? '' : 'http%') + host.replaceAll(':', '%');
+}

@@ -1,0 +1,123 @@
+/** What each web app was allowed. Read at every use, so that what is taken back holds at once. */
+import { z } from 'zod';
+import { Emitter } from '../../platform/index.ts';
+import { type CapabilityRequest, isHostBinaryName, type OriginGrant } from '../../shared/grants.ts';
+
+export type PermissionDecision = {
+  alreadyHeld: boolean;
+  /** What is missing. */
+  delta: CapabilityRequest;
+  /** Whoever gets this can do anything as the user, or stays when the browser is gone. */
+  requiresElevatedConfirm: boolean;
+};
+
+export type GrantSnapshot = { origins: Record<string, OriginGrant> };
+
+const FLAGS = ['serve', 'secrets', 'net', 'browse', 'github'] as const;
+const FILES = ['none', 'scoped', 'full'] as const;
+
+export const NO_GRANT: Readonly<OriginGrant> = Object.freeze({
+  fs: 'none',
+  process: [],
+  serve: false,
+  workers: false,
+  secrets: false,
+  net: false,
+  browse: false,
+  github: false,
+});
+
+const storedGrant = z.object({
+  fs: z.enum(FILES).catch('none'),
+  process: z
+    .array(z.unknown())
+    .transform((names) => names.filter(isHostBinaryName))
+    .catch([]),
+  workers: z.union([z.boolean(), z.object({ boot: z.boolean() })]).catch(false),
+  ...(Object.fromEntries(FLAGS.map((flag) => [flag, z.boolean().catch(false)])) as Record<
+    (typeof FLAGS)[number],
+    z.ZodCatch<z.ZodBoolean>
+  >),
+});
+const storedSnapshot = z.object({ origins: z.record(z.string(), z.unknown()) });
+
+export class GrantStore extends Emitter<{ changed: [origin: string] }> {
+  readonly #stored = new Map<string, OriginGrant>();
+  /** For this run alone: what settings give must end with them. */
+  readonly #given = new Map<string, OriginGrant>();
+  readonly #trusted: ReadonlySet<string>;
+
+  constructor({ trustedOrigins = [] }: { trustedOrigins?: readonly string[] } = {}) {
+    super();
+    this.#trusted = new Set(trustedOrigins);
+  }
+
+  /** Nobody is asked about what it wants. */
+  isTrusted(origin: string): boolean {
+    return this.#trusted.has(origin);
+  }
+
+  query(origin: string): OriginGrant {
+    return joined(this.#stored.get(origin) ?? NO_GRANT, this.#given.get(origin) ?? {});
+  }
+
+  evaluate(origin: string, request: CapabilityRequest): PermissionDecision {
+    const held = this.query(origin);
+    const delta: CapabilityRequest = {};
+    if (request.fs && FILES.indexOf(request.fs) > FILES.indexOf(held.fs)) delta.fs = request.fs;
+    const names = (request.process ?? []).filter((name) => !held.process.includes(name));
+    if (names.length > 0) delta.process = [...new Set(names)];
+    if (request.workers && (!held.workers || (startsOnBoot(request.workers) && !startsOnBoot(held.workers))))
+      delta.workers = request.workers;
+    for (const flag of FLAGS) if (request[flag] && !held[flag]) delta[flag] = true;
+    return {
+      alreadyHeld: Object.keys(delta).length === 0,
+      delta,
+      requiresElevatedConfirm:
+        delta.fs === 'full' || delta.process !== undefined || startsOnBoot(delta.workers) || delta.github === true,
+    };
+  }
+
+  /** Kept, and part of the next snapshot, unless it is `forThisRun`. */
+  grant(origin: string, request: CapabilityRequest, { forThisRun = false } = {}): OriginGrant {
+    const place = forThisRun ? this.#given : this.#stored;
+    place.set(origin, joined(place.get(origin) ?? NO_GRANT, request));
+    this.emit('changed', origin);
+    return this.query(origin);
+  }
+
+  revoke(origin: string): void {
+    const held = [this.#stored.delete(origin), this.#given.delete(origin)];
+    if (held.includes(true)) this.emit('changed', origin);
+  }
+
+  snapshot(): GrantSnapshot {
+    return { origins: Object.fromEntries(this.#stored) };
+  }
+
+  /** Takes of each origin what can be understood. False when it is no snapshot at all. */
+  restore(snapshot: unknown): boolean {
+    const read = storedSnapshot.safeParse(snapshot);
+    if (!read.success) return false;
+    this.#stored.clear();
+    for (const [origin, grant] of Object.entries(read.data.origins)) {
+      const held = storedGrant.safeParse(grant);
+      if (held.success) this.#stored.set(origin, held.data);
+    }
+    return true;
+  }
+}
+
+const startsOnBoot = (workers: OriginGrant['workers'] | undefined): boolean =>
+  typeof workers === 'object' && workers.boot;
+
+function joined(held: OriginGrant, more: CapabilityRequest | OriginGrant): OriginGrant {
+  const grant: OriginGrant = {
+    ...held,
+    fs: FILES[Math.max(FILES.indexOf(held.fs), FILES.indexOf(more.fs ?? 'none'))]!,
+    process: [...new Set([...held.process, ...(more.process ?? [])])],
+  };
+  if (more.workers) grant.workers = startsOnBoot(held.workers) ? held.workers : more.workers;
+  for (const flag of FLAGS) grant[flag] ||= more[flag] === true;
+  return grant;
+}

@@ -1,0 +1,35 @@
+/** Where a path really leads, whatever links, dots and spellings it is made of. */
+import { readlink, realpath } from 'node:fs/promises';
+import { dirname, join, resolve, sep } from 'node:path';
+import { homePath } from '../base/paths.ts';
+
+const MOST_LINKS = 40;
+
+/**
+ * Follows every link, also one whose end does not exist yet, since writing there would make it. With `itself` the last part is
+ * left alone: who removes or renames a link means the link.
+ */
+export async function realTarget(path: string, { itself = false } = {}, links = { left: MOST_LINKS }): Promise<string> {
+  const whole = resolve(path);
+  const parent = dirname(whole);
+  if (parent === whole) return whole;
+  if (!itself) {
+    const found = await realpath(whole).catch(() => null);
+    if (found !== null) return found;
+  }
+  const place = join(await realTarget(parent, {}, links), whole.slice(parent.length).replace(/^[/\\]+/, ''));
+  if (itself) return place;
+  const end = await readlink(place).catch(() => null);
+  if (end === null) return place;
+  if (links.left-- === 0) throw new Error(`Too many links: ${path}`);
+  return realTarget(resolve(dirname(place), end), {}, links);
+}
+
+export const isInside = (folder: string, path: string): boolean =>
+  path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
+
+/** A leading "~" is the home folder, of this user alone. */
+export function expandTilde(path: string, home = homePath()): string {
+  if (path === '~') return home;
+  return path.startsWith('~/') ? join(home, path.slice(2)) : path;
+}

@@ -1,0 +1,74 @@
+/** What a web app may do with this machine. The main process keeps it for each origin; windows show it in plain words. */
+import { BUNDLED_TOOLS } from './tools.ts';
+
+export type OriginGrant = {
+  /** "scoped": a folder of its own and nothing else. */
+  fs: 'none' | 'scoped' | 'full';
+  /** Programs by name. */
+  process: string[];
+  serve: boolean;
+  /** `boot`: they also start with the computer. */
+  workers: boolean | { boot: boolean };
+  secrets: boolean;
+  net: boolean;
+  browse: boolean;
+  /** The account at the code host. */
+  github: boolean;
+};
+
+export type CapabilityRequest = Partial<Omit<OriginGrant, 'fs'>> & { fs?: 'scoped' | 'full' };
+
+/** Programs that are there without being fetched. */
+export const SHELL_HELPERS = ['bash', 'npm', 'npx', 'rg'] as const;
+
+/** Everything that a program of a grant may be called. */
+export const HOST_GRANTABLE_BINARIES: readonly string[] = [
+  ...new Set([...BUNDLED_TOOLS.map(({ name }) => name), ...SHELL_HELPERS]),
+];
+
+export const isHostBinaryName = (value: unknown): value is string =>
+  typeof value === 'string' && HOST_GRANTABLE_BINARIES.includes(value);
+
+/** One part of a request or grant, as the user reads it. */
+export type GrantRow = { icon: string; title: string; desc: string; scope: string; scary?: true };
+
+export function grantsFromDelta(delta: CapabilityRequest): GrantRow[] {
+  const { fs, process = [], serve, workers, secrets, net, browse, github } = delta;
+  const startsOnBoot = typeof workers === 'object' && workers.boot;
+  const rows: (GrantRow | false | undefined)[] = [
+    fs === 'full' && {
+      icon: '▤',
+      title: 'Read & write all your files',
+      desc: 'full access to your filesystem',
+      scope: 'full',
+      scary: true,
+    },
+    fs === 'scoped' && {
+      icon: '▤',
+      title: 'Use a private app folder',
+      desc: 'files scoped to this app only',
+      scope: 'scoped',
+    },
+    process.length > 0 && { icon: '⌗', title: 'Run tools', desc: process.join(', '), scope: 'process' },
+    serve && { icon: '↑', title: 'Run a local server', desc: 'reachable on your machine', scope: 'localhost' },
+    startsOnBoot && {
+      icon: '◷',
+      title: 'Start on boot',
+      desc: 'keep running in the background',
+      scope: 'elevated',
+      scary: true,
+    },
+    workers &&
+      !startsOnBoot && {
+        icon: '⚙',
+        title: 'Run background workers',
+        desc: 'run work after the tab closes',
+        scope: 'background',
+      },
+    secrets && { icon: '⦿', title: 'Use the system keychain', desc: 'store & read secrets', scope: 'secrets' },
+    net && { icon: '⇄', title: 'Open network connections', desc: 'raw TCP / UDP sockets', scope: 'network' },
+    browse && { icon: '◎', title: 'Control a headless browser', desc: 'extract & automate pages', scope: 'browse' },
+    github && { icon: '⎇', title: 'Use your GitHub account', desc: 'run gh / git as you', scope: 'github' },
+  ];
+  return rows.filter((row) => !!row);
+}

@@ -1,0 +1,17 @@
+import type { GrantRow } from '../../shared/grants.ts';
+
+/** An app of the user asks for this machine. */
+export type PermissionPrompt = {
+  name: 'permission-prompt';
+  given: {
+    /** Host and port. */
+    host: string;
+    grants: GrantRow[];
+    /** Typed by hand before "Allow" works; empty when a press is enough. */
+    word: string;
+  };
+  /** What the page needs to show all of it. */
+  says: { height: [pixels: number] };
+  hears: Record<string, never>;
+  answer: boolean;
+};

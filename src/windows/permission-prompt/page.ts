@@ -1,0 +1,52 @@
+import type { WindowScript } from '../../shared/own-window.ts';
+import { grantRows } from '../grant-rows.ts';
+import type { PermissionPrompt } from './contract.ts';
+import './page.css';
+
+/** A key or click meant for what was there a moment ago must not allow anything. */
+const CARE_MS = 500;
+
+const prompt: WindowScript<PermissionPrompt> = ({ given: { host, grants, word }, say, close }) => {
+  const get = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind;
+  const [form, field, allow] = [
+    get<HTMLFormElement>('prompt'),
+    get<HTMLInputElement>('word'),
+    get<HTMLButtonElement>('allow'),
+  ];
+  const isConfirmed = () => !word || field.value.trim().toLowerCase() === word;
+
+  get('badge').textContent =
+    host
+      .replace(/^www\./, '')
+      .charAt(0)
+      .toUpperCase() || '?';
+  get('title').textContent = `${host} wants access`;
+  get('grants').append(...grantRows(grants));
+  get('grants').className = 'grants';
+  get('danger').hidden = !word;
+  get('warning').querySelector('strong')!.textContent = word;
+  form.classList.toggle('dangerous', word !== '');
+  field.placeholder = word;
+  allow.disabled = !isConfirmed();
+
+  field.oninput = () => {
+    allow.disabled = !isConfirmed();
+  };
+  get('deny').onclick = () => close(false);
+  form.onsubmit = (event) => {
+    event.preventDefault();
+    if (isConfirmed() && event.timeStamp >= CARE_MS) close(true);
+  };
+  addEventListener('keydown', ({ key }) => {
+    if (key === 'Escape') close(false);
+  });
+  (word ? field : get('deny')).focus();
+
+  const fit = () => {
+    const hidden = get('grants').scrollHeight - get('grants').clientHeight;
+    const inside = [...form.children].at(-1)!.getBoundingClientRect().bottom;
+    say('height', Math.ceil(inside + hidden + 14));
+  };
+  void document.fonts.ready.then(fit);
+};
+export default prompt;
