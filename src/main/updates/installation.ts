@@ -2,9 +2,8 @@
  * The folder that an installed copy runs from; docs/updates.md shows it. "current" names the version that starts, and only a
  * rename changes it, so there is always a whole one, whenever the machine stops.
  */
-import { execFile, spawn } from 'node:child_process';
+import { execFile } from 'node:child_process';
 import {
-  createReadStream,
   lstatSync,
   mkdirSync,
   readdirSync,
@@ -16,10 +15,8 @@ import {
 } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
-import { createZstdDecompress } from 'node:zlib';
-import { reaper } from '../base/reaper.ts';
+import { unpack } from '../base/archives.ts';
 import { compareVersions } from './version.ts';
 
 /** With these codes the program asks its launcher (launcher.sh) to start it again, with its windows or without one. */
@@ -101,42 +98,6 @@ export class Installation {
     rmSync(aside, { force: true });
     symlinkSync(join('versions', version), aside);
     renameSync(aside, join(this.home, name));
-  }
-}
-
-async function unpack(archive: string, folder: string): Promise<void> {
-  const tar = spawn('tar', ['-x', '--no-same-owner', '-C', folder], {
-    stdio: ['pipe', 'ignore', 'pipe'],
-    env: { ...process.env, LC_ALL: 'C' },
-  });
-  const done = reaper.register({
-    label: 'updates:tar',
-    pid: tar.pid ?? 0,
-    detached: false,
-    kill: (signal) => tar.kill(signal),
-  });
-  let said = '';
-  tar.stderr.setEncoding('utf8').on('data', (text: string) => {
-    said = (said + text).slice(0, 1000);
-  });
-  const ended = new Promise<void>((resolve, reject) => {
-    tar.on('error', reject);
-    tar.on('close', (code, signal) => {
-      if (code === 0) return resolve();
-      const error = new Error(`The archive could not be unpacked: ${said.trim() || (signal ?? code)}`);
-      reject(Object.assign(error, /No space left|quota exceeded/i.test(said) && { code: 'ENOSPC' }));
-    });
-  });
-  try {
-    const feeding = pipeline(createReadStream(archive), createZstdDecompress(), tar.stdin).catch((error: Error) => {
-      // What follows the archive's end need not be read; and of an early end tar's own words say more.
-      const isUnread = /^(EPIPE|ERR_STREAM_PREMATURE_CLOSE)$/.test((error as NodeJS.ErrnoException).code ?? '');
-      if (!isUnread) throw new Error(`The archive could not be unpacked: ${error.message}`);
-    });
-    const results = await Promise.allSettled([ended, feeding]); // both, or tar would still write
-    for (const result of results) if (result.status === 'rejected') throw result.reason;
-  } finally {
-    done();
   }
 }
 

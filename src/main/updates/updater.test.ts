@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { UpdateStatus } from '../../shared/records.ts';
-import { type Release, UpdateFailure } from './releases.ts';
+import { ArchiveFailure } from '../base/archives.ts';
+import type { Release } from './releases.ts';
 import { Updater } from './updater.ts';
 
 const MINUTE = 60_000;
@@ -90,7 +91,7 @@ test('a lost connection is tried again soon, what would fail again is told and l
   world.failure = new Error('offline');
   await pass(5000);
   expect(updater.status).toEqual({ status: 'error', message: 'offline' });
-  world.failure = new UpdateFailure('no room');
+  world.failure = new ArchiveFailure('no room');
   await pass(10 * MINUTE);
   expect(updater.status).toEqual({ status: 'error', message: 'no room', version: '1.1' });
   updater.focusChanged(true);

@@ -4,9 +4,10 @@
  */
 import type { Dialogs } from '../../platform/index.ts';
 import type { UpdateStatus } from '../../shared/records.ts';
+import { ArchiveFailure, type Progress } from '../base/archives.ts';
 import { log } from '../base/ulog.ts';
 import type { UpdateTrigger } from './outcome.ts';
-import { type Progress, type Release, UpdateFailure } from './releases.ts';
+import type { Release } from './releases.ts';
 
 export type UpdateClient = {
   /** Where it looks. */
@@ -239,7 +240,7 @@ export class Updater {
         this.#setStatus({ status: 'downloading', version, percent: (received / total) * 100, bytesPerSecond });
       });
     } catch (error) {
-      const lasts = error instanceof UpdateFailure;
+      const lasts = error instanceof ArchiveFailure;
       if (lasts) this.#pausedUntil = Date.now() + PAUSE_MS;
       const message = (error as Error).message || 'Download failed';
       this.#setStatus({ status: 'error', message, ...(lasts && { version }) });

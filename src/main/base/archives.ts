@@ -1,0 +1,170 @@
+/** Brings archives that their publisher describes, and opens them. What is not as described is neither kept nor opened. */
+import { spawn } from 'node:child_process';
+import { createHash } from 'node:crypto';
+import { createReadStream, createWriteStream, mkdirSync, rmSync, statfsSync, statSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { Transform } from 'node:stream';
+import { pipeline } from 'node:stream/promises';
+import { setTimeout as delay } from 'node:timers/promises';
+import { createZstdDecompress } from 'node:zlib';
+import { fileSize } from '../../shared/file-size.ts';
+import { httpStream } from './http.ts';
+import { reaper } from './reaper.ts';
+
+export type Archive = {
+  url: string;
+  size: number;
+  /** What it takes on the disk. */
+  unpacked: number;
+  sha256: string;
+};
+
+/** Trying again soon would not help. Its message is for the user. */
+export class ArchiveFailure extends Error {}
+
+export type Progress = (received: number, total: number) => void;
+
+const TRIES = 5;
+const AGAIN_MS = 1000;
+/** A connection that brings nothing for so long is dropped, and the rest asked for anew. */
+const SILENCE_MS = 30_000;
+/** Left free for everything else. */
+const SPARE_BYTES = 64 * 1024 * 1024;
+
+export const isArchive = ({ url, size, unpacked, sha256 }: Partial<Archive>): boolean =>
+  URL.parse(String(url), 'https://below.invalid/')?.protocol === 'https:' &&
+  [size, unpacked].every((bytes) => Number.isSafeInteger(bytes) && Number(bytes) > 0) &&
+  /^[0-9a-f]{64}$/.test(String(sha256));
+
+/**
+ * Hands the whole archive to `use` and deletes it afterwards. What a lost connection leaves stays in `part` for the next time.
+ * `what` names it in messages: "the update".
+ */
+export async function withArchive(
+  archive: Archive,
+  { part, what, progress }: { part: string; what: string; progress: Progress },
+  use: () => Promise<void>,
+): Promise<void> {
+  const folder = dirname(part);
+  try {
+    mkdirSync(folder, { recursive: true });
+    findRoom(archive, folder, sizeOf(part), what);
+    await download(archive, part, what, progress);
+    if (sizeOf(part) !== archive.size || (await digest(part)) !== archive.sha256)
+      throw new ArchiveFailure('The download was damaged or altered, so it was deleted.');
+    await use().catch((error) => {
+      throw isRefused(error) ? error : new ArchiveFailure((error as Error).message);
+    });
+  } catch (error) {
+    if (!isRefused(error) && !(error instanceof ArchiveFailure)) throw error;
+    rmSync(part, { force: true }); // it would keep the room that is missing
+    throw isRefused(error) ? new ArchiveFailure(refusal(error, folder, what)) : error;
+  }
+  rmSync(part, { force: true });
+}
+
+/** Only into the folder: tar refuses what would leave it. */
+export async function unpack(archive: string, folder: string): Promise<void> {
+  const tar = spawn('tar', ['-x', '--no-same-owner', '-C', folder], {
+    stdio: ['pipe', 'ignore', 'pipe'],
+    env: { ...process.env, LC_ALL: 'C' },
+  });
+  const done = reaper.register({
+    label: 'unpack',
+    pid: tar.pid ?? 0,
+    detached: false,
+    kill: (signal) => tar.kill(signal),
+  });
+  let said = '';
+  tar.stderr.setEncoding('utf8').on('data', (text: string) => {
+    said = (said + text).slice(0, 1000);
+  });
+  const ended = new Promise<void>((resolve, reject) => {
+    tar.on('error', reject);
+    tar.on('close', (code, signal) => {
+      if (code === 0) return resolve();
+      const error = new Error(`The archive could not be unpacked: ${said.trim() || (signal ?? code)}`);
+      reject(Object.assign(error, /No space left|quota exceeded/i.test(said) && { code: 'ENOSPC' }));
+    });
+  });
+  try {
+    const feeding = pipeline(createReadStream(archive), createZstdDecompress(), tar.stdin).catch((error: Error) => {
+      // What follows the archive's end need not be read; and of an early end tar's own words say more.
+      const isUnread = /^(EPIPE|ERR_STREAM_PREMATURE_CLOSE)$/.test((error as NodeJS.ErrnoException).code ?? '');
+      if (!isUnread) throw new Error(`The archive could not be unpacked: ${error.message}`);
+    });
+    const results = await Promise.allSettled([ended, feeding]); // both, or tar would still write
+    for (const result of results) if (result.status === 'rejected') throw result.reason;
+  } finally {
+    done();
+  }
+}
+
+async function download(archive: Archive, part: string, what: string, progress: Progress): Promise<void> {
+  for (let tries = 1; sizeOf(part) < archive.size; tries++) {
+    const before = sizeOf(part);
+    try {
+      await goOn(archive, part, what, progress);
+    } catch (error) {
+      if (isRefused(error) || error instanceof ArchiveFailure) throw error;
+      if (sizeOf(part) > before) tries = 1;
+      if (tries >= TRIES) throw error;
+      await delay(AGAIN_MS, undefined, { ref: false });
+    }
+  }
+}
+
+async function goOn({ url, size }: Archive, part: string, what: string, progress: Progress): Promise<void> {
+  const had = sizeOf(part);
+  const ended = new AbortController();
+  const silence = setTimeout(() => ended.abort(new Error('The connection brings nothing any more.')), SILENCE_MS);
+  try {
+    const { status, headers, body } = await httpStream(url, {
+      signal: ended.signal,
+      ...(had > 0 && { headers: { Range: `bytes=${had}-` } }),
+    });
+    const goesOn = had > 0 && status === 206 && headers['content-range']?.startsWith(`bytes ${had}-`);
+    if (!goesOn && status !== 200) throw new Error(`${capital(what)} could not be fetched (${status}).`);
+    let received = goesOn ? had : 0;
+    const watch = new Transform({
+      transform(chunk: Buffer, _, done) {
+        silence.refresh();
+        received += chunk.length;
+        progress(received, size);
+        done(
+          received > size
+            ? new ArchiveFailure('The download was longer than its publisher says, so it was deleted.')
+            : null,
+          chunk,
+        );
+      },
+    });
+    await pipeline(body, watch, createWriteStream(part, goesOn ? { flags: 'r+', start: had } : {}));
+  } finally {
+    clearTimeout(silence);
+    ended.abort();
+  }
+}
+
+function findRoom({ size, unpacked }: Archive, folder: string, had: number, what: string): void {
+  const { blocks, bavail, bsize } = statfsSync(folder);
+  const needed = size - had + unpacked + SPARE_BYTES;
+  if (blocks > 0 && bavail * bsize < needed)
+    throw new ArchiveFailure(`There is no room on the disk for ${what}. It needs ${fileSize(needed)}.`);
+}
+
+const isRefused = (error: unknown): error is NodeJS.ErrnoException =>
+  /^(ENOSPC|EDQUOT|EACCES|EPERM|EROFS)$/.test((error as NodeJS.ErrnoException).code ?? '');
+const refusal = ({ code }: NodeJS.ErrnoException, folder: string, what: string): string =>
+  code === 'ENOSPC' || code === 'EDQUOT'
+    ? `There is no room on the disk for ${what}.`
+    : `Nothing can be saved in the folder ${folder}.`;
+
+const sizeOf = (file: string): number => statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+const capital = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1);
+
+async function digest(file: string): Promise<string> {
+  const hash = createHash('sha256');
+  await pipeline(createReadStream(file), hash);
+  return hash.digest('hex');
+}
