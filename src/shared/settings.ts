@@ -122,7 +122,10 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
       .map((part) => part.trim())
       .filter(Boolean);
   const base = settingsFor(origin);
-  const isLocal = !env.QUIB_SERVICE_ORIGIN;
+  const [threatList, updates] = [
+    signedSource(env.QUIB_THREAT_REPUTATION_URL, env.QUIB_THREAT_REPUTATION_PUBLIC_KEY, THREAT_LIST_PATH),
+    signedSource(env.QUIB_UPDATE_FEED, env.QUIB_UPDATE_PUBLIC_KEY, RELEASES_PATH),
+  ];
   return {
     ...base,
     chatUrl: env.QUIB_CHAT_URL || base.chatUrl,
@@ -131,11 +134,18 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     adblockLists: list(env.QUIB_ADBLOCK_LISTS) ?? base.adblockLists,
     remoteSuggestEndpoint: env.QUIB_REMOTE_SUGGEST_ENDPOINT || '',
     breachRangeUrl: env.QUIB_PASSWORD_BREACH_RANGE_URL?.trim() || '',
-    threatListUrl: env.QUIB_THREAT_REPUTATION_URL ?? (isLocal ? origin + THREAT_LIST_PATH : ''),
-    threatListPublicKey: env.QUIB_THREAT_REPUTATION_PUBLIC_KEY ?? (isLocal ? LOCAL_SERVICE_KEY : ''),
-    updateFeed: env.QUIB_UPDATE_FEED ?? (isLocal ? origin + RELEASES_PATH : ''),
-    updatePublicKey: env.QUIB_UPDATE_PUBLIC_KEY ?? (isLocal ? LOCAL_SERVICE_KEY : ''),
+    threatListUrl: threatList.url,
+    threatListPublicKey: threatList.key,
+    updateFeed: updates.url,
+    updatePublicKey: updates.key,
   };
+
+  /** Whoever names an address names its key, too: the local service's is known to everybody and counts for that service alone. */
+  function signedSource(address: string | undefined, key: string | undefined, path: string) {
+    const own = env.QUIB_SERVICE_ORIGIN ? '' : origin + path;
+    const url = address ?? own;
+    return { url, key: key ?? (url && url === own ? LOCAL_SERVICE_KEY : '') };
+  }
 }
 
 /** The part of the settings that says whose pages are the user's own apps. */

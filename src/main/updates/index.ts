@@ -69,6 +69,7 @@ function createUpdater(shell: Shell, program: Program, installation: Installatio
       installation && URL.parse(feed)?.protocol === 'https:' && key
         ? new ReleaseFeed(feed, key, installation, version)
         : null,
+    installed: installation !== null,
     failedVersion: installation?.named('failed') ?? null,
     tell(status) {
       for (const window of windows.all()) void tell(window, 'update-status', status);

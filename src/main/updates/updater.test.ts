@@ -35,6 +35,7 @@ function browser({ installed = true, failedVersion = null as string | null } = {
   const updater = new Updater({
     version: '1.0',
     client: installed ? client : null,
+    installed,
     failedVersion,
     tell: (status) => world.told.push(status),
     hasWindows: () => world.windows,

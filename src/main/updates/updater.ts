@@ -20,8 +20,9 @@ export type UpdateClient = {
 export type UpdaterDeps = {
   /** The running one. */
   version: string;
-  /** Null where the program was not installed. */
+  /** Null where the program was not installed, or nobody's updates can be told from a stranger's. */
   client: UpdateClient | null;
+  installed: boolean;
   /** One that was installed and did not start; it is not installed again by itself. */
   failedVersion: string | null;
   tell(status: UpdateStatus): void;
@@ -141,9 +142,11 @@ export class Updater {
   }
 
   async #checkWithBoxes(): Promise<void> {
-    const { client, version, messageBox } = this.#deps;
+    const { client, installed, version, messageBox } = this.#deps;
     if (!client) {
-      const detail = 'Automatic updates are only available in the installed app.';
+      const detail = installed
+        ? "This copy knows no source of updates together with its publisher's key."
+        : 'Automatic updates are only available in the installed app.';
       await messageBox({ type: 'info', message: 'Updates unavailable', detail });
       return;
     }
