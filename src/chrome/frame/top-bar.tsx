@@ -95,7 +95,7 @@ export function TopBar(props: TopBarProps) {
 
 function StripTab({ tab }: { tab: ChromeTab }) {
   const active = useStore((state) => state.activeTabId === tab.id);
-  const icon = useAppIcon(tab.favicon);
+  const icon = useAppIcon(tab.favicon, URL.parse(tab.url)?.origin);
   const change = useDock();
   const element = useRef<HTMLDivElement>(null);
   const title = tab.title || prettyUrl(tab.url) || 'New tab';

@@ -2,8 +2,9 @@ import { expect, test, vi } from 'vitest';
 import { appTile, fetchIcon } from './app-tile.ts';
 
 test('a site has one tile, with or without "www."; only the service\'s own hosts carry the mark', () => {
-  expect(appTile('https://www.news.test/a')).toEqual(appTile('https://news.test/b'));
-  expect(appTile('https://news.test/')).toEqual({
+  const { site: _, ...drawn } = appTile('https://www.news.test/a');
+  expect(appTile('https://news.test/b')).toMatchObject(drawn);
+  expect(appTile('https://news.test/')).toMatchObject({
     color: expect.stringMatching(/^hsl\(\d+ 48% 42%\)$/),
     letter: 'N',
     brand: false,

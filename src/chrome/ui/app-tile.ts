@@ -2,19 +2,27 @@
 import { settings } from '../state/boot-record.ts';
 import { ask } from './shell.ts';
 
-export type Tile = { color: string; letter: string; brand: boolean };
+export type Tile = {
+  color: string;
+  letter: string;
+  brand: boolean;
+  /** Whose icon it is. */
+  site?: string;
+};
 
 const BRAND_COLOR = '#ff5500';
 
 export function appTile(url: string): Tile {
-  const host = (URL.parse(url)?.hostname ?? url).replace(/^www\./, '');
+  const { hostname = url, origin: site = '' } = URL.parse(url) ?? {};
+  const host = hostname.replace(/^www\./, '');
   const service = new URL(settings().serviceOrigin).hostname;
-  if (host === service || host.endsWith(`.${service}`)) return { color: BRAND_COLOR, letter: 'q', brand: true };
-  return { ...letterTile(host, host), brand: false };
+  if (host === service || host.endsWith(`.${service}`)) return { color: BRAND_COLOR, letter: 'q', brand: true, site };
+  return { ...letterTile(host, host), brand: false, site };
 }
 
 /** For what has no address: the letter comes from the title, the colour from the seed. */
-export const conversationTile = (seed: string, title: string): Omit<Tile, 'brand'> => letterTile(seed, title ?? '');
+export const conversationTile = (seed: string, title: string): Pick<Tile, 'color' | 'letter'> =>
+  letterTile(seed, title ?? '');
 
 function letterTile(seed: string, name: string) {
   let hash = 0;
@@ -45,16 +53,21 @@ export function rememberIcons(icons: [url: string, data: string][]): void {
 
 export const cachedIcon = (url: string): string | null | undefined => fetched.get(url);
 
-/** Fetched once by the main process; an address that failed is not asked for again. */
-export function fetchIcon(url: string): Promise<string | null> {
-  let load = loads.get(url);
+/**
+ * Fetched once by the main process; an address that failed is not asked for again, except by the site that it belongs to: on this
+ * machine and its network others get nothing.
+ */
+export function fetchIcon(url: string, site = ''): Promise<string | null> {
+  const isOwn = !!site && URL.parse(url)?.origin === site;
+  const key = isOwn ? `own ${url}` : url;
+  let load = loads.get(key);
   if (!load) {
-    load = ask('fetch-icon', { url }).then((answer) => {
-      const icon = typeof answer === 'string' && answer ? answer : null;
+    load = ask('fetch-icon', { url, ...(isOwn && { site }) }).then((answer) => {
+      const icon = (typeof answer === 'string' && answer) || fetched.get(url) || null;
       fetched.set(url, icon);
       return icon;
     });
-    loads.set(url, load);
+    loads.set(key, load);
   }
   return load;
 }

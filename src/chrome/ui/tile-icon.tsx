@@ -6,19 +6,19 @@ import { cachedIcon, fetchIcon, needsProxy, rememberedIcon, type Tile } from './
  * What to draw for a site's icon. Artwork on the web always comes by way of the main process: the engine keeps this page
  * from loading it, and a request of its own would not belong to the tab's identity.
  */
-export function useAppIcon(icon?: string): string | undefined {
+export function useAppIcon(icon?: string, site?: string): string | undefined {
   const proxied = !!icon && needsProxy(icon);
   const [loaded, setLoaded] = useState<{ icon: string; data: string | null } | null>(null);
   useEffect(() => {
-    if (!proxied || cachedIcon(icon) !== undefined) return;
+    if (!proxied || cachedIcon(icon)) return;
     let shown = true;
-    void fetchIcon(icon).then((data) => {
-      if (shown) setLoaded({ icon, data });
+    void fetchIcon(icon, site).then((data) => {
+      if (shown && data) setLoaded({ icon, data });
     });
     return () => {
       shown = false;
     };
-  }, [icon, proxied]);
+  }, [icon, proxied, site]);
   if (!icon) return undefined;
   if (!proxied) return icon;
   return (cachedIcon(icon) ?? (loaded?.icon === icon ? loaded.data : null)) || rememberedIcon(icon);
@@ -27,7 +27,7 @@ export function useAppIcon(icon?: string): string | undefined {
 type TileIconProps = { icon?: string; tile: Tile; letterSize?: number; className?: string; children?: ReactNode };
 
 export function TileIcon({ icon, tile, letterSize = 18, className = '', children }: TileIconProps) {
-  const source = useAppIcon(icon);
+  const source = useAppIcon(icon, tile.site);
   const [broken, setBroken] = useState<string | null>(null);
   const shown = source && source !== broken ? source : tile.brand ? BRAND_ICON : null;
   return (

@@ -1,9 +1,10 @@
 /** Requests of the main process to the Quibnet service and to other outside servers. */
 import { Agent, type RequestOptions, request as httpsRequest } from 'node:https';
-import { type IncomingMessage, request as httpRequest } from 'node:http';
+import { type IncomingMessage, Agent as PlainAgent, request as httpRequest } from 'node:http';
 import { isIP } from 'node:net';
 import type { Duplex } from 'node:stream';
 import type { LocalHost } from '../../shared/local-hosts.ts';
+import { farLookup } from './near.ts';
 
 export type HttpRequest = {
   method?: string;
@@ -15,6 +16,8 @@ export type HttpRequest = {
   maxBytes?: number;
   maxRedirects?: number;
   signal?: AbortSignal;
+  /** For an address that a stranger named: which ones may lie on this machine or its network. Left out: all. */
+  mayBeNear?: (url: URL) => boolean;
 };
 
 export type HttpReply = {
@@ -91,6 +94,8 @@ let localHosts: LocalHost[] = [];
 let agent: Agent | null = null;
 /** Follows the proxy that the environment names. */
 let outside: Agent | null = null;
+/** With connections of their own: those of the others may lead anywhere. */
+let far: { plain: PlainAgent; secure: Agent } | null = null;
 
 class LocalAgent extends Agent {
   override createConnection(
@@ -124,7 +129,7 @@ async function follow<
   }
 }
 
-function send(url: URL, { method = 'GET', headers = {}, body, token }: HttpRequest, signal: AbortSignal) {
+function send(url: URL, { method = 'GET', headers = {}, body, token, mayBeNear }: HttpRequest, signal: AbortSignal) {
   if (url.protocol !== 'https:' && url.protocol !== 'http:') throw new Error(`Unsupported address: ${url.protocol}`);
   const sent = {
     method,
@@ -135,6 +140,14 @@ function send(url: URL, { method = 'GET', headers = {}, body, token }: HttpReque
       ...(body !== undefined && { 'Content-Length': String(Buffer.byteLength(body)) }),
     },
   };
+  if (mayBeNear && !localHost(url.hostname) && !mayBeNear(url)) {
+    const shared = { keepAlive: true, maxSockets: 16, proxyEnv: process.env };
+    far ??= { plain: new PlainAgent(shared), secure: new Agent(shared) };
+    const lookup = farLookup(url.hostname);
+    return url.protocol === 'https:'
+      ? httpsRequest(url, { ...sent, lookup, agent: far.secure })
+      : httpRequest(url, { ...sent, lookup, agent: far.plain });
+  }
   const agentFor = (host: string) =>
     localHost(host)
       ? (agent ??= new LocalAgent({ keepAlive: true, maxSockets: 16 }))

@@ -1,7 +1,8 @@
 /** Reader mode: the article of a page and its pictures, for the frame to set in type. */
 import { MOST_PICTURE_BYTES } from '../../shared/article.ts';
 import { type Contents, OWN_WORLD } from '../../platform/index.ts';
-import { http } from '../base/http.ts';
+import type { Trust } from '../../shared/settings.ts';
+import { httpForPage } from '../base/page-named.ts';
 import type { Capability } from '../shell/index.ts';
 
 const TIMEOUT_MS = 15_000;
@@ -18,17 +19,17 @@ export const reader: Capability = {
         (error: Error) => failed(error.message),
       );
     },
-    'reader-picture': ({ ownedGuest }, { webContentsId, url }) => {
+    'reader-picture': ({ ownedGuest, shell }, { webContentsId, url }) => {
       const guest = ownedGuest(webContentsId, 'reader-picture');
-      return guest && typeof url === 'string' && /^https?:\/\//i.test(url) ? picture(guest, url) : null;
+      return guest && typeof url === 'string' && /^https?:\/\//i.test(url) ? picture(guest, url, shell.settings) : null;
     },
   },
 };
 
 /** Mostly the page has it already. One that it would load only when it is scrolled to comes from its server. */
-async function picture(guest: Contents, url: string): Promise<string | null> {
+async function picture(guest: Contents, url: string, trust: Trust): Promise<string | null> {
   const bytes = await guest.loaded(url).catch(() =>
-    http(url, { timeoutMs: TIMEOUT_MS, maxBytes: MOST_PICTURE_BYTES }).then(
+    httpForPage(url, guest.url, trust, { timeoutMs: TIMEOUT_MS, maxBytes: MOST_PICTURE_BYTES }).then(
       ({ ok, body }) => (ok ? body : null),
       () => null,
     ),

@@ -42,8 +42,8 @@ test('an icon is fetched once, whatever came of it', async () => {
   }).listen(0, '127.0.0.1');
   await new Promise((resolve) => server.once('listening', resolve));
   const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  const icon = (path: string) => ask(window, 'fetch-icon', { url: origin + path });
-  expect(await Promise.all(['/icon', '/icon', '/page', '/large'].map(icon))).toEqual([
+  const icon = (path: string, site = origin) => ask(window, 'fetch-icon', { url: origin + path, site });
+  expect(await Promise.all(['/icon', '/icon', '/page', '/large'].map((path) => icon(path)))).toEqual([
     'data:image/png;base64,YWJj',
     'data:image/png;base64,YWJj',
     null,
@@ -52,5 +52,7 @@ test('an icon is fetched once, whatever came of it', async () => {
   expect(await icon('/page')).toBeNull();
   expect(asked.sort()).toEqual(['/icon', '/large', '/page']);
   expect(await ask(window, 'fetch-icon', { url: 'data:image/png,x' })).toBeNull();
+  expect(await icon('/from-outside', 'https://example.com/')).toBeNull();
+  expect(asked).toHaveLength(3);
   server.close();
 });

@@ -1,6 +1,8 @@
 /** The catalogue of web apps, icons from other sites, and clearing what one site has stored. */
 import type { CatalogSite } from '../../shared/records.ts';
+import type { Trust } from '../../shared/settings.ts';
 import { http } from '../base/http.ts';
+import { httpForPage } from '../base/page-named.ts';
 import { type Commands, fields, type Shell } from '../shell/index.ts';
 import { clearSiteData, siteToClear } from './clear-site-data.ts';
 
@@ -9,7 +11,10 @@ const MAX_ICON_BYTES = 512 * 1024;
 
 export const siteCommands: Commands = {
   'sites-catalog': ({ shell }) => sitesCatalog(shell),
-  'fetch-icon': (_, { url }) => (typeof url === 'string' && /^https?:\/\//i.test(url) ? fetchIcon(url) : null),
+  'fetch-icon': ({ shell }, { url, site }) =>
+    typeof url === 'string' && /^https?:\/\//i.test(url)
+      ? fetchIcon(url, typeof site === 'string' ? site : '', shell.settings)
+      : null,
   'clear-site-data': {
     question(_, sent) {
       const site = siteToClear(sent);
@@ -40,20 +45,21 @@ async function sitesCatalog({ settings }: Shell): Promise<CatalogSite[]> {
   }
 }
 
-/** Each icon is asked for once, whatever comes of it; over a long day the oldest are forgotten. */
+/** Each icon is asked for once by its own site and once by all others, whatever comes of it; over a long day the oldest are forgotten. */
 const KEPT_ICONS = 1000;
 const icons = new Map<string, Promise<string | null>>();
 
-function fetchIcon(url: string): Promise<string | null> {
-  const known = icons.get(url);
+function fetchIcon(url: string, site: string, trust: Trust): Promise<string | null> {
+  const key = `${URL.parse(site)?.origin === URL.parse(url)?.origin} ${url}`;
+  const known = icons.get(key);
   if (known) return known;
-  const icon = http(url, { timeoutMs: TIMEOUT_MS, maxBytes: MAX_ICON_BYTES })
+  const icon = httpForPage(url, site, trust, { timeoutMs: TIMEOUT_MS, maxBytes: MAX_ICON_BYTES })
     .then(({ ok, headers, body }) => {
       const type = (headers['content-type'] ?? '').split(';')[0]!.trim();
       return ok && /^image\//i.test(type) && body.length > 0 ? `data:${type};base64,${body.toString('base64')}` : null;
     })
     .catch(() => null);
-  icons.set(url, icon);
+  icons.set(key, icon);
   if (icons.size > KEPT_ICONS) icons.delete(icons.keys().next().value!);
   return icon;
 }

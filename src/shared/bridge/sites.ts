@@ -17,8 +17,11 @@ export type PageManifest = {
 export const sitesBridge = {
   commands: {
     'sites-catalog': request<() => CatalogSite[]>({ from: everyWindow }),
-    /** A data URL. */
-    'fetch-icon': request<(icon: { url: string }) => string | Refused | null>({ from: everyWindow, perMinute: 240 }),
+    /** A data URL. `site` is the page that has the icon. */
+    'fetch-icon': request<(icon: { url: string; site?: string }) => string | Refused | null>({
+      from: everyWindow,
+      perMinute: 240,
+    }),
     'clear-site-data': confirmed<
       (site: {
         domain: string;

@@ -1,0 +1,20 @@
+/** What main fetches because a page named its address, such as an icon: a page gets no further by way of us than by itself. */
+import { parse } from 'tldts';
+import { isTrustedOrigin, type Trust } from '../../shared/settings.ts';
+import { type HttpReply, type HttpRequest, http } from './http.ts';
+
+/** `page` is the address of the page, or empty. What the service itself names is as good as ours. */
+export const httpForPage = (
+  address: string,
+  page: string,
+  trust: Trust,
+  options: Omit<HttpRequest, 'mayBeNear'>,
+): Promise<HttpReply> =>
+  http(address, { ...options, mayBeNear: (url) => isTrustedOrigin(url.href, trust) || isOwn(url, page) });
+
+/**
+ * A site on this machine or its network has its own icon there. But whoever registers a name can lead it here once the page has
+ * come; only a certificate, or a name that nobody can register, says that it is still the same site.
+ */
+const isOwn = (url: URL, page: string): boolean =>
+  URL.parse(page)?.origin === url.origin && (url.protocol === 'https:' || !parse(url.hostname).isIcann);
