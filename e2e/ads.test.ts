@@ -7,7 +7,9 @@ let frame: Page;
 
 beforeAll(async () => {
   app = await startApp({ start: false });
-  app.service.behave('/-/ads.txt', { body: '||ads.beta.test^\n##.ad-box' });
+  app.service.behave('/-/ads.txt', {
+    body: '||ads.beta.test^\n||ads.beta.test^$document\n##.ad-box',
+  });
   await app.start(['--url=https://alpha.test/ads?first']);
   frame = await app.window();
   await isBlocking(frame);
@@ -58,6 +60,9 @@ test('a page neither goes to an ad nor opens one by itself; the notice leads the
     expect(await page.url()).toBe('https://alpha.test/page?title=Leaving');
   };
   await click("open('https://ads.beta.test/page?title=Opened')", 'open');
+  await frame.click('.toast [aria-label=Dismiss]');
+  await frame.until("!document.querySelector('.toast')");
+  await click("open('').location = 'https://ads.beta.test/page?title=Filled'", 'open');
   await click("location.href = '/redirect?to=https://ads.beta.test/slow?led'", 'go to');
   await frame.click('.toast [aria-label=Dismiss]');
   await frame.until("!document.querySelector('.toast')");

@@ -40,7 +40,7 @@ export async function openOurs({ adblock = true, modern = true } = {}): Promise<
   launcher ??= installedLauncher();
   app.program = [await launcher];
   mkdirSync(join(app.userData, 'adblock'), { recursive: true });
-  copyFileSync(await compiledLists(), join(app.userData, 'adblock/engine.bin'));
+  copyFileSync(await compiledLists(), join(app.userData, 'adblock/rules.bin'));
   return {
     settled: async () => adblock && (await (await app.window()).until('!!globalThis.quibAdRules?.match')),
     sites: app.sites,

@@ -9,7 +9,7 @@ const folder = join(import.meta.dirname, '../../.cache/filter-lists');
 
 /** As the browser keeps them. */
 export async function compiledLists(): Promise<string> {
-  const file = join(folder, 'engine.bin');
+  const file = join(folder, 'rules.bin');
   if (existsSync(file)) return file;
   mkdirSync(folder, { recursive: true });
   const run = (program: string, ...args: string[]) => execFileSync(program, args, { cwd: folder, stdio: 'ignore' });

@@ -12,3 +12,6 @@ export type AdSource = { url: string; type: 'image' | 'sub_frame' };
 
 /** `styles` is what to add to the page, `refused` whose boxes are empty. Null: ads are let in here. */
 export type AdAnswer = { styles: string; refused: string[] } | null;
+
+/** Ads are told by how an address begins. Rules take longer the longer it is, and pages may ask for millions of letters. */
+export const judgedPart = (url: string): string => url.slice(0, 2000);

@@ -1,5 +1,6 @@
 /** Filter lists in the form that answers in microseconds. Windows load this file by itself, and only once blocking is on. */
 import { FiltersEngine, Request } from '@ghostery/adblocker';
+import { judgedPart } from '../../shared/ad-traces.ts';
 import type { FilteredRequest, FilterVerdict } from '../../shared/page-scripts.ts';
 
 export type Match = (request: FilteredRequest) => FilterVerdict;
@@ -9,7 +10,7 @@ export function openRules(bytes: Uint8Array): Match {
   return ({ url, type, frameUrl, pageUrl }) => {
     const { match, redirect } = engine.match(
       Request.fromRawDetails({
-        url,
+        url: judgedPart(url),
         sourceUrl: type === 'sub-frame' ? pageUrl : frameUrl || pageUrl,
         type: type.replaceAll('-', '_') as 'sub_frame',
       }),

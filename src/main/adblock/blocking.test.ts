@@ -53,7 +53,7 @@ test('blocking begins with the list that is near, stays with what it has when ot
   blocking.attach(one.session, () => []);
   expect(await blocking.start(true)).toBe(false);
   await vi.waitFor(() => expect(problem).toHaveBeenCalled(), SOON); // no list at all
-  lists['/near'] = '||ads.test^\n@@||ads.test/fair^';
+  lists['/near'] = '||ads.test^$document\n@@||ads.test/fair^';
   lists['/large'] = '<html>Please sign in to this network';
   blocking.attach(two.session, () => []);
   await blocking.start(true);

@@ -25,7 +25,7 @@ export class Blocking {
   constructor(shell: Shell) {
     const folder = join(shell.userData, 'adblock');
     this.#shell = shell;
-    this.#file = join(folder, 'engine.bin');
+    this.#file = join(folder, 'rules.bin');
     this.#lists = new FilterLists(folder);
   }
 
@@ -86,10 +86,10 @@ export class Blocking {
   }
 
   /** Only addresses of the web are ever blocked. */
-  wouldBlock(url: string, sourceUrl: string, type: RequestKind = 'document'): boolean {
+  wouldBlock(url: string, sourceUrl: string, kind: RequestKind = 'document'): boolean {
     if (!this.active || !this.#engine || !/^https?:/i.test(url)) return false;
     try {
-      const blocks = this.#engine.blocks(url, sourceUrl, type);
+      const blocks = this.#engine.blocks(url, sourceUrl, kind);
       if (blocks) this.count(1);
       return blocks;
     } catch {

@@ -1,5 +1,5 @@
 /** Making the engine of a hundred thousand rules takes seconds. */
-import { FiltersEngine } from '@ghostery/adblocker';
+import { serialize } from 'node:v8';
+import { readRules } from './rules.ts';
 
-export const run = (texts: string[]): Uint8Array =>
-  FiltersEngine.parse(texts.join('\n'), { enableOptimizations: false }).serialize();
+export const run = (texts: string[]): Uint8Array => serialize(readRules(texts));

@@ -1,8 +1,10 @@
 /** The filter lists at work in this process, for questions that no window can answer. Heavy: loaded when blocking is on. */
+import { deserialize } from 'node:v8';
 import { FiltersEngine, Request } from '@ghostery/adblocker';
 import { getDomain } from 'tldts';
-import type { AdSource, AdTraces } from '../../shared/ad-traces.ts';
+import { type AdSource, type AdTraces, judgedPart } from '../../shared/ad-traces.ts';
 import { runInThread } from '../base/thread.ts';
+import type { Rules } from './rules.ts';
 
 export type Engine = {
   /** What the windows work with. */
@@ -11,15 +13,20 @@ export type Engine = {
   /** The style sheet that hides what a page has of this. Without traces: what is always hidden there. */
   styles(url: string, traces?: Omit<AdTraces, 'sources'>): string;
 };
-export type RequestKind = 'document' | 'other' | AdSource['type'];
+/** A whole page, one in a window that a page opens or a file that it brings, or a part of a page. */
+export type RequestKind = 'document' | 'popup' | AdSource['type'];
 
 /** Throws for bytes that another version wrote, or that are damaged. */
 export function openEngine(bytes: Uint8Array): Engine {
-  const engine = FiltersEngine.deserialize(bytes);
+  const rules = deserialize(bytes) as Rules;
+  const parts = rules.parts.slice(); // it must lie at an even place
+  const [engine, pages] = [FiltersEngine.deserialize(parts), FiltersEngine.deserialize(rules.pages.slice())];
   return {
-    bytes,
-    blocks(url, sourceUrl, type) {
-      const { match, redirect } = engine.match(Request.fromRawDetails({ url, sourceUrl, type }));
+    bytes: parts,
+    blocks(url, sourceUrl, kind) {
+      const type = kind === 'popup' ? 'other' : kind;
+      const judge = kind === 'document' || kind === 'popup' ? pages : engine;
+      const { match, redirect } = judge.match(Request.fromRawDetails({ url: judgedPart(url), sourceUrl, type }));
       return match || redirect !== undefined;
     },
     styles(url, traces) {
@@ -34,7 +41,6 @@ export function openEngine(bytes: Uint8Array): Engine {
         getBaseRules: !traces,
         getRulesFromHostname: !traces,
         getRulesFromDOM: !!traces,
-        // Code that a list names would run in the page: lists are text from outside, so they hide and refuse, and no more.
         getInjectionRules: false,
         getExtendedRules: false,
       }).styles;

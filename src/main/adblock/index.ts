@@ -7,7 +7,7 @@ import { loadConfig } from '../configuration/index.ts';
 import { type Capability, perShell, type ShellWindowContext, tell } from '../shell/index.ts';
 import { Blocking } from './blocking.ts';
 import type { RequestKind } from './engine.ts';
-import { judgeDownloads, refusesNavigation, refusesWindow } from './refusals.ts';
+import { judgeDownloads, judgeFirstPage, refusesNavigation, refusesWindow } from './refusals.ts';
 import { forgetSparedSites, siteOf, spareSite, sparedSites } from './spared-sites.ts';
 
 const blockingOf = perShell((shell) => new Blocking(shell));
@@ -80,6 +80,7 @@ export const adblock: Capability = {
   },
   refusesNavigation: (context, page, url) => refusesNavigation(context, page, url, judgeFor(context)),
   refusesWindow: (context, opener, { url }) => refusesWindow(context, opener, url, judgeFor(context)),
+  popupOpened: (context, popup, opener) => judgeFirstPage(context, popup, opener, judgeFor(context)),
   adblockChosen(on, shell) {
     blockingOf.of(shell).switch(on);
   },
@@ -100,8 +101,8 @@ const attach = ({ shell, localId, privateState, contentSession }: ShellWindowCon
 /** Of what a page of the window does by itself. */
 const judgeFor =
   (context: ShellWindowContext) =>
-  (url: string, from: string, type?: RequestKind): boolean =>
-    isOn(context, siteOf(from)) && blockingOf.of(context.shell).wouldBlock(url, from, type);
+  (url: string, from: string, kind?: RequestKind): boolean =>
+    isOn(context, siteOf(from)) && blockingOf.of(context.shell).wouldBlock(url, from, kind);
 const isOn = (context: ShellWindowContext, site: string): boolean => !sparedSites(context).includes(site);
 
 function pageBlocking(context: ShellWindowContext, guest: Contents): PageBlocking {

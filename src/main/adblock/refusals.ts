@@ -5,7 +5,7 @@ import { toastClicks } from '../notices/index.ts';
 import type { Shell, ShellWindowContext } from '../shell/index.ts';
 import type { RequestKind } from './engine.ts';
 
-type WouldBlock = (url: string, sourceUrl: string, type?: RequestKind) => boolean;
+type WouldBlock = (url: string, sourceUrl: string, kind?: RequestKind) => boolean;
 type Navigation = { url: string; from: string; isMainFrame: boolean; isSameDocument: boolean };
 
 export function shouldBlockNavigation(
@@ -35,12 +35,38 @@ export function refusesWindow(
   url: string,
   wouldBlock: WouldBlock,
 ): boolean {
-  if (!wouldBlock(url, opener.url)) return false;
+  if (!wouldBlock(url, opener.url, 'popup')) return false;
   log(context, `popup blocked ${url}`);
   notify(context, opener, `wanted to open ${hostOf(url)}`, 'Open it', () =>
     context.send('vantle:new-tab', { url, background: false }),
   );
   return true;
+}
+
+/** One that is opened empty, or with an address that leads on, is judged by where it arrives. */
+export function judgeFirstPage(
+  context: ShellWindowContext,
+  popup: Contents,
+  opener: Contents,
+  wouldBlock: WouldBlock,
+): void {
+  let isNew = true;
+  const look = (url: string) => {
+    if (!isNew || opener.destroyed || !refusesWindow(context, opener, url, wouldBlock)) return;
+    isNew = false;
+    popup.close();
+  };
+  popup.on('navigation-start', ({ url, mainFrame, sameDocument }) => {
+    if (mainFrame && !sameDocument) look(url);
+  });
+  popup.on('redirect', ({ url, mainFrame }) => {
+    if (mainFrame) look(url);
+  });
+  popup.on('committed', ({ url, mainFrame }) => {
+    if (!mainFrame) return;
+    look(url);
+    if (/^https?:/.test(url)) isNew = false;
+  });
 }
 
 const ONCE_MS = 30_000;
@@ -57,7 +83,7 @@ export function judgeDownloads(
     const context = page?.window && shell.contextOf(page.window);
     const until = allowed.get(url) ?? 0;
     allowed.delete(url);
-    if (item.cancelled || !context || until >= Date.now() || !judgeFor(context)(url, page.url, 'other')) return;
+    if (item.cancelled || !context || until >= Date.now() || !judgeFor(context)(url, page.url, 'popup')) return;
     item.cancel();
     log(context, 'download blocked');
     notify(context, page, `wanted to download “${suggestedName}” from ${hostOf(url)}`, 'Download anyway', () => {

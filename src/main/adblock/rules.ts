@@ -1,0 +1,70 @@
+/**
+ * What is taken from filter lists. They are text from outside, so their rules may refuse and hide, and no more: none may write into
+ * pages, which would also let it read what fields hold, and none may take so long for an address that a window stands still.
+ */
+import { type CosmeticFilter, FiltersEngine, type NetworkFilter, parseFilters } from '@ghostery/adblocker';
+
+export type Rules = {
+  /** For what pages load and show. */
+  parts: Uint8Array;
+  /** For whole pages, as "document", and for windows that pages open, as "other". */
+  pages: Uint8Array;
+};
+
+export function readRules(texts: string[]): Rules {
+  const lines = texts.flatMap((text) => text.split(/\r?\n/));
+  return { parts: build(lines), pages: build(lines.flatMap((line) => pageRule(line) ?? [])) };
+}
+
+function build(lines: string[]): Uint8Array {
+  const config = { enableOptimizations: false };
+  const { networkFilters, cosmeticFilters } = parseFilters(lines.join('\n'), config);
+  return new FiltersEngine({
+    networkFilters: networkFilters.filter(isQuick),
+    cosmeticFilters: cosmeticFilters.filter(onlyHides),
+    config,
+  }).serialize();
+}
+
+/** Without braces a selector cannot end its own rule and begin another one. */
+const onlyHides = (filter: CosmeticFilter): boolean =>
+  !filter.hasCustomStyle() && !filter.isScriptInject() && !/[{}]/.test(filter.getSelector());
+
+/** Each part that may have any length multiplies the ways to try, and so does a beginning that may be anywhere. Two are quick enough. */
+function isQuick(filter: NetworkFilter): boolean {
+  if (!filter.isFullRegex()) {
+    const ways = filter.getFilter().split(/\*+/).length - 1;
+    return ways + (filter.isLeftAnchor() || filter.isHostnameAnchor() ? 0 : 1) <= 2;
+  }
+  const plain = filter
+    .getFilter()
+    .slice(1, -1)
+    .replace(/\\./g, 'x')
+    .replace(/\[[^\]]*\]/g, 'x')
+    .replace(/^\^https\?/, '^http')
+    .replace(/\([\w|]*\)/g, 'x');
+  const ways = plain.match(/[*+?{]/g)?.length ?? 0;
+  return !/[()|]/.test(plain) && ways + (plain.startsWith('^') ? 0 : 1) <= 2;
+}
+
+const PAGE_KINDS: Record<string, string[]> = {
+  popup: ['other'],
+  document: ['document', 'other'],
+  doc: ['document', 'other'],
+  all: ['document', 'other'],
+};
+const PART_KIND =
+  /^~?(?:script|image|stylesheet|css|subdocument|frame|xmlhttprequest|xhr|object|object-subrequest|media|font|websocket|ping|beacon|other)$/;
+
+/**
+ * Null for a rule that does not name pages or windows: whoever follows a link to a tracker's own site wants to see it. What may be
+ * loaded anywhere may be opened as well.
+ */
+function pageRule(line: string): string | null {
+  const at = line.lastIndexOf('$');
+  const options = at < 0 ? [] : line.slice(at + 1).split(',');
+  const kinds = new Set(options.flatMap((option) => PAGE_KINDS[option] ?? []));
+  if (kinds.size === 0) return line.startsWith('@@') && !options.some((option) => PART_KIND.test(option)) ? line : null;
+  const rest = options.filter((option) => !PAGE_KINDS[option] && !PART_KIND.test(option));
+  return `${line.slice(0, at)}$${[...rest, ...kinds].join()}`;
+}
