@@ -101,16 +101,19 @@ export async function unpack(archive: string, folder: string): Promise<void> {
 }
 
 async function download(archive: Archive, part: string, what: string, progress: Progress): Promise<void> {
-  for (let tries = 1; sizeOf(part) < archive.size; tries++) {
+  let tries = 0;
+  while (sizeOf(part) < archive.size) {
     const before = sizeOf(part);
+    let problem: unknown = new ArchiveFailure('The download ended early: there is less of it than its publisher says.');
     try {
       await goOn(archive, part, what, progress);
     } catch (error) {
       if (isRefused(error) || error instanceof ArchiveFailure) throw error;
-      if (sizeOf(part) > before) tries = 1;
-      if (tries >= TRIES) throw error;
-      await delay(AGAIN_MS, undefined, { ref: false });
+      problem = error;
     }
+    tries = sizeOf(part) > before ? 0 : tries + 1;
+    if (tries >= TRIES) throw problem;
+    if (sizeOf(part) < archive.size) await delay(AGAIN_MS, undefined, { ref: false });
   }
 }
 

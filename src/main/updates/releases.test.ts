@@ -38,7 +38,7 @@ const server = createServer({ key, cert: certificate }, (request, response) => {
   const start = Number(/\d+/.exec(range ?? '')?.[0] ?? 0);
   if (range) response.writeHead(206, { 'content-range': `bytes ${start}-${archive.length - 1}/${archive.length}` });
   if (!cutAfter) return response.end(archive.subarray(start));
-  response.write(archive.subarray(start, start + cutAfter), () => setTimeout(() => response.destroy(), 20));
+  response.write(archive.subarray(start, start + cutAfter), () => response.socket?.end()); // what was written arrives
   cutAfter = 0;
 });
 

@@ -1,0 +1,166 @@
+/**
+ * Command-line tools in a folder of ours: TOOL/VERSION/FOLDER/TOOL, or in a "bin" there. ".installed" beside the versions names the
+ * one that counts, and is written last: whatever goes wrong before leaves the version before usable.
+ */
+import { existsSync, lstatSync, readdirSync } from 'node:fs';
+import { mkdir, rename, rm } from 'node:fs/promises';
+import { delimiter, dirname, join } from 'node:path';
+import { BUNDLED_TOOLS } from '../../shared/tools.ts';
+import { unpack, withArchive } from '../base/archives.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
+import { quibDir } from '../base/paths.ts';
+import { resolveDescriptor } from './manifest.ts';
+
+export type ToolProgress = { name: string; phase: 'download' | 'extract' | 'done'; pct: number };
+type Installed = { version: string; sha256: string };
+
+export const binariesRoot = (): string => join(quibDir(), 'binaries');
+
+const running = new Map<string, { done: Promise<void>; listeners: Set<(progress: ToolProgress) => void> }>();
+
+/**
+ * Brings what is missing or has a newer version. Whoever asks for a tool that is on its way waits for the same download. Without a
+ * network an installed tool counts as it is.
+ */
+export async function ensureTools(
+  root: string,
+  names: readonly string[],
+  { manifest, onProgress }: { manifest: string; onProgress?: (progress: ToolProgress) => void },
+): Promise<void> {
+  await Promise.all(
+    names.map((name) => {
+      const place = join(root, name);
+      let install = running.get(place);
+      if (!install) {
+        const listeners = new Set<(progress: ToolProgress) => void>();
+        const tell = (progress: ToolProgress) => {
+          for (const listener of listeners) listener(progress);
+        };
+        install = { listeners, done: ensure(root, name, manifest, tell).finally(() => running.delete(place)) };
+        running.set(place, install);
+      }
+      if (onProgress) install.listeners.add(onProgress);
+      return install.done;
+    }),
+  );
+}
+
+/** When the tool is on its way: settles with it, however that ends. */
+export const whenToolReady = (root: string, name: string): Promise<void> =>
+  running.get(join(root, name))?.done.catch(() => {}) ?? Promise.resolve();
+
+/** The executable's path, or null when the tool is not installed. */
+export function findTool(root: string, name: string, exe = exeOf(name)): string | null {
+  const folder = join(root, name);
+  const version = installed(root, name)?.version;
+  for (const inside of version ? [join(folder, version), ...foldersIn(join(folder, version))] : [])
+    for (const place of [inside, join(inside, 'bin')]) {
+      const file = join(place, process.platform === 'win32' ? `${exe}.exe` : exe);
+      if (existsSync(file)) return file;
+    }
+  return null;
+}
+
+export const toolDirs = (root: string): string[] =>
+  BUNDLED_TOOLS.map(({ name }) => findTool(root, name))
+    .filter((file) => file !== null)
+    .map((file) => dirname(file));
+
+/** Fetched tools come before those of the system, also for what a shell starts. */
+export const bundledEnv = (root: string, basePath = ''): { PATH: string } => ({
+  PATH: [...toolDirs(root), ...(basePath ? [basePath] : [])].join(delimiter),
+});
+
+export const installedVersion = (root: string, name: string): string | null => installed(root, name)?.version ?? null;
+
+/** Where a command leads that an app or a server names: to the fetched tool, to what lies beside one, or to the system's. */
+export function resolveBundledBinary(name: string, root = binariesRoot()): string {
+  if (BUNDLED_TOOLS.some((tool) => tool.name === name)) return findTool(root, name) ?? name;
+  const host = { npx: 'node', npm: 'node', uvx: 'uv' }[name];
+  const beside = host && findTool(root, host);
+  const file = beside && join(dirname(beside), process.platform === 'win32' ? `${name}.cmd` : name);
+  return file && existsSync(file) ? file : name;
+}
+
+export type BundledToolStatus = {
+  name: string;
+  category: string;
+  description: string;
+  installed: boolean;
+  version: string | null;
+};
+
+export const listBundledTools = (root: string): BundledToolStatus[] =>
+  BUNDLED_TOOLS.map(({ name, category, description }) => {
+    const version = findTool(root, name) && installedVersion(root, name);
+    return { name, category, description, installed: version !== null, version };
+  });
+
+export async function deleteBundledTool(root: string, name: string): Promise<void> {
+  if (!BUNDLED_TOOLS.some((tool) => tool.name === name)) throw new Error(`unknown tool: ${name}`);
+  await whenToolReady(root, name);
+  await rm(join(root, name), { recursive: true, force: true });
+}
+
+async function ensure(
+  root: string,
+  name: string,
+  manifest: string,
+  tell: (progress: ToolProgress) => void,
+): Promise<void> {
+  const has = installed(root, name);
+  const isThere = findTool(root, name) !== null;
+  const descriptor = await resolveDescriptor(manifest, name).catch((error) => {
+    if (isThere) return null; // it works as it is
+    throw error;
+  });
+  if (!descriptor) {
+    if (isThere || isOnPath(exeOf(name))) return;
+    throw new Error(`"${name}" is not offered for this machine, and the system has none.`);
+  }
+  const { version, sha256 } = descriptor;
+  if (isThere && has?.version === version && has.sha256 === sha256) return;
+
+  const folder = join(root, name);
+  const [part, aside] = [join(folder, `.${version}.part`), join(folder, `.new-${process.pid}`)];
+  const progress = (received: number, total: number) =>
+    tell({ name, phase: 'download', pct: Math.floor((received / total) * 100) });
+  await withArchive(descriptor, { part, what: `"${name}"`, progress }, async () => {
+    tell({ name, phase: 'extract', pct: 100 });
+    try {
+      await rm(aside, { recursive: true, force: true });
+      await mkdir(aside, { recursive: true });
+      await unpack(part, aside);
+      await rm(join(folder, version), { recursive: true, force: true });
+      await rename(aside, join(folder, version));
+    } finally {
+      await rm(aside, { recursive: true, force: true });
+    }
+  });
+  writeJsonAtomic(join(folder, '.installed'), { version, sha256 } satisfies Installed);
+  tell({ name, phase: 'done', pct: 100 });
+  // The one before may still run.
+  const old = readdirSync(folder).filter((entry) => !entry.startsWith('.') && ![version, has?.version].includes(entry));
+  for (const entry of old) await rm(join(folder, entry), { recursive: true, force: true });
+}
+
+const exeOf = (name: string): string => BUNDLED_TOOLS.find((tool) => tool.name === name)?.exe ?? name;
+
+const installed = (root: string, name: string): Installed | null =>
+  readJson(join(root, name, '.installed'), (value) => {
+    const { version, sha256 } = value as Partial<Installed>;
+    return typeof version === 'string' && typeof sha256 === 'string' ? { version, sha256 } : null;
+  });
+
+function foldersIn(folder: string): string[] {
+  try {
+    return readdirSync(folder)
+      .map((name) => join(folder, name))
+      .filter((path) => lstatSync(path).isDirectory());
+  } catch {
+    return [];
+  }
+}
+
+const isOnPath = (name: string): boolean =>
+  (process.env.PATH ?? '').split(delimiter).some((folder) => folder !== '' && existsSync(join(folder, name)));

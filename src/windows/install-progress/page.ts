@@ -1,0 +1,30 @@
+import type { WindowScript } from '../../shared/own-window.ts';
+import { make } from '../grant-rows.ts';
+import type { InstallProgress } from './contract.ts';
+import './page.css';
+
+const WORDS: Record<string, string> = { download: 'Downloading', extract: 'Extracting', done: 'Ready' };
+
+const installProgress: WindowScript<InstallProgress> = ({ given: { tools }, on, close }) => {
+  document.getElementById('line')!.textContent =
+    `Setting up ${tools.length} ${tools.length === 1 ? 'tool' : 'tools'} this site needs…`;
+  const rows = new Map(
+    tools.map((name) => {
+      const bar = Object.assign(document.createElement('progress'), { max: 100, value: 0, ariaLabel: name });
+      const status = make('span', 'Queued');
+      return [name, { bar, status, row: make('li', make('strong', name), bar, status) }];
+    }),
+  );
+  document.getElementById('tools')!.append(...[...rows.values()].map(({ row }) => row));
+  on('progress', ({ name, phase, pct }) => {
+    const tool = rows.get(name);
+    if (!tool) return;
+    tool.bar.value = Math.min(100, Math.max(0, pct));
+    tool.status.textContent = WORDS[phase] ?? phase;
+    tool.row.classList.toggle('done', phase === 'done');
+  });
+  addEventListener('keydown', ({ key }) => {
+    if (key === 'Escape') close();
+  });
+};
+export default installProgress;
