@@ -37,7 +37,7 @@ export function keepDoor(door: string, mayAsk: (channel: string, question: unkno
     else
       quibHost.invoke(channel, ...args).then(
         (value) => tell('reply', id, true, value),
-        (error: Error) => tell('reply', id, false, error.message),
+        ({ message, code }: Error & { code?: string }) => tell('reply', id, false, message, code),
       );
   });
 }

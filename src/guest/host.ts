@@ -90,11 +90,11 @@ export function makeHost(
     }),
     receive(message) {
       if (message[0] === 'reply') {
-        const [, id, ok, value] = message;
+        const [, id, ok, value, code] = message;
         const request = waiting.get(id);
         waiting.delete(id);
         if (ok) request?.resolve(value);
-        else request?.reject(new Error(String(value)));
+        else request?.reject(Object.assign(new Error(String(value)), code && { code }));
         return;
       }
       const [, channel, args] = message;

@@ -13,7 +13,11 @@ export function offerNative(host: QuibHost): void {
     subscribe(event: string, callback: (data: unknown) => void) {
       const own = subscribers.get(event) ?? new Set();
       subscribers.set(event, own.add(callback));
-      return () => void own.delete(callback);
+      // Some of what can be subscribed to is told only to those who follow it, and begins with how it stands.
+      if (own.size === 1) host.send('quibNative:follow', event, true);
+      return () => {
+        if (own.delete(callback) && own.size === 0) host.send('quibNative:follow', event, false);
+      };
     },
   };
   Object.defineProperty(window, 'QuibNative', { value: Object.freeze(native), enumerable: true });

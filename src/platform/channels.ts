@@ -5,6 +5,8 @@ import type { Unlisten } from './events.ts';
 export type Sender = {
   contents: Contents;
   frame: { url: string; origin: string; top: boolean };
+  /** The very document that spoke: the way back to it alone, and when it is gone. */
+  document: { tell(channel: string, ...args: unknown[]): void; gone: AbortSignal };
   /** It comes from a world apart (see `ApartWorld`). `run` runs code there, as if it were a script of its own. */
   apart?: { world: string; run(code: string): Promise<void> } | undefined;
 };
@@ -16,7 +18,10 @@ export type Sender = {
 export type Access = 'chrome' | 'guest' | 'any' | 'apart' | ((sender: Sender) => boolean);
 
 export interface Channels {
-  /** Answers requests; a second handler for the same channel throws. A refused or unknown caller's request is rejected. */
+  /**
+   * Answers requests; a second handler for the same channel throws. A refused or unknown caller's request is rejected. What a handler
+   * throws reaches the page as an error with the same message and, where it has one, the same `code`.
+   */
   handle(channel: string, access: Access, answer: (sender: Sender, ...args: unknown[]) => unknown): Unlisten;
   /** Hears one-way messages; any number of listeners. */
   listen(channel: string, access: Access, listener: (sender: Sender, ...args: unknown[]) => void): Unlisten;

@@ -169,6 +169,9 @@ export interface Contents extends Source<ContentsEvents> {
    */
   send(channel: string, ...args: unknown[]): Promise<boolean>;
 
+  /** To those of its documents, frames included, that are of this origin now. */
+  sendToOrigin(origin: string, channel: string, ...args: unknown[]): void;
+
   /** To the documents that have this world apart now (see `ApartWorld`), and to nobody else there. */
   sendApart(world: string, channel: string, ...args: unknown[]): void;
 

@@ -1,5 +1,4 @@
 /** What a page's passkey call becomes on its way to the authenticator. Bytes are base64url text without padding. */
-export const WEB_AUTHN_CHANNELS = ['webauthn.create', 'webauthn.get', 'webauthn.list', 'webauthn.delete'] as const;
 /** The page no longer wants what it has asked for. */
 export const PASSKEYS_ABORTED = 'passkeys:aborted';
 

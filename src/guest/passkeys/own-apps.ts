@@ -1,4 +1,6 @@
 /** Passkeys in the pages of the user's own apps: the browser's authenticator answers in place of the engine's. */
+
+import type { webauthn } from '../../shared/calls/apps/webauthn.ts';
 import {
   PASSKEYS_ABORTED,
   type PasskeyAssertion,
@@ -6,7 +8,6 @@ import {
   type PasskeyCreateRequest,
   type PasskeyCreateResult,
   type PasskeyGetRequest,
-  type WEB_AUTHN_CHANNELS,
 } from '../../shared/passkeys.ts';
 import type { QuibHost } from '../../shared/quib-host.ts';
 import { makeFieldList, option } from '../field-list.ts';
@@ -27,7 +28,7 @@ export function offerPasskeys(host: QuibHost): void {
   if (!globalThis.CredentialsContainer) return;
   /** Who is asked for a PIN by then need not enter it once the page has given up. */
   const giveUp = () => host.send(PASSKEYS_ABORTED);
-  const ask = async (channel: (typeof WEB_AUTHN_CHANNELS)[number], payload: object, signal?: AbortSignal) => {
+  const ask = async (channel: keyof typeof webauthn, payload: object, signal?: AbortSignal) => {
     signal?.addEventListener('abort', giveUp);
     try {
       return await host.invoke('quibNative:invoke', { channel, payload });

@@ -13,6 +13,7 @@ function start() {
   const offers = new Offers(main.shell);
   const from = (contents: Contents, origin = URL.parse(contents.url)!.origin) => ({
     contents,
+    document: { tell: () => {}, gone: new AbortController().signal },
     frame: { url: `${origin}/in`, origin, top: true },
   });
   const logins = (window: FakeWindow) =>

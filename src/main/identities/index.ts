@@ -12,3 +12,4 @@ export {
   profilePartition,
 } from './account-names.ts';
 export { type AccountEntry, AccountStore } from './account-store.ts';
+export { type Held, Identities, type Identity } from './identity.ts';

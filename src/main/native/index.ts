@@ -1,16 +1,21 @@
 /**
- * The road from the user's own web apps to what only the browser can do. Their pages find `QuibNative`; what they call on it is
- * answered by the capabilities (`native` in their records), once it is clear here who calls.
+ * The road from the pages of the user's own apps to what only the browser can do. They find `QuibNative`; what they call on it, and
+ * what they follow, goes to the dispatcher of all such calls, once it is clear here who calls.
  */
 import type { Sender } from '../../platform/index.ts';
 import { isTrustedOrigin, trustOf } from '../../shared/settings.ts';
-import { type Capability, fields, type NativeChannels, type Shell } from '../shell/index.ts';
-import { passkeyBridgeIdentity } from './identity.ts';
+import { log } from '../base/ulog.ts';
+import { type PageCaller, Refusal } from '../calls/index.ts';
+import { type Capability, fields, type Shell } from '../shell/index.ts';
+
+const EVENT = 'quibNative:event';
+
+/** The ends of what each document follows, by the event's name. */
+const following = new WeakMap<AbortSignal, Map<string, () => void>>();
 
 export const native: Capability = {
   name: 'native',
   start(shell) {
-    const channels = channelsOf(shell);
     const { settings, platform } = shell;
     const { host } = new URL(settings.serviceOrigin);
     const hosts = [host, `*.${host}`, ...settings.trustedOrigins.map((origin) => new URL(origin).host)];
@@ -18,46 +23,55 @@ export const native: Capability = {
       world: 'page',
       match: hosts.map((name) => `https://${name}/*`),
     });
-    return platform.channels.handle(
-      'quibNative:invoke',
-      ({ contents, frame }) => contents.kind !== 'chrome' && isTrustedOrigin(frame.origin, settings),
-      (sender, request) => invoke(shell, channels, sender, request),
-    );
+    const isOwnApp = ({ contents, frame }: Sender) =>
+      contents.kind !== 'chrome' && isTrustedOrigin(frame.origin, settings);
+    const ends = [
+      platform.channels.handle('quibNative:invoke', isOwnApp, (sender, request) => {
+        const { channel, payload } = fields(request);
+        return shell.calls.call(callerOf(shell, sender), String(channel), payload);
+      }),
+      platform.channels.listen('quibNative:follow', isOwnApp, (sender, event, isOn) =>
+        follow(shell, sender, String(event), isOn === true),
+      ),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
   },
 };
 
-function invoke(shell: Shell, channels: NativeChannels, { contents, frame }: Sender, request: unknown): unknown {
-  const { channel: name, payload } = fields(request);
-  const channel = String(name);
+function callerOf(shell: Shell, { contents, frame, document }: Sender): PageCaller {
   const context = contents.window && shell.contextOf(contents.window);
-  const profileId = context?.profileState?.id ?? null;
-  const origin = webOrigin(frame.url) === frame.origin ? frame.origin : null;
-  const identity = passkeyBridgeIdentity({
-    channel,
-    defaultSession: contents.session === shell.sessionForLocalId(),
-    profileId,
-    profileOwnerValid: context?.win.destroyed === false,
-    profilePartitionMatches: profileId !== null && contents.session === shell.sessionForLocalId(profileId),
-    topFrame: frame.top,
-    callerOrigin: origin,
-    topOrigin: webOrigin(contents.url),
-  });
-  if (identity === 'reject') throw new Error('QuibNative is unavailable for this browser identity');
-  if (!origin || !context) throw new Error('quibNative is unavailable in this context');
-  const answer = Object.hasOwn(channels, channel) ? channels[channel] : undefined;
-  if (!answer) throw new Error(`NativeUnavailable: ${channel}`);
-  return answer({ context, page: contents, origin }, payload);
+  const identity = shell.identities.bySession(contents.session);
+  if (!identity || (context && context.identity !== identity))
+    throw new Refusal('identity', 'QuibNative is unavailable for this browser identity');
+  if (!context) throw new Refusal('context', 'quibNative is unavailable in this context');
+  // A blank frame has the origin of its maker, and no address to be known by.
+  const origin = webOrigin(frame.url) === frame.origin ? frame.origin : '';
+  return {
+    kind: 'page',
+    identity,
+    origin,
+    gone: document.gone,
+    page: contents,
+    isPageItself: frame.top && origin !== '' && origin === webOrigin(contents.url),
+    tell: (event, data) => contents.sendToOrigin(frame.origin, EVENT, { event, data }),
+  };
 }
 
-function channelsOf({ capabilities }: Shell): NativeChannels {
-  const all: Record<string, NativeChannels[string]> = {};
-  for (const { name, native: own = {} } of capabilities) {
-    for (const [channel, answer] of Object.entries(own)) {
-      if (Object.hasOwn(all, channel)) throw new Error(`"${channel}" is answered twice, the second time by ${name}.`);
-      all[channel] = answer;
-    }
+function follow(shell: Shell, sender: Sender, event: string, isOn: boolean): void {
+  const { document } = sender;
+  const followed = following.get(document.gone) ?? new Map<string, () => void>();
+  following.set(document.gone, followed);
+  followed.get(event)?.();
+  followed.delete(event);
+  if (!isOn || !shell.calls.isTopic(event)) return;
+  try {
+    const tell = (data: unknown) => document.tell(EVENT, { event, data });
+    followed.set(event, shell.calls.follow(callerOf(shell, sender), event, tell));
+  } catch (error) {
+    log('a page may not follow', event, (error as Error).message);
   }
-  return all;
 }
 
 /** Null for an address that has none of its own, such as "about:blank". */

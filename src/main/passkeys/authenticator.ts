@@ -1,10 +1,22 @@
 /** Makes passkeys and signs in with them, for one page that the user trusts. What the page says is checked against who it is. */
-import type { PasskeyAssertion, PasskeyChoice, PasskeyCreateResult } from '../../shared/passkeys.ts';
+import type {
+  PasskeyAssertion,
+  PasskeyChoice,
+  PasskeyCreateRequest,
+  PasskeyCreateResult,
+  PasskeyGetRequest,
+} from '../../shared/passkeys.ts';
 import type { AskForPin, Verification } from './pin.ts';
 import { verifyUser } from './pin.ts';
-import type { CreateWish, GetWish } from './requests.ts';
 import type { PasskeyStore } from './store.ts';
 import { createCredential, ES256, getAssertion, isRpIdValidForOrigin, toBase64Url } from './webauthn-core.ts';
+
+/** What a page wishes for. The rest of what the standard lets it say changes nothing here. */
+export type CreateWish = Pick<PasskeyCreateRequest, 'rpId' | 'user' | 'excludeCredentials'> & {
+  /** The kinds of keys that the site takes. */
+  algorithms: (number | null)[];
+};
+export type GetWish = Pick<PasskeyGetRequest, 'rpId' | 'clientDataJSON' | 'allowCredentials'>;
 
 /** What the passkeys of one account hang on. */
 export type PasskeyRuntime = { store: PasskeyStore; pinFile: string; verification: Verification };

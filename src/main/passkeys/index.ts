@@ -2,26 +2,30 @@
 import { join } from 'node:path';
 import type { Contents } from '../../platform/index.ts';
 import { PASSKEYS_ABORTED } from '../../shared/passkeys.ts';
-import {
-  type Capability,
-  fields,
-  type NativeCaller,
-  type NativeChannels,
-  perShell,
-  type Shell,
-  type ShellWindowContext,
-} from '../shell/index.ts';
+import type { PageCaller } from '../calls/index.ts';
+import { type Capability, perIdentity, type Shell, type ShellWindowContext } from '../shell/index.ts';
 import { makeWebAuthn, type PasskeyRuntime } from './authenticator.ts';
 import { pinIsSet, savePin } from './pin.ts';
 import { changePin, promptPin } from './pin-window.ts';
-import { createWishOf, getWishOf, text } from './requests.ts';
 import { DefaultPasskeyStore, ProfilePasskeyStore } from './store.ts';
 import { startSystemPasskeys } from './system-passkeys.ts';
 
 const UNAVAILABLE = 'secure-storage-unavailable';
 
-/** The first account's for the life of the process, another one's while it has a window: then it is locked again. */
-const runtimes = perShell(() => new Map<string, PasskeyRuntime>());
+/** The first account's for the life of the process, another one's while it is open: then it is locked again. */
+const runtimes = perIdentity((identity, { platform: { secrets }, userData }): PasskeyRuntime => {
+  const isFirst = identity.kind === 'default';
+  const root = isFirst ? userData : join(identity.root!, 'passkeys');
+  return {
+    ...(isFirst
+      ? {
+          store: new DefaultPasskeyStore(join(root, 'webauthn-credentials.json'), secrets),
+          pinFile: join(root, 'webauthn-pin.json'),
+        }
+      : { store: new ProfilePasskeyStore(join(root, 'credentials.json'), secrets), pinFile: join(root, 'pin.json') }),
+    verification: { unlockedUntil: 0 },
+  };
+});
 
 /** What each page has asked for and not got yet. */
 const waiting = new WeakMap<Contents, Set<AbortController>>();
@@ -44,13 +48,16 @@ export const passkeys: Capability = {
       for (const end of ends) end();
     };
   },
-  native: {
-    'webauthn.create': (caller, payload) => within(caller, (webAuthn) => webAuthn.create(createWishOf(payload))),
-    'webauthn.get': (caller, payload) => within(caller, (webAuthn) => webAuthn.get(getWishOf(payload))),
-    'webauthn.list': (caller, payload) => within(caller, (webAuthn) => webAuthn.list(text(fields(payload).rpId))),
-    'webauthn.delete': (caller, payload) =>
-      within(caller, (webAuthn) => webAuthn.delete(text(fields(payload).credentialId))),
-  } satisfies NativeChannels,
+  calls: {
+    'webauthn.create': (caller, { pubKeyCredParams, ...wish }, shell) =>
+      within(shell, caller, (webAuthn) =>
+        webAuthn.create({ ...wish, algorithms: pubKeyCredParams.map(({ alg }) => alg) }),
+      ),
+    'webauthn.get': (caller, wish, shell) => within(shell, caller, (webAuthn) => webAuthn.get(wish)),
+    'webauthn.list': (caller, { rpId }, shell) => within(shell, caller, (webAuthn) => webAuthn.list(rpId)),
+    'webauthn.delete': (caller, { credentialId }, shell) =>
+      within(shell, caller, (webAuthn) => webAuthn.delete(credentialId)),
+  },
   commands: {
     'passkey-list'(context) {
       const { store, pinFile } = runtimeOf(context);
@@ -82,59 +89,32 @@ export const passkeys: Capability = {
       return { ok: pin !== null };
     },
   },
-  identityClosed: ({ shell, localId, isProfile }) => void (isProfile && runtimes.of(shell).delete(localId)),
-  releaseProfile: ({ id }, shell) => void runtimes.of(shell).delete(id),
 };
 
-function runtimeOf({ shell, localId, isProfile }: ShellWindowContext): PasskeyRuntime {
-  const known = runtimes.of(shell);
-  let runtime = known.get(localId);
-  if (!runtime) {
-    const { secrets } = shell.platform;
-    const root = isProfile ? join(shell.dataRoot(localId), 'passkeys') : shell.userData;
-    runtime = {
-      ...(isProfile
-        ? { store: new ProfilePasskeyStore(join(root, 'credentials.json'), secrets), pinFile: join(root, 'pin.json') }
-        : {
-            store: new DefaultPasskeyStore(join(root, 'webauthn-credentials.json'), secrets),
-            pinFile: join(root, 'webauthn-pin.json'),
-          }),
-      verification: { unlockedUntil: 0 },
-    };
-    known.set(localId, runtime);
-  }
-  return runtime;
-}
+const runtimeOf = ({ shell, identity }: ShellWindowContext): PasskeyRuntime => runtimes.of(shell, identity);
 
 /** Lets the authenticator work for a page, and no longer than its document lives and wants it. */
 async function within<Answer>(
-  { context, page, origin }: NativeCaller,
+  shell: Shell,
+  { identity, page, origin, gone }: PageCaller,
   work: (webAuthn: ReturnType<typeof makeWebAuthn>) => Answer,
 ): Promise<Awaited<Answer>> {
-  const { shell } = context;
-
-  const left = new AbortController();
+  const given = new AbortController();
   using watched = new DisposableStack();
   const requests = waiting.get(page) ?? new Set();
-  waiting.set(page, requests.add(left));
-  watched.defer(() => requests.delete(left));
-  watched.defer(page.on('destroyed', () => left.abort()));
-  watched.defer(
-    page.on('committed', ({ mainFrame, sameDocument }) => {
-      if (mainFrame && !sameDocument) left.abort();
-    }),
-  );
-  const place = { openWindow: shell.platform.openWindow, parent: page.window, signal: left.signal };
+  waiting.set(page, requests.add(given));
+  watched.defer(() => requests.delete(given));
+  const signal = AbortSignal.any([gone, given.signal]);
+  const place = { openWindow: shell.platform.openWindow, parent: page.window, signal };
   const requester = {
     origin,
-    signal: left.signal,
+    signal,
     async askForPin(mode: 'create' | 'enter', line: string) {
-      await inSight(page, left.signal);
-
-      return left.signal.aborted ? null : promptPin(mode, line, place);
+      await inSight(page, signal);
+      return signal.aborted ? null : promptPin(mode, line, place);
     },
   };
-  return await work(makeWebAuthn(requester, runtimeOf(context), { skipPin: skipsPin(shell) }));
+  return await work(makeWebAuthn(requester, runtimes.of(shell, identity), { skipPin: skipsPin(shell) }));
 }
 
 /** Whoever is asked must see who asks. */

@@ -1,8 +1,12 @@
 /** What a capability of the main process is. Each exports one record from the index.ts of its folder; app/capabilities.ts names them all. */
 import type { Contents, ContextMenu, OpenRequest, Session } from '../../platform/index.ts';
 import type { ToldState } from '../../shared/bridge/shell.ts';
+import type { Grant } from '../../shared/calls/declared.ts';
 import type { FirstPage, PasswordSuggestion } from '../../shared/records.ts';
+import type { Caller } from '../calls/index.ts';
+import type { Identity } from '../identities/index.ts';
 import type { Commands, Routes } from './answers.ts';
+import type { AppCalls, AppTopics } from './app-calls.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
 
 /** The program around the windows. */
@@ -16,11 +20,6 @@ export type Program = {
 /** Ends what was started, as the browser quits. */
 export type End = () => void;
 
-/** A page of one of the user's own apps, as the engine knows it. Its window and account are those of `context`. */
-export type NativeCaller = { context: ShellWindowContext; page: Contents; origin: string };
-/** An exception reaches the page as a failed call, with its message. `payload` is whatever the page sent. */
-export type NativeChannels = Readonly<Record<string, (caller: NativeCaller, payload: unknown) => unknown>>;
-
 /**
  * All of it is optional but the name. What belongs to a window gets its context; the capabilities are called in the order of the
  * list, and one that throws is logged and does not stop the others.
@@ -33,8 +32,16 @@ export type Capability = {
   /** What it answers the chrome page. Who may ask stands where the command is declared, in shared/bridge. */
   readonly commands?: Commands;
   readonly routes?: Routes;
-  /** What it answers the pages that the user's own apps are made of, by channel; see `src/main/native`. */
-  readonly native?: NativeChannels;
+  /** What it answers the user's own apps, and what they can follow. Who may ask stands where it is declared, in shared/calls. */
+  readonly calls?: AppCalls;
+  readonly topics?: AppTopics;
+  /** Whether the user has granted this to the caller's site. One who says so is enough. */
+  isGranted?(caller: Caller, grant: Grant, shell: Shell): boolean;
+
+  /** The account or private session is there from now on, with a window or without one. The first account is when all have started. */
+  identityOpened?(identity: Identity, shell: Shell): void;
+  /** Nobody holds it any more, or the program ends. Whatever must end with it alone can be left to `identity.ends`. */
+  identityEnded?(identity: Identity, shell: Shell): void;
 
   /** Once per session, with its first window. Comes right before `windowOpened`. */
   sessionOpened?(context: ShellWindowContext): void;

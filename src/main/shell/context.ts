@@ -4,9 +4,10 @@
  */
 import type { Contents, Platform, Session, Window } from '../../platform/index.ts';
 import type { BridgeEventChannel, EventPayload } from '../../shared/bridge/bridge-port-protocol.ts';
-import type { WindowIdentity, WindowViewState } from '../../shared/records.ts';
+import type { WindowViewState } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
-import type { AccountStore } from '../identities/index.ts';
+import type { Dispatcher } from '../calls/index.ts';
+import type { AccountStore, Identities, Identity } from '../identities/index.ts';
 import type { Capability } from './capability.ts';
 import type { WindowRegistry } from './window-registry.ts';
 import type { WinState } from './window-state.ts';
@@ -66,7 +67,8 @@ export type ShellWindowContext = {
   readonly shellContentsId: number;
   /** `initialUrl` and `externalUrl` count for the first "ready" only, which removes them. */
   readonly opts: ShellOpenOptions;
-  readonly identity: WindowIdentity;
+  /** Whose window it is. */
+  readonly identity: Identity;
   /** "default" for default and private windows, else the profile's id. */
   readonly localId: string;
   readonly isPrivate: boolean;
@@ -112,6 +114,10 @@ export type Shell = {
   readonly argv: readonly string[];
   readonly state: UnifiedShellState;
   readonly accounts: AccountStore;
+  /** Who is there now. */
+  readonly identities: Identities;
+  /** What the user's own apps, their tasks and other devices ask. */
+  readonly calls: Dispatcher;
   /** Which windows there are, whose they are, and which is in front. */
   readonly windows: WindowRegistry;
   readonly capabilities: readonly Capability[];

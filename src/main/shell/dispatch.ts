@@ -2,11 +2,12 @@
 import { BRIDGE_ROUTES } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { AnyRule, Confirmation } from '../../shared/bridge/declared.ts';
 import { isVantleCommand, VANTLE_COMMANDS, type VantleCommand } from '../../shared/bridge/vantle-commands.ts';
+import { CommandRateLimiter } from '../base/rate-limiter.ts';
 import { ulog } from '../base/ulog.ts';
 import { fields, type ToConfirm } from './answers.ts';
 import type { Capability } from './capability.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
-import { callerOriginFor, CommandRateLimiter, confirmDestructive, type Question } from './gate.ts';
+import { callerOriginFor, confirmDestructive, type Question } from './gate.ts';
 import { perShell, perWindow } from './kept.ts';
 
 type Entry = { rule: AnyRule; confirm?: Confirmation };

@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
-import { VANTLE_COMMANDS } from '../../shared/bridge/vantle-commands.ts';
 import { fakePlatform } from '../../platform/testing/fake-platform.ts';
-import { CommandRateLimiter, confirmDestructive, resolveOwnedGuest } from './gate.ts';
+import { VANTLE_COMMANDS } from '../../shared/bridge/vantle-commands.ts';
+import { CommandRateLimiter } from '../base/rate-limiter.ts';
+import { confirmDestructive, resolveOwnedGuest } from './gate.ts';
 
 test('a refused burst does not push the next accepted call further out', () => {
   let now = 0;

@@ -1,6 +1,6 @@
 /** Checks between the chrome page and what reaches beyond its own window. Nothing here throws. */
 import type { Contents, ContentsRegistry, Dialogs, Window } from '../../platform/index.ts';
-import type { Confirmation, RateLimited } from '../../shared/bridge/declared.ts';
+import type { Confirmation } from '../../shared/bridge/declared.ts';
 
 export type Question = Omit<Confirmation, 'declined'>;
 type MessageBox = Parameters<Dialogs['messageBox']>[0];
@@ -25,29 +25,6 @@ export function resolveOwnedGuest(
   const guest = contents.byId(id as number);
   if (!guest || guest.destroyed) return { ok: false, reason: 'no-guest' };
   return guest.window === win && guest !== win.contents ? { ok: true, guest } : { ok: false, reason: 'not-owned' };
-}
-
-const MINUTE_MS = 60_000;
-
-/** One for each window. */
-export class CommandRateLimiter {
-  readonly #now: () => number;
-  readonly #accepted = new Map<string, number[]>();
-
-  constructor(now: () => number = Date.now) {
-    this.#now = now;
-  }
-
-  /** Null counts the call and lets it pass. Refused calls do not lengthen the wait. */
-  refuse(command: string, perMinute: number | undefined): RateLimited | null {
-    if (perMinute === undefined) return null;
-    const now = this.#now();
-    const recent = (this.#accepted.get(command) ?? []).filter((time) => now - time < MINUTE_MS);
-    this.#accepted.set(command, recent);
-    if (recent.length >= perMinute) return { ok: false, reason: 'rate-limited', limit: perMinute, windowMs: MINUTE_MS };
-    recent.push(now);
-    return null;
-  }
 }
 
 /** Return, Escape and closing the box all mean Cancel, and so does a box that cannot be shown. */

@@ -1,7 +1,8 @@
 /** The shell windows, and what every capability is made of. */
-export { type CommandAnswer, type Commands, fields, type ToConfirm, type Routes, type Sent } from './answers.ts';
+export { type CommandAnswer, type Commands, fields, type Routes, type Sent, type ToConfirm } from './answers.ts';
+export type { AppCalls, AppTopics } from './app-calls.ts';
 export { bringToFront } from './bring-to-front.ts';
-export type { Capability, End, NativeCaller, NativeChannels, Program } from './capability.ts';
+export type { Capability, End, Program } from './capability.ts';
 export type {
   PrivateShellSession,
   ProfileShellSession,
@@ -11,7 +12,7 @@ export type {
 } from './context.ts';
 export { dispatchCommand, isConfirmed } from './dispatch.ts';
 export type { Question } from './gate.ts';
-export { type Kept, perShell, perWindow } from './kept.ts';
+export { type Kept, perIdentity, perShell, perWindow } from './kept.ts';
 export { shell } from './ready.ts';
 export { startCapabilities } from './start-capabilities.ts';
 export { tell } from './tell.ts';

@@ -1,7 +1,8 @@
 /**
- * State that a capability has for each window or once in the process. It stays in the capability's own folder and goes with its
+ * State that a capability has for each window, for each account or private session, or once in the process. It stays in the capability's own folder and goes with its
  * owner, so nobody adds a field to a record that all share, and nobody cleans up.
  */
+import type { Identity } from '../identities/index.ts';
 import type { Shell, ShellWindowContext } from './context.ts';
 
 export type Kept<Owner, Value> = {
@@ -13,6 +14,23 @@ export type Kept<Owner, Value> = {
 export const perWindow = <Value>(make: (context: ShellWindowContext) => Value): Kept<ShellWindowContext, Value> =>
   kept(make);
 export const perShell = <Value>(make: (shell: Shell) => Value): Kept<Shell, Value> => kept(make);
+
+/** Goes when the account or private session closes: one that opens again begins anew. */
+export function perIdentity<Value>(make: (identity: Identity, shell: Shell) => Value): {
+  of(shell: Shell, identity: Identity): Value;
+  /** Without making it. */
+  known(identity: Identity): Value | undefined;
+} {
+  const values = new WeakMap<Identity, { value: Value }>();
+  return {
+    of(shell, identity) {
+      let known = values.get(identity);
+      if (!known) values.set(identity, (known = { value: make(identity, shell) }));
+      return known.value;
+    },
+    known: (identity) => values.get(identity)?.value,
+  };
+}
 
 function kept<Owner extends object, Value>(make: (owner: Owner) => Value): Kept<Owner, Value> {
   const values = new WeakMap<Owner, { value: Value }>();

@@ -3,8 +3,8 @@ import type { Contents, Session, Window } from '../../platform/index.ts';
 import { BRIDGE_HANDSHAKE_CHANNEL, type HostHandshake } from '../../shared/bridge/bridge-port-protocol.ts';
 import { mouseButtonToCommand } from '../../shared/keys.ts';
 import type { FirstPage } from '../../shared/records.ts';
-import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { ulog } from '../base/ulog.ts';
+import { DEFAULT_LOCAL_ID, type Identity } from '../identities/index.ts';
 import type {
   PrivateShellSession,
   ProfileShellSession,
@@ -26,6 +26,7 @@ const BACKGROUND = { light: '#f2f2f4', dark: '#08070a' };
 
 export type NewWindow = {
   options: ShellOpenOptions;
+  identity: Identity;
   privateState: PrivateShellSession | null;
   profileState: ProfileShellSession | null;
   isIdentityPrimary: boolean;
@@ -48,7 +49,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   disposables.defer(() => context.isolatedState?.windows.delete(shellContentsId));
   if (saved) context.opening = saved;
   state.shellWin = win;
-  disposables.defer(windows.register(win, identity));
+  disposables.defer(windows.register(win, identity.mark));
   if (saved?.maximized) win.maximize();
 
   followLayout(context);
@@ -104,7 +105,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
 
 function openWindow(
   { platform, state, env }: Shell,
-  { options, privateState, profileState, isIdentityPrimary }: NewWindow,
+  { identity, profileState, isIdentityPrimary }: NewWindow,
   saved: WinState | null,
   first: () => FirstPage | undefined,
 ): Window {
@@ -114,11 +115,8 @@ function openWindow(
   const position =
     x !== undefined && y !== undefined ? { x, y } : beside ? { x: beside.x + CASCADE, y: beside.y + CASCADE } : {};
   return platform.windows.openShell({
-    session: platform.sessions.of((privateState ?? profileState)?.partition ?? ''),
-    identity: {
-      ...(options.privateSessionId !== undefined && { privateSessionId: options.privateSessionId }),
-      ...(profileState && { profileId: profileState.id }),
-    },
+    session: identity.session,
+    identity: identity.mark,
     bounds: { width, height, ...position },
     background: () => (platform.theme.dark ? BACKGROUND.dark : BACKGROUND.light),
     maxLive: env.QUIB_MAX_LIVE_TABS ?? '',
@@ -129,7 +127,7 @@ function openWindow(
 function createContext(
   shell: Shell,
   win: Window,
-  { options, privateState, profileState, isIdentityPrimary, requested }: NewWindow,
+  { options, identity, privateState, profileState, isIdentityPrimary, requested }: NewWindow,
 ): ShellWindowContext {
   const { platform } = shell;
   const isPrivate = privateState !== null;
@@ -145,17 +143,14 @@ function createContext(
     isIdentityPrimary,
     shellContentsId: win.contents.id,
     opts: { ...options },
-    identity: {
-      ...(isPrivate && { privateSessionId: privateState.id }),
-      ...(isProfile && { profileId: profileState.id }),
-    },
+    identity,
     localId: profileState?.id ?? DEFAULT_LOCAL_ID,
     isRestrictedIdentity: isPrivate || isProfile,
     isolatedState: privateState ?? profileState,
     savedView,
     view: savedView,
     visibleTabIds: options.restoredVisibleTabIds ?? (savedView.activeTabId ? [savedView.activeTabId] : []),
-    contentSession: platform.sessions.of((privateState ?? profileState)?.partition ?? ''),
+    contentSession: identity.session,
     disposables: new DisposableStack(),
     identityLayoutRestoring: () => isLayoutRestoring(shell, profileState?.id),
     shellUrl: () => (win.destroyed ? '' : win.contents.url),

@@ -2,14 +2,16 @@
 import { join } from 'node:path';
 import type { Platform, Window } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
+import { ulog } from '../base/ulog.ts';
 import {
+  AccountStore,
   accountDataRoot,
   accountPartition,
-  AccountStore,
   DEFAULT_LOCAL_ID,
+  Identities,
   privatePartition,
 } from '../identities/index.ts';
-import { ulog } from '../base/ulog.ts';
+import { makeDispatcher } from './app-calls.ts';
 import { bringToFront } from './bring-to-front.ts';
 import type { Capability } from './capability.ts';
 import type {
@@ -61,6 +63,11 @@ export function createShell({
     argv,
     state,
     accounts: new AccountStore(join(userData, 'browser-accounts.json')),
+    identities: new Identities(platform.sessions, userData, {
+      opened: (identity) => shell.eachCapability((capability) => capability.identityOpened?.(identity, shell)),
+      closed: (identity) => shell.eachCapability((capability) => capability.identityEnded?.(identity, shell)),
+    }),
+    calls: makeDispatcher(capabilities, () => shell),
     windows: new WindowRegistry(),
     capabilities,
     eachCapability(run) {
@@ -128,14 +135,21 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
   const others = layout.slice(1);
   if (others.length > 0) setLayoutRestoring(shell, identityId, true);
 
+  const held = isPrivate
+    ? shell.identities.holdPrivate(privateSessionId, privateState?.accountId ?? DEFAULT_LOCAL_ID)
+    : shell.identities.hold(identityId ?? DEFAULT_LOCAL_ID);
   const context = openShellWindow(shell, {
     options,
+    identity: held.identity,
     privateState,
     profileState,
     isIdentityPrimary,
     requested: restoredWindowState ?? layout[0] ?? null,
     opened: (made) => contexts.set(made.win, made),
-    gone: (made) => contexts.delete(made.win),
+    gone(made) {
+      contexts.delete(made.win);
+      held[Symbol.dispose]();
+    },
   });
 
   // After the caller has its window, and before anything else happens.

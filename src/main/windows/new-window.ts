@@ -10,7 +10,7 @@ export function openNewWindow({ shell, identity, privateState }: ShellWindowCont
   const isProfile = accountId !== DEFAULT_LOCAL_ID && shell.accounts.byLocalId(accountId) !== null;
   shell.openUnifiedShell({
     forceNew: true,
-    ...(privateState ? isProfile && { profileId: accountId } : identity),
+    ...(privateState ? isProfile && { profileId: accountId } : identity.mark),
   });
 }
 
@@ -18,7 +18,7 @@ export function openNewWindow({ shell, identity, privateState }: ShellWindowCont
 export function openInNewWindow({ shell, identity }: ShellWindowContext, tabId: string): void {
   shell.openUnifiedShell({
     forceNew: true,
-    ...identity,
+    ...identity.mark,
     restoredWindowState: { ...NEW_WINDOW_SIZE, view: { activeTabId: tabId } },
     restoredVisibleTabIds: [tabId],
   });

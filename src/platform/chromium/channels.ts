@@ -27,7 +27,7 @@ export class PageChannels implements Channels {
   async receive(
     [kind, , channel, args]: PageMessage,
     sender: Sender,
-    reply: (ok: boolean, value: unknown) => void,
+    reply: (ok: boolean, value: unknown, code?: string) => void,
   ): Promise<void> {
     if (kind === 'send') {
       for (const { access, answer } of [...(this.#listeners.get(channel) ?? [])]) {
@@ -49,10 +49,13 @@ export class PageChannels implements Channels {
     try {
       reply(true, (await handler.answer(sender, ...args)) ?? null);
     } catch (error) {
-      reply(false, error instanceof Error ? error.message : String(error));
+      const { code } = fieldsOf(error);
+      reply(false, error instanceof Error ? error.message : String(error), typeof code === 'string' ? code : undefined);
     }
   }
 }
+
+const fieldsOf = (error: unknown): { code?: unknown } => (typeof error === 'object' && error !== null ? error : {});
 
 function mayCall(access: Access, sender: Sender): boolean {
   if (sender.apart || access === 'apart') return access === 'apart' && sender.apart !== undefined;

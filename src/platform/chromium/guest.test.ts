@@ -54,10 +54,11 @@ function setUp(answers: Record<string, Answer> = {}) {
   });
   const told: string[] = [];
   owner.send = async (_channel, event) => told.push(String(event)) > 0;
+  const document = { tell: () => {}, gone: new AbortController().signal };
   const ask = (...message: GuestRequest) =>
     void channels.receive(
       ['send', 0, GUEST_PORT, message],
-      { contents: owner, frame: { url: '', origin: 'isolated-app://x', top: true } },
+      { contents: owner, document, frame: { url: '', origin: 'isolated-app://x', top: true } },
       () => {},
     );
   return {

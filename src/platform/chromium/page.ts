@@ -523,6 +523,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     );
   }
 
+  sendToOrigin(origin: string, channel: string, ...args: unknown[]): void {
+    this.#frames?.sendToOrigin(origin, channel, args);
+  }
+
   sendApart(world: string, channel: string, ...args: unknown[]): void {
     this.#frames?.sendApart(world, channel, args);
   }

@@ -114,7 +114,8 @@ class FakePlatform implements Platform {
   /** Calls a channel as the page of this window does. */
   invoke(window: Window, channel: string, ...args: unknown[]): Promise<unknown> {
     const { contents } = window;
-    const sender = { contents, frame: { url: contents.url, origin: 'isolated-app://app', top: true } };
+    const document = { tell: () => {}, gone: new AbortController().signal };
+    const sender = { contents, document, frame: { url: contents.url, origin: 'isolated-app://app', top: true } };
     return new Promise((resolve, reject) => {
       void this.channels.receive(['invoke', 0, channel, sent(args)], sender, (ok, value) =>
         ok ? resolve(sent(value)) : reject(new Error(String(value))),

@@ -73,6 +73,9 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
     return !this.destroyed;
   }
 
+  sendToOrigin(origin: string, channel: string, ...args: unknown[]): void {
+    if (URL.parse(this.url)?.origin === origin) void this.send(channel, ...args);
+  }
   sendApart(): void {}
 
   /** No script ever ends, since there is no document. */

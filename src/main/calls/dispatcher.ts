@@ -1,0 +1,104 @@
+/**
+ * The one road of whatever asks the main process on behalf of the user's own apps: pages, their tasks and other devices. A call is
+ * answered when its declaration allows it to this caller, and refused in every other case.
+ */
+import type { z } from 'zod';
+import type { CallRule, DeclaredCall, DeclaredTopic, Grant } from '../../shared/calls/declared.ts';
+import { CommandRateLimiter } from '../base/rate-limiter.ts';
+import type { Caller } from './caller.ts';
+import { Refusal } from './refusal.ts';
+
+export type Answer = (caller: Caller, sent: unknown) => unknown;
+/** Tells at once how it stands, and then what is new. The result ends it, and is called when the caller is gone at the latest. */
+export type Follow = (caller: Caller, key: string, tell: (news: unknown) => void) => void | (() => void);
+
+export type DispatcherParts = {
+  calls: Readonly<Record<string, DeclaredCall>>;
+  topics: Readonly<Record<string, DeclaredTopic>>;
+  answer(name: string): Answer | undefined;
+  follow(topic: string): Follow | undefined;
+  /** Whether the user has granted this to the caller's site. */
+  isGranted(caller: Caller, grant: Grant): boolean;
+};
+
+type Rule = Pick<CallRule<unknown>, 'from' | 'accounts' | 'pageItself' | 'grant'>;
+
+export class Dispatcher {
+  readonly #parts: DispatcherParts;
+  readonly #limits: CommandRateLimiter;
+
+  constructor(parts: DispatcherParts, { now = Date.now } = {}) {
+    this.#parts = parts;
+    this.#limits = new CommandRateLimiter(now);
+  }
+
+  /** Rejects with a `Refusal`, or with whatever went wrong in the answer. */
+  async call(caller: Caller, name: string, payload?: unknown): Promise<unknown> {
+    const declared = own(this.#parts.calls, name);
+    const answer = this.#parts.answer(name);
+    checkWho(caller, declared);
+    if (!declared || !answer) throw unavailable(name);
+    if (!declared.from.includes(caller.kind)) {
+      if ('others' in declared) return declared.others;
+      throw unavailable(name);
+    }
+    const { identity, origin } = caller;
+    const limited = this.#limits.refuse(`${identity.id} ${origin} ${name}`, declared.perMinute);
+    if (limited)
+      throw new Refusal('rate-limited', `RateLimited: ${name} may be called ${limited.limit} times a minute`);
+    this.#checkGrant(caller, name, declared);
+    const { success, data, error } = declared.takes.safeParse(payload ?? {});
+    if (!success) throw new Refusal('invalid', `InvalidRequest: ${name}: ${wordsOf(error)}`);
+    return answer(caller, data);
+  }
+
+  /** Follows what `event` names until the result is called or the caller is gone. Throws a `Refusal`. */
+  follow(caller: Caller, event: string, tell: (news: unknown) => void): () => void {
+    const [name = '', ...rest] = event.split(':');
+    const declared = own(this.#parts.topics, name);
+    const follow = this.#parts.follow(name);
+    checkWho(caller, declared);
+    if (!declared || !follow || !declared.from.includes(caller.kind)) throw unavailable(name);
+    this.#checkGrant(caller, name, declared);
+    const { gone } = caller;
+    const ends = new DisposableStack();
+    if (gone.aborted) return () => {};
+    const end = () => ends.dispose();
+    gone.addEventListener('abort', end);
+    ends.defer(() => gone.removeEventListener('abort', end));
+    const stop = follow(caller, rest.join(':'), (news) => {
+      if (!ends.disposed) tell(news);
+    });
+    if (stop) ends.defer(stop);
+    return end;
+  }
+
+  /** Whether somebody can follow it at all, which is not so of events that are only sent. */
+  isTopic(event: string): boolean {
+    return own(this.#parts.topics, event.split(':')[0]!) !== undefined;
+  }
+
+  #checkGrant(caller: Caller, name: string, { grant }: Rule): void {
+    if (grant !== null && !this.#parts.isGranted(caller, grant))
+      throw new Refusal('not-granted', `PermissionDenied: ${name} needs the permission "${grant}"`);
+  }
+}
+
+/** Comes first: who may not call at all does not learn what there is. */
+function checkWho(caller: Caller, rule: Rule | undefined): void {
+  const { kind, identity, origin } = caller;
+  const isLetIn = identity.kind === 'default' || (identity.kind === 'profile' && rule?.accounts === 'every');
+  const isHidden = kind === 'page' && rule?.pageItself === true && !caller.isPageItself;
+  if (!isLetIn || isHidden || identity.closed.aborted)
+    throw new Refusal('identity', 'QuibNative is unavailable for this browser identity');
+  if (kind === 'page' && !origin) throw new Refusal('context', 'quibNative is unavailable in this context');
+}
+
+/** Pages name calls as they like, also "constructor". */
+const own = <Value>(table: Readonly<Record<string, Value>>, name: string): Value | undefined =>
+  Object.hasOwn(table, name) ? table[name] : undefined;
+
+const unavailable = (name: string): Refusal => new Refusal('unavailable', `NativeUnavailable: ${name}`);
+
+const wordsOf = ({ issues }: z.ZodError): string =>
+  issues.map(({ path, message }) => [path.join('.'), message].filter(Boolean).join(': ')).join('; ');

@@ -1,0 +1,74 @@
+/**
+ * How a call to the main process is declared that does not come from the frame: what it takes and answers, who may send it, how
+ * often, and what the user must have granted before. Callers are held to it by one dispatcher (`src/main/calls`), which refuses
+ * whatever no rule allows. The frame has a table of its own in `shared/bridge`.
+ */
+import type { z } from 'zod';
+
+/** A page of the user's own apps, a background task of one, or another device of the user. */
+export type CallerKind = 'page' | 'task' | 'device';
+export const everyKind = ['page', 'task', 'device'] as const;
+
+/** What the user grants a site beyond what the web gives it. */
+export type Grant = 'fs' | 'process' | 'secrets' | 'serve' | 'workers' | 'net' | 'browse';
+
+/** Why a call was refused. The text beside it is for people. */
+export type RefusalCode =
+  /** There is no such call, or nobody who answers it. */
+  | 'unavailable'
+  /** Not for this account, or not for a private window. */
+  | 'identity'
+  /** The caller has no address of its own. */
+  | 'context'
+  | 'not-granted'
+  | 'rate-limited'
+  /** What it brought is not what the call takes. */
+  | 'invalid';
+
+export type CallRule<Answer, Kind extends CallerKind = CallerKind> = {
+  from: readonly Kind[];
+  /** What the other kinds are answered. Without it the call does not exist for them. */
+  others?: Answer;
+  /** "first": pages of other accounts are refused. Private windows always are. */
+  accounts: 'first' | 'every';
+  /** Only the page itself may call, not a frame in it, which could ask under a name that the user does not see. */
+  pageItself?: boolean;
+  /** How many calls a site has in a minute. */
+  perMinute?: number;
+  /** Looked up at each call, so that taking it back works at once. What exactly it allows is for who answers to check. */
+  grant: Grant | null;
+};
+
+export type DeclaredCall<
+  Takes extends z.ZodType = z.ZodType,
+  Answer = unknown,
+  Kind extends CallerKind = CallerKind,
+> = CallRule<Answer, Kind> & { takes: Takes; readonly answer?: Answer };
+
+/** `call<Answer>()({ takes: z.object({ … }), from: ['page'], accounts: 'first', grant: null })` */
+export const call =
+  <Answer = void>() =>
+  <Takes extends z.ZodType, const Kind extends CallerKind>(
+    declared: CallRule<Answer, Kind> & { takes: Takes },
+  ): DeclaredCall<Takes, Answer, Kind> =>
+    declared;
+
+/**
+ * Something that callers follow: each begins with a picture of how it stands, and hears of it until it leaves. Many of a kind share
+ * a declaration: who subscribes to "process.output:p1" follows "process.output" with the key "p1".
+ */
+export type DeclaredTopic<News = unknown, Kind extends CallerKind = CallerKind> = Omit<
+  CallRule<never, Kind>,
+  'others' | 'perMinute'
+> & { readonly news?: News };
+
+/** `topic<News>()({ from: ['page'], accounts: 'first', grant: 'process' })` */
+export const topic =
+  <News>() =>
+  <const Kind extends CallerKind>(declared: DeclaredTopic<News, Kind>): DeclaredTopic<News, Kind> =>
+    declared;
+
+export type AnswerOf<Call> = Call extends DeclaredCall<z.ZodType, infer Answer> ? Answer : never;
+export type TakenBy<Call> = Call extends { takes: infer Takes extends z.ZodType } ? z.output<Takes> : never;
+export type NewsOf<Topic> = Topic extends DeclaredTopic<infer News> ? News : never;
+export type KindsOf<Declared> = Declared extends { from: readonly (infer Kind)[] } ? Kind : never;
