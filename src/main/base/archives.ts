@@ -1,5 +1,4 @@
 /** Brings archives that their publisher describes, and opens them. What is not as described is neither kept nor opened. */
-import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { createReadStream, createWriteStream, mkdirSync, rmSync, statfsSync, statSync } from 'node:fs';
 import { dirname } from 'node:path';
@@ -8,8 +7,8 @@ import { pipeline } from 'node:stream/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { createZstdDecompress } from 'node:zlib';
 import { fileSize } from '../../shared/file-size.ts';
+import { startChild } from './children.ts';
 import { httpStream } from './http.ts';
-import { reaper } from './reaper.ts';
 
 export type Archive = {
   url: string;
@@ -65,39 +64,28 @@ export async function withArchive(
 
 /** Only into the folder: tar refuses what would leave it. */
 export async function unpack(archive: string, folder: string): Promise<void> {
-  const tar = spawn('tar', ['-x', '--no-same-owner', '-C', folder], {
-    stdio: ['pipe', 'ignore', 'pipe'],
-    env: { ...process.env, LC_ALL: 'C' },
-  });
-  const done = reaper.register({
+  const tar = startChild('tar', ['-x', '--no-same-owner', '-C', folder], {
     label: 'unpack',
-    pid: tar.pid ?? 0,
-    detached: false,
-    kill: (signal) => tar.kill(signal),
+    stdio: ['pipe', 'ignore', 'pipe'],
+    env: { LC_ALL: 'C' },
   });
   let said = '';
-  tar.stderr.setEncoding('utf8').on('data', (text: string) => {
+  tar.stderr!.setEncoding('utf8').on('data', (text: string) => {
     said = (said + text).slice(0, 1000);
   });
-  const ended = new Promise<void>((resolve, reject) => {
-    tar.on('error', reject);
-    tar.on('close', (code, signal) => {
-      if (code === 0) return resolve();
-      const error = new Error(`The archive could not be unpacked: ${said.trim() || (signal ?? code)}`);
-      reject(Object.assign(error, /No space left|quota exceeded/i.test(said) && { code: 'ENOSPC' }));
-    });
+  const ended = tar.ended.then(({ code, signal, error }) => {
+    if (error) throw error;
+    if (code === 0) return;
+    const failure = new Error(`The archive could not be unpacked: ${said.trim() || (signal ?? code)}`);
+    throw Object.assign(failure, /No space left|quota exceeded/i.test(said) && { code: 'ENOSPC' });
   });
-  try {
-    const feeding = pipeline(createReadStream(archive), createZstdDecompress(), tar.stdin).catch((error: Error) => {
-      // What follows the archive's end need not be read; and of an early end tar's own words say more.
-      const isUnread = /^(EPIPE|ERR_STREAM_PREMATURE_CLOSE)$/.test((error as NodeJS.ErrnoException).code ?? '');
-      if (!isUnread) throw new Error(`The archive could not be unpacked: ${error.message}`);
-    });
-    const results = await Promise.allSettled([ended, feeding]); // both, or tar would still write
-    for (const result of results) if (result.status === 'rejected') throw result.reason;
-  } finally {
-    done();
-  }
+  const feeding = pipeline(createReadStream(archive), createZstdDecompress(), tar.stdin!).catch((error: Error) => {
+    // What follows the archive's end need not be read; and of an early end tar's own words say more.
+    const isUnread = /^(EPIPE|ERR_STREAM_PREMATURE_CLOSE)$/.test((error as NodeJS.ErrnoException).code ?? '');
+    if (!isUnread) throw new Error(`The archive could not be unpacked: ${error.message}`);
+  });
+  const results = await Promise.allSettled([ended, feeding]); // both, or tar would still write
+  for (const result of results) if (result.status === 'rejected') throw result.reason;
 }
 
 async function download(archive: Archive, part: string, what: string, progress: Progress): Promise<void> {

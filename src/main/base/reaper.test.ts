@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { readFileSync } from 'node:fs';
 import { afterEach, expect, test } from 'vitest';
-import { ProcessReaper, startParentDeathWatchdog } from './reaper.ts';
+import { ProcessReaper } from './reaper.ts';
 
 const started: ChildProcess[] = [];
 afterEach(() => {
@@ -68,15 +68,4 @@ test('a quit waits for the last child and teardown, and no longer', async () => 
   await reaper.killAll('SIGTERM', 5000, { early: true });
   expect(performance.now() - before).toBeGreaterThan(85);
   expect(performance.now() - before).toBeLessThan(3000);
-});
-
-test('the watchdog kills a child’s group when its parent is killed', async () => {
-  const { leader, inner } = await stubborn();
-  const parent = spawn('sleep', ['60']);
-  started.push(parent);
-  startParentDeathWatchdog({ parentPid: parent.pid!, childPid: leader.pid!, detached: true });
-  await new Promise((resolve) => setTimeout(resolve, 300));
-  expect(alive(inner)).toBe(true);
-  parent.kill('SIGKILL');
-  await expect.poll(() => alive(inner), { timeout: 2000 }).toBe(false);
 });

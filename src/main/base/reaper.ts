@@ -1,5 +1,5 @@
-/** Ends every child process: in order at a quit, at once at process exit, and by a watchdog when this process is killed. */
-import { type ChildProcess, spawn, spawnSync, type SpawnOptions } from 'node:child_process';
+/** Ends every child process: in order at a quit, and at once at process exit. */
+import { spawnSync } from 'node:child_process';
 
 export type ReaperEntry = {
   /** Who registered it: "gated:<command>", "pty:<id>", "task:<id>". */
@@ -94,57 +94,6 @@ export class ProcessReaper {
 }
 
 export const reaper = new ProcessReaper();
-
-/** Runs as text in a process of its own, so it needs no file and survives us. */
-const WATCHDOG_SOURCE = `
-const [parent, child, detached] = process.argv.slice(-3).map(Number);
-const alive = (pid) => { try { process.kill(pid, 0); return true; } catch { return false; } };
-setInterval(() => {
-  if (!alive(child)) process.exit(0);
-  if (alive(parent)) return;
-  try {
-    if (process.platform === 'win32') require('node:child_process').spawnSync('taskkill', ['/pid', String(child), '/T', '/F']);
-    else process.kill(detached ? -child : child, 'SIGKILL');
-  } catch {}
-  process.exit(0);
-}, 100);
-`;
-
-export type WatchdogOptions = {
-  parentPid: number;
-  childPid: number;
-  detached: boolean;
-  executable?: string;
-  spawner?: (command: string, args: string[], options: SpawnOptions) => ChildProcess;
-};
-
-/** Kills the child when this process dies without a quit. Call the result when the child has ended. */
-export function startParentDeathWatchdog({
-  parentPid,
-  childPid,
-  detached,
-  executable = process.execPath,
-  spawner = spawn,
-}: WatchdogOptions): () => void {
-  const watchdog = spawner(
-    executable,
-    ['-e', WATCHDOG_SOURCE, String(parentPid), String(childPid), detached ? '1' : '0'],
-    {
-      detached: true,
-      stdio: 'ignore',
-      windowsHide: true,
-      env: { ...process.env, NODE_OPTIONS: '' },
-    },
-  );
-  watchdog.on('error', () => {}); // the child is still ended at a normal quit
-  watchdog.unref();
-  let stopped = false;
-  return () => {
-    if (stopped) return;
-    stopped = true;
-    quietly(() => watchdog.kill('SIGTERM'));
-  };
-}
 
 function quietly(run: () => void): void {
   try {

@@ -26,6 +26,7 @@ type Rule = Pick<CallRule<unknown>, 'from' | 'accounts' | 'pageItself' | 'grant'
 export class Dispatcher {
   readonly #parts: DispatcherParts;
   readonly #limits: CommandRateLimiter;
+  readonly #schemas = new Map<DeclaredCall, z.ZodType>();
 
   constructor(parts: DispatcherParts, { now = Date.now } = {}) {
     this.#parts = parts;
@@ -47,7 +48,7 @@ export class Dispatcher {
     if (limited)
       throw new Refusal('rate-limited', `RateLimited: ${name} may be called ${limited.limit} times a minute`);
     this.#checkGrant(caller, name, declared);
-    const { success, data, error } = declared.takes.safeParse(payload ?? {});
+    const { success, data, error } = this.#schemaOf(declared).safeParse(payload ?? {});
     if (!success) throw new Refusal('invalid', `InvalidRequest: ${name}: ${wordsOf(error)}`);
     return answer(caller, data);
   }
@@ -76,6 +77,12 @@ export class Dispatcher {
   /** Whether somebody can follow it at all, which is not so of events that are only sent. */
   isTopic(event: string): boolean {
     return own(this.#parts.topics, event.split(':')[0]!) !== undefined;
+  }
+
+  #schemaOf(declared: DeclaredCall): z.ZodType {
+    let schema = this.#schemas.get(declared);
+    if (!schema) this.#schemas.set(declared, (schema = declared.takes()));
+    return schema;
   }
 
   #checkGrant(caller: Caller, name: string, { grant }: Rule): void {

@@ -14,7 +14,7 @@ import { createCredential, ES256, getAssertion, isRpIdValidForOrigin, toBase64Ur
 /** What a page wishes for. The rest of what the standard lets it say changes nothing here. */
 export type CreateWish = Pick<PasskeyCreateRequest, 'rpId' | 'user' | 'excludeCredentials'> & {
   /** The kinds of keys that the site takes. */
-  algorithms: (number | null)[];
+  algorithms: number[];
 };
 export type GetWish = Pick<PasskeyGetRequest, 'rpId' | 'clientDataJSON' | 'allowCredentials'>;
 

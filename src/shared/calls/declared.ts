@@ -4,13 +4,14 @@
  * whatever no rule allows. The frame has a table of its own in `shared/bridge`.
  */
 import type { z } from 'zod';
+import type { OriginGrant } from '../grants.ts';
 
 /** A page of the user's own apps, a background task of one, or another device of the user. */
 export type CallerKind = 'page' | 'task' | 'device';
 export const everyKind = ['page', 'task', 'device'] as const;
 
 /** What the user grants a site beyond what the web gives it. */
-export type Grant = 'fs' | 'process' | 'secrets' | 'serve' | 'workers' | 'net' | 'browse';
+export type Grant = keyof OriginGrant;
 
 /** Why a call was refused. The text beside it is for people. */
 export type RefusalCode =
@@ -43,13 +44,17 @@ export type DeclaredCall<
   Takes extends z.ZodType = z.ZodType,
   Answer = unknown,
   Kind extends CallerKind = CallerKind,
-> = CallRule<Answer, Kind> & { takes: Takes; readonly answer?: Answer };
+> = CallRule<Answer, Kind> & {
+  /** Made with the first call: all of them together would hold the start up by 30 ms. */
+  takes: () => Takes;
+  readonly answer?: Answer;
+};
 
-/** `call<Answer>()({ takes: z.object({ … }), from: ['page'], accounts: 'first', grant: null })` */
+/** `call<Answer>()({ takes: () => z.object({ … }), from: ['page'], accounts: 'first', grant: null })` */
 export const call =
   <Answer = void>() =>
   <Takes extends z.ZodType, const Kind extends CallerKind>(
-    declared: CallRule<Answer, Kind> & { takes: Takes },
+    declared: CallRule<Answer, Kind> & { takes: () => Takes },
   ): DeclaredCall<Takes, Answer, Kind> =>
     declared;
 
@@ -69,6 +74,6 @@ export const topic =
     declared;
 
 export type AnswerOf<Call> = Call extends DeclaredCall<z.ZodType, infer Answer> ? Answer : never;
-export type TakenBy<Call> = Call extends { takes: infer Takes extends z.ZodType } ? z.output<Takes> : never;
+export type TakenBy<Call> = Call extends { takes: () => infer Takes extends z.ZodType } ? z.output<Takes> : never;
 export type NewsOf<Topic> = Topic extends DeclaredTopic<infer News> ? News : never;
 export type KindsOf<Declared> = Declared extends { from: readonly (infer Kind)[] } ? Kind : never;

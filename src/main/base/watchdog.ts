@@ -1,0 +1,71 @@
+/**
+ * Ends our children when we are killed and can no longer do it ourselves. One small process knows them all: it hears of our death by the
+ * end of its input.
+ */
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Socket } from 'node:net';
+
+/** "g": a session of its own, with everything in it; "p": one process. */
+const SCRIPT = `
+left=
+while read -r sign child; do
+  rest=
+  for one in $left; do [ "$one" = "$child" ] || rest="$rest $one"; done
+  left=$rest
+  [ "$sign" = + ] && left="$left $child"
+done
+for child in $left; do
+  pid=\${child#?}
+  if [ "$child" = "p$pid" ]; then kill -KILL "$pid"; continue; fi
+  for stat in /proc/[0-9]*/stat; do
+    read -r line < "$stat" || continue
+    set -- \${line##*) }
+    one=\${stat%/stat}
+    [ "$4" = "$pid" ] && kill -KILL "\${one#/proc/}"
+  done
+  kill -KILL -- "-$pid"
+done 2>/dev/null
+`;
+
+/** The same where there is no shell. */
+const WINDOWS_SCRIPT = `
+const left = new Set();
+const { spawnSync } = require('node:child_process');
+require('node:readline').createInterface(process.stdin)
+  .on('line', (line) => line[0] === '+' ? left.add(line.slice(3)) : left.delete(line.slice(3)))
+  .on('close', () => { for (const pid of left) spawnSync('taskkill', ['/pid', pid, '/T', '/F']); });
+`;
+
+const watched = new Set<string>();
+let watchdog: ChildProcess | null = null;
+
+/** Call the result when nothing of the child is left. `detached`: it leads a session of its own. */
+export function startParentDeathWatchdog({ childPid, detached }: { childPid: number; detached: boolean }): () => void {
+  const child = `${detached ? 'g' : 'p'}${childPid}`;
+  watched.add(child);
+  if (watchdog) write(`+ ${child}`);
+  else start();
+  return () => {
+    if (watched.delete(child)) write(`- ${child}`);
+  };
+}
+
+function start(): void {
+  const isWindows = process.platform === 'win32';
+  const started = spawn(
+    isWindows ? process.execPath : '/bin/sh',
+    isWindows ? ['-e', WINDOWS_SCRIPT] : ['-c', SCRIPT, 'quib-vantle-watchdog'],
+    { detached: true, stdio: ['pipe', 'ignore', 'ignore'], windowsHide: true },
+  );
+  watchdog = started;
+  const gone = () => {
+    if (watchdog === started) watchdog = null; // the next child brings another one, for all
+  };
+  started.on('error', gone).on('exit', gone); // children are still ended at a normal quit
+  started.stdin.on('error', () => {});
+  started.unref();
+  (started.stdin as Socket).unref();
+  for (const child of watched) write(`+ ${child}`);
+}
+
+const write = (line: string): void => void watchdog?.stdin?.write(`${line}\n`);
