@@ -30,7 +30,7 @@ async function read(): Promise<void> {
 
 test('articles of many makes are shown whole, without what surrounds them, and none of them does anything here', async () => {
   const problems: string[] = [];
-  for (const [kind, { title, told, pictures = [] }] of Object.entries(articles)) {
+  for (const [kind, { title, told, pictures = [], formulas = 0 }] of Object.entries(articles)) {
     await show(`alpha.test/article?kind=${kind}`);
     await read();
     await frame.until(`${body}?.childElementCount`, 10_000).catch(() => problems.push(`${kind}: no reader`));
@@ -39,7 +39,9 @@ test('articles of many makes are shown whole, without what surrounds them, and n
     const shown = await frame.run<string>(
       `[...${body}.querySelectorAll('img')].map(({ dataset }) => dataset.from).join()`,
     );
-    for (const name of pictures) if (!shown.includes(`dot.png?${name}`)) problems.push(`${kind}: no picture "${name}"`);
+    for (const name of pictures) if (!shown.includes(`?${name}`)) problems.push(`${kind}: no picture "${name}"`);
+    const set = await frame.run<number>(`${body}.querySelectorAll('math').length`);
+    if (set < formulas) problems.push(`${kind}: ${set} of ${formulas} formulas`);
     if (words.split(title).length > 2) problems.push(`${kind}: the title stands there twice`);
     if (words.includes('Clutter')) problems.push(`${kind}: ${/.{60}Clutter.{30}/s.exec(words)?.[0]}`);
     await frame.press('Escape');
@@ -75,6 +77,14 @@ test('the reader belongs to its tab, shows its pictures, opens links beside it, 
   await frame.press('Escape');
   await frame.until("!document.querySelector('.reader')");
 
+  await show('alpha.test/article?kind=encyclopaedia');
+  await read();
+  await frame.until(`${body}?.childElementCount`);
+  await frame.click('text=[1]');
+  await frame.until("document.activeElement.innerText === 'Harbour books, second shelf'");
+  await frame.press('Escape');
+  await frame.until("!document.querySelector('.reader')");
+
   const front = await show('alpha.test/page?title=None');
   await front.run(`document.body.innerHTML = ${JSON.stringify(teasers)}; 0`);
   await read();
@@ -95,6 +105,7 @@ test('an article is read aloud with its sentences marked, goes on where it was w
   await frame.click('[aria-label=Listen]');
   await frame.until(`${marked}.trim().length > 10 && ${at} > 30`);
   const first = await frame.run<string>(marked);
+  expect(first).toMatch(/,\s+[^.]+\.$/); // whole, though the page's source breaks it into lines
 
   await frame.click('[title="Narrator voice"]');
   await frame.type('BRIT');

@@ -4,7 +4,7 @@
  */
 import type { Page } from './pages.ts';
 
-type Article = { title: string; told: string[]; pictures?: string[]; html: string; head?: string; lang?: string };
+type Article = { title: string; told: string[]; pictures?: string[]; formulas?: number; html: string; lang?: string };
 
 const sentences = [
   'The ferry left the harbour before the lamps were out, and nobody on the quay had thought to wave.',
@@ -13,8 +13,12 @@ const sentences = [
   'When the rain came, the crew played cards under the stairs and kept the score on the back of a ticket.',
   'Somebody had painted the railings green in the winter, and the colour still came off on every sleeve.',
 ];
-const text = (start: number) => sentences.map((_, at) => sentences[(start + at) % sentences.length]).join(' ');
+/** Broken into lines, as the source of a page is. */
+const text = (start: number) =>
+  sentences.map((_, at) => sentences[(start + at) % sentences.length]!.replace(', ', ',\n        ')).join(' ');
 const paragraphs = (count: number) => Array.from({ length: count }, (_, at) => `<p>${text(at)}</p>`).join('\n');
+const formula =
+  '<math><semantics><mi>E</mi><annotation encoding="application/x-tex">Clutter</annotation></semantics></math>';
 const links = '<a href="/a">Clutter one</a> <a href="/b">Clutter two</a> <a href="/c">Clutter three</a>';
 const frame = (article: string) =>
   `<header><nav><ul><li>${links}</li></ul></nav></header>${article}<aside class="sidebar related">${links}</aside>
@@ -34,7 +38,8 @@ export const articles: Record<string, Article> = {
     told: ['Origins', 'A boat for people', 'Kinds of ferry'],
     html: frame(`<div id="content"><h1>Ferry</h1><div id="bodyContent"><table class="infobox"><tr><th>First</th><td>Long ago</td></tr></table>
       <p><b>A boat for people</b> and wagons.<sup><a href="#note1">[1]</a></sup> ${text(0)}</p><h2>Origins</h2>${paragraphs(3)}<h2>Kinds of ferry</h2>
-      <ul><li>${sentences[1]}</li><li>${sentences[2]}</li></ul>${paragraphs(2)}</div></div>`),
+      <ul><li>${sentences[1]}</li><li>${sentences[2]}</li></ul>${paragraphs(2)}
+      <ol class="references"><li id="note1">Harbour books, second shelf</li></ol></div></div>`),
   },
   documentation: {
     title: 'Steering from a script',
@@ -57,10 +62,30 @@ export const articles: Record<string, Article> = {
   },
   paper: {
     title: 'On the drift of ferries',
-    told: ['Abstract', 'grows with the wind', 'E', 'Results'],
+    told: ['Abstract', 'grows with the wind', 'Results'],
+    formulas: 3,
     html: frame(`<article><h1>On the drift of ferries</h1><h2>Abstract</h2><p>The drift grows with the wind. ${text(1)}</p>
       <math display="block"><mi>E</mi><mo>=</mo><mfrac><mrow><mi>m</mi><msup><mi>v</mi><mn>2</mn></msup></mrow><mn>2</mn></mfrac></math>
-      <h2>Results</h2>${paragraphs(4)}</article>`),
+      <h2>Results</h2><p>So <span><span style="display: none">${formula}</span><img aria-hidden="true" src="/dot.png?drawn" alt="Clutter"></span> holds.</p>
+      <div>And <span><span>${formula}</span><span aria-hidden="true">Clutter</span></span> does not. ${text(2)}</div>${paragraphs(4)}</article>`),
+  },
+  /** The parser would take the longest section alone, and the one about menus for a menu. */
+  manual: {
+    title: 'All about the ferry',
+    told: ['Chapter 1.', 'Chapter 20.', 'Chapter 40.', 'The lunch menu'],
+    html: frame(
+      `<div class="book"><h1>All about the ferry</h1>${Array.from({ length: 40 }, (_, at) => {
+        const length = at === 20 ? 10 : 1;
+        return `<div><div><div><h2>Chapter ${at + 1}.</h2></div><div><div>${paragraphs(length)}</div></div></div></div>`;
+      }).join('')}<section id="the-lunch-menu"><h2>The lunch menu</h2>${paragraphs(1)}</section></div>`,
+    ),
+  },
+  'short-answers': {
+    title: 'What people ask',
+    told: ['Question 1?', 'Answer 1.', 'Question 30?', 'Answer 30.'],
+    html: frame(
+      `<main><h1>What people ask</h1>${Array.from({ length: 30 }, (_, at) => `<h3 id="q${at}"><a href="#q${at}">Question ${at + 1}?</a></h3><p>Answer ${at + 1}.</p>`).join('')}</main>`,
+    ),
   },
   'right-to-left': {
     title: 'العبّارة والجزيرة',
@@ -97,10 +122,13 @@ export const articles: Record<string, Article> = {
   'pictures-that-come-late': {
     title: 'The quay in pictures',
     told: ['The ferry left the harbour'],
-    pictures: ['late', 'without-scripts'],
+    pictures: ['late', 'without-scripts', 'far-down', 'large', 'no-ending'],
     html: frame(
       `<article><h1>The quay in pictures</h1>${paragraphs(2)}<figure><img class="lazy" data-src="/dot.png?late" alt="Green railings"></figure>${paragraphs(1)}
-      <figure><img src="data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7" alt=""><noscript><img src="/dot.png?without-scripts" alt="The lamps"></noscript></figure>${paragraphs(2)}</article>`,
+      <figure><img src="data:image/gif;base64,R0lGODlhAQABAIAAAAAAAP///yH5BAEAAAAALAAAAAABAAEAAAIBRAA7" alt=""><noscript><img src="/dot.png?without-scripts" alt="The lamps"></noscript></figure>${paragraphs(2)}
+      <div style="height: 9000px"></div><figure><img loading="lazy" src="/dot.png?far-down" alt=""></figure>${paragraphs(1)}
+      <figure><img loading="lazy" srcset="/dot.png?small 300w, /dot.png?large 1500w" alt=""></figure>${paragraphs(1)}
+      <figure><img data-src="/dot?no-ending" src="/dot.png?blank" alt=""></figure>${paragraphs(1)}</article>`,
     ),
   },
   blog: {

@@ -1,11 +1,12 @@
 /** Puts an article into our own page. It has been cleaned where it was found; this side trusts nobody and does it again. */
 import DOMPurify from 'dompurify';
-import { ARTICLE_RULES } from '../../shared/article.ts';
+import { ARTICLE_RULES, isDataPicture } from '../../shared/article.ts';
 
 export function articleBody(content: string): DocumentFragment {
   const body = DOMPurify.sanitize(content, { ...ARTICLE_RULES, RETURN_DOM_FRAGMENT: true }) ?? new DocumentFragment();
   for (const picture of body.querySelectorAll('img')) {
     const address = picture.getAttribute('src') ?? '';
+    if (isDataPicture(address)) continue;
     // Only through the main process: of other sites this page may load nothing by itself.
     picture.removeAttribute('src');
     if (/^https?:/i.test(address)) picture.dataset.from = address;
@@ -33,7 +34,7 @@ export function fillPictures(body: HTMLElement, load: (url: string) => Promise<s
     if (data) picture.src = data;
     else picture.classList.add('missing');
   };
-  for (const picture of body.querySelectorAll('img')) seen.observe(picture);
+  for (const picture of body.querySelectorAll<HTMLElement>('[data-from]')) seen.observe(picture);
   return () => seen.disconnect();
 }
 

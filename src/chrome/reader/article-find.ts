@@ -51,7 +51,7 @@ export class ArticleFind {
 
 function rangesOf(view: HTMLElement, wanted: string): Range[] {
   const map = extractText(view);
-  const pattern = new RegExp(wanted.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&'), 'giu');
+  const pattern = new RegExp(wanted.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&').replace(/\s+/g, '\\s+'), 'giu');
   return [...map.text.matchAll(pattern)].map(({ index, 0: { length } }) => {
     const range = new Range();
     const start = domPos(map, index)!;

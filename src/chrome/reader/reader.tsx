@@ -171,10 +171,22 @@ function Body({ article: { tabId, content }, ready }: { article: ReaderView; rea
     if (!link) return;
     event.preventDefault();
     const address = link.getAttribute('href')!;
-    if (/^(?:https?|mailto):/i.test(address)) dispatch((state) => addTab(dockOf(state), address, { after: tabId }));
+    if (address.startsWith('#')) showPlace(box.current!, address.slice(1));
+    else if (/^(?:https?|mailto):/i.test(address))
+      dispatch((state) => addTab(dockOf(state), address, { after: tabId }));
   };
   // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: Enter on a link is a click on it too
   return <div ref={box} className="reader-body" onClick={follow} onAuxClick={follow} />;
+}
+
+/** The keyboard goes there too, which marks the place: the last notes cannot be scrolled to the top. */
+function showPlace(body: HTMLElement, name: string): void {
+  const found = body.querySelector(`[data-place="${CSS.escape(name)}"]`);
+  const place = found?.closest<HTMLElement>('p, li, dt, dd, td, h2, h3, h4, h5, h6') ?? found?.parentElement;
+  if (!place) return;
+  place.tabIndex = -1;
+  place.focus({ preventScroll: true });
+  place.scrollIntoView({ block: 'start' });
 }
 
 function Choice({

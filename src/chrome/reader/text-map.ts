@@ -11,19 +11,21 @@ const BLOCKS =
   'p, div, section, article, aside, main, header, footer, h1, h2, h3, h4, h5, h6, li, dt, dd, td, th, caption, figcaption, blockquote, pre, summary, address';
 
 export function extractText(body: Node): TextMap {
-  const walker = document.createTreeWalker(body, NodeFilter.SHOW_TEXT);
+  const walker = document.createTreeWalker(body, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT);
   const nodes: TextMap['nodes'] = [];
   let text = '';
   let block: Element | null | undefined = null;
   while (walker.nextNode()) {
-    const node = walker.currentNode as Text;
-    if (!node.data) continue;
+    const node = walker.currentNode;
+    if (node instanceof HTMLBRElement) text += ' ';
+    if (!(node instanceof Text) || !node.data) continue;
     // Else a title and the sentence below it would be one.
     const around = node.parentElement?.closest(BLOCKS);
     if (text && around !== block) text += '\n';
     block = around;
     nodes.push({ node, start: text.length });
-    text += node.data;
+    // Where the source of a page breaks its lines, nobody sees an end.
+    text += around?.closest('pre') ? node.data : node.data.replace(/\s/g, ' ');
   }
   return { text, nodes };
 }

@@ -2,6 +2,10 @@
 import { isProbablyReaderable, Readability } from '@mozilla/readability';
 import DOMPurify from 'dompurify';
 import { ARTICLE_RULES } from '../../shared/article.ts';
+import { setFormulasAside } from '../article/formulas.ts';
+import { isPicture, showPictures } from '../article/pictures.ts';
+import { markPlaces } from '../article/places.ts';
+import { forgetTitleNames, numberParts, wholeArticle } from '../article/whole.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
 
 /** Characters of a text that does not look like an article. */
@@ -13,9 +17,7 @@ const LEAST_BELOW = 250;
 const run: PageScripts['article'] = () => {
   try {
     const readerable = isProbablyReaderable(document);
-    const copy = document.cloneNode(true) as Document;
-    showPictures(copy);
-    const article = new Readability(copy).parse();
+    const article = articleOf(document);
     const content = article?.content && clean(article.content, { lang: article.lang, dir: article.dir });
     // The parser finds something on every page, also a line of links.
     if (!content || (!readerable && (article.length ?? 0) < LEAST) || leadsElsewhere(content))
@@ -41,26 +43,36 @@ const run: PageScripts['article'] = () => {
 };
 export default run;
 
-/**
- * A copy has not chosen among the sizes of a picture, and one that loads late may have nothing but a place for it. What stands there
- * for browsers without scripts is mere text until it is read again.
- */
-function showPictures(copy: Document): void {
-  const shown = document.querySelectorAll('img');
-  copy.querySelectorAll('img').forEach((picture, index) => {
-    const address = shown[index]?.currentSrc;
-    if (address && /^https?:/.test(address)) picture.setAttribute('src', address);
-  });
-  for (const otherwise of copy.querySelectorAll('noscript')) otherwise.innerHTML = otherwise.textContent;
+function articleOf(page: Document) {
+  const source = page.cloneNode(true) as Document;
+  showPictures(source);
+  // Where no section stands out the parser takes the whole page.
+  for (const links of source.querySelectorAll('nav')) links.remove();
+  const putFormulas = setFormulasAside(source);
+  const linkPlaces = markPlaces(source);
+  forgetTitleNames(source);
+  numberParts(source);
+  const parse = (from: Document) => new Readability(from, { serializer: (content) => content as Element }).parse();
+  let article = parse(source.cloneNode(true) as Document);
+  const whole = article?.content && wholeArticle(source, article.content);
+  const better = whole && parse(whole);
+  if (better && (better.length ?? 0) > (article!.length ?? 0))
+    article = { ...article!, content: better.content, length: better.length };
+  if (!article?.content) return null;
+  linkPlaces(article.content);
+  putFormulas(article.content);
+  return { ...article, content: article.content.innerHTML };
 }
 
 function leadsElsewhere(content: HTMLElement): boolean {
   const titles = [
     ...content.querySelectorAll('a :is(h1, h2, h3, h4, h5, h6), :is(h1, h2, h3, h4, h5, h6) > a:only-child'),
   ];
-  const others = titles.filter(
-    (title) => !title.closest('a')?.getAttribute('href')?.startsWith(location.href.split('#')[0]!),
-  );
+  const page = location.href.split('#')[0]!;
+  const others = titles.filter((title) => {
+    const address = title.closest('a')?.getAttribute('href') ?? '';
+    return !address.startsWith('#') && !address.startsWith(page);
+  });
   return others.length > MOST_TITLES && content.textContent.length / others.length < LEAST_BELOW;
 }
 
@@ -69,7 +81,7 @@ function clean(content: string, manner: { lang?: string | null; dir?: string | n
   const body = DOMPurify.sanitize(content, { ...ARTICLE_RULES, RETURN_DOM: true }) as HTMLElement | null;
   if (!body) return null;
   for (const picture of body.querySelectorAll('img'))
-    if (!/^https?:/i.test(picture.getAttribute('src') ?? '')) picture.remove();
+    if (!isPicture(picture.getAttribute('src') ?? '')) picture.remove();
   for (const [name, value] of Object.entries(manner)) if (value) body.firstElementChild?.setAttribute(name, value);
   return body;
 }

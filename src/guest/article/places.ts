@@ -1,0 +1,50 @@
+/** Links that lead to another place of the same article: notes, and the way back from them. */
+
+const TITLES = 'h1, h2, h3, h4, h5, h6';
+const BOXES = 'div, section, article, main, header';
+
+/** The answer makes them lead there again in what was made of the copy, or to the page when the place is not in it. */
+export function markPlaces(copy: Document): (article: Element) => void {
+  const page = location.href.split('#')[0]!;
+  const links = [...copy.querySelectorAll<HTMLAnchorElement>('a[href*="#"]')].flatMap((link) => {
+    const address = URL.parse(link.getAttribute('href')!, document.baseURI);
+    const name = address?.href.startsWith(`${page}#`) && decoded(address.hash.slice(1));
+    return name
+      ? { link, address: address!, target: copy.getElementById(name) ?? copy.getElementsByName(name)[0] }
+      : [];
+  });
+  links.forEach(({ link, address, target }, index) => {
+    const title = link.closest(TITLES);
+    if (title && target && (target.contains(title) || title.contains(target))) {
+      // It leads where it stands. Taken for one that leads elsewhere, it would cost the article its title and text.
+      if (/[\p{L}\p{N}]/u.test(link.textContent)) link.replaceWith(...link.childNodes);
+      else link.remove();
+      return;
+    }
+    link.dataset.to = String(index);
+    link.setAttribute('href', address.hash);
+    // Boxes may go, what they hold stays.
+    const inside = target?.matches(BOXES) && target.querySelector(`${TITLES}, p, li, dt, dd, td, pre`);
+    const place = inside || target?.closest(TITLES) || target;
+    place?.setAttribute('data-places', `${place.getAttribute('data-places') ?? ''} ${index}`);
+  });
+  return (article) => {
+    const places = new Map<string, string>();
+    article.querySelectorAll('[data-places]').forEach((place, index) => {
+      place.setAttribute('data-place', String(index));
+      for (const link of place.getAttribute('data-places')!.trim().split(' ')) places.set(link, String(index));
+    });
+    for (const link of article.querySelectorAll<HTMLElement>('a[data-to]')) {
+      const place = places.get(link.dataset.to!);
+      link.setAttribute('href', place ? `#${place}` : links[Number(link.dataset.to)]!.address.href);
+    }
+  };
+}
+
+function decoded(name: string): string {
+  try {
+    return decodeURIComponent(name);
+  } catch {
+    return name;
+  }
+}

@@ -1,0 +1,97 @@
+/**
+ * The parser takes the one section of a page that scores best. In a long manual that is a small part of it, so what it took is
+ * compared with what stands around.
+ */
+
+const BESIDE =
+  'a, nav, aside, footer, form, button, select, script, style, template, noscript, [hidden], [role=navigation]';
+const UNLIKELY = /comment|disqus|footer|menu|nav|promo|related|remark|replies|share|sidebar|social|sponsor|widget/i;
+const BOXES = 'div, section, article, main';
+const TITLES = 'h1, h2, h3, h4, h5, h6';
+const TALK = /comment|disqus|discuss|related|repl|share|sponsor/i;
+/** So many times the text that was taken. */
+const MUCH_MORE = 1.25;
+
+/** Numbers what holds text, so that it is known again in what was made of a copy. */
+export function numberParts(source: Document): void {
+  source.querySelectorAll('p, li, dt, dd, td, pre').forEach((part, index) => {
+    part.setAttribute('data-part', String(index));
+  });
+}
+
+/**
+ * Manuals name their chapters by the titles. The parser would take one about menus for a menu, and drop the title "Media". Links must
+ * have found their places before.
+ */
+export function forgetTitleNames(source: Document): void {
+  for (const title of source.querySelectorAll(TITLES)) {
+    const box = title.closest('[id]:is(section, div)');
+    title.removeAttribute('id');
+    if (box && !TALK.test(box.id) && letters(title.textContent).startsWith(letters(box.id))) box.removeAttribute('id');
+  }
+}
+
+const letters = (text: string): string => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '');
+
+/**
+ * The box around an article that holds much more of it. Its sections are gone, as the parser would choose among them again; what
+ * stood outside is too.
+ */
+export function wholeArticle(source: Document, taken: Element): Document | null {
+  const parts = taken.querySelectorAll('[data-part]');
+  const [first, last] = [parts[0], parts[parts.length - 1]].map((part) =>
+    source.querySelector(`[data-part="${part?.getAttribute('data-part')}"]`),
+  );
+  if (!first || !last) return null;
+  const range = source.createRange();
+  range.setStartBefore(first);
+  range.setEndAfter(last);
+  let had = taken.textContent.length;
+  if (proseIn(source.body) < had * MUCH_MORE) return null;
+  let whole: Element | null = null;
+  for (
+    let box = elementOf(range.commonAncestorContainer);
+    box && box !== source.documentElement;
+    box = box.parentElement
+  ) {
+    const length = proseIn(box);
+    if (length > had * MUCH_MORE) {
+      whole = box;
+      had = length;
+    }
+    if (isOneOfMany(box)) break;
+  }
+  if (!whole) return null;
+  dropSections(whole);
+  source.body.replaceChildren(...(whole === source.body ? whole.childNodes : [whole]));
+  return source;
+}
+
+const elementOf = (node: Node): Element | null => (node instanceof Element ? node : node.parentElement);
+
+/** Stories that follow each other on a page stay apart. */
+const isOneOfMany = (box: Element): boolean =>
+  box.matches('main, [role=main]') || (box.matches('article') && !!box.querySelector('h1, :is(h2, h3) a[href]'));
+
+/** Characters, without links and what surrounds an article. */
+function proseIn(box: Element): number {
+  const walker = box.ownerDocument.createTreeWalker(box, NodeFilter.SHOW_TEXT | NodeFilter.SHOW_ELEMENT, (node) =>
+    node instanceof Element && node !== box && isBeside(node) ? NodeFilter.FILTER_REJECT : NodeFilter.FILTER_ACCEPT,
+  );
+  let length = 0;
+  while (walker.nextNode()) if (walker.currentNode instanceof Text) length += walker.currentNode.data.trim().length;
+  return length;
+}
+
+const isBeside = (element: Element): boolean =>
+  element.matches(BESIDE) || (element.matches(BOXES) && UNLIKELY.test(`${element.className} ${element.id}`));
+
+function dropSections(box: Element): void {
+  for (const section of [...box.children]) {
+    if (isBeside(section)) continue;
+    const hasOwnText = [...section.childNodes].some((node) => node instanceof Text && node.data.trim());
+    if (!section.matches(BOXES) || hasOwnText) continue;
+    dropSections(section);
+    section.replaceWith(...section.childNodes);
+  }
+}
