@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { expect, test, vi } from 'vitest';
 
-test('a start shows the frame as it was left, until the real one is there', async () => {
+test('a start shows the frame as it was left until the real one is there, which gets the press that the picture got', async () => {
   const root = document.body.appendChild(document.createElement('div'));
   root.id = 'root';
   let picture = '';
@@ -14,7 +14,8 @@ test('a start shows the frame as it was left, until the real one is there', asyn
     return await import('./last-picture.ts');
   };
   const { keepPicture } = await start();
-  root.innerHTML = '<aside class="sb"><div class="sb-scroll">Inbox</div></aside>';
+  root.innerHTML =
+    '<aside class="sb"><div class="sb-scroll" data-drag-id="t1"><button class="hit" aria-label="Inbox, loading">Inbox</button></div></aside>';
   keepPicture();
   root.firstElementChild!.firstElementChild!.scrollTop = 40;
   dispatchEvent(new Event('beforeunload'));
@@ -26,6 +27,13 @@ test('a start shows the frame as it was left, until the real one is there', asyn
   expect(seen.textContent).toBe('Inbox');
   expect(seen.querySelector('.sb-scroll')!.scrollTop).toBe(40);
   expect(document.documentElement.dataset.waiting).toBeDefined();
+  document.elementFromPoint = () => seen.querySelector('button');
+  document.body.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }));
+  root.innerHTML =
+    '<div data-drag-id="t0"><button class="hit"></button></div><div data-drag-id="t1"><button class="hit"></button></div>';
+  const pressed: string[] = [];
+  root.addEventListener('click', ({ target }) => pressed.push((target as Element).closest('div')!.dataset.dragId!));
   next.showFrame();
+  expect(pressed).toEqual(['t1']);
   expect([seen.isConnected, document.documentElement.dataset.waiting]).toEqual([false, undefined]);
 });
