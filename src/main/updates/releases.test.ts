@@ -7,6 +7,7 @@ import {
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
@@ -38,7 +39,14 @@ const server = createServer({ key, cert: certificate }, (request, response) => {
   const start = Number(/\d+/.exec(range ?? '')?.[0] ?? 0);
   if (range) response.writeHead(206, { 'content-range': `bytes ${start}-${archive.length - 1}/${archive.length}` });
   if (!cutAfter) return response.end(archive.subarray(start));
-  response.write(archive.subarray(start, start + cutAfter), () => response.socket?.end()); // what was written arrives
+  response.write(archive.subarray(start, start + cutAfter));
+  const looking = setInterval(() => {
+    const versions = join(home, 'versions');
+    const part = readdirSync(versions).find((name) => name.endsWith('.part'));
+    if (!part || statSync(join(versions, part)).size === 0) return; // it has not been written down yet
+    clearInterval(looking);
+    response.destroy();
+  }, 5);
   cutAfter = 0;
 });
 
