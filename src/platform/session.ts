@@ -93,6 +93,8 @@ export type DownloadItem = Source<{
   readonly startedAt: number;
   /** Where it is to lie when it is complete, and then where it lies: the next free name. Without one it is refused. */
   savePath: string;
+  /** Where it goes when that folder takes nothing. */
+  otherPath: string;
   /** Places that are not free either, though nothing lies there. */
   isTaken?: ((path: string) => boolean) | undefined;
   readonly cancelled: boolean;

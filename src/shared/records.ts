@@ -153,7 +153,7 @@ export type DownloadRecord = {
   received: number;
   total: number;
   state: 'progressing' | 'completed' | 'failed' | 'cancelled';
-  /** Why it failed, for the eye. */
+  /** For the eye: why it failed, or where it lies when that is not the folder for downloads. */
   reason?: string;
   startedAt: number;
   finishedAt?: number;

@@ -73,9 +73,7 @@ function Row({ download: { id, name, state, received, total, reason } }: { downl
         <small>
           {state === 'progressing'
             ? `${pct}% · ${fileSize(received)}`
-            : state === 'completed'
-              ? fileSize(total || received)
-              : (reason ?? state)}
+            : (reason ?? (state === 'completed' ? fileSize(total || received) : state))}
         </small>
       </div>
       {state === 'progressing' ? (

@@ -1,9 +1,9 @@
 /** Follows the downloads of all windows: the identity's list, its one notice, and what the user does with a file. */
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { DownloadItem, DownloadProblem, Session, Window } from '../../platform/index.ts';
 import { DOWNLOADS_TOAST_ID } from '../../shared/bridge/downloads.ts';
 import type { DownloadRecord, Toast } from '../../shared/records.ts';
-import { downloadsPath } from '../base/paths.ts';
+import { downloadsPath, homePath } from '../base/paths.ts';
 import { type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
 import { downloadsToast } from '../notices/index.ts';
 import { IdentityDownloads } from './identity-downloads.ts';
@@ -121,6 +121,7 @@ export class Downloads {
     const { action, filename: name } = judge();
     if (action === 'block') return;
     item.savePath = join(downloadsPath(), name);
+    item.otherPath = join(homePath(), name);
     item.isTaken = (path) => this.#records.hasPath(path);
 
     const { id } = this.#records.start(owner, { name, total: item.total });
@@ -128,7 +129,8 @@ export class Downloads {
     const follow = (state: DownloadRecord['state']) => {
       const { savePath, received, total, problem } = item;
       const path = state === 'completed' ? savePath : '';
-      this.#records.update(owner, id, { path, received, total, state, ...(problem && { reason: REASONS[problem] }) });
+      const reason = problem ? REASONS[problem] : path && placeTold(path);
+      this.#records.update(owner, id, { path, received, total, state, ...(reason && { reason }) });
       if (state === 'progressing') this.#tellSoon(owner);
       else this.#changed(owner, { save: true });
     };
@@ -201,5 +203,9 @@ export class Downloads {
     return owner && this.#isPrivate(owner) ? windows.ofPrivateSession(owner) : windows.ofIdentity(owner);
   }
 }
+
+/** Empty where everybody looks. */
+const placeTold = (path: string): string =>
+  dirname(path) === downloadsPath() ? '' : `Saved in ${dirname(path)}, since it cannot be written to the folder for downloads.`;
 
 const ownerOf = ({ privateState, profileState }: ShellWindowContext): Owner => privateState?.id ?? profileState?.id;

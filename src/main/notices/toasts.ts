@@ -60,13 +60,13 @@ export class ToastClicks {
   }
 }
 
-export function rowOf({ id, name, received, total, state, reason = 'Failed' }: ToastedDownload): DownloadsToastRow {
+export function rowOf({ id, name, received, total, state, reason }: ToastedDownload): DownloadsToastRow {
   const row = { id, name };
   if (state === 'completed') {
     return {
       ...row,
       pct: 100,
-      meta: fileSize(total || received),
+      meta: reason ?? fileSize(total || received),
       state,
       actions: [
         { id: `open:${id}`, label: 'Open', primary: true },
@@ -74,7 +74,7 @@ export function rowOf({ id, name, received, total, state, reason = 'Failed' }: T
       ],
     };
   }
-  if (state === 'failed') return { ...row, pct: 0, meta: reason, state, actions: [] };
+  if (state === 'failed') return { ...row, pct: 0, meta: reason ?? 'Failed', state, actions: [] };
   const meta = total > 0 ? `${megabytes(received)} / ${megabytes(total)} MB` : fileSize(received);
   return { ...row, pct: total > 0 ? Math.round((received / total) * 100) : 0, meta, state: 'progressing', actions: [] };
 }

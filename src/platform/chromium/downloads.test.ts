@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -14,6 +14,7 @@ function setUp(source: DownloadSource | null | Promise<DownloadSource | null>) {
   const sent: string[] = [];
   const downloads = new Downloads({
     folder: join(folder, 'unfinished'),
+    desk: join(folder, 'finished'),
     send: async (method) => ({ sent: sent.push(method) }),
     source: () => source,
   });
@@ -42,6 +43,31 @@ test('a download waits until it is known whose it is, complete or not', async ()
   source.resolve({ contents: null, session });
   await expect.poll(() => ends).toEqual(['completed']);
   expect(readFileSync(join(folder, 'file.txt'), 'utf8')).toBe('content');
+});
+
+test('a finished file whose folder takes nothing goes to the other one, and what was cut off is done at the next start', async () => {
+  const session = new SessionDownloads();
+  const places: string[] = [];
+  session.listen((item) => {
+    writeFileSync(join(folder, 'no-folder'), '');
+    item.savePath = join(folder, 'no-folder', item.suggestedName);
+    item.otherPath = join(folder, 'other', item.suggestedName);
+    item.on('done', () => places.push(item.savePath));
+  });
+  setUp({ contents: null, session });
+  await expect.poll(() => places).toEqual([join(folder, 'other/file.txt')]);
+
+  const cutOff = { places: [join(folder, 'other/file.txt')], part: 'one.part' };
+  for (const [name, content] of Object.entries({
+    'finished/one': 'whole',
+    'finished/one.json': JSON.stringify(cutOff),
+    'other/one.part': 'wh',
+  }))
+    writeFileSync(join(folder, name), content);
+  setUp(null);
+  await expect.poll(() => readdirSync(join(folder, 'other'))).toEqual(['file (1).txt', 'file.txt']);
+  expect(readFileSync(join(folder, 'other/file (1).txt'), 'utf8')).toBe('whole');
+  await expect.poll(() => readdirSync(join(folder, 'finished'))).toEqual([]);
 });
 
 test('a download that belongs to nobody is refused, aloud', () => {

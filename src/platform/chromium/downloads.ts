@@ -10,7 +10,7 @@ import { Emitter, type Unlisten } from '../events.ts';
 import type { DownloadItem, DownloadProblem } from '../session.ts';
 import type { Fields } from './connection.ts';
 import { startOf, typeOf } from './file-type.ts';
-import { placeFile } from './place-file.ts';
+import { placeFile, placeLeftFiles } from './place-file.ts';
 
 type Listener = (item: DownloadItem) => void;
 type Events = {
@@ -53,6 +53,7 @@ export class Download extends Emitter<Events> implements DownloadItem {
   received = 0;
   total = 0;
   savePath = '';
+  otherPath = '';
   isTaken: ((path: string) => boolean) | undefined;
   cancelled = false;
   problem: DownloadProblem | null = null;
@@ -96,6 +97,8 @@ export class Download extends Emitter<Events> implements DownloadItem {
 export type DownloadHost = {
   /** The folder where unfinished files lie. */
   folder: string;
+  /** Where finished ones wait for their place; on the same disk. */
+  desk: string;
   send(method: string, params: Fields): Promise<Fields>;
   /** The page that the frame belongs to, with the downloads of its session. Later for a page that is still on its way; null when nobody knows it. */
   source(frameId: string): DownloadSource | null | Promise<DownloadSource | null>;
@@ -110,6 +113,7 @@ export class Downloads {
 
   constructor(host: DownloadHost) {
     this.#host = host;
+    void placeLeftFiles(host.desk);
   }
 
   /** Each time the engine starts. What an earlier run left unfinished goes. */
@@ -210,7 +214,8 @@ export class Downloads {
     this.#running.delete(guid);
     if (state === 'completed' && !item.cancelled) {
       try {
-        item.savePath = await placeFile(file, item.savePath, item.isTaken);
+        const places = [item.savePath, ...(item.otherPath ? [item.otherPath] : [])];
+        item.savePath = await placeFile(file, places, this.#host.desk, item.isTaken);
         return item.emit('done', { state: 'completed' });
       } catch (error) {
         console.warn('[downloads] a finished file could not be saved:', error);

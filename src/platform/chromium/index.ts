@@ -128,6 +128,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   });
   const downloads = new Downloads({
     folder: join(profile, 'vantle-downloads'),
+    desk: join(profile, 'vantle-downloaded'),
     send: (method, params) => host.connection.send(method, params),
     source(frameId) {
       const of = (contents: Page | null) => {

@@ -17,11 +17,12 @@ test.each([['this disk', tmpdir()], ...(hasOtherDisk ? [['another disk', SHARED]
       const isTaken = (path: string) => path === join(to, 'a.b (1).txt');
       for (const name of ['one', 'two']) writeFileSync(join(from, name), name);
       const places = await Promise.all(
-        ['one', 'two'].map((name) => placeFile(join(from, name), join(to, 'a.b.txt'), isTaken)),
+        ['one', 'two'].map((name) => placeFile(join(from, name), [join(to, 'a.b.txt')], join(from, 'desk'), isTaken)),
       );
       expect(places.map((place) => readFileSync(place, 'utf8'))).toEqual(['one', 'two']);
       expect(readdirSync(to).toSorted()).toEqual(['a.b (2).txt', 'a.b (3).txt', 'a.b.txt']);
       expect(readFileSync(join(to, 'a.b.txt'), 'utf8')).toBe('older');
+      expect(readdirSync(from, { recursive: true })).toEqual(['desk']);
     } finally {
       for (const folder of [from, to]) rmSync(folder, { recursive: true });
     }

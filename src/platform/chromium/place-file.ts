@@ -1,13 +1,66 @@
-/** Brings a finished file to its folder: whole or not at all, and never in the place of another one. */
+/**
+ * Brings finished files to their folders: whole or not at all, and never in the place of another one. Until a file has its place
+ * it waits in a folder of ours, and what a killed browser could not do is done at its next start.
+ */
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
-import { copyFile, link, mkdir, open, rename, rm } from 'node:fs/promises';
-import { join, parse } from 'node:path';
+import { copyFile, link, mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, dirname, join, parse } from 'node:path';
 
 type IsTaken = (path: string) => boolean;
+/** `part` is what half a copy is called, so that it does not look like the file. */
+type Order = { places: string[]; part: string };
 
-/** "name (1).txt" and so on when the place is taken; answers where it lies now. */
-export async function placeFile(file: string, wanted: string, isTaken: IsTaken = () => false): Promise<string> {
+/**
+ * To the first of the places whose folder takes it, as "name (1).txt" and so on when the name is taken; answers where it lies now.
+ * `desk` is where it waits, on the disk where it lies already.
+ */
+export async function placeFile(
+  file: string,
+  places: string[],
+  desk: string,
+  isTaken: IsTaken = () => false,
+): Promise<string> {
+  const mine = join(desk, randomUUID());
+  const order: Order = { places, part: `${basename(mine)}.part` };
+  await mkdir(desk, { recursive: true, mode: 0o700 });
+  await writeFile(`${mine}.json`, JSON.stringify(order), { mode: 0o600 });
+  await rename(file, mine);
+  return carryOut(mine, order, isTaken);
+}
+
+/** What an earlier run could not finish. */
+export async function placeLeftFiles(desk: string): Promise<void> {
+  for (const name of await readdir(desk).catch(() => [])) {
+    if (!name.endsWith('.json')) continue;
+    const note = join(desk, name);
+    const mine = note.slice(0, -'.json'.length);
+    try {
+      const order = JSON.parse(await readFile(note, 'utf8')) as Order;
+      for (const place of order.places) await rm(join(dirname(place), order.part), { force: true });
+      if (await stat(mine).catch(() => null)) await carryOut(mine, order);
+      else await rm(note);
+    } catch (error) {
+      console.warn('[downloads] a finished file still waits for its place:', error);
+    }
+  }
+}
+
+async function carryOut(mine: string, { places, part }: Order, isTaken: IsTaken = () => false): Promise<string> {
+  let failure: unknown;
+  for (const place of places) {
+    try {
+      const path = await move(mine, place, part, isTaken);
+      await rm(`${mine}.json`, { force: true });
+      return path;
+    } catch (error) {
+      failure ??= error;
+    }
+  }
+  throw failure;
+}
+
+async function move(file: string, wanted: string, part: string, isTaken: IsTaken): Promise<string> {
   const { dir } = parse(wanted);
   await mkdir(dir, { recursive: true });
   try {
@@ -15,13 +68,14 @@ export async function placeFile(file: string, wanted: string, isTaken: IsTaken =
   } catch (error) {
     if (codeOf(error) !== 'EXDEV') throw error;
   }
-  // On another disk. Copying takes its time, and half a copy must not look like the file.
-  const part = join(dir, `${randomUUID()}.part`);
+  const copy = join(dir, part); // on another disk
   try {
-    await copyFile(file, part, constants.COPYFILE_EXCL);
-    return await moveToFreeName(part, wanted, isTaken);
+    await copyFile(file, copy, constants.COPYFILE_EXCL);
+    const path = await moveToFreeName(copy, wanted, isTaken);
+    await rm(file);
+    return path;
   } finally {
-    await rm(part, { force: true });
+    await rm(copy, { force: true });
   }
 }
 
