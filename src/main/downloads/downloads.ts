@@ -206,6 +206,8 @@ export class Downloads {
 
 /** Empty where everybody looks. */
 const placeTold = (path: string): string =>
-  dirname(path) === downloadsPath() ? '' : `Saved in ${dirname(path)}, since it cannot be written to the folder for downloads.`;
+  dirname(path) === downloadsPath()
+    ? ''
+    : `Saved in ${dirname(path)}, since it cannot be written to the folder for downloads.`;
 
 const ownerOf = ({ privateState, profileState }: ShellWindowContext): Owner => privateState?.id ?? profileState?.id;
