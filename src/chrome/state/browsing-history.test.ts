@@ -49,10 +49,13 @@ test('a page that gives itself endless addresses leaves the visits to other site
   for (let page = 0; page < 50; page++) history.recordNavigation({ url: `https://kept.test/${page}` });
   const long = 'x'.repeat(1_000_000);
   for (let step = 0; step < 12; step++) history.recordNavigation({ url: `https://evil.test/${step}?${long}#${long}` });
-  for (let step = 0; step < 1200; step++)
-    history.recordNavigation({ url: `https://evil.test/${step}?${long.slice(0, 1900)}`, title: long.slice(0, 500) });
+  const evil = (step: number) => ({ url: `https://evil.test/${step}?${long.slice(0, 1900)}`, title: long.slice(0, 500) });
+  history.importMany(
+    Array.from({ length: 4000 }, (_, step) => ({ ...evil(step), lastVisitedAt: NOW + step, visitCount: 1 })),
+  );
+  for (let step = 4000; step < 4100; step++) history.recordNavigation(evil(step));
   expect(history.search('kept.test')).toHaveLength(50);
-  expect(JSON.stringify(history.read()).length).toBeLessThan(2_100_000);
+  expect(JSON.stringify(history.read()).length).toBeLessThan(8_100_000);
 });
 
 test('a window that a private session opens later knows where the others have been', async () => {
@@ -83,6 +86,26 @@ test('an import takes plausible visits once, up to the room there is, and can be
   expect(
     history.importMany(Array.from({ length: 12_000 }, (_, index) => visit(`https://${index}.test/`))),
   ).toMatchObject({ added: 9999, rejected: 2001 });
+});
+
+test('a full history loses its oldest visit to a new one, and no more', () => {
+  const { history } = setUp();
+  const words = 'as long as usual '.repeat(10);
+  history.importMany(
+    Array.from({ length: 10_000 }, (_, index) => ({
+      url: `https://${index}.test/${words.replaceAll(' ', '-')}`,
+      title: words,
+      lastVisitedAt: NOW - index * 1000,
+      visitCount: 1,
+    })),
+  );
+  history.recordNavigation({ url: 'https://new.test/' });
+  const { history: kept } = history.read();
+  expect([kept.length, kept[0]!.url, kept.at(-1)!.url.slice(0, 17)]).toEqual([
+    10_000,
+    'https://new.test/',
+    'https://9998.test',
+  ]);
 });
 
 test('a closed tab keeps its way and its places; what is stored of it holds no secrets', () => {

@@ -9,7 +9,7 @@ import {
   parseChanges,
   parseHistory,
   pruneHistory,
-  withChange,
+  withChanges,
 } from './history-record.ts';
 import type { PageStorage } from './storage.ts';
 import { whenLeaving } from './when-leaving.ts';
@@ -103,11 +103,11 @@ export class HistoryKeeper {
   #load(): HistoryStoreData {
     const text = (key: string) => this.#storage?.getItem(key) ?? null;
     const changes = [...this.#changeKeys().flatMap((key) => parseChanges(text(key))), ...this.#fresh].sort(byTime);
-    return changes.reduce(withChange, parseHistory(text(HISTORY_STORAGE_KEY)));
+    return withChanges(parseHistory(text(HISTORY_STORAGE_KEY)), changes);
   }
 
   #take(change: HistoryChange): void {
-    if (this.#data) this.#data = withChange(this.#data, change);
+    if (this.#data) this.#data = withChanges(this.#data, [change]);
     const keepsAll = this.#isWriter || !this.#storage;
     this.#fresh = latest([
       ...(keepsAll ? this.#fresh : this.#fresh.filter(({ at }) => at > change.at - KEEP_MS)),
@@ -137,7 +137,7 @@ export class HistoryKeeper {
   /** A window that hides may be about to go, and an earlier writer has gone: what they left is the writer's to keep. */
   #adopt(keys: string[]): void {
     const changes = keys.flatMap((key) => parseChanges(this.#storage!.getItem(key))).sort(byTime);
-    if (this.#data) this.#data = changes.reduce(withChange, this.#data);
+    if (this.#data) this.#data = withChanges(this.#data, changes);
     this.#fresh = latest([...changes, ...this.#fresh].sort(byTime));
     this.#adopted.push(...keys.filter((key) => key !== this.#ownKey));
     this.#saveSoon();

@@ -1,5 +1,6 @@
 /** The stored record of visited pages and recently closed tabs: how it is read, what it keeps, and how changes go into it. */
 import { type ClosedTabNavigation, normalizeClosedNavigation } from './closed-navigation.ts';
+import { IS_MOBILE } from './platform.ts';
 
 export type HistoryEntry = { id: string; url: string; title: string; lastVisitedAt: number; visitCount: number };
 export type RecentlyClosedEntry = {
@@ -30,8 +31,8 @@ export type HistoryChange = {
 const DAY_MS = 24 * 3_600_000;
 export const HISTORY_RETENTION_MS = 90 * DAY_MS;
 export const HISTORY_LIMIT = 10_000;
-/** In characters. All identities share the storage, which holds five million. */
-const HISTORY_SIZE = 2_000_000;
+/** In characters: some pages give themselves thousands of long addresses. On phones all that the frame stores has five million. */
+const historySize = () => (IS_MOBILE ? 2_000_000 : 8_000_000);
 const ENTRY_SIZE = 120;
 const CLOSED_RETENTION_MS = 30 * DAY_MS;
 export const CLOSED_LIMIT = 50;
@@ -59,12 +60,24 @@ export function parseChanges(text: string | null): HistoryChange[] {
   );
 }
 
-export function withChange(
-  data: HistoryStoreData,
-  { visit, imported, closed, reopened, forgotten }: HistoryChange,
+export function withChanges(data: HistoryStoreData, changes: HistoryChange[]): HistoryStoreData {
+  let visits: HistoryEntry[] = [];
+  const settle = () => {
+    const history = withVisits(data.history, visits);
+    visits = [];
+    return { ...data, history };
+  };
+  for (const change of changes) {
+    if (change.visit) visits.push(change.visit);
+    else data = withOther(settle(), change);
+  }
+  return settle();
+}
+
+function withOther(
+  { history, recentlyClosed }: HistoryStoreData,
+  { imported, closed, reopened, forgotten }: HistoryChange,
 ): HistoryStoreData {
-  let { history, recentlyClosed } = data;
-  if (visit) history = withVisit(history, visit);
   if (imported) {
     const known = new Set(history.map(({ url }) => url));
     history = [...imported.filter(({ url }) => !known.has(url)), ...history].sort(
@@ -93,27 +106,50 @@ export function pruneHistory({ history, recentlyClosed }: HistoryStoreData, now:
   };
 }
 
-function withVisit(history: HistoryEntry[], visit: HistoryEntry): HistoryEntry[] {
-  const index = history.findIndex(({ url }) => url === visit.url);
-  const old = history[index];
-  if (!old) return withRoom([visit, ...history]);
-  // By the count, since clocks go back and imported visits can lie ahead.
-  const newer = visit.visitCount - old.visitCount || visit.lastVisitedAt - old.lastVisitedAt;
-  if (newer < 0) return history; // another window was there later
-  return newer === 0 ? history.with(index, visit) : [visit, ...history.slice(0, index), ...history.slice(index + 1)];
+/** Goes through the thousands that there are once, however many are new. */
+function withVisits(history: HistoryEntry[], visits: HistoryEntry[]): HistoryEntry[] {
+  if (visits.length === 0) return history;
+  const latest = new Map<string, HistoryEntry>(); // the last one visited at the end
+  for (const visit of visits) {
+    const age = ageBetween(visit, latest.get(visit.url));
+    if (age > 0) latest.delete(visit.url);
+    if (age >= 0) latest.set(visit.url, visit);
+  }
+  const others: HistoryEntry[] = [];
+  for (const old of history) {
+    const visit = latest.get(old.url);
+    const age = visit ? ageBetween(visit, old) : -1; // when negative, another window was there later
+    if (age <= 0) {
+      others.push(age === 0 ? visit! : old);
+      latest.delete(old.url);
+    }
+  }
+  return latest.size > 0 ? withRoom([...[...latest.values()].reverse(), ...others]) : others;
 }
+
+/** By the count, since clocks go back and imported visits can lie ahead. */
+const ageBetween = (visit: HistoryEntry, old?: HistoryEntry): number =>
+  old ? visit.visitCount - old.visitCount || visit.lastVisitedAt - old.lastVisitedAt : 1;
 
 /** Where there is no room, the oldest visit goes. A site that has made many addresses loses its own, not those of others. */
 function withRoom(history: HistoryEntry[]): HistoryEntry[] {
-  let size = history.reduce((sum, { url, title }) => sum + url.length + title.length + ENTRY_SIZE, 0);
-  while (history.length > HISTORY_LIMIT || size > HISTORY_SIZE) {
-    const site = `${new URL(history[0]!.url).origin}/`;
-    const own = history.filter(({ url }) => url.startsWith(site));
-    const gone = own.length > history.length / 10 ? own.at(-1)! : history.at(-1)!;
-    size -= gone.url.length + gone.title.length + ENTRY_SIZE;
-    history = history.filter((entry) => entry !== gone);
+  const sizeOf = ({ url, title }: HistoryEntry) => url.length + title.length + ENTRY_SIZE;
+  let size = history.reduce((sum, entry) => sum + sizeOf(entry), 0);
+  let count = history.length;
+  const isFull = () => count > HISTORY_LIMIT || size > historySize();
+  if (!isFull()) return history;
+
+  const site = `${new URL(history[0]!.url).origin}/`;
+  const own = history.filter(({ url }) => url.startsWith(site));
+  const gone = new Set<HistoryEntry>();
+  for (let oldest = count - 1; isFull(); count--) {
+    while (gone.has(history[oldest]!)) oldest--;
+    const entry = own.length > count / 10 ? own.at(-1)! : history[oldest]!;
+    if (entry === own.at(-1)) own.pop();
+    gone.add(entry);
+    size -= sizeOf(entry);
   }
-  return history;
+  return history.filter((entry) => !gone.has(entry));
 }
 
 /** The same list while all of it stays, so that what was made for it, such as an index, still holds. */
