@@ -49,7 +49,10 @@ test('a page that gives itself endless addresses leaves the visits to other site
   for (let page = 0; page < 50; page++) history.recordNavigation({ url: `https://kept.test/${page}` });
   const long = 'x'.repeat(1_000_000);
   for (let step = 0; step < 12; step++) history.recordNavigation({ url: `https://evil.test/${step}?${long}#${long}` });
-  const evil = (step: number) => ({ url: `https://evil.test/${step}?${long.slice(0, 1900)}`, title: long.slice(0, 500) });
+  const evil = (step: number) => ({
+    url: `https://evil.test/${step}?${long.slice(0, 1900)}`,
+    title: long.slice(0, 500),
+  });
   history.importMany(
     Array.from({ length: 4000 }, (_, step) => ({ ...evil(step), lastVisitedAt: NOW + step, visitCount: 1 })),
   );
