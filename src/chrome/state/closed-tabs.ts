@@ -9,6 +9,7 @@ import type { ChromeAction, ChromePatch, ChromeState, DockSlice } from './types.
 type Removed<T> = { value: T; index: number };
 export type ClosedUndo = {
   tabs: Removed<ChromeTab>[];
+  /** What went with the tabs, and where they stood: that may be gone as well by the time they come back. */
   apps: Removed<DockApp>[];
   groups: Removed<TabGroup>[];
   /** The tab that came because none was left. */
@@ -39,16 +40,17 @@ export function captureClosed(state: ChromeState, action: ChromeAction): ClosedU
   const isSeed = next.tabs.length === 1 && !state.tabs.some(({ id }) => id === first!.id);
   return {
     tabs,
-    apps: missing(state.apps, next.apps),
-    groups: missing(state.groups, next.groups),
+    apps: missing(state.apps, next.apps, new Set(tabs.map(({ value }) => value.app))),
+    groups: missing(state.groups, next.groups, new Set(tabs.map(({ value }) => value.group))),
     seed: isSeed ? first! : null,
   };
 }
 
-function missing<T extends { id: string }>(all: T[], kept: T[]): Removed<T>[] {
-  if (all === kept) return [];
+/** `also` names some that are wanted wherever they are. */
+function missing<T extends { id: string }>(all: T[], kept: T[], also = new Set<string | null>()): Removed<T>[] {
+  if (all === kept && also.size === 0) return [];
   const ids = new Set(kept.map(({ id }) => id));
-  return all.map((value, index) => ({ value, index })).filter(({ value }) => !ids.has(value.id));
+  return all.map((value, index) => ({ value, index })).filter(({ value: { id } }) => also.has(id) || !ids.has(id));
 }
 
 /** Those that lose their page by it. */

@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { expect, test } from 'vitest';
-import { addTab, closeApp, closeTab, dockOf, mkApp, mkTab } from './app-model.ts';
+import { addTab, closeApp, closeTab, dockOf, mkApp, mkTab, removeGroup } from './app-model.ts';
 import { browsingHistory } from './browsing-history.ts';
 import { type ContentNav, navRef } from './refs.ts';
 import { type ChromeStore, createChromeStore, initialState } from './store.ts';
@@ -44,6 +44,28 @@ test('Undo brings an app back with its tile, and the last tab with its groups in
   expect(last.getState()).toMatchObject({ groups: [], apps: [{}] });
   undo(last);
   expect(last.getState()).toMatchObject({ tabs: [grouped], groups: [group], apps: [], activeTabId: grouped.id });
+});
+
+test('Undo brings a tab back to its group or app, also when that has gone since', () => {
+  const app = { ...mkApp(0, 'Notes'), pinned: true };
+  const group = { id: 'g1', title: 'Group', order: 0 };
+  for (const [home, tab] of [
+    ['group', mkTab('https://a.test/', null, group.id)],
+    ['app', mkTab('https://notes.test/', app.id)],
+  ] as const) {
+    const other = mkTab('https://b.test/');
+    const store = createChromeStore({
+      ...initialState,
+      apps: [app],
+      groups: [group],
+      tabs: [other, tab],
+      activeTabId: other.id,
+    });
+    offeringUndo(store)(closeTab(store.getState(), tab.id));
+    store.dispatch((state) => (home === 'group' ? removeGroup(state, group.id) : closeApp(state, app.id)));
+    runLocalToastAction(store.getState().toasts[0]!.id, 'undo');
+    expect(store.getState()).toMatchObject({ tabs: [other, tab], apps: [{ id: app.id }], groups: [group] });
+  }
 });
 
 test('tabs closed one after another leave a few notices, the newest', () => {
