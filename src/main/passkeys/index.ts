@@ -5,7 +5,7 @@ import { PASSKEYS_ABORTED } from '../../shared/passkeys.ts';
 import type { PageCaller } from '../calls/index.ts';
 import { type Capability, perIdentity, type Shell, type ShellWindowContext } from '../shell/index.ts';
 import { makeWebAuthn, type PasskeyRuntime } from './authenticator.ts';
-import { pinIsSet, savePin } from './pin.ts';
+import { pinGuards, pinIsSet, savePin, UV_UNLOCK_MS } from './pin.ts';
 import { changePin, promptPin } from './pin-window.ts';
 import { DefaultPasskeyStore, ProfilePasskeyStore } from './store.ts';
 import { startSystemPasskeys } from './system-passkeys.ts';
@@ -80,13 +80,17 @@ export const passkeys: Capability = {
       },
     },
     async 'passkey-pin'(context) {
-      const { store, pinFile } = runtimeOf(context);
-      if (!store.available) return { ok: false, reason: UNAVAILABLE };
+      const runtime = runtimeOf(context);
+      const { store, pinFile, verification } = runtime;
+      const isGuarding = store.available ? attempt(() => pinGuards(runtime)) : null;
+      if (isGuarding === null) return { ok: false, reason: UNAVAILABLE };
       const place = { openWindow: context.shell.platform.openWindow, parent: context.win };
-      if (pinIsSet(pinFile)) return { ok: await changePin(pinFile, place) };
+      if (isGuarding) return { ok: await changePin(pinFile, place) };
       const pin = await promptPin('create', '', place);
-      if (pin !== null) await savePin(pin, pinFile);
-      return { ok: pin !== null };
+      if (pin === null) return { ok: false };
+      await savePin(pin, pinFile);
+      verification.unlockedUntil = Date.now() + UV_UNLOCK_MS; // the first passkey asks for it no more
+      return { ok: true };
     },
   },
 };

@@ -93,6 +93,21 @@ test('one PIN serves all who ask at once, for five minutes; a short or wrong one
   expect(runtime.store.listAllMeta()).toHaveLength(3);
 });
 
+test('who forgot the PIN deletes all passkeys and chooses a new one', async () => {
+  const ask = vi.fn(async () => '4711');
+  const { create } = webAuthn(ask);
+  const { credentialId } = await create(wish());
+  now += UV_UNLOCK_MS;
+  ask.mockResolvedValue('0815');
+  await expect(create(wish())).rejects.toThrow('user declined');
+  runtime.store.remove(credentialId);
+  await create(wish());
+  expect(ask.mock.calls.map(([mode]: unknown[]) => mode)).toEqual(['create', 'enter', 'create']);
+  now += UV_UNLOCK_MS;
+  await create(wish());
+  expect(runtime.store.listAllMeta()).toHaveLength(2);
+});
+
 test('nothing is made for a page that has gone while the PIN was entered', async () => {
   const left = new AbortController();
   const { create } = webAuthn(async () => {

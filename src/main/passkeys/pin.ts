@@ -16,16 +16,20 @@ export type Verification = {
   asking?: Promise<unknown> | undefined;
 };
 
+/** What the PIN of an account belongs to. */
+export type Guarded = { pinFile: string; store: { readonly isEmpty: boolean }; verification: Verification };
+
 export async function verifyUser(
-  { pinFile, verification }: { pinFile: string; verification: Verification },
+  guarded: Guarded,
   line: string,
   ask: AskForPin,
   { now = Date.now } = {},
 ): Promise<boolean> {
+  const { pinFile, verification } = guarded;
   while (verification.asking) await verification.asking;
   if (now() < verification.unlockedUntil) return true;
   const check = async () => {
-    const hasPin = pinIsSet(pinFile);
+    const hasPin = pinGuards(guarded);
     const pin = await ask(hasPin ? 'enter' : 'create', line);
     if (pin === null || pin.length < LEAST_PIN) return false;
     if (hasPin && !(await verifyPin(pin, pinFile))) return false;
@@ -45,10 +49,18 @@ export async function verifyUser(
 /** Also when its file cannot be read: a new PIN must not open what the old one guards. */
 export const pinIsSet = (file: string): boolean => readBytes(file, (content) => content) !== null || isDamaged(file);
 
+/** Who forgot the PIN can delete all passkeys: one that guards nothing is not asked for, and a new one is chosen. */
+export const pinGuards = ({ pinFile, store }: Pick<Guarded, 'pinFile' | 'store'>): boolean =>
+  pinIsSet(pinFile) && !store.isEmpty;
+
 export async function savePin(pin: string, file: string): Promise<void> {
   const salt = randomBytes(16);
   const hash = await hashOf(pin, salt);
-  writeJsonAtomic(file, { v: 1, salt: salt.toString('base64'), hash: hash.toString('base64') }, { secret: true });
+  writeJsonAtomic(
+    file,
+    { v: 1, salt: salt.toString('base64'), hash: hash.toString('base64') },
+    { secret: true, precious: true },
+  );
 }
 
 export async function verifyPin(pin: string, file: string): Promise<boolean> {

@@ -44,6 +44,11 @@ export abstract class PasskeyStore {
     return this.secrets.available;
   }
 
+  /** Not while its file cannot be read: it may hold some. */
+  get isEmpty(): boolean {
+    return this.read().length === 0 && !isDamaged(this.file);
+  }
+
   wrapKey(raw: Uint8Array): { blob: string; encrypted: true } {
     this.requireKeyring();
     const text = Buffer.from(raw).toString('base64');
@@ -128,7 +133,7 @@ export class DefaultPasskeyStore extends PasskeyStore {
   }
 
   protected write(credentials: StoredPasskey[]): void {
-    writeJsonAtomic(this.file, { version: 1, credentials }, { secret: true, indent: 2 });
+    writeJsonAtomic(this.file, { version: 1, credentials }, { secret: true, precious: true, indent: 2 });
   }
 
   override add(passkey: StoredPasskey, { fromSync = false } = {}): void {
@@ -188,7 +193,7 @@ export class ProfilePasskeyStore extends PasskeyStore {
     const document = { version: 1, credentials };
     if (!check(Buffer.from(`${JSON.stringify(document)}\n`)))
       throw new Error('NotAllowedError: the passkey does not fit into the store of this account');
-    writeJsonAtomic(this.file, document, { secret: true });
+    writeJsonAtomic(this.file, document, { secret: true, precious: true });
   }
 
   override unwrapKey(blob: string, encrypted: boolean): Uint8Array {

@@ -124,7 +124,7 @@ export function PasskeyPane() {
       ))}
       <PaneItem onPick={() => void ask('passkey-pin').then(reload)}>
         <LockKeyhole size={14} />
-        {answer.pin ? 'Change PIN…' : 'Set a PIN…'}
+        {answer.pin ? (answer.passkeys.length > 0 ? 'Change PIN…' : 'Choose another PIN…') : 'Set a PIN…'}
       </PaneItem>
     </>
   );
