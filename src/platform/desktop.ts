@@ -114,6 +114,7 @@ export interface System {
   /** Opens a file with its default application; resolves with "" or the reason why it failed. */
   openPath(path: string): Promise<string>;
   revealInFolder(path: string): Promise<void>;
+  moveToTrash(path: string): Promise<void>;
   isDefaultBrowser(scheme: 'http' | 'https'): Promise<boolean>;
   makeDefaultBrowser(scheme: 'http' | 'https'): Promise<boolean>;
   setLoginItem(options: { openAtLogin: boolean; args: string[] }): Promise<void>;

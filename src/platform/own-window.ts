@@ -12,6 +12,8 @@ export type OwnWindow<Contract extends WindowContract> = {
   ): void;
   say<Name extends keyof Contract['hears'] & string>(name: Name, ...details: Contract['hears'][Name]): void;
   close(answer?: Contract['answer']): void;
+  /** As high as its page says that it needs. */
+  fit(pixels: number, limits: { least: number; most: number }): void;
 };
 
 export type OpenOwnWindow = <Contract extends WindowContract>(

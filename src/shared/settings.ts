@@ -15,6 +15,10 @@ export type Settings = {
   defaultApps: DefaultApp[];
   /** Origins besides the service's own domain that may use the trusted channels. */
   trustedOrigins: string[];
+  /** Those of them that may use this machine without a question: all files, every program. */
+  fullGrantOrigins: string[];
+  /** Lists the command-line tools that web apps can be given. */
+  toolManifest: string;
   /** A hosted copy of the sidebar that may hold the bridge port; normally none. */
   hostedSidebarOrigin: string;
   /** Search engines in menu order; the first is the default. */
@@ -62,6 +66,8 @@ export function settingsFor(serviceOrigin: string): Settings {
       origin: `https://${title.toLowerCase()}.${host}/`,
     })),
     trustedOrigins: [],
+    fullGrantOrigins: [],
+    toolManifest: `${serviceOrigin}/-/tools.json`,
     hostedSidebarOrigin: '',
     searchEngines: [
       { id: 'quib-search', name: 'quibnet', prefix: `https://search.${host}/?q=` },
@@ -130,6 +136,8 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     ...base,
     chatUrl: env.QUIB_CHAT_URL || base.chatUrl,
     trustedOrigins: list(env.QUIB_TRUSTED_ORIGINS) ?? base.trustedOrigins,
+    fullGrantOrigins: list(env.QUIB_FULL_GRANT_ORIGINS) ?? base.fullGrantOrigins,
+    toolManifest: env.QUIB_TOOL_MANIFEST || base.toolManifest,
     identityProviders: list(env.QUIB_IDENTITY_PROVIDERS) ?? base.identityProviders,
     adblockLists: list(env.QUIB_ADBLOCK_LISTS) ?? base.adblockLists,
     remoteSuggestEndpoint: env.QUIB_REMOTE_SUGGEST_ENDPOINT || '',

@@ -23,6 +23,9 @@ export function Settings() {
         <BrowserDataSettingsEntry />
         <ServicePage name="settings" path="/settings?embed" />
         <div className="settings-more">
+          <button type="button" className="button" onClick={() => tell('app-grants')}>
+            Web Apps on This Computer…
+          </button>
           <button type="button" className="button" onClick={() => tell('http-cache-settings')}>
             HTTP Cache Size…
           </button>

@@ -1,4 +1,5 @@
 /** Who used what: a line for each use of a grant, and for each refusal, that the user can read. */
+import { appendFileSync } from 'node:fs';
 import { appendFile, mkdir, rename, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
@@ -16,8 +17,16 @@ export type AuditLog = (entry: AuditEntry) => void;
 const PAUSE_MS = 250;
 const LONGEST_BYTES = 5_000_000;
 
+export type AuditFile = {
+  log: AuditLog;
+  /** Resolves when everything so far can be read in the file. */
+  flush(): Promise<void>;
+  /** As the program ends, when nothing can be waited for. */
+  end(): void;
+};
+
 /** Written a moment later and together, so that no call waits. What came before the last few megabytes is in "<file>.1". */
-export function createAuditFile(file: string, { now = Date.now } = {}): { log: AuditLog; flush: () => Promise<void> } {
+export function createAuditFile(file: string, { now = Date.now } = {}): AuditFile {
   let lines: string[] = [];
   let timer: NodeJS.Timeout | null = null;
   let writing = Promise.resolve();
@@ -35,6 +44,14 @@ export function createAuditFile(file: string, { now = Date.now } = {}): { log: A
       timer ??= setTimeout(flush, PAUSE_MS).unref();
     },
     flush,
+    end() {
+      if (lines.length === 0) return;
+      try {
+        appendFileSync(file, lines.splice(0).join(''), { mode: 0o600 });
+      } catch (error) {
+        complain(error);
+      }
+    },
   };
 }
 
@@ -45,6 +62,8 @@ async function append(file: string, text: string): Promise<void> {
     if (size > LONGEST_BYTES) await rename(file, `${file}.1`);
     await appendFile(file, text, { mode: 0o600 });
   } catch (error) {
-    console.error('[grants] the audit file takes nothing:', (error as Error).message);
+    complain(error);
   }
 }
+
+const complain = (error: unknown) => console.error('[grants] the audit file takes nothing:', (error as Error).message);

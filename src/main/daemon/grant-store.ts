@@ -61,6 +61,11 @@ export class GrantStore extends Emitter<{ changed: [origin: string] }> {
     return joined(this.#stored.get(origin) ?? NO_GRANT, this.#given.get(origin) ?? {});
   }
 
+  /** Whoever holds something. */
+  origins(): string[] {
+    return [...new Set([...this.#stored.keys(), ...this.#given.keys()])].sort();
+  }
+
   evaluate(origin: string, request: CapabilityRequest): PermissionDecision {
     const held = this.query(origin);
     const delta: CapabilityRequest = {};

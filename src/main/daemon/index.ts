@@ -1,8 +1,49 @@
+/** What web apps may do with this machine, and the files and secrets that they get by it. */
+import { grantsFromDelta, type OriginGrant } from '../../shared/grants.ts';
+import type { AppGrants, GrantedApp } from '../../windows/app-grants/contract.ts';
 import { setBackgroundEnabled } from '../background/index.ts';
-import type { Capability } from '../shell/index.ts';
+import type { Capability, Shell } from '../shell/index.ts';
+import { answers } from './answers.ts';
 import { rehydrateBootWorkers } from './boot-workers.ts';
+import { rights } from './rights.ts';
 
 export const daemon: Capability = {
-  name: 'boot workers',
+  name: 'rights of web apps',
   start: (shell) => rehydrateBootWorkers((enabled) => setBackgroundEnabled(shell, enabled)),
+  calls: answers,
+  isGranted: ({ origin }, grant, shell) => {
+    const held = rights.of(shell).daemon.store.query(origin)[grant];
+    return Array.isArray(held) ? held.length > 0 : held !== false && held !== 'none';
+  },
+  commands: {
+    'app-grants': async ({ shell }) => {
+      await showAppGrants(shell);
+      return { ok: true };
+    },
+  },
 };
+
+async function showAppGrants(shell: Shell): Promise<void> {
+  const { daemon, audit, auditFile } = rights.of(shell);
+  const window = await shell.platform.openWindow<AppGrants>('app-grants', {
+    title: 'Web apps on this computer',
+    width: 520,
+    height: 560,
+    resizable: true,
+    given: { apps: grantedApps() },
+  });
+  const stop = daemon.store.on('changed', () => window.say('apps', grantedApps()));
+  void window.answer.then(stop);
+  window.on('revoke', (origin) => daemon.revokePermissions(origin));
+  window.on('show-audit', async () => {
+    await audit.flush();
+    const problem = await shell.platform.system.openPath(auditFile);
+    if (problem) await shell.platform.dialogs.messageBox({ message: 'Nothing to show', detail: problem });
+  });
+
+  function grantedApps(): GrantedApp[] {
+    return daemon.store.origins().map((origin) => ({ origin, grants: rowsOf(daemon.store.query(origin)) }));
+  }
+}
+
+const rowsOf = ({ fs, ...grant }: OriginGrant) => grantsFromDelta({ ...grant, ...(fs !== 'none' && { fs }) });

@@ -1,6 +1,7 @@
 /** Questions to the user in small windows of their own, which no page can draw, script or cover. */
 import type { Dialogs } from '../desktop.ts';
 import type { SmallWindow, SmallWindowOptions, Window } from '../window.ts';
+import { EDGE } from './own-windows.ts';
 import { questionPage } from './pages/question.ts';
 
 type OpenSmall = (options: SmallWindowOptions) => Promise<SmallWindow>;
@@ -123,9 +124,6 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
   };
   return dialogs;
 }
-
-/** The engine's edge around the page. */
-const EDGE = 8;
 
 const harmless = (buttons: string[]) => {
   const cancel = buttons.findIndex((label) => /^(cancel|no|not now|later|close)$/i.test(label));

@@ -4,6 +4,9 @@ import { join } from 'node:path';
 import type { OpenOwnWindow } from '../own-window.ts';
 import type { SmallWindow, SmallWindowOptions } from '../window.ts';
 
+/** The engine's edge around the page. */
+export const EDGE = 8;
+
 type Listener = (...details: never[]) => void;
 
 export function createOwnWindows(
@@ -53,6 +56,8 @@ export function createOwnWindows(
       },
       say: (name, ...details) => window.send(name, ...details),
       close,
+      fit: (pixels, { least, most }) =>
+        window.setBounds({ height: Math.min(most, Math.max(least, Number(pixels) || 0)) + EDGE }),
     };
   };
 }

@@ -7,6 +7,7 @@ import { pathToFileURL } from 'node:url';
 import { readContact } from '../../shared/contact-address.ts';
 import type { System } from '../desktop.ts';
 import type { Bus } from './bus.ts';
+import { moveToTrash } from './trash.ts';
 
 export type SystemDependencies = {
   platform: NodeJS.Platform;
@@ -93,6 +94,7 @@ export function createSystem({
       const problem = marked ? '' : await launch('xdg-open', [dirname(full)], env);
       if (problem) throw new Error(problem);
     },
+    moveToTrash: (path) => moveToTrash(resolve(path), { platform, env }),
 
     async isDefaultBrowser(scheme) {
       return (

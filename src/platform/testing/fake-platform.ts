@@ -87,6 +87,7 @@ class FakePlatform implements Platform {
     openContact: cannotYet('open other programs'),
     openPath: cannotYet('open other programs'),
     revealInFolder: cannotYet('open other programs'),
+    moveToTrash: cannotYet('move files to the trash'),
     isDefaultBrowser: async () => false,
     makeDefaultBrowser: async () => false,
     setLoginItem: async () => {},

@@ -6,6 +6,7 @@ import { dockBridge } from './dock.ts';
 import { downloadsBridge } from './downloads.ts';
 import { extensionsBridge } from './extensions.ts';
 import { feedbackBridge } from './feedback.ts';
+import { grantsBridge } from './grants.ts';
 import { historyBridge } from './history.ts';
 import { importBridge } from './import.ts';
 import { inspectBridge } from './inspect.ts';
@@ -46,6 +47,7 @@ const ROOMS = [
   downloadsBridge,
   menuBridge,
   settingsWindowsBridge,
+  grantsBridge,
   mediaBridge,
   passkeysBridge,
   passwordsBridge,

@@ -17,7 +17,7 @@ const appGrants: WindowScript<AppGrants> = ({ given, say, on, close }) => {
       revoke.onclick = () => say('revoke', origin);
       const rows = make('ul', ...grantRows(grants));
       rows.className = 'grants';
-      return make('section', make('header', make('h2', host), revoke), rows);
+      return make('section', make('div', make('h2', host), revoke), rows);
     });
     const nothing = make('p', 'No web app may use this computer. One that wants to asks you first.');
     nothing.className = 'empty';

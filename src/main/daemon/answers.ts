@@ -1,0 +1,109 @@
+/** What web apps are answered about their rights, files and secrets. Every path goes through the gate first. */
+import type { Contents } from '../../platform/index.ts';
+import { grantToRecord, type GrantRecord } from '../../shared/calls/apps/permissions.ts';
+import { type CapabilityRequest, isHostBinaryName } from '../../shared/grants.ts';
+import type { Caller } from '../calls/index.ts';
+import type { AppCalls, Shell } from '../shell/index.ts';
+import { PermissionRequestDenied } from './browser-daemon.ts';
+import type { PathUse } from './capability-gate.ts';
+import { nodeFs } from './node-fs.ts';
+import { rights } from './rights.ts';
+
+/** Sites that were told "no". They ask again once somebody has pressed or typed in one of their pages. */
+const refused = new Set<string>();
+const heard = new WeakSet<Contents>();
+
+const place = (shell: Shell, { origin }: Caller, path: string, use?: PathUse): Promise<string> =>
+  rights.of(shell).daemon.gate.resolveFsPath(origin, path, use);
+
+const held = (shell: Shell, { origin }: Caller): { granted: GrantRecord } => ({
+  granted: grantToRecord(rights.of(shell).daemon.store.query(origin)),
+});
+
+export const answers: AppCalls = {
+  async 'permissions.request'(caller, { grants }, shell) {
+    const { daemon } = rights.of(shell);
+    const { origin } = caller;
+    const request = readRequest(grants);
+    if (!daemon.store.evaluate(origin, request).alreadyHeld) {
+      if (caller.kind === 'page') waitForUser(caller.page, origin);
+      if (refused.has(origin)) throw new PermissionRequestDenied(origin);
+    }
+    try {
+      await daemon.requestPermissions(origin, request);
+    } catch (error) {
+      if (error instanceof PermissionRequestDenied) refused.add(origin);
+      throw error;
+    }
+    return held(shell, caller);
+  },
+  'permissions.query': (caller, _, shell) => held(shell, caller),
+  'permissions.revoke': ({ origin }, _, shell) => rights.of(shell).daemon.revokePermissions(origin),
+
+  'fs.readFile': async (caller, { path }, shell) => ({
+    content: await nodeFs.readFile(await place(shell, caller, path)),
+  }),
+  'fs.readFileBytes': async (caller, { path }, shell) => ({
+    data: (await nodeFs.readFileBytes(await place(shell, caller, path))).toString('latin1'),
+  }),
+  'fs.writeFile': async (caller, { path, content }, shell) =>
+    nodeFs.writeFile(await place(shell, caller, path), content),
+  'fs.writeFileBytes': async (caller, { path, data }, shell) =>
+    nodeFs.writeFile(await place(shell, caller, path), Buffer.from(data, 'latin1')),
+  'fs.mkdir': async (caller, { path, recursive = false }, shell) =>
+    nodeFs.mkdir(await place(shell, caller, path), { recursive }),
+  'fs.rm': async (caller, { path, recursive = false, force = false }, shell) =>
+    nodeFs.rm(await place(shell, caller, path, 'itself'), { recursive, force }),
+  async 'fs.rename'(caller, { from, to }, shell) {
+    const source = await place(shell, caller, from, 'itself');
+    await nodeFs.rename(source, await place(shell, caller, to, 'itself'));
+  },
+  'fs.readdir': async (caller, { path }, shell) => ({
+    entries: await nodeFs.readdir(await place(shell, caller, path)),
+  }),
+  'fs.stat': async (caller, { path }, shell) => nodeFs.stat(await place(shell, caller, path)),
+  'fs.statfs': async (caller, { path }, shell) => nodeFs.statfs(await place(shell, caller, path)),
+  'fs.exists': async (caller, { path }, shell) => ({ exists: await nodeFs.exists(await place(shell, caller, path)) }),
+  'fs.realpath': async (caller, { path }, shell) => ({ path: await nodeFs.realpath(await place(shell, caller, path)) }),
+  async 'fs.trash'(caller, { path }, shell) {
+    await shell.platform.system.moveToTrash(await place(shell, caller, path, 'itself'));
+    return {};
+  },
+  'fs.pickDirectory': async ({ page }, _, shell) => ({
+    path: await shell.platform.dialogs.openFile({ title: 'Choose a folder', folder: true, parent: page.window }),
+  }),
+
+  'secrets.get': ({ origin }, { key }, shell) => ({ value: secretsFor(shell, origin, key).get(origin, key) }),
+  'secrets.set': ({ origin }, { key, value }, shell) => secretsFor(shell, origin, key).set(origin, key, value),
+  'secrets.delete': ({ origin }, { key }, shell) => secretsFor(shell, origin, key).delete(origin, key),
+  'secrets.list': ({ origin }, _, shell) => ({ keys: secretsFor(shell, origin, '').list(origin) }),
+};
+
+function secretsFor(shell: Shell, origin: string, key: string) {
+  const { daemon, secrets } = rights.of(shell);
+  daemon.gate.checkSecrets(origin, key);
+  return secrets;
+}
+
+function waitForUser(page: Contents, origin: string): void {
+  if (heard.has(page)) return;
+  heard.add(page);
+  const stop = page.on('input', () => {
+    refused.delete(origin);
+    heard.delete(page);
+    stop();
+  });
+}
+
+/** Pages send what they like. The account at the code host is no right that a page can ask for. */
+export function readRequest(grants: Record<string, unknown>): CapabilityRequest {
+  const { fs, process, serve, workers, secrets, net, browse } = grants;
+  const request: CapabilityRequest = {};
+  if (fs) request.fs = fs === 'scoped' ? 'scoped' : 'full';
+  if (Array.isArray(process)) request.process = process.filter(isHostBinaryName);
+  if (workers)
+    request.workers = typeof workers === 'object' ? { boot: (workers as { boot?: unknown }).boot === true } : true;
+  for (const [key, value] of Object.entries({ serve, secrets, net, browse }))
+    if (value) request[key as 'serve' | 'secrets' | 'net' | 'browse'] = true;
+  return request;
+}

@@ -1,0 +1,56 @@
+/** The one daemon of this program: where its files lie, and what it is given. */
+import { join } from 'node:path';
+import { HOST_GRANTABLE_BINARIES, type CapabilityRequest } from '../../shared/grants.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
+import { homePath } from '../base/paths.ts';
+import { perShell, type Shell } from '../shell/index.ts';
+import { binariesRoot, ensureTools } from '../tools/index.ts';
+import { AppSecrets } from './app-secrets.ts';
+import { createAuditFile } from './audit.ts';
+import { BrowserDaemon, ToolInstallError } from './browser-daemon.ts';
+import { askForGrant } from './prompt.ts';
+
+const EVERYTHING: CapabilityRequest = {
+  fs: 'full',
+  process: [...HOST_GRANTABLE_BINARIES],
+  serve: true,
+  workers: { boot: true },
+  secrets: true,
+  net: true,
+  browse: true,
+  github: true,
+};
+
+export const rights = perShell((shell) => {
+  const { platform, settings, userData } = shell;
+  const baseDir = join(homePath(), '.quib-browser');
+  const grants = join(baseDir, 'grants.json');
+  const auditFile = join(baseDir, 'audit.jsonl');
+  const audit = createAuditFile(auditFile);
+  const daemon = new BrowserDaemon({
+    baseDir,
+    bundledBinaries: HOST_GRANTABLE_BINARIES,
+    trustedOrigins: settings.fullGrantOrigins,
+    prompt: (request) => askForGrant(platform.openWindow, request),
+    ensureBinary: (_origin, names) => fetchTools(shell, names),
+    audit: audit.log,
+    persistence: {
+      load: () => readJson(grants, (value) => value),
+      save: (snapshot) => writeJsonAtomic(grants, snapshot, { secret: true, indent: 2 }),
+    },
+  });
+  daemon.load();
+  shell.identities.default.ends.defer(() => audit.end());
+  for (const origin of settings.fullGrantOrigins) daemon.store.grant(origin, EVERYTHING, { forThisRun: true });
+  return { daemon, audit, auditFile, secrets: new AppSecrets(userData, platform.secrets) };
+});
+
+/** Tools that come with the system need no download. Those that fail are named, each with its own reason. */
+async function fetchTools({ settings }: Shell, names: readonly string[]): Promise<void> {
+  const results = await Promise.allSettled(
+    names.map((name) => ensureTools(binariesRoot(), [name], { manifest: settings.toolManifest })),
+  );
+  const failed = names.filter((_, index) => results[index]?.status === 'rejected');
+  const first = results.find((result) => result.status === 'rejected');
+  if (first) throw new ToolInstallError(failed, first.reason);
+}

@@ -1,0 +1,13 @@
+/** Command-line tools for web apps and for the browser itself. */
+export {
+  binariesRoot,
+  bundledEnv,
+  deleteBundledTool,
+  ensureTools,
+  findTool,
+  listBundledTools,
+  resolveBundledBinary,
+  type ToolProgress,
+  toolDirs,
+  whenToolReady,
+} from './installer.ts';

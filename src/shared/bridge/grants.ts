@@ -1,0 +1,6 @@
+/** What web apps may do with this machine. A window of its own shows it, so the frame only opens that. */
+import { accountWindows, request } from './declared.ts';
+
+export const grantsBridge = {
+  commands: { 'app-grants': request<() => { ok: true }>({ from: accountWindows, refused: { ok: true } }) },
+} as const;

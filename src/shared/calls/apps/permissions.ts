@@ -1,0 +1,39 @@
+/** What a web app may do with this machine: it asks, and the user decides. */
+import { z } from 'zod';
+import type { OriginGrant } from '../../grants.ts';
+import { call, everyKind } from '../declared.ts';
+
+type Held = 'granted' | 'denied';
+/** As an app sees what it holds. */
+export type GrantRecord = Record<'serve' | 'workers' | 'net' | 'secrets' | 'browse' | 'mcp' | 'terminal', Held> & {
+  fs: 'denied' | 'scoped' | 'full';
+  process: 'denied' | 'full';
+};
+type Answer = { granted: GrantRecord };
+
+const rule = { from: everyKind, accounts: 'first', grant: null } as const;
+
+export const permissions = {
+  'permissions.request': call<Answer>()({
+    ...rule,
+    takes: () => z.object({ grants: z.record(z.string(), z.unknown()) }),
+  }),
+  'permissions.query': call<Answer>()({ ...rule, takes: () => z.unknown() }),
+  /** All that the site holds, whatever it names. */
+  'permissions.revoke': call<void>()({ ...rule, takes: () => z.unknown() }),
+};
+
+export function grantToRecord(grant: OriginGrant): GrantRecord {
+  const word = (held: unknown): Held => (held ? 'granted' : 'denied');
+  return {
+    fs: grant.fs === 'none' ? 'denied' : grant.fs,
+    process: grant.process.length > 0 ? 'full' : 'denied',
+    serve: word(grant.serve),
+    workers: word(grant.workers),
+    net: word(grant.net),
+    secrets: word(grant.secrets),
+    browse: word(grant.browse),
+    mcp: 'granted',
+    terminal: 'granted',
+  };
+}
