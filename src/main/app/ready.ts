@@ -65,6 +65,7 @@ export async function ready(given: Ready): Promise<void> {
   };
 
   quit.onSaveWindows(() => {
+    shell.beforeQuit(); // a signal often reaches the engine as well, which then closes its windows one by one
     tellLast(shell);
     return Promise.all(shell.windows.all().map(savePage));
   });

@@ -52,6 +52,8 @@ export type UnifiedShellState = {
   /** The shell window opened or focused last, of any identity. */
   shellWin: Window | null;
   shellLayoutQuitting: boolean;
+  /** How many windows each identity had then. */
+  windowsAtQuit: Map<string | undefined, number>;
   restoringShellLayout: boolean;
   readonly restoringProfileLayouts: Set<string>;
   readonly privateShellSessions: Map<string, PrivateShellSession>;

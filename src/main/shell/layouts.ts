@@ -37,16 +37,16 @@ export function saveLayoutSoon(context: ShellWindowContext): void {
 }
 
 /**
- * From now on no closing window changes a layout: the next start brings back what is open now. Quitting is announced more
- * than once, and only the first time all windows are still there.
+ * From now on no closing window changes a layout: the next start brings back what is open now. Quitting is announced more than
+ * once, and what the windows still say meanwhile counts as long as all of them are there.
  */
 export function saveLayoutsForQuit(shell: Shell): void {
   const { state, windows } = shell;
-  if (state.shellLayoutQuitting) return;
   state.shellLayoutQuitting = true;
-  if (windows.normal().length > 0) saveLayout(shell);
-  for (const localId of state.profileShellSessions.keys()) {
-    if (windows.ofIdentity(localId).length === 0) continue;
+  for (const localId of [undefined, ...state.profileShellSessions.keys()]) {
+    const count = windows.ofIdentity(localId).length;
+    if (count === 0 || count < (state.windowsAtQuit.get(localId) ?? 0)) continue;
+    state.windowsAtQuit.set(localId, count);
     try {
       saveLayout(shell, localId);
     } catch (error) {

@@ -100,10 +100,15 @@ test('quitting and starting again brings the same windows back, each with its vi
   for (const [index, window] of windows.entries()) {
     await before.load(window);
     window.setBounds({ x: index * 100, y: index * 50, width: 900 + index, height: 700 });
-    before.shell.contextOf(window)!.view = { panel: { kind: 'history', pos: 'right', size: 300 + index } };
   }
   await turn(); // by then they stand there
   before.shell.openUnifiedShell({ privateSessionId: 'secret' });
+  before.shell.beforeQuit();
+  for (const [index, window] of windows.entries()) // what they say at their end
+    before.shell.contextOf(window)!.view = { panel: { kind: 'history', pos: 'right', size: 300 + index } };
+  before.shell.beforeQuit();
+  windows[0]!.close(); // by an engine that was told to end as well
+  await turn();
   await before.quit();
 
   const after = setup({ userData: before.userData });

@@ -232,6 +232,7 @@ function emptyState(): UnifiedShellState {
   return {
     shellWin: null,
     shellLayoutQuitting: false,
+    windowsAtQuit: new Map(),
     restoringShellLayout: false,
     restoringProfileLayouts: new Set(),
     privateShellSessions: new Map(),
