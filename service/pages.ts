@@ -4,6 +4,7 @@ import { createRequire } from 'node:module';
 import { join } from 'node:path';
 import { billingState, type Call } from './api.ts';
 import { apps, catalogue, tile } from './apps.ts';
+import { isOwnUser } from './own-user.ts';
 import type { Account } from './store.ts';
 
 const site = join(import.meta.dirname, 'site');
@@ -84,13 +85,15 @@ const brandIcon =
   '<svg xmlns="http://www.w3.org/2000/svg" width="192" height="192" viewBox="0 0 48 48"><path fill="#f50" d="M0 0h48v48H0z"/>' +
   '<g fill="none" stroke="#fff" stroke-width="5"><circle cx="23" cy="23" r="10"/><path d="M28 28l8 8"/></g></svg>';
 
+/** A name is enough here, so it must be the person's own browser that tells it. */
 async function signIn(call: Call): Promise<boolean> {
   const form = new URLSearchParams(call.body);
   const name = form.get('name')?.trim().slice(0, 80);
-  if (call.request.method !== 'POST' || !name) {
-    return html(call, 'Sign in', 'sign-in', {
-      problem: call.request.method === 'POST' ? 'Please tell us your name.' : '',
-    });
+  const sent = call.request.method === 'POST';
+  const isStranger = sent && !isOwnUser(call.request.socket);
+  if (!sent || !name || isStranger) {
+    const problem = isStranger ? 'This service belongs to another user of this machine.' : 'Please tell us your name.';
+    return html(call, 'Sign in', 'sign-in', { problem: sent ? problem : '' });
   }
   const token = call.store.signIn(name);
   return redirect(

@@ -3,13 +3,13 @@ import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startAppServer } from './app-server.ts';
+import { APP_HOST, startAppServer } from './app-server.ts';
 
 /** Every page can reach the port, so what is asked may be anything. Sent by hand: clients tidy up addresses. */
-function ask(port: number, path: string): Promise<string> {
+function ask(port: number, path: string, host = APP_HOST): Promise<string> {
   return new Promise((resolve, reject) => {
     const socket = connect(port, '127.0.0.1', () =>
-      socket.write(`GET ${path} HTTP/1.1\r\nhost: x\r\nconnection: close\r\n\r\n`),
+      socket.write(`GET ${path} HTTP/1.1\r\nhost: ${host}\r\nconnection: close\r\n\r\n`),
     );
     let answer = '';
     socket
@@ -29,6 +29,7 @@ test('the files of the page are served, and nothing else, whatever is asked', as
   const server = await startAppServer(join(folder, 'dist'));
   try {
     expect(await ask(server.port, '/page.js?1')).toMatch(/ 200 .*text\/javascript.*hello\(\)/s);
+    expect(await ask(server.port, '/page.js', `evil.test:${server.port}`)).toBe('');
     for (const path of ['/%', '/none.js', '/', '/../secret', '/..%2fsecret', '/%2e%2e/secret', '//secret', '/%00']) {
       expect(await ask(server.port, path), path).toContain(' 404 ');
     }

@@ -40,7 +40,8 @@ export async function startAppServer(folder: string, wanted = 0): Promise<AppSer
   const lent = new Map<string, Uint8Array>();
   let lastLent = 0;
   const answer: RequestListener = (request, response) => {
-    if (isFromPage(request.headers)) return void request.socket.destroy(); // as if nobody were here
+    // A site may lead a name of its own here; only the engine has been told this one.
+    if (request.headers.host !== APP_HOST || isFromPage(request.headers)) return void request.socket.destroy(); // as if nobody were here
     const send = (type: string, body: string | Uint8Array) =>
       response.writeHead(200, { 'content-type': type, 'cache-control': 'no-cache' }).end(body);
     try {
@@ -71,7 +72,7 @@ export async function startAppServer(folder: string, wanted = 0): Promise<AppSer
     warmUp: (path) =>
       void process
         .getBuiltinModule('node:http')
-        .get({ port, path: `/${path}`, agent: false }, (response) => response.resume())
+        .get({ port, path: `/${path}`, headers: { host: APP_HOST }, agent: false }, (response) => response.resume())
         .on('error', () => {}),
     lend(content) {
       const path = `/lent/${++lastLent}`;
