@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { existsSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { hostname, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -8,6 +8,7 @@ import type { Window } from '../window.ts';
 import { Connection } from './connection.ts';
 import { startEngine } from './engine.ts';
 import { isRunning } from './engine-profile.ts';
+import { knownOrigin, originNote } from './head-start.ts';
 import { serveSite, startTestPlatform } from './testing/site.ts';
 
 const folders: string[] = [];
@@ -96,6 +97,26 @@ test('a window is loaded again when the engine has forgotten what it was told, e
     await platform.end();
   }
 }, 60_000);
+
+test.each([
+  ['damaged', 'isolated-app://damaged'],
+  ['of an app that the engine does not have', `isolated-app://${'a'.repeat(56)}`],
+])(
+  'a note about the installed page that is %s stops no start',
+  async (_, note) => {
+    const userData = folder();
+    mkdirSync(join(userData, 'engine'));
+    writeFileSync(originNote(join(userData, 'engine')), note);
+    const platform = await startTestPlatform({ userData });
+    try {
+      expect(await platform.openWindow().contents.run('typeof vantleBoot')).toBe('object');
+      expect(knownOrigin(join(userData, 'engine'))).toBe(platform.engine.origin);
+    } finally {
+      await platform.end();
+    }
+  },
+  90_000,
+);
 
 test('no engine is left when the main process is killed', async () => {
   const profile = folder();

@@ -2,12 +2,13 @@
  * Keeps one engine running and opens the app's windows in it. An engine that ends by itself is started again; one that
  * does so time after time is given up.
  */
+import { rmSync } from 'node:fs';
 import { EngineError, EngineGone } from '../errors.ts';
 import { Emitter } from '../events.ts';
 import { appOrigin, OFF_SCREEN, putAway } from './app-install.ts';
-import type { Connection, Fields } from './connection.ts';
+import { type Connection, type Fields, ProtocolError } from './connection.ts';
 import { type Engine, startEngine } from './engine.ts';
-import { type HeadStart, launchApp, prepareForPages, SHELL_PAGE } from './head-start.ts';
+import { type HeadStart, launchApp, originNote, prepareForPages, SHELL_PAGE } from './head-start.ts';
 import type { Launch, Launcher } from './windows.ts';
 
 const CALM_MS = 60_000;
@@ -42,6 +43,9 @@ export class EngineHost extends Emitter<EngineEvents> {
   #deaths: number[] = [];
   /** Settles when an engine that ended has a successor, or will have none. */
   #restart: Promise<void> = Promise.resolve();
+  /** A window of this run shows that the engine has the chrome page where we look for it. */
+  #hasOpened = false;
+  #hasLookedAgain = false;
   /** Waits for the page of the window that is being opened. */
   #claim: Claim | null = null;
   #queue: Promise<unknown> = Promise.resolve();
@@ -134,11 +138,18 @@ export class EngineHost extends Emitter<EngineEvents> {
         const { sessionId, targetInfo } = await this.#newPage(connection, path);
         prepare((method, fields = {}) => connection.send(method, fields, sessionId));
         void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
+        this.#hasOpened = true;
         return { connection, sessionId, targetId: targetInfo.targetId };
       } catch (error) {
         if (this.#stopping) throw error;
         if (error instanceof EngineGone) await engine?.ended;
-        else if (!(error instanceof NoWindow) || ++tries > MOST_LAUNCHES) throw error;
+        else if (error instanceof ProtocolError && !this.#hasOpened && !this.#hasLookedAgain) {
+          // What we remember of the installed page is wrong, or the engine has lost it. A new start without the note finds out.
+          this.#hasLookedAgain = true;
+          rmSync(originNote(this.#options.profile), { force: true });
+          await engine?.stop();
+          await engine?.ended;
+        } else if (!(error instanceof NoWindow) || ++tries > MOST_LAUNCHES) throw error;
       }
     }
   }

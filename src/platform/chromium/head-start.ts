@@ -96,10 +96,10 @@ export async function startAhead(given: HeadStartOptions, early: EngineProcess |
 const lastPort = (profile: string): number =>
   Number(lastStart(profile).split(`MAP ${APP_HOST} 127.0.0.1:`)[1]?.match(/^\d+/)?.[0] ?? 0);
 
-/** The origin of the installed chrome page, for example "isolated-app://abc…"; null before the first start has installed it. */
+/** The origin of the installed chrome page, for example "isolated-app://abc…"; null when the engine must be asked for it. */
 export function knownOrigin(profile: string): string | null {
   try {
-    return readFileSync(originNote(profile), 'utf8');
+    return /^isolated-app:\/\/[a-z2-7]{56}$/.exec(readFileSync(originNote(profile), 'utf8'))?.[0] ?? null;
   } catch {
     return null;
   }

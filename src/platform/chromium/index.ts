@@ -68,8 +68,6 @@ export type ChromiumPlatform = {
   /** `theme` answers something new. */
   themeChanged(): void;
   components(): Promise<unknown>;
-  /** Origin of the installed chrome page. */
-  readonly appOrigin: string;
   dispose(): Promise<void>;
 };
 
@@ -243,7 +241,6 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     channels,
     pictures: enginePictures,
     engine: host,
-    appOrigin: host.origin,
     async dispose() {
       roomFile.write(Buffer.from(JSON.stringify(guests.room)));
       await host.stop();
