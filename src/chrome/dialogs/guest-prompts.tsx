@@ -1,5 +1,6 @@
 /** What pages ask of the user: a permission, a picture of the screen, trust in a certificate. The main process acts on it. */
 import { useLayoutEffect, useRef, useState } from 'react';
+import { careFrom } from '../../shared/care.ts';
 import { shortenSite } from '../../shared/web-address.ts';
 import { tell } from '../bridge/vantle.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
@@ -27,26 +28,23 @@ const REASONS: Record<string, string> = {
   'net::ERR_CERT_WEAK_SIGNATURE_ALGORITHM': 'it is signed with an algorithm no longer considered safe',
 };
 
-const CARE_MS = 500;
+const isHidden = () => false;
 
-/**
- * Wraps what answers a question. A click or key meant for what was there a moment ago says nothing about this: nothing counts
- * until the question, as it reads now, has been in sight for half a second.
- */
+/** Wraps what answers a question. The time of care begins anew whenever it reads differently. */
 function useCare(content: unknown) {
-  const since = useRef(Number.POSITIVE_INFINITY);
+  const isMeant = useRef<(pressedAt: number) => boolean>(isHidden);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the time starts anew with what is shown
   useLayoutEffect(() => {
-    since.current = Number.POSITIVE_INFINITY;
+    isMeant.current = isHidden;
     const frame = requestAnimationFrame(() => {
-      since.current = performance.now();
+      isMeant.current = careFrom(performance.now());
     });
     return () => cancelAnimationFrame(frame);
   }, [content]);
   return <Args extends unknown[]>(answer: (...args: Args) => void) =>
     (...args: Args) => {
       // When it was pressed, not when a busy page came to hear of it.
-      if ((window.event?.timeStamp ?? performance.now()) - since.current >= CARE_MS) answer(...args);
+      if (isMeant.current(window.event?.timeStamp ?? performance.now())) answer(...args);
     };
 }
 

@@ -1,14 +1,13 @@
+import { careFrom } from '../../shared/care.ts';
 import type { WindowScript } from '../../shared/own-window.ts';
 import type { PasskeyPin } from './contract.ts';
 import './page.css';
-
-/** A key meant for the page behind must not send off a PIN that nobody has seen. */
-const CARE_MS = 500;
 
 const pin: WindowScript<PasskeyPin> = ({ given: { mode, line, least }, say, on, close }) => {
   const get = (id: string) => document.getElementById(id)!;
   const input = (id: string) => get(id).querySelector('input')!;
   const [current, entered, again] = [input('current'), input('entered'), input('again')];
+  const isMeant = careFrom(0);
   const fail = (text: string, field: HTMLInputElement) => {
     get('problem').textContent = text;
     field.select();
@@ -29,7 +28,7 @@ const pin: WindowScript<PasskeyPin> = ({ given: { mode, line, least }, say, on, 
   on('problem', (text) => fail(text, current));
   (get('pin') as HTMLFormElement).onsubmit = (event) => {
     event.preventDefault();
-    if (event.timeStamp < CARE_MS) return;
+    if (!isMeant(event.timeStamp)) return;
     if (mode === 'enter') return close(entered.value);
     const next = [current, entered, again].find((field) => field.checkVisibility() && !field.value);
     if (next) return next.focus();

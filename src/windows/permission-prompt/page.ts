@@ -1,10 +1,8 @@
+import { careFrom } from '../../shared/care.ts';
 import type { WindowScript } from '../../shared/own-window.ts';
 import { grantRows } from '../grant-rows.ts';
 import type { PermissionPrompt } from './contract.ts';
 import './page.css';
-
-/** A key or click meant for what was there a moment ago must not allow anything. */
-const CARE_MS = 500;
 
 const prompt: WindowScript<PermissionPrompt> = ({ given: { host, grants, word }, say, close }) => {
   const get = <Kind extends HTMLElement>(id: string) => document.getElementById(id) as Kind;
@@ -13,6 +11,7 @@ const prompt: WindowScript<PermissionPrompt> = ({ given: { host, grants, word },
     get<HTMLInputElement>('word'),
     get<HTMLButtonElement>('allow'),
   ];
+  const isMeant = careFrom(0);
   const isConfirmed = () => !word || field.value.trim().toLowerCase() === word;
 
   get('badge').textContent =
@@ -35,7 +34,7 @@ const prompt: WindowScript<PermissionPrompt> = ({ given: { host, grants, word },
   get('deny').onclick = () => close(false);
   form.onsubmit = (event) => {
     event.preventDefault();
-    if (isConfirmed() && event.timeStamp >= CARE_MS) close(true);
+    if (isConfirmed() && isMeant(event.timeStamp)) close(true);
   };
   addEventListener('keydown', ({ key }) => {
     if (key === 'Escape') close(false);

@@ -1,14 +1,18 @@
 /** Runs in the page of a message box or prompt. Sent there as text, so it uses nothing from outside. */
 export function questionPage(send: (channel: string, ...args: unknown[]) => void): void {
-  // A click or key meant for what was there a moment ago must not agree to anything.
+  // A click or key meant for what was there a moment ago must not agree to anything, and neither must the next ones of a fast row.
   const CARE = 500;
+  let careFrom = 0;
   const buttons = [...document.querySelectorAll<HTMLButtonElement>('[data-answer]')];
   const inputs = [...document.querySelectorAll('input')];
   const initial = document.querySelector<HTMLElement>('[data-initial]');
 
   for (const button of buttons) {
     button.onclick = (event) => {
-      if (button.dataset.harmless === undefined && event.timeStamp < CARE) return;
+      if (button.dataset.harmless === undefined && event.timeStamp - careFrom < CARE) {
+        careFrom = event.timeStamp;
+        return;
+      }
       send('answer', Number(button.dataset.answer), ...inputs.map(({ value }) => value));
     };
   }
