@@ -5,8 +5,8 @@ import type { Unlisten } from './events.ts';
 export type Sender = {
   contents: Contents;
   frame: { url: string; origin: string; top: boolean };
-  /** The very document that spoke: the way back to it alone, and when it is gone. */
-  document: { tell(channel: string, ...args: unknown[]): void; gone: AbortSignal };
+  /** The very document that spoke: the way back to it alone, which resolves once it has heard, and when it is gone. */
+  document: { tell(channel: string, ...args: unknown[]): unknown; gone: AbortSignal };
   /** It comes from a world apart (see `ApartWorld`). `run` runs code there, as if it were a script of its own. */
   apart?: { world: string; run(code: string): Promise<void> } | undefined;
 };

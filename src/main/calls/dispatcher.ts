@@ -10,7 +10,9 @@ import { Refusal } from './refusal.ts';
 
 export type Answer = (caller: Caller, sent: unknown) => unknown;
 /** Tells at once how it stands, and then what is new. The result ends it, and is called when the caller is gone at the latest. */
-export type Follow = (caller: Caller, key: string, tell: (news: unknown) => void) => void | (() => void);
+export type Follow = (caller: Caller, key: string, tell: Tell) => void | (() => void);
+/** Resolves when the caller has heard it, for those who would else say more than it can take in. */
+export type Tell = (news: unknown) => unknown;
 
 export type DispatcherParts = {
   calls: Readonly<Record<string, DeclaredCall>>;
@@ -54,7 +56,7 @@ export class Dispatcher {
   }
 
   /** Follows what `event` names until the result is called or the caller is gone. Throws a `Refusal`. */
-  follow(caller: Caller, event: string, tell: (news: unknown) => void): () => void {
+  follow(caller: Caller, event: string, tell: Tell): () => void {
     const [name = '', ...rest] = event.split(':');
     const declared = own(this.#parts.topics, name);
     const follow = this.#parts.follow(name);
@@ -68,7 +70,7 @@ export class Dispatcher {
     gone.addEventListener('abort', end);
     ends.defer(() => gone.removeEventListener('abort', end));
     const stop = follow(caller, rest.join(':'), (news) => {
-      if (!ends.disposed) tell(news);
+      if (!ends.disposed) return tell(news);
     });
     if (stop) ends.defer(stop);
     return end;

@@ -5,12 +5,14 @@ import { setBackgroundEnabled } from '../background/index.ts';
 import type { Capability, Shell } from '../shell/index.ts';
 import { answers } from './answers.ts';
 import { rehydrateBootWorkers } from './boot-workers.ts';
+import { processAnswers, processNews } from './processes.ts';
 import { rights } from './rights.ts';
 
 export const daemon: Capability = {
   name: 'rights of web apps',
   start: (shell) => rehydrateBootWorkers((enabled) => setBackgroundEnabled(shell, enabled)),
-  calls: answers,
+  calls: { ...answers, ...processAnswers },
+  topics: processNews,
   isGranted: ({ origin }, grant, shell) => {
     const held = rights.of(shell).daemon.store.query(origin)[grant];
     return Array.isArray(held) ? held.length > 0 : held !== false && held !== 'none';

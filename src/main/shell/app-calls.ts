@@ -25,7 +25,8 @@ export type AppTopics = {
   readonly [Name in keyof Topics]?: (
     caller: CallerOf<Topics[Name]>,
     key: string,
-    tell: (news: NewsOf<Topics[Name]>) => void,
+    /** Resolves when the caller has heard it. */
+    tell: (news: NewsOf<Topics[Name]>) => unknown,
     shell: Shell,
   ) => void | (() => void);
 };

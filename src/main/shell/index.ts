@@ -14,6 +14,7 @@ export { dispatchCommand, isConfirmed } from './dispatch.ts';
 export type { Question } from './gate.ts';
 export { type Kept, perIdentity, perShell, perWindow } from './kept.ts';
 export { shell } from './ready.ts';
+export { siteLife } from './site-life.ts';
 export { startCapabilities } from './start-capabilities.ts';
 export { tell } from './tell.ts';
 export { createShell, namedProfileShellSession } from './unified-shell.ts';

@@ -1,8 +1,9 @@
 /** Every call and every topic for the user's own apps, a file for each subject. */
 import { fs } from './fs.ts';
 import { permissions } from './permissions.ts';
+import { processCalls, processTopics } from './process.ts';
 import { secrets } from './secrets.ts';
 import { webauthn } from './webauthn.ts';
 
-export const APP_CALLS = { ...webauthn, ...permissions, ...fs, ...secrets } as const;
-export const APP_TOPICS = {} as const;
+export const APP_CALLS = { ...webauthn, ...permissions, ...fs, ...secrets, ...processCalls } as const;
+export const APP_TOPICS = { ...processTopics } as const;

@@ -1,0 +1,107 @@
+/** Programs that web apps run. They belong to a site of an account: its pages find them by id, and they end with the last one. */
+import { mkdir } from 'node:fs/promises';
+import { processCalls } from '../../shared/calls/apps/process.ts';
+import type { TakenBy } from '../../shared/calls/declared.ts';
+import { type Child, type Ended, startChild } from '../base/children.ts';
+import type { Caller } from '../calls/index.ts';
+import { type AppCalls, type AppTopics, perShell, type Shell, siteLife } from '../shell/index.ts';
+import { binariesRoot, bundledEnv, resolveBundledBinary, whenToolReady } from '../tools/index.ts';
+import { Output } from './output.ts';
+import { rights } from './rights.ts';
+
+export class ToolUnavailableError extends Error {
+  override name = 'ToolUnavailableError';
+  readonly code = 'TOOL_UNAVAILABLE';
+  constructor(command: string, reason: string) {
+    super(
+      `[binaries] '${command}' is unavailable: its install failed (${reason}). Request the permission again to retry.`,
+    );
+  }
+}
+
+type Running = {
+  owner: string;
+  child: Child;
+  stdout: Output;
+  stderr: Output;
+  /** After all output. */
+  ended: Promise<Ended>;
+};
+type Spawn = TakenBy<(typeof processCalls)['process.spawn']>;
+
+const MOST_AT_ONCE = 64;
+/** A page that was just loaded anew still learns how it ended. */
+const REMEMBERED_MS = 60_000;
+
+const table = perShell(() => ({ running: new Map<string, Running>(), last: 0 }));
+
+const ownerOf = ({ identity, origin }: Caller): string => `${identity.id} ${origin}`;
+
+const find = (shell: Shell, caller: Caller, id: string): Running | null => {
+  const found = table.of(shell).running.get(id);
+  return found?.owner === ownerOf(caller) ? found : null;
+};
+
+export const processAnswers: AppCalls = {
+  'process.spawn': spawn,
+  'process.write': (caller, { id, data }, shell) => void find(shell, caller, id)?.child.stdin?.write(data),
+  'process.closeStdin': (caller, { id }, shell) => void find(shell, caller, id)?.child.stdin?.end(),
+  'process.kill': (caller, { id, signal }, shell) =>
+    find(shell, caller, id)?.child.kill(signal as NodeJS.Signals | undefined),
+};
+
+export const processNews: AppTopics = {
+  'process.stdout': (caller, id, tell, shell) => find(shell, caller, id)?.stdout.follow((chunk) => tell({ chunk })),
+  'process.stderr': (caller, id, tell, shell) => find(shell, caller, id)?.stderr.follow((chunk) => tell({ chunk })),
+  'process.error': (caller, id, tell, shell) =>
+    void find(shell, caller, id)?.ended.then(({ error }) => error && tell({ err: error.message })),
+  'process.exit': (caller, id, tell, shell) => void find(shell, caller, id)?.ended.then(({ code }) => tell({ code })),
+};
+
+async function spawn(
+  caller: Caller,
+  { cmd, args, opts }: Spawn,
+  shell: Shell,
+): Promise<{ id: string; pid: number | null }> {
+  const { daemon } = rights.of(shell);
+  const { origin } = caller;
+  daemon.gate.checkProcess(origin, cmd);
+  await whenToolReady(binariesRoot(), cmd);
+  const failure = daemon.installFailure(origin, cmd);
+  if (failure) throw new ToolUnavailableError(cmd, failure);
+  const cwd = await daemon.gate.resolveProcessCwd(origin, opts.cwd);
+  await mkdir(cwd, { recursive: true }).catch(() => {}); // the start says what is wrong
+
+  const own = Object.fromEntries(Object.entries(opts.env ?? {}).map(([name, value]) => [name, value ?? undefined]));
+  const path = own.PATH ?? process.env.PATH ?? '';
+  const owner = ownerOf(caller);
+  const child = startChild(resolveBundledBinary(cmd), args, {
+    label: `gated:${cmd}`,
+    owner,
+    cwd,
+    env: { ...own, ...bundledEnv(binariesRoot(), path) },
+    replaceEnv: opts.replaceEnv ?? false,
+    detached: opts.detached ?? true,
+    mostAtOnce: MOST_AT_ONCE,
+  });
+
+  const { running } = table.of(shell);
+  const id = `p${table.of(shell).last++}`;
+  const [stdout, stderr] = [new Output(child.stdout), new Output(child.stderr)];
+  const ended = child.ended.then(async (end) => {
+    await Promise.all([stdout.ended, stderr.ended]);
+    return end;
+  });
+  const stops = [
+    siteLife.of(shell).endWith(caller, () => void child.end()),
+    daemon.store.on('changed', (changed) => {
+      if (changed === origin && !daemon.store.query(origin).process.includes(cmd)) void child.end();
+    }),
+  ];
+  running.set(id, { owner, child, stdout, stderr, ended });
+  void ended.then(() => {
+    for (const stop of stops) stop();
+    setTimeout(() => running.delete(id), REMEMBERED_MS).unref();
+  });
+  return { id, pid: child.pid };
+}

@@ -1,0 +1,70 @@
+/** When the last page of a site is closed. What its pages have started goes on through reloads, and ends then. */
+import type { Contents } from '../../platform/index.ts';
+import type { Identity } from '../identities/index.ts';
+import type { Caller } from '../calls/index.ts';
+import { perShell } from './kept.ts';
+
+type Site = { identity: Identity; origin: string; documents: Set<AbortSignal>; ends: Set<() => void>; missed: number };
+
+const LOOK_MS = 1000;
+/** A page that is loaded anew, or wakes up, is gone for a moment. */
+const MISSES = 3;
+
+export const siteLife = perShell(({ platform }) => new SiteLife(() => platform.contents.all()));
+
+class SiteLife {
+  readonly #pages: () => readonly Contents[];
+  readonly #sites = new Map<string, Site>();
+  #timer: NodeJS.Timeout | null = null;
+
+  constructor(pages: () => readonly Contents[]) {
+    this.#pages = pages;
+  }
+
+  /**
+   * `end` is called once, when no page of the caller's site is left in its account; what a task or device has started ends with that.
+   * The result forgets it.
+   */
+  endWith(caller: Caller, end: () => void): () => void {
+    const { identity, origin, gone } = caller;
+    if (caller.kind !== 'page') {
+      gone.addEventListener('abort', end, { once: true });
+      return () => gone.removeEventListener('abort', end);
+    }
+    const key = `${identity.id} ${origin}`;
+    const site: Site = this.#sites.get(key) ?? { identity, origin, documents: new Set(), ends: new Set(), missed: 0 };
+    this.#sites.set(key, site);
+    site.documents.add(gone);
+    site.ends.add(end);
+    this.#timer ??= setInterval(() => this.#look(), LOOK_MS).unref();
+    return () => {
+      site.ends.delete(end);
+      if (site.ends.size === 0 && this.#sites.get(key) === site) this.#sites.delete(key);
+      this.#rest();
+    };
+  }
+
+  #look(): void {
+    const pages = this.#pages();
+    for (const [key, site] of this.#sites) {
+      for (const document of site.documents) if (document.aborted) site.documents.delete(document);
+      const isOpen =
+        site.documents.size > 0 ||
+        pages.some(
+          ({ session, url, destroyed }) =>
+            !destroyed && session === site.identity.session && URL.parse(url)?.origin === site.origin,
+        );
+      site.missed = isOpen ? 0 : site.missed + 1;
+      if (site.missed < MISSES && !site.identity.closed.aborted) continue;
+      this.#sites.delete(key);
+      for (const end of site.ends) end();
+    }
+    this.#rest();
+  }
+
+  #rest(): void {
+    if (this.#sites.size > 0 || !this.#timer) return;
+    clearInterval(this.#timer);
+    this.#timer = null;
+  }
+}
