@@ -43,7 +43,8 @@ export function farLookup(host: string): LookupFunction {
   const refused = () =>
     new Error('Refused an address on this machine or its network, which a page from elsewhere named.');
   const address = host.replace(/^\[|\]$/g, '');
-  if (isIP(address) && isNear(address)) throw refused();
+  // A proxy, which looks names up by itself, may know more of ours; the ones that can never be outside are refused here.
+  if (isIP(address) ? isNear(address) : /^[^.]+\.?$|\.localhost\.?$/.test(host)) throw refused();
   return (name, options, done) =>
     lookup(name, { ...options, all: true }, (error, found) => {
       // Another name than the one asked for is the proxy's.

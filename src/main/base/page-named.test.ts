@@ -28,7 +28,7 @@ test('a page from outside gets nothing from this machine, by whatever name; a si
       (reply) => reply.text(),
       (error: Error) => error.message,
     );
-  for (const host of ['127.0.0.1', '2130706433', '[::ffff:127.0.0.1]', '0.0.0.0', 'localhost'])
+  for (const host of ['127.0.0.1', '2130706433', '[::ffff:127.0.0.1]', '0.0.0.0', 'localhost', 'a.localhost'])
     expect(await ask(host)).toMatch(/^Refused/);
   expect(asked).toEqual([]);
   const own = `http://localhost:${port}/page`;
