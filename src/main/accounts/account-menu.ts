@@ -69,7 +69,7 @@ export async function refreshAccount(
   force = false,
   localId: string = DEFAULT_LOCAL_ID,
 ): Promise<string | null> {
-  const { state, windows } = shell;
+  const { windows, accounts } = shell;
   const fetched = lastFetch.of(shell);
   if (!force && windows.ofIdentity(localId).length === 0) return null;
   const now = Date.now();
@@ -91,13 +91,9 @@ export async function refreshAccount(
   const engine = searchEngine.of(shell);
   if (localId === DEFAULT_LOCAL_ID && engine.syncFromAccount(account).action === 'push')
     void writeSearchEngineToAccount(shell, engine.prefix);
-  const profile = state.profileShellSessions.get(localId);
-  for (const window of windows.ofIdentity(localId)) {
-    tell(window, 'vantle:state', {
-      ui: { account },
-      ...(profile && { profile: { id: profile.id, name: profile.name } }),
-    });
-  }
+  const profile = accounts.nameTag(localId);
+  for (const window of windows.ofIdentity(localId))
+    tell(window, 'vantle:state', { ui: { account }, ...(profile && { profile }) });
   return account.loggedIn ? home : null;
 }
 
@@ -112,8 +108,6 @@ function homeOf(shell: Shell, localId: string, { loggedIn, userId, name }: Accou
       : accounts.bind(userId, name, localId === DEFAULT_LOCAL_ID);
     if (entry.localId === localId) {
       state.pendingAccountWindows.delete(localId);
-      const profile = state.profileShellSessions.get(localId);
-      if (profile) Object.assign(profile, { name: entry.name, userId });
     } else if (isPending) {
       ulog('accounts', 'returning account — reusing its existing storage', {
         keptLocalId: entry.localId,

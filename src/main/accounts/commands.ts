@@ -73,7 +73,7 @@ async function signOut(shell: Shell, entry: AccountEntry | null): Promise<Comman
   const doomed = windows.ofIdentity(localId);
   // The window that takes over is there first: the last one to close would end the program.
   if (next) shell.openAccountWindow(next.localId);
-  else if (windows.normal().every((window) => doomed.includes(window))) await shell.openSignIn?.();
+  else if (windows.ofIdentity().every((window) => doomed.includes(window))) await shell.openSignIn?.();
   setImmediate(() => {
     for (const window of doomed) if (!window.destroyed) window.close();
   });
@@ -124,8 +124,7 @@ async function deleteData(shell: Shell, id: string): Promise<CommandAnswer<'acco
     stage = 'releasing in-memory profile owners';
     const profile = { id, root: retirement.root, session, tabIds: retirement.tabIds };
     for (const capability of shell.capabilities) await capability.releaseProfile?.(profile, shell);
-    state.profileShellSessions.delete(id);
-    state.restoringProfileLayouts.delete(id);
+    state.restoringLayouts.delete(id);
     stage = 'clearing profile cookies and storage';
     clearing = true;
     await session.clearStorage();

@@ -43,8 +43,8 @@ export const accounts: Capability = {
   },
   guestAttached: ({ shell }, guest) => armQuibSsoCompanion(guest.session, shell.settings),
   popupOpened: ({ shell }, popup, opener, tab) => handOffSignIn(popup, { opener, tab, settings: shell.settings }),
-  identityClosed({ shell, localId }) {
-    if (shell.state.pendingAccountWindows.has(localId)) void discardPendingAccount(shell, localId);
+  identityClosed({ id }, shell) {
+    if (shell.state.pendingAccountWindows.has(id)) void discardPendingAccount(shell, id);
   },
 };
 

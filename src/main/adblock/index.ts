@@ -8,7 +8,7 @@ import { type Capability, perShell, type ShellWindowContext, tell } from '../she
 import { Blocking } from './blocking.ts';
 import type { RequestKind } from './engine.ts';
 import { judgeDownloads, judgeFirstPage, refusesNavigation, refusesWindow } from './refusals.ts';
-import { forgetSparedSites, siteOf, spareSite, sparedSites } from './spared-sites.ts';
+import { siteOf, spareSite, sparedSites } from './spared-sites.ts';
 
 const blockingOf = perShell((shell) => new Blocking(shell));
 /** What was stopped in the document that a page shows. */
@@ -48,7 +48,7 @@ export const adblock: Capability = {
       return guest && pageBlocking(context, guest);
     },
   },
-  sessionOpened: ({ shell, contentSession }) => judgeDownloads(shell, contentSession, judgeFor),
+  identityOpened: ({ session, ends }, shell) => void ends.defer(judgeDownloads(shell, session, judgeFor)),
   windowOpened(context) {
     if (blockingOf.of(context.shell).enabled) attach(context); // not even its first page slips through
   },
@@ -84,19 +84,11 @@ export const adblock: Capability = {
   adblockChosen(on, shell) {
     blockingOf.of(shell).switch(on);
   },
-  identityClosed({ shell, privateState, contentSession }) {
-    if (!privateState) return;
-    blockingOf.of(shell).detach(contentSession);
-    forgetSparedSites(shell, `private ${privateState.id}`);
-  },
-  releaseProfile({ id, session }, shell) {
-    blockingOf.of(shell).detach(session);
-    forgetSparedSites(shell, id);
-  },
+  identityClosed: ({ session }, shell) => blockingOf.of(shell).detach(session),
 };
 
-const attach = ({ shell, localId, privateState, contentSession }: ShellWindowContext): void =>
-  blockingOf.of(shell).attach(contentSession, () => sparedSites({ shell, localId, privateState }));
+const attach = ({ shell, identity }: ShellWindowContext): void =>
+  blockingOf.of(shell).attach(identity.session, () => sparedSites({ shell, identity }));
 
 /** Of what a page of the window does by itself. */
 const judgeFor =

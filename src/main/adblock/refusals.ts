@@ -1,5 +1,5 @@
 /** Where pages may not go, what they may not open and what they may not bring, since a list knows it as an ad. The user may have it all the same. */
-import type { Contents, DownloadItem, Session } from '../../platform/index.ts';
+import type { Contents, DownloadItem, Session, Unlisten } from '../../platform/index.ts';
 import { ulog } from '../base/ulog.ts';
 import { toastClicks } from '../notices/index.ts';
 import type { Shell, ShellWindowContext } from '../shell/index.ts';
@@ -76,9 +76,9 @@ export function judgeDownloads(
   shell: Shell,
   session: Session,
   judgeFor: (context: ShellWindowContext) => WouldBlock,
-): void {
+): Unlisten {
   const allowed = new Map<string, number>();
-  session.onDownload((item: DownloadItem) => {
+  return session.onDownload((item: DownloadItem) => {
     const { contents: page, url, suggestedName } = item;
     const context = page?.window && shell.contextOf(page.window);
     const until = allowed.get(url) ?? 0;

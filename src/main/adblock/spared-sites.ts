@@ -2,13 +2,16 @@
 import { join } from 'node:path';
 import { getDomain } from 'tldts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
-import { perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
+import { perIdentity, type ShellWindowContext } from '../shell/index.ts';
 
-type Lists = Map<string, string[]>;
+const FILE = 'ads-allowed.json';
+
 /** Whose sites they are: a window's context, or what outlives it. */
-export type Reader = Pick<ShellWindowContext, 'shell' | 'localId' | 'privateState'>;
+export type Reader = Pick<ShellWindowContext, 'shell' | 'identity'>;
 
-const listsOf = perShell<Lists>(() => new Map());
+const spared = perIdentity(({ accountId }, shell) => ({
+  sites: readJson(join(shell.dataRoot(accountId), FILE), readList) ?? [],
+}));
 
 /** The registered domain, or "" for a page that is of no site. */
 export function siteOf(address: string): string {
@@ -17,27 +20,14 @@ export function siteOf(address: string): string {
   return getDomain(url.hostname, { allowPrivateDomains: true }) ?? url.hostname;
 }
 
-export function sparedSites(reader: Reader): string[] {
-  const { shell, localId, privateState } = reader;
-  const lists = listsOf.of(shell);
-  const known = lists.get(keyOf(reader));
-  if (known) return known;
-  const list = readJson(fileOf(shell, privateState?.accountId ?? localId), readList) ?? [];
-  lists.set(keyOf(reader), list);
-  return list;
+export const sparedSites = ({ shell, identity }: Reader): string[] => spared.of(shell, identity).sites;
+
+export function spareSite({ shell, identity }: Reader, site: string, spare: boolean): void {
+  const known = spared.of(shell, identity);
+  known.sites = known.sites.filter((one) => one !== site);
+  if (spare) known.sites.push(site);
+  if (identity.root) writeJsonAtomic(join(identity.root, FILE), known.sites);
 }
 
-export function spareSite(reader: Reader, site: string, spare: boolean): void {
-  const { shell, localId, privateState } = reader;
-  const next = sparedSites(reader).filter((one) => one !== site);
-  if (spare) next.push(site);
-  listsOf.of(shell).set(keyOf(reader), next);
-  if (!privateState) writeJsonAtomic(fileOf(shell, localId), next);
-}
-
-export const forgetSparedSites = (shell: Shell, key: string): void => void listsOf.of(shell).delete(key);
-
-const keyOf = ({ localId, privateState }: Reader): string => (privateState ? `private ${privateState.id}` : localId);
-const fileOf = (shell: Shell, localId: string): string => join(shell.dataRoot(localId), 'ads-allowed.json');
 const readList = (value: unknown): string[] | null =>
   Array.isArray(value) ? value.filter((site): site is string => typeof site === 'string') : null;

@@ -19,6 +19,8 @@ export type FileWriter = {
   schedule(): void;
   /** Writes now what is still waiting. */
   flush(): void;
+  /** Writes what is still waiting, and nothing after that. */
+  close(): void;
   /** Drops what is still waiting; later calls of `schedule` do nothing. */
   cancel(): void;
 };
@@ -135,6 +137,11 @@ export function createFileWriter(
       generation++; // a write under way must not replace this newer one
       isWaiting = false;
       writeJsonAtomic(path, snapshot(), options);
+    },
+    close() {
+      writer.flush();
+      cancelled = true;
+      writers.delete(writer);
     },
     cancel() {
       if (timer) clearTimeout(timer);

@@ -124,9 +124,9 @@ export class DockStore {
     this.#listeners.push(listener);
   }
 
-  /** Stops writing, for an identity whose folder is being deleted. */
+  /** Whoever reads the file from now on finds everything. */
   close(): void {
-    this.#writer.cancel();
+    this.#writer.close();
   }
 
   createApp(fields: NewApp): DockAppRecord {

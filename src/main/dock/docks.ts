@@ -1,4 +1,4 @@
-/** The docks of this process: one for each identity with windows, opened from its files on first use. */
+/** The docks of this process: one for each identity that is open, read from its files on first use. */
 import { join } from 'node:path';
 import { dockStructure, ownerOf, rehomeOrphans } from '../../shared/dock.ts';
 import type { ChromeTab, DockPatch, DockStructure, SessionPayload } from '../../shared/records.ts';
@@ -15,13 +15,13 @@ import { DockStore } from './dock-store.ts';
 /** The store's own file is the one that counts and is saved sooner; this one has the split, and stands in when that is lost. */
 const SAVE_SESSION_DELAY_MS = 2000;
 
-/** By "default", a profile's local id or a private session's. */
+/** By the identity's id. */
 const docks = perShell(() => new Map<string, DockScope>());
 
 /** The dock that a window shows. Windows of one private session share one too, in memory only. */
-export function dockScopeFor({ shell, localId, privateState, opts }: ShellWindowContext): DockScope {
-  if (!privateState) return dockScope(shell, localId);
-  const { id } = privateState;
+export function dockScopeFor({ shell, identity, opts }: ShellWindowContext): DockScope {
+  const { id, kind } = identity;
+  if (kind !== 'private') return dockScope(shell, id);
   const known = docks.of(shell).get(id);
   if (known) return known;
   const dock =
@@ -29,9 +29,10 @@ export function dockScopeFor({ shell, localId, privateState, opts }: ShellWindow
   const scope = new DockScope({
     dock,
     view: { activeTabId: dock.tabs[0]?.id ?? null, activeAppId: dock.apps[0]?.id ?? null, split: null },
-    send: (pageId, patch) => sendDock(shell.windows.ofPrivateSession(id), pageId, patch),
+    send: (pageId, patch) => sendDock(shell.windows.ofIdentity(id), pageId, patch),
   });
   docks.of(shell).set(id, scope);
+  identity.ends.defer(() => docks.of(shell).delete(id));
   return scope;
 }
 
@@ -64,11 +65,15 @@ export function dockScope(shell: Shell, localId: string = DEFAULT_LOCAL_ID): Doc
     () => ({ ...scope.current, ...scope.view, dockRevision: scope.revision }),
     { delayMs: SAVE_SESSION_DELAY_MS },
   );
-  sessionWriters.set(scope, writer);
   store.onChange(() => {
     if (!scope.mirroring) pushDockSnapshot(scope);
   });
   docks.of(shell).set(localId, scope);
+  shell.identities.byId(localId)?.ends.defer(() => {
+    docks.of(shell).delete(localId);
+    store.close();
+    writer.close();
+  });
   return scope;
 }
 
@@ -105,17 +110,6 @@ export function hibernateRestoredTabs(
 export function leaveDocks({ shell, shellContentsId }: ShellWindowContext): void {
   for (const scope of docks.of(shell).values()) scope.leave(shellContentsId);
 }
-
-/** Forgets an identity's dock and stops writing its files. */
-export function closeDock(shell: Shell, id: string): void {
-  const scope = docks.of(shell).get(id);
-  if (!scope) return;
-  scope.store?.close();
-  sessionWriters.get(scope)?.cancel();
-  docks.of(shell).delete(id);
-}
-
-const sessionWriters = new WeakMap<DockScope, FileWriter>();
 
 function sendDock(windows: ReturnType<Shell['windows']['all']>, pageId: number, patch: DockPatch): void {
   const window = windows.find(({ contents }) => contents.id === pageId);

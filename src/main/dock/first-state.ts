@@ -57,9 +57,9 @@ export function firstAddress(context: ShellWindowContext): Partial<FirstPage> {
 
 /** Once, in the first window of the default identity. */
 function recoveryNotice(context: ShellWindowContext): Pick<ToldState, 'toasts'> {
-  const { shell, isRestrictedIdentity, isIdentityPrimary } = context;
+  const { shell, identity, isIdentityPrimary } = context;
   const { store } = dockScopeFor(context);
-  if (isRestrictedIdentity || !isIdentityPrimary || toldOfRecovery.of(shell) || !store) return {};
+  if (identity.kind !== 'default' || !isIdentityPrimary || toldOfRecovery.of(shell) || !store) return {};
   const meta = dockRecoveryMessage(store);
   if (meta === null) return {};
   toldOfRecovery.set(shell, true);
@@ -88,11 +88,11 @@ function takeOpenedUrl({ opts }: ShellWindowContext): string | undefined {
 
 /** The tab the window showed before, else the one that the identity's first window shows. */
 function activeTab(
-  { shell, win, view, profileState }: ShellWindowContext,
+  { shell, win, view, identity }: ShellWindowContext,
   tabIds: string[],
   last: string | null,
 ): string | null {
-  const primary = shell.windows.primary(profileState?.id);
+  const primary = shell.windows.primary(identity.id);
   const shown = primary && primary !== win ? shell.contextOf(primary)?.visibleTabIds[0] : null;
   return resolveWindowViewState(view, tabIds, shown ?? last).activeTabId ?? null;
 }

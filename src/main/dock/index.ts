@@ -1,7 +1,7 @@
 /** The tabs, apps and groups of each identity, which all its windows share. */
 import type { Capability } from '../shell/index.ts';
 import { dockCommands } from './commands.ts';
-import { closeDock, leaveDocks } from './docks.ts';
+import { leaveDocks } from './docks.ts';
 import { dockState, firstAddress } from './first-state.ts';
 import { transferCommands } from './show-tab-in-window.ts';
 
@@ -14,9 +14,4 @@ export const dock: Capability = {
   firstPage: firstAddress,
   state: dockState,
   windowClosed: leaveDocks,
-  identityClosed({ shell, localId, privateState }) {
-    if (privateState) closeDock(shell, privateState.id);
-    else if (shell.state.pendingAccountWindows.has(localId)) closeDock(shell, localId);
-  },
-  releaseProfile: ({ id }, shell) => closeDock(shell, id),
 };

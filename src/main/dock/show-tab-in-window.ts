@@ -30,7 +30,7 @@ export const transferCommands: Commands = {
       return { ok: true };
     }
     if (mode === 'drag-drop') {
-      const isOpen = (id: number) => shell.windows.normal().some(({ contents }) => contents.id === id);
+      const isOpen = (id: number) => shell.windows.ofIdentity().some(({ contents }) => contents.id === id);
       return drags.of(shell).drop(shellContentsId, tab.id, isOpen)
         ? showTab(context, win, tab)
         : { ok: false, reason: 'unauthorized-drag' };
@@ -41,7 +41,7 @@ export const transferCommands: Commands = {
 
 async function chooseWindow(context: ShellWindowContext, tab: ChromeTab): Promise<Answer> {
   const { shell, win, shellContentsId } = context;
-  const windows = shell.windows.normal().map((window) => ({
+  const windows = shell.windows.ofIdentity().map((window) => ({
     contentsId: window.contents.id,
     activeTitle: sharedTab(shell, shell.contextOf(window)?.view.activeTabId)?.title,
   }));
@@ -64,7 +64,7 @@ async function chooseWindow(context: ShellWindowContext, tab: ChromeTab): Promis
   const target = targets[chosen];
   if (!target) return { ok: false, reason: 'cancelled' };
   // Both can be gone since the box opened.
-  const destination = shell.windows.normal().find(({ contents }) => contents.id === target.contentsId);
+  const destination = shell.windows.ofIdentity().find(({ contents }) => contents.id === target.contentsId);
   const current = sharedTab(shell, tab.id);
   if (destination && current) return showTab(context, destination, current);
   notify(context, 'Tab could not be shown', 'The destination window or shared tab is no longer available.');

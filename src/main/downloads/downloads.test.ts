@@ -57,5 +57,5 @@ test('a profile keeps its newest downloads and never loses a running one', () =>
   expect(downloads.find('p', ids[5])).toBeNull();
   downloads.start('p', file);
   expect(downloads.list('p')).toHaveLength(HISTORY_LIMIT + 1);
-  expect(downloads.list(undefined)).toEqual([]);
+  expect(downloads.list('default')).toEqual([]);
 });

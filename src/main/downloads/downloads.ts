@@ -4,14 +4,15 @@ import type { DownloadItem, DownloadProblem, Session, Window } from '../../platf
 import { DOWNLOADS_TOAST_ID } from '../../shared/bridge/downloads.ts';
 import type { DownloadRecord, Toast } from '../../shared/records.ts';
 import { downloadsPath, homePath } from '../base/paths.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
 import { downloadsToast } from '../notices/index.ts';
 import { IdentityDownloads } from './identity-downloads.ts';
 import { ProfileDownloadHistory } from './profile-history.ts';
 import { guardDownload, type Refusal } from './protection.ts';
 
-/** Whose they are: a profile or a private session, or the default identity. A private one has them until it ends, for its notice. */
-type Owner = string | undefined;
+/** An identity's id. A private one has them until it ends, for its notice; the others go on without a window. */
+type Owner = string;
 type Attachment = { owner: Owner; stop(): void /** By the ids of their records. */; active: Map<string, DownloadItem> };
 
 const REASONS: Record<DownloadProblem, string> = {
@@ -44,13 +45,12 @@ export class Downloads {
 
   /** For each new window. */
   attach(context: ShellWindowContext): void {
-    const { contentSession: session, profileState: profile } = context;
-    const owner = ownerOf(context);
-    if (profile && !this.#histories.has(profile.id)) {
-      const history = new ProfileDownloadHistory(join(profile.root, 'download-history.json'), downloadsPath());
-      this.#histories.set(profile.id, history);
-      this.#records.restoreProfile(profile.id, history.load());
-      history.save(this.#records.list(profile.id)); // what was too old or is gone leaves the file as well
+    const { id: owner, kind, session, root } = context.identity;
+    if (kind === 'profile' && !this.#histories.has(owner)) {
+      const history = new ProfileDownloadHistory(join(root!, 'download-history.json'), downloadsPath());
+      this.#histories.set(owner, history);
+      this.#records.restoreProfile(owner, history.load());
+      history.save(this.#records.list(owner)); // what was too old or is gone leaves the file as well
     }
     const attachment = this.#sessions.get(session);
     if (attachment && attachment.owner !== owner)
@@ -80,12 +80,12 @@ export class Downloads {
 
   /** Always the path of our own record: the chrome page cannot name a file. */
   pathOf(context: ShellWindowContext, id: unknown): string | undefined {
-    return this.#records.find(ownerOf(context), id)?.path;
+    return this.#records.find(context.identity.id, id)?.path;
   }
 
   async act(context: ShellWindowContext, action: string, id?: unknown): Promise<null> {
     const { system } = this.#shell.platform;
-    const owner = ownerOf(context);
+    const owner = context.identity.id;
     const path = this.pathOf(context, id);
     if (action === 'open' && path) {
       const problem = await system.openPath(path);
@@ -111,7 +111,8 @@ export class Downloads {
   #begin(item: DownloadItem, owner: Owner, active: Attachment['active']): void {
     if (item.cancelled) return;
     const windows = this.#windowsOf(owner);
-    const window = windows.find((one) => one === item.contents?.window) ?? (owner ? undefined : windows[0]);
+    const window =
+      windows.find((one) => one === item.contents?.window) ?? (owner === DEFAULT_LOCAL_ID ? windows[0] : undefined);
     if (!window) return item.cancel();
     const judge = () => {
       const verdict = guardDownload(item);
@@ -167,7 +168,7 @@ export class Downloads {
   }
 
   #changed(owner: Owner, { save = false } = {}): void {
-    if (save && owner) this.#histories.get(owner)?.save(this.#records.list(owner));
+    if (save) this.#histories.get(owner)?.save(this.#records.list(owner));
     this.tell(owner);
   }
 
@@ -195,12 +196,11 @@ export class Downloads {
   }
 
   #isPrivate(owner: Owner): boolean {
-    return owner !== undefined && this.#shell.state.privateShellSessions.has(owner);
+    return this.#shell.identities.byId(owner)?.kind === 'private';
   }
 
   #windowsOf(owner: Owner): Window[] {
-    const { windows } = this.#shell;
-    return owner && this.#isPrivate(owner) ? windows.ofPrivateSession(owner) : windows.ofIdentity(owner);
+    return this.#shell.windows.ofIdentity(owner);
   }
 }
 
@@ -209,5 +209,3 @@ const placeTold = (path: string): string =>
   dirname(path) === downloadsPath()
     ? ''
     : `Saved in ${dirname(path)}, since it cannot be written to the folder for downloads.`;
-
-const ownerOf = ({ privateState, profileState }: ShellWindowContext): Owner => privateState?.id ?? profileState?.id;

@@ -1,5 +1,6 @@
 /** The downloads of every identity, oldest first, for as long as the process lives, or the private session. */
 import type { DownloadRecord } from '../../shared/records.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 
 export const HISTORY_LIMIT = 200;
 
@@ -15,9 +16,9 @@ export class IdentityDownloads {
     this.#now = now;
   }
 
-  /** `profile` is absent for the default identity, here and below. A new download also brings a dismissed notice back. */
-  start(profile: string | undefined, { name, total }: Pick<DownloadRecord, 'name' | 'total'>): DownloadRecord {
-    const scope = this.#scope(profile);
+  /** `owner` is an identity's id, here and below. A new download also brings a dismissed notice back. */
+  start(owner: string, { name, total }: Pick<DownloadRecord, 'name' | 'total'>): DownloadRecord {
+    const scope = this.#scope(owner);
     const record: DownloadRecord = {
       id: this.#nextId(),
       name,
@@ -28,7 +29,7 @@ export class IdentityDownloads {
       startedAt: this.#now(),
     };
     const oldest =
-      profile && scope.records.length >= HISTORY_LIMIT
+      owner !== DEFAULT_LOCAL_ID && scope.records.length >= HISTORY_LIMIT
         ? scope.records.findIndex(({ state }) => state !== 'progressing')
         : -1;
     if (oldest >= 0) scope.records.splice(oldest, 1);
@@ -37,16 +38,16 @@ export class IdentityDownloads {
     return { ...record };
   }
 
-  update(profile: string | undefined, id: string, change: Change): void {
-    const record = this.#scope(profile).records.find((one) => one.id === id);
+  update(owner: string, id: string, change: Change): void {
+    const record = this.#scope(owner).records.find((one) => one.id === id);
     if (!record) return;
     Object.assign(record, change);
     if (change.state && change.state !== 'progressing') record.finishedAt = this.#now();
   }
 
   /** As if it had never been. */
-  forget(profile: string | undefined, id: string): void {
-    const scope = this.#scope(profile);
+  forget(owner: string, id: string): void {
+    const scope = this.#scope(owner);
     scope.records = scope.records.filter((record) => record.id !== id);
   }
 
@@ -60,53 +61,52 @@ export class IdentityDownloads {
     return [...this.#scopes.values()].some(({ records }) => records.some(({ state }) => state === 'progressing'));
   }
 
-  find(profile: string | undefined, id: unknown): DownloadRecord | null {
-    return this.list(profile).find((record) => record.id === id) ?? null;
+  find(owner: string, id: unknown): DownloadRecord | null {
+    return this.list(owner).find((record) => record.id === id) ?? null;
   }
 
-  list(profile: string | undefined): DownloadRecord[] {
-    return this.#scope(profile).records.map((record) => ({ ...record }));
+  list(owner: string): DownloadRecord[] {
+    return this.#scope(owner).records.map((record) => ({ ...record }));
   }
 
   /** What an earlier run left, for a profile that has downloaded nothing yet. */
-  restoreProfile(profile: string, records: Omit<DownloadRecord, 'id'>[]): void {
-    const scope = this.#scope(profile);
+  restoreProfile(owner: string, records: Omit<DownloadRecord, 'id'>[]): void {
+    const scope = this.#scope(owner);
     if (scope.records.length === 0)
       scope.records = records.slice(-HISTORY_LIMIT).map((record) => ({ ...record, id: this.#nextId() }));
-    this.markSeen(profile);
+    this.markSeen(owner);
   }
 
-  clearFinished(profile: string | undefined): void {
-    const scope = this.#scope(profile);
+  clearFinished(owner: string): void {
+    const scope = this.#scope(owner);
     scope.records = scope.records.filter(({ state }) => state === 'progressing');
   }
 
   /** What the notice is about: downloads that run, and those that ended since it was last there. */
-  news(profile: string | undefined): DownloadRecord[] {
-    const { dismissed, seen } = this.#scope(profile);
-    return dismissed ? [] : this.list(profile).filter(({ id }) => !seen.has(id));
+  news(owner: string): DownloadRecord[] {
+    const { dismissed, seen } = this.#scope(owner);
+    return dismissed ? [] : this.list(owner).filter(({ id }) => !seen.has(id));
   }
 
   /** The notice went by itself. The list keeps everything. */
-  markSeen(profile: string | undefined): void {
-    const scope = this.#scope(profile);
+  markSeen(owner: string): void {
+    const scope = this.#scope(owner);
     scope.seen = new Set(scope.records.filter(({ state }) => state !== 'progressing').map(({ id }) => id));
   }
 
   /** The user closed the notice: it stays away until something new is downloaded. */
-  dismiss(profile: string | undefined): void {
-    this.clearFinished(profile);
-    this.#scope(profile).dismissed = true;
+  dismiss(owner: string): void {
+    this.clearFinished(owner);
+    this.#scope(owner).dismissed = true;
   }
 
-  release(profile: string): void {
-    this.#scopes.delete(keyOf(profile));
+  release(owner: string): void {
+    this.#scopes.delete(owner);
   }
 
-  #scope(profile: string | undefined): Scope {
-    const key = keyOf(profile);
-    const scope = this.#scopes.get(key) ?? { records: [], dismissed: false, seen: new Set() };
-    this.#scopes.set(key, scope);
+  #scope(owner: string): Scope {
+    const scope = this.#scopes.get(owner) ?? { records: [], dismissed: false, seen: new Set() };
+    this.#scopes.set(owner, scope);
     return scope;
   }
 
@@ -114,5 +114,3 @@ export class IdentityDownloads {
     return `dl-${++this.#lastId}`;
   }
 }
-
-const keyOf = (profile: string | undefined): string => (profile ? `profile:${profile}` : 'default');

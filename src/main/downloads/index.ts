@@ -23,7 +23,7 @@ export const downloads: Capability = {
       return dispatchCommand(context, 'download-action', act);
     }),
   commands: {
-    'list-downloads': ({ shell, profileState }) => downloadsOf.of(shell).newestFirst(profileState?.id),
+    'list-downloads': ({ shell, identity }) => downloadsOf.of(shell).newestFirst(identity.id),
     'download-action': {
       question(context, { action, id }) {
         const path = downloadsOf.of(context.shell).pathOf(context, id);
@@ -33,10 +33,9 @@ export const downloads: Capability = {
     },
   },
   windowOpened: (context) => downloadsOf.of(context.shell).attach(context),
-  firstLoad: ({ shell, privateState, profileState }) =>
-    downloadsOf.of(shell).tell(privateState?.id ?? profileState?.id),
-  identityClosed({ shell, privateState, contentSession }) {
-    if (privateState) downloadsOf.of(shell).release(privateState.id, contentSession);
+  firstLoad: ({ shell, identity }) => downloadsOf.of(shell).tell(identity.id),
+  identityClosed({ id, kind, session }, shell) {
+    if (kind === 'private') downloadsOf.of(shell).release(id, session);
   },
   releaseProfile: ({ id, session }, shell) => downloadsOf.of(shell).release(id, session),
 };

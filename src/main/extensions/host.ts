@@ -1,9 +1,10 @@
 /** All extensions of the process: what their code says reaches here, and goes on to the account whose page it came from. */
 import { join } from 'node:path';
-import type { Sender, Session } from '../../platform/index.ts';
+import type { Sender } from '../../platform/index.ts';
 import { EXTENSION_CALL, EXTENSION_PAGE_CALL, EXTENSION_RUN, extensionWorld } from '../../shared/extensions.ts';
 import type { ExtensionListState } from '../../shared/records.ts';
 import { http } from '../base/http.ts';
+import type { Identity } from '../identities/index.ts';
 import { fields, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
 import { AccountExtensions } from './account.ts';
 import { Background } from './background.ts';
@@ -22,7 +23,7 @@ export class ExtensionHost {
   readonly #shell: Shell;
   readonly #background: Background;
   readonly tabs: Tabs;
-  readonly #accounts = new Map<Session, Account>();
+  readonly #accounts = new Map<Identity, Account>();
 
   constructor(shell: Shell) {
     this.#shell = shell;
@@ -61,7 +62,7 @@ export class ExtensionHost {
     ends.defer(
       channels.handle(EXTENSION_PAGE_CALL, isBackground, ({ contents, frame }, op, payload) => {
         const id = this.#background.ownerOf(contents, frame.url)!;
-        const account = this.#accounts.get(this.#shell.platform.sessions.default);
+        const account = this.#accounts.get(this.#shell.identities.default);
         if (!account?.extensions.isEnabled(id)) throw new Error('Extension is not switched on');
         const { requestId, response } = fields(payload);
         if (op === 'runtime.reply') return this.#background.resolve(id, requestId, response);
@@ -76,7 +77,8 @@ export class ExtensionHost {
   }
 
   #callerOf({ contents, apart }: Sender): { id: string; extensions: AccountExtensions } {
-    const account = this.#accounts.get(contents.session);
+    const identity = this.#shell.identities.bySession(contents.session);
+    const account = identity && this.#accounts.get(identity);
     if (!account) throw new Error('Extensions are unavailable in private windows');
     const id = apart!.world.slice(WORLD.length);
     if (account.extensions.isEnabled(id)) return { id, extensions: account.extensions };
@@ -86,24 +88,30 @@ export class ExtensionHost {
   /** Null for private windows, which have none. */
   accountOf(context: ShellWindowContext): Account | null {
     if (context.isPrivate) return null;
-    const { shell, contentSession: session, localId, profileState } = context;
-    const known = this.#accounts.get(session);
+    const { shell, identity } = context;
+    const { session, root } = identity;
+    const known = this.#accounts.get(identity);
     if (known) return known;
-    const grants = profileState && new ProfileExtensionState(profileState.root, this.registry);
+    const isFirst = identity.kind === 'default';
+    const grants = isFirst ? null : new ProfileExtensionState(root!, this.registry);
     const extensions = new AccountExtensions({
       registry: this.registry,
       session,
-      root: profileState ? join(profileState.root, 'extensions') : this.registry.root,
+      root: isFirst ? this.registry.root : join(root!, 'extensions'),
       isEnabled: (id) => grants?.isEnabled(id) ?? this.registry.get(id)?.entry.enabled === true,
-      background: profileState ? null : this.#background,
+      background: isFirst ? this.#background : null,
       tabs: this.tabs,
       changed: (state) => {
-        for (const window of shell.windows.ofIdentity(localId))
+        for (const window of shell.windows.ofIdentity(identity.id))
           void tell(window, 'vantle:state', { extensions: state });
       },
     });
     const account = { extensions, grants };
-    this.#accounts.set(session, account);
+    this.#accounts.set(identity, account);
+    identity.ends.defer(() => {
+      this.#accounts.delete(identity);
+      extensions.end();
+    });
     extensions.refresh();
     return account;
   }
@@ -147,16 +155,6 @@ export class ExtensionHost {
     this.registry.remove(id);
     for (const { extensions } of this.#accounts.values()) extensions.alarms.clearAll(id);
     this.#refreshAll();
-  }
-
-  /** The account's last window has closed. The first one's alarms go on. */
-  rest(session: Session): void {
-    this.#accounts.get(session)?.extensions.rest();
-  }
-
-  releaseSession(session: Session): void {
-    this.#accounts.get(session)?.extensions.end();
-    this.#accounts.delete(session);
   }
 
   /** What the makers' site has withdrawn is switched off, until the user wants it all the same. */

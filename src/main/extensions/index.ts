@@ -42,24 +42,24 @@ export const extensions: Capability = {
     }),
     'ext-remove'(context, { bundleId }) {
       if (typeof bundleId !== 'string') return { ok: false };
-      if (context.isProfile) return { ok: false, reason: 'profile-local-only' };
+      if (context.identity.kind === 'profile') return { ok: false, reason: 'profile-local-only' };
       hostOf.of(context.shell).remove(bundleId);
       return { ok: true };
     },
   },
   windowOpened: (context) => void hostOf.of(context.shell).accountOf(context),
   state: (context) => ({ extensions: hostOf.of(context.shell).stateFor(context) }),
-  firstLoad({ shell, isPrivate, isProfile }) {
+  firstLoad({ shell, isPrivate, identity }) {
     if (isPrivate) return;
     const host = hostOf.of(shell);
-    if (!isProfile) host.startBackgrounds();
+    if (identity.kind === 'default') host.startBackgrounds();
     const started = isStarted.of(shell);
     if (!started.once) void host.checkDenyList();
     started.once = true;
   },
   guestAttached(context, page) {
     logIn(context, page);
-    if (!context.isPrivate && !context.isProfile) hostOf.of(context.shell).tabs.watch(page);
+    if (context.identity.kind === 'default') hostOf.of(context.shell).tabs.watch(page);
   },
   popupOpened: logIn,
   refusesWindow({ send }, opener, { url, disposition }) {
@@ -68,10 +68,6 @@ export const extensions: Capability = {
     return true;
   },
   windowClosed: (context) => popupsOf.of(context).current?.(),
-  identityClosed({ shell, contentSession }) {
-    hostOf.of(shell).rest(contentSession);
-  },
-  releaseProfile: ({ session }, shell) => hostOf.of(shell).releaseSession(session),
 };
 
 function logIn({ shell, isPrivate }: ShellWindowContext, page: Contents): void {

@@ -29,7 +29,7 @@ export class Tabs {
   create(url = 'about:blank', active: boolean): TabRecord {
     const { windows } = this.#shell;
     const front = windows.active();
-    const window = front && windows.normal().includes(front) ? front : windows.primary();
+    const window = front && windows.ofIdentity().includes(front) ? front : windows.primary();
     if (window) void tell(window, 'vantle:new-tab', { url, background: false });
     return { id: '', url, title: '', active };
   }

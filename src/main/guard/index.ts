@@ -1,5 +1,5 @@
 /** Keeps pages from opening windows and starting downloads that nobody asked for, and says so, with a way to have them after all. */
-import type { Contents, DownloadItem, KeyPress, OpenRequest, Window } from '../../platform/index.ts';
+import type { Contents, DownloadItem, KeyPress, OpenRequest, Session, Window } from '../../platform/index.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { shortSiteName } from '../../shared/site-name.ts';
 import { ulog } from '../base/ulog.ts';
@@ -34,7 +34,7 @@ const guards = perShell(gestureGuard);
 
 export const guard: Capability = {
   name: 'gesture guard',
-  sessionOpened: (context) => guards.of(context.shell).sessionOpened(context),
+  identityOpened: ({ session, ends }, shell) => void ends.defer(guards.of(shell).judgeDownloads(session)),
   windowOpened: (context) => guards.of(context.shell).follow(context.win.contents),
   guestAttached: ({ shell }, guest) => guards.of(shell).follow(guest),
   popupOpened: ({ shell }, popup, opener) => guards.of(shell).popupOpened(popup, opener),
@@ -218,9 +218,7 @@ function gestureGuard(shell: Shell) {
   return {
     follow,
     refusesWindow,
-    sessionOpened({ contentSession }: ShellWindowContext) {
-      contentSession.onDownload(begin, { first: true });
-    },
+    judgeDownloads: (session: Session) => session.onDownload(begin, { first: true }),
     popupOpened: (popup: Contents, opener: Contents) => follow(popup, tracks.get(opener)?.gesture ?? null),
   };
 }

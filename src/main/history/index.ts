@@ -4,28 +4,29 @@
  */
 import { readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { forgetFilesIn, readBytes, writeFileAtomic } from '../base/files.ts';
-import { type Capability, perShell, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
+import { readBytes, writeFileAtomic } from '../base/files.ts';
+import { type Capability, perIdentity, type ShellWindowContext, tell } from '../shell/index.ts';
 
 const NAME = /^\w[\w.-]{0,80}$/;
+const FOLDER = 'history';
 const PICTURE = 'frame.html';
 const LONGEST = 16_000_000;
 
 /** The files of each account by their names, read once. */
-const accounts = perShell(() => new Map<string, Map<string, string>>());
+const filesOf = perIdentity(({ root }) => readFiles(join(root!, FOLDER)));
 
 export const history: Capability = {
   name: 'history',
   commands: {
     'read-history': (context) =>
-      Object.fromEntries([...filesOf(context.shell, context.localId)].filter(([name]) => name !== PICTURE)),
+      Object.fromEntries([...filesOf.of(context.shell, context.identity)].filter(([name]) => name !== PICTURE)),
     'write-history'(context, { name, text }) {
       if (typeof name !== 'string' || !NAME.test(name) || name === PICTURE) return null;
       if (text !== null && (typeof text !== 'string' || text.length > LONGEST)) return null;
       write(context, name, text);
       for (const window of context.shell.windows.all()) {
         const other = context.shell.contextOf(window);
-        if (other && other !== context && !other.isPrivate && other.localId === context.localId)
+        if (other && other !== context && other.identity === context.identity)
           tell(window, 'vantle:history-written', { name, text });
       }
       return null;
@@ -35,28 +36,18 @@ export const history: Capability = {
       return null;
     },
   },
-  firstPage({ isPrivate, shell, localId }) {
-    const picture = isPrivate ? undefined : filesOf(shell, localId).get(PICTURE);
+  firstPage({ isPrivate, shell, identity }) {
+    const picture = isPrivate ? undefined : filesOf.of(shell, identity).get(PICTURE);
     return picture ? { picture } : {};
-  },
-  releaseProfile({ id }, shell) {
-    forgetFilesIn(folderOf(shell, id));
-    accounts.of(shell).delete(id);
   },
 };
 
-const folderOf = (shell: Shell, localId: string) => join(shell.dataRoot(localId), 'history');
-
-function filesOf(shell: Shell, localId: string): Map<string, string> {
-  const known = accounts.of(shell).get(localId);
-  if (known) return known;
-  const folder = folderOf(shell, localId);
+function readFiles(folder: string): Map<string, string> {
   const files = new Map<string, string>();
   for (const name of namesIn(folder)) {
     const text = readBytes(join(folder, name), (content) => content.toString());
     if (text !== null) files.set(name, text);
   }
-  accounts.of(shell).set(localId, files);
   return files;
 }
 
@@ -68,10 +59,10 @@ function namesIn(folder: string): string[] {
   }
 }
 
-function write({ shell, localId }: ShellWindowContext, name: string, text: string | null): void {
-  const files = filesOf(shell, localId);
+function write({ shell, identity }: ShellWindowContext, name: string, text: string | null): void {
+  const files = filesOf.of(shell, identity);
   if (files.get(name) === (text ?? undefined)) return;
-  const file = join(folderOf(shell, localId), name);
+  const file = join(identity.root!, FOLDER, name);
   if (text === null) files.delete(name);
   else files.set(name, text);
   writeFileAtomic(file, text ?? '', { secret: true }); // also before it goes: on a full disk the old text would come back

@@ -58,6 +58,11 @@ export class AccountStore {
     return this.retained().find((entry) => entry.localId === localId) ?? null;
   }
 
+  /** How a window says whose it is. Null for the first account; one that is being added has no name yet. */
+  nameTag(localId: string): { id: string; name: string } | null {
+    return localId === DEFAULT_LOCAL_ID ? null : { id: localId, name: this.byLocalId(localId)?.name ?? '' };
+  }
+
   /**
    * Records who is signed in, as often as that is asked: it counts as use only when they were not. Whoever signs in first in
    * the default session keeps the data that is already there.

@@ -100,9 +100,7 @@ export class InspectHost {
     const page = tab && this.#shell.platform.contents.byId(tab.webContentsId);
     // The numbers come from a window's page, which may speak of its own account alone.
     const owner = page?.window && this.#shell.windows.identityOf(page.window);
-    return page && !page.destroyed && page.kind === 'guest' && owner && !owner.privateSessionId && !owner.profileId
-      ? page
-      : null;
+    return page && !page.destroyed && page.kind === 'guest' && owner?.kind === 'default' ? page : null;
   }
 
   async #targets(window: number | null): Promise<InspectTarget[]> {

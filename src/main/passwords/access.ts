@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Confirmation } from '../../shared/bridge/declared.ts';
 import type { VaultErrorCode } from '../../shared/bridge/passwords.ts';
 import { ulog } from '../base/ulog.ts';
-import { isConfirmed, perShell, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
+import { isConfirmed, perIdentity, type ShellWindowContext, tell } from '../shell/index.ts';
 import { VaultError } from './credential.ts';
 import { GenerationPolicies } from './generator.ts';
 import { PasswordVault } from './vault.ts';
@@ -16,36 +16,24 @@ export type VaultAccess = Account & {
   holds(): boolean;
 };
 
-const accounts = perShell(() => new Map<string, Account>());
+/** Goes when the account closes, and whoever still waits with its vault in hand is refused. */
+const accounts = perIdentity(
+  ({ id, root }, { windows, platform }): Account => ({
+    vault: new PasswordVault(join(root!, 'password-vault.bin'), platform.secrets, {
+      changed() {
+        for (const window of windows.ofIdentity(id)) tell(window, 'vantle:passwords-changed');
+      },
+    }),
+    policies: new GenerationPolicies(join(root!, 'password-generation-policy.json')),
+  }),
+);
 
 /** Null for a private window, which has no vault, and for one that has closed. */
 export function vaultAccess(context: ShellWindowContext): VaultAccess | null {
-  const { shell, win, isPrivate, localId } = context;
+  const { shell, win, isPrivate, identity } = context;
   const isOpen = () => !isPrivate && !win.destroyed && shell.contextOf(win) === context;
   if (!isOpen()) return null;
-  const account = accountOf(shell, localId);
-  return { ...account, context, holds: () => isOpen() && accounts.of(shell).get(localId) === account };
-}
-
-/** Whoever still waits with this account's vault in hand is refused. The files stay. */
-export const releaseVault = (shell: Shell, localId: string): void => void accounts.of(shell).delete(localId);
-
-function accountOf(shell: Shell, localId: string): Account {
-  const open = accounts.of(shell);
-  let account = open.get(localId);
-  if (!account) {
-    const root = shell.dataRoot(localId);
-    account = {
-      vault: new PasswordVault(join(root, 'password-vault.bin'), shell.platform.secrets, {
-        changed() {
-          for (const window of shell.windows.ofIdentity(localId)) tell(window, 'vantle:passwords-changed');
-        },
-      }),
-      policies: new GenerationPolicies(join(root, 'password-generation-policy.json')),
-    };
-    open.set(localId, account);
-  }
-  return account;
+  return { ...accounts.of(shell, identity), context, holds: () => isOpen() && !identity.closed.aborted };
 }
 
 export type Refusal<Code extends string = never> = { ok: false; error: 'unauthorized' | Code };

@@ -1,7 +1,7 @@
 /** Saved logins: a sealed vault for each account, and what the passwords panel does with it. Pages are the business of others. */
 import type { CredentialMetadata } from '../../shared/bridge/passwords.ts';
 import type { Capability } from '../shell/index.ts';
-import { type Refusal, refusal, releaseVault, type VaultAccess, withVault } from './access.ts';
+import { type Refusal, refusal, type VaultAccess, withVault } from './access.ts';
 import { canonicalHttpsOrigin } from './credential.ts';
 import { cancelCheck, checkVault } from './breach-check.ts';
 import { dropTransfers, transferRoutes } from './transfer.ts';
@@ -56,10 +56,6 @@ export const passwords: Capability = {
     dropTransfers(context);
     cancelCheck(context);
   },
-  identityClosed({ shell, isProfile, localId }) {
-    if (isProfile) releaseVault(shell, localId);
-  },
-  releaseProfile: ({ id }, shell) => releaseVault(shell, id),
 };
 
 /** Those that hold every word of the query somewhere, and are among the ids where there are any. */

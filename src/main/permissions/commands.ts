@@ -2,7 +2,7 @@
 import type { SitePermState } from '../../shared/records.ts';
 import type { Commands } from '../shell/index.ts';
 import { prompts } from './prompts.ts';
-import { normalizePerm, scopeOf, sitePermissions } from './site-permissions.ts';
+import { normalizePerm, sitePermissions } from './site-permissions.ts';
 
 const STATES: readonly unknown[] = ['allow', 'block', 'ask'] satisfies SitePermState[];
 
@@ -15,21 +15,21 @@ export const permissionCommands: Commands = {
   }),
   'display-media-respond': (context, { id, sourceId }) => prompts.of(context.shell).answerScreen(context, id, sourceId),
   'site-permissions-list': (context) => ({
-    sites: sitePermissions.of(context.shell).list(scopeOf(context)),
+    sites: sitePermissions.of(context.shell).list(context.identity.accountId),
   }),
   'site-permissions-get': (context, sent) => {
     const origin = originOf(sent.origin);
-    return { site: origin ? sitePermissions.of(context.shell).effective(origin, scopeOf(context)) : null };
+    return { site: origin ? sitePermissions.of(context.shell).effective(origin, context.identity.accountId) : null };
   },
   'site-permissions-set': (context, { permission, state, ...sent }) => {
     const origin = originOf(sent.origin);
     const perm = normalizePerm(permission);
     if (origin && perm && STATES.includes(state))
-      sitePermissions.of(context.shell).set(origin, perm, state as SitePermState, scopeOf(context));
+      sitePermissions.of(context.shell).set(origin, perm, state as SitePermState, context.identity.accountId);
     return { ok: true };
   },
   'site-permissions-reset': (context, { origin }) => {
-    sitePermissions.of(context.shell).reset(originOf(origin), scopeOf(context));
+    sitePermissions.of(context.shell).reset(originOf(origin), context.identity.accountId);
     return { ok: true };
   },
 };

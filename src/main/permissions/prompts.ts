@@ -1,5 +1,4 @@
 /** What pages ask of the user in the window that holds them: permissions for their site, a picture of the screen, trust in a certificate. */
-import { dirname } from 'node:path';
 import type {
   CaptureSource,
   CertificateProblem,
@@ -13,10 +12,11 @@ import type {
 import type { BridgeEventChannel, EventPayload } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { SitePermState } from '../../shared/records.ts';
 import { ulog } from '../base/ulog.ts';
+import type { Identity } from '../identities/index.ts';
 import { perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
 import { type Question, Questions } from './questions.ts';
 import { askForLogin } from './server-logins.ts';
-import { normalizePerm, scopeOf, sitePermissions } from './site-permissions.ts';
+import { normalizePerm, sitePermissions } from './site-permissions.ts';
 import { TrustedCertificates } from './trusted-certificates.ts';
 
 type MediaSource = Omit<CaptureSource, 'kind'> & { kind: CaptureSource['kind'] | 'tab' };
@@ -39,7 +39,6 @@ export const prompts = perShell((shell) => new Prompts(shell));
 
 class Prompts {
   readonly #shell: Shell;
-  readonly #sessions = new WeakSet<Session>();
   readonly #trusted = new TrustedCertificates();
   /** In this run. The engine asks no more about them. */
   readonly #unverified = new WeakMap<Session, Set<string>>();
@@ -100,7 +99,7 @@ class Prompts {
     const kind = normalizePerm(question.message.permission);
     const origin = originOf(String(question.message.origin));
     if (kind && !context.isPrivate)
-      sitePermissions.of(this.#shell).set(origin, kind, allow ? 'allow' : 'block', scopeOf(context));
+      sitePermissions.of(this.#shell).set(origin, kind, allow ? 'allow' : 'block', context.identity.accountId);
     this.#permissions.answer(question, allow);
     return true;
   }
@@ -165,9 +164,7 @@ class Prompts {
     for (const kind of [this.#permissions, this.#certificates, this.#screens]) kind.showAgain(context);
   }
 
-  attach({ contentSession: session }: ShellWindowContext): void {
-    if (this.#sessions.has(session)) return;
-    this.#sessions.add(session);
+  attach(session: Session): void {
     session.onPermissionRequest((request) => this.#requested(session, request));
     session.onPermissionCheck((permission, origin) => this.#allowed(session, permission, origin));
     session.onDisplayMedia((request) => this.#shareScreen(session, request));
@@ -175,11 +172,11 @@ class Prompts {
     session.onLogin((request) => askForLogin(this.#shell.platform.dialogs, request));
   }
 
-  release(session: Session, scope: string): void {
-    this.#permissions.refuse(({ owner }) => scopeOf(owner) === scope);
+  release(identity: Identity): void {
+    const { session } = identity;
+    this.#permissions.refuse(({ owner }) => owner.identity === identity);
     session.onPermissionRequest(null);
     session.onPermissionCheck(null);
-    this.#sessions.delete(session);
     this.#trusted.release(session);
   }
 
@@ -211,7 +208,8 @@ class Prompts {
   #decide(context: ShellWindowContext, permission: string, origin: string, screen: boolean): SitePermState {
     const kind = normalizePerm(permission);
     if (context.isPrivate && kind === 'notifications') return 'block';
-    const stored = kind && origin ? sitePermissions.of(this.#shell).get(origin, kind, scopeOf(context)) : 'ask';
+    const stored =
+      kind && origin ? sitePermissions.of(this.#shell).get(origin, kind, context.identity.accountId) : 'ask';
     if (stored !== 'ask') return stored;
     return screen || !SENSITIVE_PERMS.includes(permission) ? 'allow' : 'ask'; // the screen picker asks by itself
   }
@@ -252,10 +250,9 @@ class Prompts {
     return this.#certificates.ask(owner, contents, message, `${host} ${fingerprint}`).answer;
   }
 
-  /** Where the window's identity keeps its files. */
-  #folderOf(context: ShellWindowContext): string {
-    const scope = scopeOf(context);
-    return scope ? dirname(scope) : this.#shell.userData;
+  /** Where the files are that the window goes by. */
+  #folderOf({ identity }: ShellWindowContext): string {
+    return this.#shell.dataRoot(identity.accountId);
   }
 }
 

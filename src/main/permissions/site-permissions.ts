@@ -1,11 +1,10 @@
 /** What the user decided about a site's permissions: one small file for each identity. */
-import { join } from 'node:path';
 import type { SitePerms, SitePermState } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
-import { accountSitePermissionsPath, DEFAULT_LOCAL_ID } from '../identities/index.ts';
-import { perShell, type ShellWindowContext } from '../shell/index.ts';
+import { accountSitePermissionsPath } from '../identities/index.ts';
+import { perShell } from '../shell/index.ts';
 
 export const TRACKED_PERMS = [
   'media',
@@ -19,79 +18,71 @@ export const TRACKED_PERMS = [
   'automatic-downloads',
 ] as const;
 export type TrackedPermission = (typeof TRACKED_PERMS)[number];
-/** Path of an identity's file; null for the default identity. */
-export type SitePermissionScope = string | null;
 
 type Stored = Map<string, Map<TrackedPermission, 'allow' | 'block'>>;
 
 export const sitePermissions = perShell(({ userData, settings }) => new SitePermissions(userData, settings));
 
-/** A private window goes by what the account decided that it was opened from, and adds nothing. */
-export function scopeOf({ shell, privateState, profileState }: ShellWindowContext): SitePermissionScope {
-  const account = privateState ? privateState.accountId : profileState?.id;
-  return account && account !== DEFAULT_LOCAL_ID ? accountSitePermissionsPath(shell.userData, account) : null;
-}
-
+/** All by the id of an account: an identity's `accountId`, since a private window goes by what its account decided and adds nothing. */
 export class SitePermissions {
-  readonly #defaultFile: string;
+  readonly #userData: string;
   readonly #settings: Settings;
-  readonly #scopes = new Map<string, Stored>();
+  readonly #accounts = new Map<string, Stored>();
 
   constructor(userData: string, settings: Settings) {
-    this.#defaultFile = join(userData, 'site-permissions.json');
+    this.#userData = userData;
     this.#settings = settings;
   }
 
-  get(origin: string, perm: TrackedPermission, scope: SitePermissionScope): SitePermState {
-    const stored = this.#load(scope).get(origin)?.get(perm);
+  get(origin: string, perm: TrackedPermission, accountId: string): SitePermState {
+    const stored = this.#load(accountId).get(origin)?.get(perm);
     return stored ?? (perm === 'notifications' && isTrustedOrigin(origin, this.#settings) ? 'allow' : 'ask');
   }
 
-  set(origin: string, perm: TrackedPermission, state: SitePermState, scope: SitePermissionScope): void {
+  set(origin: string, perm: TrackedPermission, state: SitePermState, accountId: string): void {
     if (!origin) return;
-    const sites = this.#load(scope);
+    const sites = this.#load(accountId);
     const site = sites.get(origin) ?? new Map();
     if (state === 'ask') site.delete(perm);
     else site.set(perm, state);
     if (site.size > 0) sites.set(origin, site);
     else sites.delete(origin);
-    this.#save(scope);
+    this.#save(accountId);
   }
 
   /** Forgets one site's decisions, or all. */
-  reset(origin: string, scope: SitePermissionScope): void {
-    if (origin) this.#load(scope).delete(origin);
-    else this.#load(scope).clear();
-    this.#save(scope);
+  reset(origin: string, accountId: string): void {
+    if (origin) this.#load(accountId).delete(origin);
+    else this.#load(accountId).clear();
+    this.#save(accountId);
   }
 
-  effective(origin: string, scope: SitePermissionScope): SitePerms {
-    return { origin, perms: TRACKED_PERMS.map((perm) => ({ perm, state: this.get(origin, perm, scope) })) };
+  effective(origin: string, accountId: string): SitePerms {
+    return { origin, perms: TRACKED_PERMS.map((perm) => ({ perm, state: this.get(origin, perm, accountId) })) };
   }
 
-  list(scope: SitePermissionScope): SitePerms[] {
-    return [...this.#load(scope)]
+  list(accountId: string): SitePerms[] {
+    return [...this.#load(accountId)]
       .sort(([a], [b]) => (a < b ? -1 : 1))
       .map(([origin, perms]) => ({ origin, perms: [...perms].map(([perm, state]) => ({ perm, state })) }));
   }
 
-  release(scope: SitePermissionScope): void {
-    this.#scopes.delete(scope ?? this.#defaultFile);
+  release(accountId: string): void {
+    this.#accounts.delete(accountId);
   }
 
-  #load(scope: SitePermissionScope): Stored {
-    const file = scope ?? this.#defaultFile;
-    let stored = this.#scopes.get(file);
+  #load(accountId: string): Stored {
+    let stored = this.#accounts.get(accountId);
     if (!stored) {
-      stored = readJson(file, readStored) ?? new Map();
-      this.#scopes.set(file, stored);
+      stored = readJson(accountSitePermissionsPath(this.#userData, accountId), readStored) ?? new Map();
+      this.#accounts.set(accountId, stored);
     }
     return stored;
   }
 
-  #save(scope: SitePermissionScope): void {
-    const entries = [...this.#load(scope)].map(([origin, perms]) => [origin, Object.fromEntries(perms)]);
-    writeJsonAtomic(scope ?? this.#defaultFile, Object.fromEntries(entries));
+  #save(accountId: string): void {
+    const entries = [...this.#load(accountId)].map(([origin, perms]) => [origin, Object.fromEntries(perms)]);
+    writeJsonAtomic(accountSitePermissionsPath(this.#userData, accountId), Object.fromEntries(entries));
   }
 }
 

@@ -40,11 +40,9 @@ export type Capability = {
 
   /** The account or private session is there from now on, with a window or without one. The first account is when all have started. */
   identityOpened?(identity: Identity, shell: Shell): void;
-  /** Nobody holds it any more, or the program ends. Whatever must end with it alone can be left to `identity.ends`. */
-  identityEnded?(identity: Identity, shell: Shell): void;
+  /** Its last window has closed and nobody else holds it, or the program ends. `identity.ends` ends what belongs to it alone. */
+  identityClosed?(identity: Identity, shell: Shell): void;
 
-  /** Once per session, with its first window. Comes right before `windowOpened`. */
-  sessionOpened?(context: ShellWindowContext): void;
   /** Once per window, before it has any page: its first one loads beside the chrome page. */
   windowOpened?(context: ShellWindowContext): void;
   /** Its part of the page that the window will most likely show first. Nothing must change by being asked. */
@@ -73,8 +71,6 @@ export type Capability = {
 
   /** The user switched ad blocking on or off, for all windows of the process. */
   adblockChosen?(on: boolean, shell: Shell): void;
-  /** The last window of a profile or private session closed. */
-  identityClosed?(context: ShellWindowContext): void;
   /** A profile's data is about to be deleted: let go of everything held for it. A failure stops the deletion. */
   releaseProfile?(
     profile: { id: string; root: string; session: Session; tabIds: string[] },

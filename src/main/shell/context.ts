@@ -28,36 +28,15 @@ export type ShellOpenOptions = {
   privacy?: { private?: boolean; guest?: boolean };
 };
 
-/** One per profile with a window. */
-export type ProfileShellSession = {
-  readonly id: string;
-  userId: string;
-  name: string;
-  readonly root: string;
-  readonly partition: string;
-  /** Ids of the pages of the profile's open shell windows. */
-  readonly windows: Set<number>;
-};
-
-/** One per private session, in memory only. */
-export type PrivateShellSession = {
-  readonly id: string;
-  readonly partition: string;
-  readonly windows: Set<number>;
-  readonly accountId?: string;
-};
-
 /** State that all shell windows share. What belongs to one window is in its context, what a capability needs with it (kept.ts). */
 export type UnifiedShellState = {
   /** The shell window opened or focused last, of any identity. */
   shellWin: Window | null;
   shellLayoutQuitting: boolean;
   /** How many windows each identity had then. */
-  windowsAtQuit: Map<string | undefined, number>;
-  restoringShellLayout: boolean;
-  readonly restoringProfileLayouts: Set<string>;
-  readonly privateShellSessions: Map<string, PrivateShellSession>;
-  readonly profileShellSessions: Map<string, ProfileShellSession>;
+  windowsAtQuit: Map<string, number>;
+  /** Ids of the accounts whose windows are just being brought back. */
+  readonly restoringLayouts: Set<string>;
   /** Local ids of accounts that are being added: they have windows, and nobody who signed in yet. */
   readonly pendingAccountWindows: Set<string>;
 };
@@ -71,17 +50,13 @@ export type ShellWindowContext = {
   readonly opts: ShellOpenOptions;
   /** Whose window it is. */
   readonly identity: Identity;
-  /** "default" for default and private windows, else the profile's id. */
+  /** The account whose windows it stands among: "default" also for a private one. What it goes by is `identity.accountId`. */
   readonly localId: string;
   readonly isPrivate: boolean;
-  readonly isProfile: boolean;
-  readonly isRestrictedIdentity: boolean;
-  readonly privateState: PrivateShellSession | null;
-  readonly profileState: ProfileShellSession | null;
-  readonly isolatedState: PrivateShellSession | ProfileShellSession | null;
   /** The window was the first of its identity when it was made. */
   readonly isIdentityPrimary: boolean;
   readonly savedView: WindowViewState;
+  /** That of `identity`. */
   readonly contentSession: Session;
   identityLayoutRestoring(): boolean;
   /** Address of the document the window shows now, "" when the window is gone. */

@@ -55,7 +55,6 @@ async function answer(
   answers: Answers,
   argument: unknown,
 ): Promise<unknown> {
-  const { isPrivate, isProfile } = context;
   if (!rule.from.hosted && callerOriginFor(context.shellUrl()) !== 'local') {
     warn(`refused ${name} from a non-local sidebar document`, { event: 'vantle-invoke-remote-refused', command: name });
     return null;
@@ -70,7 +69,7 @@ async function answer(
     });
     return refusal;
   }
-  const sender = isPrivate ? 'private' : isProfile ? 'profile' : 'default';
+  const sender = context.identity.kind;
   if (!rule.from[sender]) return 'refused' in rule ? rule.refused : { ok: false, reason: `${sender}-window` };
 
   const answering = answers.get(name);

@@ -4,8 +4,6 @@ export type { AppCalls, AppTopics } from './app-calls.ts';
 export { bringToFront } from './bring-to-front.ts';
 export type { Capability, End, Program } from './capability.ts';
 export type {
-  PrivateShellSession,
-  ProfileShellSession,
   Shell,
   ShellOpenOptions,
   ShellWindowContext,
@@ -17,7 +15,7 @@ export { shell } from './ready.ts';
 export { siteLife } from './site-life.ts';
 export { startCapabilities } from './start-capabilities.ts';
 export { tell } from './tell.ts';
-export { createShell, namedProfileShellSession } from './unified-shell.ts';
+export { createShell } from './unified-shell.ts';
 export {
   bringIntoSight,
   currentDisplays,

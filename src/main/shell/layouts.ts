@@ -24,14 +24,14 @@ export function saveLayout(shell: Shell, localId?: string, open = true): void {
 
 /** For what changes with every click on a tab, or all the while a window is dragged. Closing and quitting save at once. */
 export function saveLayoutSoon(context: ShellWindowContext): void {
-  const { shell, win, isPrivate, profileState } = context;
+  const { shell, win, isPrivate, localId } = context;
   if (isPrivate) return;
   clearTimeout(waiting.get(context));
   waiting.set(
     context,
     setTimeout(() => {
       if (!win.destroyed && !shell.state.shellLayoutQuitting && !context.identityLayoutRestoring())
-        saveLayout(shell, profileState?.id);
+        saveLayout(shell, localId);
     }, SAVE_DELAY_MS),
   );
 }
@@ -41,10 +41,10 @@ export function saveLayoutSoon(context: ShellWindowContext): void {
  * once, and what the windows still say meanwhile counts as long as all of them are there.
  */
 export function saveLayoutsForQuit(shell: Shell): void {
-  const { state, windows } = shell;
+  const { state, windows, identities } = shell;
   state.shellLayoutQuitting = true;
-  for (const localId of [undefined, ...state.profileShellSessions.keys()]) {
-    const count = windows.ofIdentity(localId).length;
+  for (const { id: localId, kind } of identities.all()) {
+    const count = kind === 'private' ? 0 : windows.ofIdentity(localId).length;
     if (count === 0 || count < (state.windowsAtQuit.get(localId) ?? 0)) continue;
     state.windowsAtQuit.set(localId, count);
     try {
@@ -58,12 +58,4 @@ export function saveLayoutsForQuit(shell: Shell): void {
   }
 }
 
-export function isLayoutRestoring({ state }: Shell, profileId?: string): boolean {
-  return profileId === undefined ? state.restoringShellLayout : state.restoringProfileLayouts.has(profileId);
-}
-
-export function setLayoutRestoring({ state }: Shell, profileId: string | undefined, on: boolean): void {
-  if (profileId === undefined) state.restoringShellLayout = on;
-  else if (on) state.restoringProfileLayouts.add(profileId);
-  else state.restoringProfileLayouts.delete(profileId);
-}
+export const isLayoutRestoring = ({ state }: Shell, localId: string): boolean => state.restoringLayouts.has(localId);

@@ -24,11 +24,11 @@ export const shell: Capability = {
 };
 
 function initialState(context: ShellWindowContext): ToldState {
-  const { shell, win, view, isPrivate, profileState } = context;
+  const { shell, win, view, isPrivate, localId } = context;
   let state: ToldState = {
     primaryWindow: !isPrivate && shell.windows.isPrimary(win),
     privateWindow: isPrivate,
-    profile: profileState && { id: profileState.id, name: profileState.name },
+    profile: shell.accounts.nameTag(localId),
     // Only what is set: whoever was quick has opened something already, and that stays open.
     ui: { panel: view.panel ?? null, fullscreen: view.fullscreen === true },
   };

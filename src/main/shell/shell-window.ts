@@ -1,17 +1,11 @@
 /** One shell window from its creation until it is gone. */
-import type { Contents, Session, Window } from '../../platform/index.ts';
+import type { Contents, Window } from '../../platform/index.ts';
 import { BRIDGE_HANDSHAKE_CHANNEL, type HostHandshake } from '../../shared/bridge/bridge-port-protocol.ts';
 import { mouseButtonToCommand } from '../../shared/keys.ts';
 import type { FirstPage } from '../../shared/records.ts';
 import { ulog } from '../base/ulog.ts';
 import { DEFAULT_LOCAL_ID, type Identity } from '../identities/index.ts';
-import type {
-  PrivateShellSession,
-  ProfileShellSession,
-  Shell,
-  ShellOpenOptions,
-  ShellWindowContext,
-} from './context.ts';
+import type { Shell, ShellOpenOptions, ShellWindowContext } from './context.ts';
 import { firstLoad } from './first-load.ts';
 import { resolveOwnedGuest } from './gate.ts';
 import { isLayoutRestoring, saveLayoutSoon } from './layouts.ts';
@@ -27,40 +21,29 @@ const BACKGROUND = { light: '#f2f2f4', dark: '#08070a' };
 export type NewWindow = {
   options: ShellOpenOptions;
   identity: Identity;
-  privateState: PrivateShellSession | null;
-  profileState: ProfileShellSession | null;
   isIdentityPrimary: boolean;
   requested: WinState | null;
   opened(context: ShellWindowContext): void;
   gone(context: ShellWindowContext): void;
 };
 
-const seenSessions = new WeakSet<Session>();
-
 export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowContext {
   const { platform, state, windows } = shell;
   const saved = restorableBounds(init.requested, platform.displays);
   const win = openWindow(shell, init, saved, () => firstPage(context));
   const context = createContext(shell, win, init);
-  const { shellContentsId, identity, disposables } = context;
+  const { disposables } = context;
   init.opened(context);
 
-  context.isolatedState?.windows.add(shellContentsId);
-  disposables.defer(() => context.isolatedState?.windows.delete(shellContentsId));
   if (saved) context.opening = saved;
   state.shellWin = win;
-  disposables.defer(windows.register(win, identity.mark));
+  disposables.defer(windows.register(win, init.identity));
   if (saved?.maximized) win.maximize();
 
   followLayout(context);
   followFocus(context);
   followNavigationKeys(context);
-  const isNewSession = !seenSessions.has(context.contentSession);
-  seenSessions.add(context.contentSession);
-  shell.eachCapability((capability) => {
-    if (isNewSession) capability.sessionOpened?.(context);
-    capability.windowOpened?.(context);
-  });
+  shell.eachCapability((capability) => capability.windowOpened?.(context));
 
   const { contents } = win;
   let crashed = false;
@@ -105,12 +88,12 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
 
 function openWindow(
   { platform, state, env }: Shell,
-  { identity, profileState, isIdentityPrimary }: NewWindow,
+  { identity, isIdentityPrimary }: NewWindow,
   saved: WinState | null,
   first: () => FirstPage | undefined,
 ): Window {
   const { width, height, x, y } = saved ?? { ...DEFAULT_SIZE, x: undefined, y: undefined };
-  const isDefaultPrimary = isIdentityPrimary && !profileState;
+  const isDefaultPrimary = isIdentityPrimary && identity.kind === 'default';
   const beside = !isDefaultPrimary && state.shellWin && !state.shellWin.destroyed ? state.shellWin.bounds : null;
   const position =
     x !== undefined && y !== undefined ? { x, y } : beside ? { x: beside.x + CASCADE, y: beside.y + CASCADE } : {};
@@ -127,32 +110,25 @@ function openWindow(
 function createContext(
   shell: Shell,
   win: Window,
-  { options, identity, privateState, profileState, isIdentityPrimary, requested }: NewWindow,
+  { options, identity, isIdentityPrimary, requested }: NewWindow,
 ): ShellWindowContext {
   const { platform } = shell;
-  const isPrivate = privateState !== null;
-  const isProfile = profileState !== null;
   const savedView = sanitizeWindowViewState(requested?.view);
   const context: ShellWindowContext = {
     shell,
     win,
-    isPrivate,
-    isProfile,
-    privateState,
-    profileState,
+    isPrivate: identity.kind === 'private',
     isIdentityPrimary,
     shellContentsId: win.contents.id,
     opts: { ...options },
     identity,
-    localId: profileState?.id ?? DEFAULT_LOCAL_ID,
-    isRestrictedIdentity: isPrivate || isProfile,
-    isolatedState: privateState ?? profileState,
+    localId: identity.kind === 'profile' ? identity.id : DEFAULT_LOCAL_ID,
     savedView,
     view: savedView,
     visibleTabIds: options.restoredVisibleTabIds ?? (savedView.activeTabId ? [savedView.activeTabId] : []),
     contentSession: identity.session,
     disposables: new DisposableStack(),
-    identityLayoutRestoring: () => isLayoutRestoring(shell, profileState?.id),
+    identityLayoutRestoring: () => isLayoutRestoring(shell, identity.id),
     shellUrl: () => (win.destroyed ? '' : win.contents.url),
     ownedGuest(rawId, command) {
       const found = resolveOwnedGuest(rawId, win, platform.contents);

@@ -5,38 +5,28 @@ import { tell } from './tell.ts';
 
 /** The window is still there and can be read. */
 export function whenClosing(context: ShellWindowContext, crashed: boolean): void {
-  const { shell, isPrivate, profileState } = context;
+  const { shell, isPrivate, localId } = context;
   const { state, windows } = shell;
   if (state.shellLayoutQuitting || context.identityLayoutRestoring()) return;
   // With this window in it, so that an identity's last window comes back where it was.
-  if (!isPrivate) saveLayout(shell, profileState?.id, windows.ofIdentity(profileState?.id).length > 1);
+  if (!isPrivate) saveLayout(shell, localId, windows.ofIdentity(localId).length > 1);
   if (!crashed) shell.eachCapability((capability) => capability.windowClosing?.(context));
 }
 
 /** The window is gone and no longer counts among the open ones. */
 export function whenClosed(context: ShellWindowContext): void {
-  const { shell, win, isPrivate, profileState, privateState, isolatedState } = context;
+  const { shell, win, isPrivate, localId } = context;
   const { state, windows } = shell;
   context.disposables.dispose(); // leaves the registries before anything asks them
   if (
     !state.shellLayoutQuitting &&
     !context.identityLayoutRestoring() &&
     !isPrivate &&
-    windows.ofIdentity(profileState?.id).length > 0
+    windows.ofIdentity(localId).length > 0
   ) {
-    saveLayout(shell, profileState?.id);
+    saveLayout(shell, localId);
   }
   shell.eachCapability((capability) => capability.windowClosed?.(context));
-  if (isolatedState?.windows.size === 0) {
-    shell.eachCapability((capability) => capability.identityClosed?.(context));
-    if (privateState) endPrivateSession(context);
-    else if (profileState) state.profileShellSessions.delete(profileState.id);
-  }
   for (const other of windows.all()) tell(other, 'vantle:state', { primaryWindow: windows.isPrimary(other) });
   if (state.shellWin === win) state.shellWin = windows.all().at(-1) ?? null;
-}
-
-function endPrivateSession({ shell, privateState, contentSession }: ShellWindowContext): void {
-  shell.state.privateShellSessions.delete(privateState!.id);
-  contentSession.clearStorage().catch(() => {}); // in memory only, and usually gone with its last page
 }

@@ -170,7 +170,7 @@ test('closed by hand, the last window of an identity comes back by itself where 
   ).toHaveLength(1);
   expect([closedWindows(shell).list().length, closedWindows(shell, localId).list().length]).toEqual([1, 0]);
   expect(shell.windows.all()).toEqual([]);
-  expect(shell.state.profileShellSessions.size).toBe(0);
+  expect(shell.identities.byId(localId)).toBeNull();
 });
 
 test('each window has a split of its own, and a new one shows the tab that it was opened for', async () => {
@@ -193,7 +193,7 @@ test('each window has a split of its own, and a new one shows the tab that it wa
   const secret = shell.openUnifiedShell({ privateSessionId: 'p1', initialUrl: 'https://secret.test/' });
   const { activeTabId: tabId } = await load(secret);
   expect(await opened(secret, { tabId: tabId! })).toEqual({ activeTabId: tabId, split: null, privateWindow: true });
-  expect(shell.windows.ofPrivateSession('p1')).toHaveLength(2);
+  expect(shell.windows.ofIdentity('p1')).toHaveLength(2);
   expect(await opened(secret)).toMatchObject({ privateWindow: false });
 });
 
@@ -211,7 +211,7 @@ test('a private window leaves no file behind', async () => {
   win.close();
   await turn();
   expect(files()).toEqual(before);
-  expect(shell.state.privateShellSessions.size).toBe(0);
+  expect(shell.identities.byId('p1')).toBeNull();
 });
 
 test('an address given at the start joins the dock once; a reload does not open it again', async () => {

@@ -3,28 +3,14 @@ import { join } from 'node:path';
 import type { Platform, Window } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
 import { ulog } from '../base/ulog.ts';
-import {
-  AccountStore,
-  accountDataRoot,
-  accountPartition,
-  DEFAULT_LOCAL_ID,
-  Identities,
-  privatePartition,
-} from '../identities/index.ts';
+import { AccountStore, accountDataRoot, accountPartition, DEFAULT_LOCAL_ID, Identities } from '../identities/index.ts';
 import { makeDispatcher } from './app-calls.ts';
 import { bringToFront } from './bring-to-front.ts';
 import type { Capability } from './capability.ts';
-import type {
-  PrivateShellSession,
-  ProfileShellSession,
-  Shell,
-  ShellOpenOptions,
-  ShellWindowContext,
-  UnifiedShellState,
-} from './context.ts';
+import type { Shell, ShellOpenOptions, ShellWindowContext, UnifiedShellState } from './context.ts';
 import { serveBridge } from './dispatch.ts';
 import { attachGuest } from './guests.ts';
-import { isLayoutRestoring, layoutPath, saveLayout, saveLayoutsForQuit, setLayoutRestoring } from './layouts.ts';
+import { isLayoutRestoring, layoutPath, saveLayout, saveLayoutsForQuit } from './layouts.ts';
 import { openShellWindow } from './shell-window.ts';
 import { WindowRegistry } from './window-registry.ts';
 import { loadWinStatesFrom, wereOpen, type WinState } from './window-state.ts';
@@ -65,7 +51,10 @@ export function createShell({
     accounts: new AccountStore(join(userData, 'browser-accounts.json')),
     identities: new Identities(platform.sessions, userData, {
       opened: (identity) => shell.eachCapability((capability) => capability.identityOpened?.(identity, shell)),
-      closed: (identity) => shell.eachCapability((capability) => capability.identityEnded?.(identity, shell)),
+      closed(identity) {
+        shell.eachCapability((capability) => capability.identityClosed?.(identity, shell));
+        if (identity.kind === 'private') identity.session.clearStorage().catch(() => {}); // in memory only, and usually gone with its last page
+      },
     }),
     calls: makeDispatcher(capabilities, () => shell),
     windows: new WindowRegistry(),
@@ -102,19 +91,19 @@ export function createShell({
 }
 
 function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext>, options: ShellOpenOptions): Window {
-  const { state, windows, env } = shell;
+  const { state, windows, identities, env } = shell;
   const { forceNew, privateSessionId, profileId, initialUrl, externalUrl, restoredWindowState } = options;
   if (!forceNew && privateSessionId === undefined && profileId === undefined) {
     const open = state.shellWin;
     const identity = windows.identityOf(open);
-    if (open && identity && identity.privateSessionId === undefined) {
+    if (open && identity && identity.kind !== 'private') {
       bringToFront(open, env);
       if (externalUrl) shell.contextOf(open)?.send('vantle:external-open', { url: externalUrl });
       else if (initialUrl) shell.contextOf(open)?.send('vantle:new-tab', { url: initialUrl, background: false });
       return open;
     }
     const isStart = windows.all().length === 0;
-    const last = shell.accounts.lastUsed()?.localId ?? DEFAULT_LOCAL_ID;
+    const last = lastUsed(shell);
     const first = openUnifiedShell(shell, contexts, {
       ...options,
       forceNew: true,
@@ -125,24 +114,22 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
   }
 
   const isPrivate = privateSessionId !== undefined;
-  const privateState = isPrivate ? privateShellSession(shell, privateSessionId, options.privateAccountId) : null;
-  const profileState = !isPrivate && profileId !== undefined ? namedProfileShellSession(shell, profileId) : null;
-  const identityId = profileState?.id;
-  const isIdentityPrimary = !isPrivate && windows.ofIdentity(identityId).length === 0;
+  const localId = profileId ?? DEFAULT_LOCAL_ID;
+  if (!isPrivate && localId !== DEFAULT_LOCAL_ID && !isKnown(shell, localId))
+    throw new Error('That account is not signed in on this device.');
+  const isIdentityPrimary = !isPrivate && windows.ofIdentity(localId).length === 0;
 
   const layout: WinState[] =
-    isIdentityPrimary && !restoredWindowState ? loadWinStatesFrom(layoutPath(shell, identityId)) : [];
+    isIdentityPrimary && !restoredWindowState ? loadWinStatesFrom(layoutPath(shell, localId)) : [];
   const others = layout.slice(1);
-  if (others.length > 0) setLayoutRestoring(shell, identityId, true);
+  if (others.length > 0) state.restoringLayouts.add(localId);
 
   const held = isPrivate
-    ? shell.identities.holdPrivate(privateSessionId, privateState?.accountId ?? DEFAULT_LOCAL_ID)
-    : shell.identities.hold(identityId ?? DEFAULT_LOCAL_ID);
+    ? identities.holdPrivate(privateSessionId, options.privateAccountId ?? lastUsed(shell))
+    : identities.hold(localId);
   const context = openShellWindow(shell, {
     options,
     identity: held.identity,
-    privateState,
-    profileState,
     isIdentityPrimary,
     requested: restoredWindowState ?? layout[0] ?? null,
     opened: (made) => contexts.set(made.win, made),
@@ -158,12 +145,12 @@ function openUnifiedShell(shell: Shell, contexts: Map<Window, ShellWindowContext
       shell.openUnifiedShell({
         forceNew: true,
         restoredWindowState: next,
-        ...(identityId !== undefined && { profileId: identityId }),
+        ...held.identity.mark,
       });
     }
-    if (others.length > 0) setLayoutRestoring(shell, identityId, false);
+    if (others.length > 0) state.restoringLayouts.delete(localId);
     else if (isPrivate || restoredWindowState) return;
-    if (!isLayoutRestoring(shell, identityId)) saveLayout(shell, identityId);
+    if (!isLayoutRestoring(shell, localId)) saveLayout(shell, localId);
   });
   return context.win;
 }
@@ -191,52 +178,18 @@ function reopenAccounts(shell: Shell, first: Window): void {
   );
 }
 
-/** The profile's record, made on first use. An account that is being added has none in the registry yet. */
-export function namedProfileShellSession(shell: Shell, localId: string): ProfileShellSession {
-  const { state, accounts } = shell;
-  const account = accounts.byLocalId(localId);
-  if (!account && !state.pendingAccountWindows.has(localId))
-    throw new Error('That account is not signed in on this device.');
-  const known = state.profileShellSessions.get(localId);
-  if (known) {
-    if (account) Object.assign(known, { name: account.name, userId: account.userId });
-    return known;
-  }
-  const made: ProfileShellSession = {
-    id: localId,
-    userId: account?.userId ?? '',
-    name: account?.name ?? '',
-    root: shell.dataRoot(localId),
-    partition: accountPartition(localId),
-    windows: new Set(),
-  };
-  state.profileShellSessions.set(localId, made);
-  return made;
-}
+const lastUsed = ({ accounts }: Shell): string => accounts.lastUsed()?.localId ?? DEFAULT_LOCAL_ID;
 
-export function privateShellSession({ state, accounts }: Shell, id: string, accountId?: string): PrivateShellSession {
-  const known = state.privateShellSessions.get(id);
-  if (known) return known;
-  const account = accountId ?? accounts.lastUsed()?.localId;
-  const made: PrivateShellSession = {
-    id,
-    partition: privatePartition(id),
-    windows: new Set(),
-    ...(account !== undefined && { accountId: account }),
-  };
-  state.privateShellSessions.set(id, made);
-  return made;
-}
+/** An account that is being added is in no registry yet. */
+const isKnown = ({ accounts, state }: Shell, localId: string): boolean =>
+  state.pendingAccountWindows.has(localId) || accounts.byLocalId(localId) !== null;
 
 function emptyState(): UnifiedShellState {
   return {
     shellWin: null,
     shellLayoutQuitting: false,
     windowsAtQuit: new Map(),
-    restoringShellLayout: false,
-    restoringProfileLayouts: new Set(),
-    privateShellSessions: new Map(),
-    profileShellSessions: new Map(),
+    restoringLayouts: new Set(),
     pendingAccountWindows: new Set(),
   };
 }

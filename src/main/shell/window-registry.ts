@@ -1,9 +1,8 @@
 /** Which shell windows are open, whose they are, and which one the user had in front last. */
 import type { Window } from '../../platform/index.ts';
-import type { WindowIdentity } from '../../shared/records.ts';
-import { DEFAULT_LOCAL_ID, profilePartition } from '../identities/index.ts';
+import { DEFAULT_LOCAL_ID, type Identity } from '../identities/index.ts';
 
-type Entry = { win: Window; identity: WindowIdentity };
+type Entry = { win: Window; identity: Identity };
 
 export class WindowRegistry {
   /** In the order of opening, which decides who is an identity's primary window. */
@@ -11,8 +10,7 @@ export class WindowRegistry {
   #active: Entry | null = null;
 
   /** The window becomes the active one. Call the result when it has closed. */
-  register(win: Window, identity: WindowIdentity): () => void {
-    if (identity.profileId !== undefined) profilePartition(identity.profileId); // throws for an id that is none
+  register(win: Window, identity: Identity): () => void {
     const entry = { win, identity };
     this.#entries.add(entry);
     this.#active = entry;
@@ -26,33 +24,24 @@ export class WindowRegistry {
     return this.#live().map(({ win }) => win);
   }
 
-  /** Windows of the default identity: neither private nor a profile's. */
-  normal(): Window[] {
-    return this.#of(({ privateSessionId, profileId }) => privateSessionId === undefined && profileId === undefined);
-  }
-
-  /** A profile's windows; the normal ones for no id and "default". */
-  ofIdentity(localId?: string | null): Window[] {
-    return !localId || localId === DEFAULT_LOCAL_ID
-      ? this.normal()
-      : this.#of(({ profileId }) => profileId === localId);
-  }
-
-  ofPrivateSession(sessionId: string): Window[] {
-    return this.#of(({ privateSessionId }) => privateSessionId === sessionId);
+  /** Of an account or a private session; of the first account without an id. */
+  ofIdentity(id: string = DEFAULT_LOCAL_ID): Window[] {
+    return this.#of((identity) => identity.id === id);
   }
 
   /** The identity's first open window, which holds its notices. */
-  primary(localId?: string | null): Window | null {
-    return this.ofIdentity(localId)[0] ?? null;
+  primary(id?: string): Window | null {
+    return this.ofIdentity(id)[0] ?? null;
   }
 
+  /** Private windows have no notices that only one of them should hold. */
   isPrimary(win: Window): boolean {
-    return this.primary(this.identityOf(win)?.profileId) === win;
+    const identity = this.identityOf(win);
+    return identity !== null && identity.kind !== 'private' && this.primary(identity.id) === win;
   }
 
   /** Null for a window that is no open shell window. */
-  identityOf(win: Window | null): WindowIdentity | null {
+  identityOf(win: Window | null): Identity | null {
     return this.#live().find((entry) => entry.win === win)?.identity ?? null;
   }
 
@@ -69,7 +58,7 @@ export class WindowRegistry {
 
   /** Who receives addresses from outside: the window in front, else the oldest. Private windows never do. */
   externalOpenTarget(): Window | null {
-    const mayReceive = this.#of(({ privateSessionId }) => privateSessionId === undefined);
+    const mayReceive = this.#of(({ kind }) => kind !== 'private');
     return mayReceive.find((win) => win === this.active()) ?? mayReceive[0] ?? null;
   }
 
@@ -77,7 +66,7 @@ export class WindowRegistry {
     return [...this.#entries].filter(({ win }) => !win.destroyed);
   }
 
-  #of(test: (identity: WindowIdentity) => boolean): Window[] {
+  #of(test: (identity: Identity) => boolean): Window[] {
     return this.#live()
       .filter(({ identity }) => test(identity))
       .map(({ win }) => win);

@@ -36,7 +36,7 @@ export const threats: Capability = {
     'threat-report-send': (context, { token, message }) => sendReport(context, token, message),
   },
   firstLoad: ({ shell }) => guards.of(shell).keepCurrent(),
-  sessionOpened: ({ shell, contentSession }) => guards.of(shell).judgeDownloads(contentSession),
+  identityOpened: ({ session, ends }, shell) => void ends.defer(guards.of(shell).judgeDownloads(session)),
   guestAttached: (context, guest) => guards.of(context.shell).follow(context, guest),
   refusesWindow(context, opener, { url }) {
     const guard = guards.of(context.shell);
@@ -107,8 +107,8 @@ class ThreatGuard {
   }
 
   /** A link may save what it leads to, which no page is opened for. */
-  judgeDownloads(session: Session): void {
-    session.onDownload((item) => {
+  judgeDownloads(session: Session): Unlisten {
+    return session.onDownload((item) => {
       const { contents: page, url, cancelled } = item;
       const verdict = cancelled ? null : this.assess(url);
       if (!verdict) return;

@@ -100,7 +100,7 @@ function createUpdater(shell: Shell, program: Program, installation: Installatio
 }
 
 const hasPrivateWindow = ({ windows }: Shell): boolean =>
-  windows.all().some((window) => windows.identityOf(window)?.privateSessionId !== undefined);
+  windows.all().some((window) => windows.identityOf(window)?.kind === 'private');
 
 /** Who restarts expects to find everything again. */
 async function mayLoseRest(shell: Shell): Promise<boolean> {

@@ -54,7 +54,7 @@ function tellOfClosedWindows({ windows }: Shell, localId: string): void {
 }
 
 function reopen(context: ShellWindowContext, id: unknown): CommandAnswer<'reopen-closed-window'> {
-  const { shell, localId, profileState, send } = context;
+  const { shell, localId, identity, send } = context;
   const entry = closedWindows(shell, localId).take(typeof id === 'string' ? id : undefined);
   if (!entry) return { ok: false, reason: 'empty' };
   tellOfClosedWindows(shell, localId);
@@ -64,7 +64,7 @@ function reopen(context: ShellWindowContext, id: unknown): CommandAnswer<'reopen
     forceNew: true,
     restoredWindowState: { ...NEW_WINDOW_SIZE, view },
     restoredVisibleTabIds: visibleTabIds,
-    ...(profileState && { profileId: profileState.id }),
+    ...identity.mark,
   });
   if (missingTabs > 0) {
     const one = missingTabs === 1;

@@ -5,13 +5,9 @@ import type { ShellWindowContext } from '../shell/index.ts';
 export const NEW_WINDOW_SIZE = { width: 1280, height: 820 };
 
 /** Beside a private window it is a normal one of the same account. */
-export function openNewWindow({ shell, identity, privateState }: ShellWindowContext): void {
-  const accountId = privateState?.accountId ?? DEFAULT_LOCAL_ID;
+export function openNewWindow({ shell, isPrivate, identity: { accountId, mark } }: ShellWindowContext): void {
   const isProfile = accountId !== DEFAULT_LOCAL_ID && shell.accounts.byLocalId(accountId) !== null;
-  shell.openUnifiedShell({
-    forceNew: true,
-    ...(privateState ? isProfile && { profileId: accountId } : identity.mark),
-  });
+  shell.openUnifiedShell({ forceNew: true, ...(isPrivate ? isProfile && { profileId: accountId } : mark) });
 }
 
 /** A private tab exists in its session alone, so the window belongs to that session too. */
@@ -24,11 +20,10 @@ export function openInNewWindow({ shell, identity }: ShellWindowContext, tabId: 
   });
 }
 
-export function openPrivateWindow({ shell, privateState, profileState }: ShellWindowContext): void {
-  const accountId = privateState?.accountId ?? profileState?.id;
+export function openPrivateWindow({ shell, identity }: ShellWindowContext): void {
   shell.openUnifiedShell({
     forceNew: true,
     privateSessionId: createPrivateSessionId(),
-    ...(accountId !== undefined && { privateAccountId: accountId }),
+    privateAccountId: identity.accountId,
   });
 }
