@@ -34,6 +34,7 @@ const guards = perShell(gestureGuard);
 
 export const guard: Capability = {
   name: 'gesture guard',
+  isGuard: true,
   identityOpened: ({ session, ends }, shell) => void ends.defer(guards.of(shell).judgeDownloads(session)),
   windowOpened: (context) => guards.of(context.shell).follow(context.win.contents),
   guestAttached: ({ shell }, guest) => guards.of(shell).follow(guest),

@@ -60,9 +60,11 @@ export type Capability = {
 
   /** A page attached as a guest of the window, before its first document of ours is shown. */
   guestAttached?(context: ShellWindowContext, guest: Contents): void;
-  /** True keeps a page or popup where it is. Asked only when it goes by itself, not when the user names the address. */
+  /** Pages go nowhere by themselves when it did not start. */
+  readonly isGuard?: boolean;
+  /** True keeps a page or popup where it is, and so does an exception. Asked only when it goes by itself, not when the user names the address. */
   refusesNavigation?(context: ShellWindowContext, page: Contents, url: string): boolean;
-  /** True keeps a page or popup from opening this window. */
+  /** True keeps a page or popup from opening this window, and so does an exception. */
   refusesWindow?(context: ShellWindowContext, opener: Contents, request: OpenRequest): boolean;
   /** `tab` is the page at the start of the chain, which may be the opener itself. */
   popupOpened?(context: ShellWindowContext, popup: Contents, opener: Contents, tab: Contents): void;

@@ -98,8 +98,8 @@ export type Shell = {
   /** Which windows there are, whose they are, and which is in front. */
   readonly windows: WindowRegistry;
   readonly capabilities: readonly Capability[];
-  /** Lets every capability act in turn; one that throws is logged. */
-  eachCapability(run: (capability: Capability) => void): void;
+  /** Lets every capability act in turn; one that throws is logged. Answers which did. */
+  eachCapability(run: (capability: Capability) => void): Capability[];
   /** Opens a shell window or reuses an open one. */
   openUnifiedShell(options?: ShellOpenOptions): Window;
   /** Brings the identity's first window to the front, or opens one. */

@@ -1,6 +1,9 @@
 /** Every page that becomes a guest of a shell window, and the windows that it wants to open. What is done for them, the capabilities do. */
 import type { Contents, OpenRequest, OpenVerdict } from '../../platform/index.ts';
+import { ulog } from '../base/ulog.ts';
+import type { Capability } from './capability.ts';
 import type { ShellWindowContext } from './context.ts';
+import { notStarted } from './start-capabilities.ts';
 
 export function attachGuest(context: ShellWindowContext, guest: Contents): void {
   context.shell.eachCapability((capability) => capability.guestAttached?.(context, guest));
@@ -11,22 +14,14 @@ export function attachGuest(context: ShellWindowContext, guest: Contents): void 
 function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = opener): void {
   const { shell, send } = context;
   const judge = (request: OpenRequest): OpenVerdict => {
-    let refused = false;
-    shell.eachCapability((capability) => {
-      refused ||= capability.refusesWindow?.(context, opener, request) === true;
-    });
-    if (refused) return 'deny';
+    if (isRefused(context, (capability) => capability.refusesWindow?.(context, opener, request))) return 'deny';
     if (request.disposition !== 'background-tab') return 'popup';
     send('vantle:new-tab', { url: request.url, background: true });
     return 'deny';
   };
-  opener.setNavigationGuard((url) => {
-    let refused = false;
-    shell.eachCapability((capability) => {
-      refused ||= capability.refusesNavigation?.(context, opener, url) === true;
-    });
-    return !refused;
-  });
+  opener.setNavigationGuard(
+    (url) => !isRefused(context, (capability) => capability.refusesNavigation?.(context, opener, url)),
+  );
   opener.setOpenPolicy(judge, (popup) => {
     shell.eachCapability((capability) => capability.popupOpened?.(context, popup, opener, tab));
     popup.on('input', ({ type, key }) => {
@@ -34,4 +29,26 @@ function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = o
     });
     attachOpenPolicy(context, popup, tab);
   });
+}
+
+/** What nobody could judge does not pass, and the user learns why nothing happens. */
+function isRefused(context: ShellWindowContext, refuses: (capability: Capability) => boolean | undefined): boolean {
+  const { shell, send } = context;
+  for (const capability of shell.capabilities) {
+    try {
+      if (capability.isGuard && notStarted.of(shell).has(capability)) throw new Error('it did not start');
+      if (refuses(capability)) return true;
+    } catch (error) {
+      ulog('chrome', `${capability.name} could not judge a page`, { error: String(error) }, 'error');
+      send('vantle:toast', {
+        id: 'not-judged',
+        kind: 'info',
+        title: 'This page was held back',
+        meta: 'It could not be checked where it wanted to go. If this goes on, start the browser again.',
+        lifetime: 'auto',
+      });
+      return true;
+    }
+  }
+  return false;
 }

@@ -1,16 +1,20 @@
 import { log } from '../base/ulog.ts';
-import type { Program } from './capability.ts';
+import type { Capability, Program } from './capability.ts';
 import type { Shell } from './context.ts';
+import { perShell } from './kept.ts';
+
+export const notStarted = perShell(() => new Set<Capability>());
 
 /** A capability that others do not depend on may fail: the browser then starts without it and the log says so. */
 export async function startCapabilities(shell: Shell, program: Program): Promise<DisposableStack> {
   const ends = new DisposableStack();
-  for (const { name, start } of shell.capabilities) {
+  for (const capability of shell.capabilities) {
     try {
-      const end = await start?.(shell, program);
+      const end = await capability.start?.(shell, program);
       if (end) ends.defer(end);
     } catch (error) {
-      log(`${name} could not start:`, (error as Error).message);
+      notStarted.of(shell).add(capability);
+      log(`${capability.name} could not start:`, (error as Error).message);
       console.error(error);
     }
   }

@@ -12,6 +12,7 @@ import { serveBridge } from './dispatch.ts';
 import { attachGuest } from './guests.ts';
 import { isLayoutRestoring, layoutPath, saveLayout, saveLayoutsForQuit } from './layouts.ts';
 import { openShellWindow } from './shell-window.ts';
+import { notStarted } from './start-capabilities.ts';
 import { WindowRegistry } from './window-registry.ts';
 import { loadWinStatesFrom, wereOpen, type WinState } from './window-state.ts';
 
@@ -50,7 +51,10 @@ export function createShell({
     state,
     accounts: new AccountStore(join(userData, 'browser-accounts.json')),
     identities: new Identities(platform.sessions, userData, {
-      opened: (identity) => shell.eachCapability((capability) => capability.identityOpened?.(identity, shell)),
+      opened(identity) {
+        const failed = shell.eachCapability((capability) => capability.identityOpened?.(identity, shell));
+        for (const capability of failed) notStarted.of(shell).add(capability);
+      },
       closed(identity) {
         shell.eachCapability((capability) => capability.identityClosed?.(identity, shell));
         if (identity.kind === 'private') identity.session.clearStorage().catch(() => {}); // in memory only, and usually gone with its last page
@@ -60,13 +64,15 @@ export function createShell({
     windows: new WindowRegistry(),
     capabilities,
     eachCapability(run) {
-      for (const capability of capabilities) {
+      return capabilities.filter((capability) => {
         try {
           run(capability);
+          return false;
         } catch (error) {
           ulog('chrome', `${capability.name} failed in a window`, { error: String(error) }, 'error');
+          return true;
         }
-      }
+      });
     },
 
     openUnifiedShell: (options = {}) => openUnifiedShell(shell, contexts, options),

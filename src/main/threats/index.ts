@@ -17,6 +17,7 @@ const guards = perShell((shell) => new ThreatGuard(shell));
 
 export const threats: Capability = {
   name: 'threats',
+  isGuard: true,
   start: (shell) => guards.of(shell).start(),
   commands: {
     'threat-policy': ({ shell }) => ({ status: guards.of(shell).status }),

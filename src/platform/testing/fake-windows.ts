@@ -1,5 +1,12 @@
 /** Windows that are there at once, and pages without a document: they tell loads in their order and record what they are sent. */
-import type { Contents, ContentsEvents, ContentsKind, ContentsRegistry } from '../contents.ts';
+import type {
+  Contents,
+  ContentsEvents,
+  ContentsKind,
+  ContentsRegistry,
+  OpenRequest,
+  OpenVerdict,
+} from '../contents.ts';
 import { PageGone } from '../errors.ts';
 import { Emitter, type Unlisten } from '../events.ts';
 import type { Session } from '../session.ts';
@@ -28,6 +35,8 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   sent: [channel: string, ...args: unknown[]][] = [];
   /** Whether the page is let go to an address. */
   mayGo: (url: string) => boolean = () => true;
+  /** What becomes of a window that the page wants to open. */
+  mayOpen: (request: OpenRequest) => OpenVerdict = () => 'popup';
   readonly #left = Promise.withResolvers<never>();
 
   constructor(id: number, kind: ContentsKind, session: FakeSession, window: FakeWindow | null, url = '') {
@@ -94,7 +103,9 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   setNavigationGuard(judge: ((url: string, redirect: boolean) => boolean) | null): void {
     this.mayGo = (url) => judge?.(url, false) ?? true;
   }
-  setOpenPolicy(): void {}
+  setOpenPolicy(judge: (request: OpenRequest) => OpenVerdict): void {
+    this.mayOpen = judge;
+  }
   setZoom(): void {}
   setMuted(): void {}
   show(): void {}
