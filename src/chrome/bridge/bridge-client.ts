@@ -126,7 +126,7 @@ function requestsOver(port: MessagePort) {
       const request = take(reply.id);
       if (!request) return;
       if (reply.ok) request.resolve(reply.value);
-      else request.reject(new Error(reply.error || `${request.label} failed`));
+      else request.reject(Object.assign(new Error(reply.error || `${request.label} failed`), { code: reply.code }));
     },
   };
 }

@@ -31,7 +31,8 @@ export function serveBridgePort(port: MessagePort, host: BridgePortHost): () => 
     try {
       post({ id, ok: true, value: (await host.invoke(route, command, args)) ?? null });
     } catch (error) {
-      post({ id, ok: false, error: (error instanceof Error && error.message) || String(error) });
+      const { message, code } = error as Error & { code?: string };
+      post({ id, ok: false, error: message || String(error), ...(code && { code }) });
     }
   };
 

@@ -4,6 +4,7 @@ import { Emitter, isPageGone, OWN_WORLD } from '../../platform/index.ts';
 import type { InspectTarget } from '../../shared/inspected.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { ulog } from '../base/ulog.ts';
+import { Refusal } from '../calls/index.ts';
 import { fields, type Shell } from '../shell/index.ts';
 import { Looks } from './looks.ts';
 import { REQUESTS } from './requests.ts';
@@ -46,9 +47,9 @@ export class InspectHost {
     const targetId = String(given.targetId ?? '');
     if (request === 'inspect.openTarget') return { ok: this.#sources.liveTab(targetId, window) !== null };
     const page = this.#pageOf(targetId, window);
-    if (!page) throw new Error(`inspect: no live target ${targetId}`);
+    if (!page) throw new Refusal('gone', `inspect: no live target ${targetId}`);
     const answer = REQUESTS.get(request);
-    if (!answer) throw new Error(`inspect: unknown channel ${request}`);
+    if (!answer) throw new Refusal('unavailable', `inspect: unknown channel ${request}`);
     const ask = () =>
       answer({ page, shell: this.#shell, look: (question) => this.#looks.ask(page, question) }, given) as unknown;
     try {

@@ -23,7 +23,7 @@ test('the inspector knows the tabs of a window that repeats only what changed, a
   });
   await expect(
     platform.invoke(window, 'vantle:inspect:invoke', { channel: 'inspect.eval', payload: { targetId: 't1' } }),
-  ).rejects.toThrow('inspect: no live target t1');
+  ).rejects.toMatchObject({ code: 'gone' });
 });
 
 test('a tab is looked for in the window that asks, then in the one that changed last', () => {

@@ -118,8 +118,8 @@ class FakePlatform implements Platform {
     const document = { tell: () => {}, gone: new AbortController().signal };
     const sender = { contents, document, frame: { url: contents.url, origin: 'isolated-app://app', top: true } };
     return new Promise((resolve, reject) => {
-      void this.channels.receive(['invoke', 0, channel, sent(args)], sender, (ok, value) =>
-        ok ? resolve(sent(value)) : reject(new Error(String(value))),
+      void this.channels.receive(['invoke', 0, channel, sent(args)], sender, (ok, value, code) =>
+        ok ? resolve(sent(value)) : reject(Object.assign(new Error(String(value)), { code })),
       );
     });
   }

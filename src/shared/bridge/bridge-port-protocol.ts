@@ -41,7 +41,9 @@ export type SafeArea = { top: number; right: number; bottom: number; left: numbe
 export type HostHandshake = { platform: HostPlatform; appVersion: string; safeArea: SafeArea; theme: 'light' | 'dark' };
 
 export type BridgeRequest = { id: string; route: BridgeRoute; command?: string; args?: unknown };
-export type BridgeReply = { id: string; ok: true; value: unknown } | { id: string; ok: false; error: string };
+/** `code` tells errors apart, whose words may change. */
+export type BridgeReply =
+  { id: string; ok: true; value: unknown } | { id: string; ok: false; error: string; code?: string | undefined };
 export type BridgeEvent = { channel: BridgeEventChannel; payload?: unknown; rest?: unknown[] };
 
 export function isBridgeRoute(text: string): text is BridgeRoute {

@@ -24,7 +24,9 @@ export type RefusalCode =
   | 'not-granted'
   | 'rate-limited'
   /** What it brought is not what the call takes. */
-  | 'invalid';
+  | 'invalid'
+  /** What it names is not there, or no longer. */
+  | 'gone';
 
 export type CallRule<Answer, Kind extends CallerKind = CallerKind> = {
   from: readonly Kind[];

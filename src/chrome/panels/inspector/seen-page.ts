@@ -1,5 +1,6 @@
 /** What the inspector has heard of one tab's page, kept while the panel is open. */
 import { createContext, useContext, useEffect, useState, useSyncExternalStore } from 'react';
+import type { RefusalCode } from '../../../shared/calls/declared.ts';
 import type { ConsoleEntry, Evaluated, NetworkEntry } from '../../../shared/inspected.ts';
 
 const MOST = 3000;
@@ -39,9 +40,13 @@ export class SeenPage {
   }
 
   ask<Answer>(request: string, more: Record<string, unknown> = {}): Promise<Answer> {
-    return vantle.inspect.invoke(`inspect.${request}`, { targetId: this.tabId, ...more }).catch((error: Error) => {
-      throw error.message.includes('no live target') ? new Error('There is no page in this tab right now.') : error;
-    }) as Promise<Answer>;
+    return vantle.inspect
+      .invoke(`inspect.${request}`, { targetId: this.tabId, ...more })
+      .catch((error: Error & { code?: string }) => {
+        throw error.code === ('gone' satisfies RefusalCode)
+          ? new Error('There is no page in this tab right now.')
+          : error;
+      }) as Promise<Answer>;
   }
 
   /** Until the result is called. */
