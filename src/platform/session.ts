@@ -59,7 +59,7 @@ export type Certificate = {
 export type CertificateProblem = { contents: Contents; url: string; error: string; certificate: Certificate };
 
 /** A server or a proxy wants a name and a password. */
-export type LoginRequest = {
+export type ServerLoginRequest = {
   contents: Contents;
   origin: string;
   realm: string;
@@ -69,7 +69,7 @@ export type LoginRequest = {
   /** Aborted when the page has gone, or gone elsewhere: nobody waits for the answer any more. */
   signal: AbortSignal;
 };
-export type Login = { name: string; secret: string };
+export type ServerLogin = { name: string; secret: string };
 
 export type CaptureSource = { id: string; name: string; kind: 'screen' | 'window'; thumbnail?: string };
 export type DisplayMediaRequest = { contents: Contents; origin: string; video: boolean; audio: boolean };
@@ -141,7 +141,7 @@ export interface Session {
   onPermissionCheck(answer: ((permission: PermissionName, origin: string) => boolean) | null): void;
   onCertificateError(answer: ((problem: CertificateProblem) => Promise<boolean> | boolean) | null): void;
   /** Right answers hold until the engine ends. After null the server's own refusal is shown. */
-  onLogin(answer: ((request: LoginRequest) => Promise<Login | null>) | null): void;
+  onServerLogin(answer: ((request: ServerLoginRequest) => Promise<ServerLogin | null>) | null): void;
   onDisplayMedia(answer: ((request: DisplayMediaRequest) => Promise<DisplayMediaAnswer>) | null): void;
   captureSources(options: { thumbnail?: { width: number; height: number } }): Promise<CaptureSource[]>;
 

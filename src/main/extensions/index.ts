@@ -58,10 +58,10 @@ export const extensions: Capability = {
     started.once = true;
   },
   guestAttached(context, page) {
-    logIn(context, page);
+    followInjections(context, page);
     if (context.identity.kind === 'default') hostOf.of(context.shell).tabs.watch(page);
   },
-  popupOpened: logIn,
+  popupOpened: followInjections,
   refusesWindow({ send }, opener, { url, disposition }) {
     if (!isExtensionPopup(opener) || disposition === 'background-tab' || !/^https?:/i.test(url)) return false;
     send('vantle:new-tab', { url, background: false }); // its own window would be as small, and go with it
@@ -70,6 +70,6 @@ export const extensions: Capability = {
   windowClosed: (context) => popupsOf.of(context).current?.(),
 };
 
-function logIn({ shell, isPrivate }: ShellWindowContext, page: Contents): void {
+function followInjections({ shell, isPrivate }: ShellWindowContext, page: Contents): void {
   if (!isPrivate) logInjections(page, hostOf.of(shell).registry);
 }

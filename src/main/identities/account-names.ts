@@ -22,11 +22,6 @@ export function isDeletableRoot(localId: string): boolean {
   return localId !== DEFAULT_LOCAL_ID && LOCAL_ID_RE.test(localId);
 }
 
-export function profilePartition(id: string): string {
-  if (id === DEFAULT_LOCAL_ID) throw new Error('The default account has no profile partition.');
-  return accountPartition(id);
-}
-
 export function profileDataRoot(userData: string, id: string): string {
   if (id === DEFAULT_LOCAL_ID) throw new Error('The default account has no profile data root.');
   return accountDataRoot(userData, id);

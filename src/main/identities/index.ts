@@ -9,7 +9,6 @@ export {
   isDeletableRoot,
   privatePartition,
   profileDataRoot,
-  profilePartition,
 } from './account-names.ts';
 export { type AccountEntry, AccountStore } from './account-store.ts';
 export { type Held, Identities, type Identity } from './identity.ts';

@@ -15,7 +15,7 @@ import { ulog } from '../base/ulog.ts';
 import type { Identity } from '../identities/index.ts';
 import { perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
 import { type Question, Questions } from './questions.ts';
-import { askForLogin } from './server-logins.ts';
+import { askForServerLogin } from './server-logins.ts';
 import { normalizePerm, sitePermissions } from './site-permissions.ts';
 import { TrustedCertificates } from './trusted-certificates.ts';
 
@@ -169,7 +169,7 @@ class Prompts {
     session.onPermissionCheck((permission, origin) => this.#allowed(session, permission, origin));
     session.onDisplayMedia((request) => this.#shareScreen(session, request));
     session.onCertificateError((problem) => this.#certificateFailed(session, problem));
-    session.onLogin((request) => askForLogin(this.#shell.platform.dialogs, request));
+    session.onServerLogin((request) => askForServerLogin(this.#shell.platform.dialogs, request));
   }
 
   release(identity: Identity): void {

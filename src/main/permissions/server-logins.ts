@@ -1,14 +1,14 @@
 /** Sites behind a password of their server, and proxies that want one: asked in a window of the browser's own, which no page can draw. */
-import type { Dialogs, Login, LoginRequest } from '../../platform/index.ts';
+import type { Dialogs, ServerLogin, ServerLoginRequest } from '../../platform/index.ts';
 import { shortSiteName } from '../../shared/site-name.ts';
 
 /** A server may name its place as it likes; nobody reads more than this, and it must not push the buttons out of sight. */
 const LONGEST_NAME = 120;
 
-export async function askForLogin(
+export async function askForServerLogin(
   dialogs: Dialogs,
-  { contents, origin, realm, proxy, again, signal }: LoginRequest,
-): Promise<Login | null> {
+  { contents, origin, realm, proxy, again, signal }: ServerLoginRequest,
+): Promise<ServerLogin | null> {
   const place = realm.replace(/\s+/g, ' ').trim().slice(0, LONGEST_NAME);
   return await dialogs.login({
     message: `${proxy ? 'The proxy ' : ''}${shortSiteName(origin)} asks for a name and a password.`,

@@ -8,7 +8,7 @@ import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts'
 import type { ContentsEvents, LoadFailure } from '../contents.ts';
 import { nearPast, type Past, type Stacks } from '../../shared/past.ts';
 import type { Fields } from './connection.ts';
-import { type Step, Way } from './way.ts';
+import { type Step, TabPast } from './tab-past.ts';
 
 const ERROR_PAGE = 'chrome-error://';
 const FAILED = -2;
@@ -61,7 +61,7 @@ export class Loads {
   #asked = '';
   #asksWithForm = false;
   #posting = false;
-  readonly #way = new Way();
+  readonly #past = new TabPast();
   /** On its way to be the only page in the engine's list. */
   #alone: (Step & { address: string }) | null = null;
   /** A frame within the page went elsewhere since, which may be a step of its own. */
@@ -75,7 +75,7 @@ export class Loads {
 
   /** What an earlier page of the same tab has left. */
   remember(past: Past): void {
-    this.#way.remember(past);
+    this.#past.remember(past);
     this.#readWay();
   }
 
@@ -192,14 +192,14 @@ export class Loads {
     if (this.#isStale) {
       const { entries, currentIndex } = await this.#host.send('Page.getNavigationHistory');
       this.#isStale = false;
-      this.#way.arrived(entries, currentIndex);
+      this.#past.arrived(entries, currentIndex);
     }
-    return this.#expect(this.#way.step(by));
+    return this.#expect(this.#past.step(by));
   }
 
   /** Back to the page at `url`, as if the tab had never gone on from there. */
   undo(url: string): Step {
-    return this.#expect(this.#way.undo(url));
+    return this.#expect(this.#past.undo(url));
   }
 
   #expect<Wish extends Step | null>(step: Wish): Wish {
@@ -283,7 +283,7 @@ export class Loads {
 
   /** The page's process tells of a new document a moment before the engine has it in the history. */
   #readHistory(address: string, alone: Step | null): void {
-    const before = this.#way.current?.id;
+    const before = this.#past.current?.id;
     this.#then(async () => {
       const asked = Date.now();
       for (let tries = 1; ; tries++) {
@@ -296,18 +296,18 @@ export class Loads {
           continue;
         }
         if (!answer) return;
-        if (!alone) this.#way.arrived(answer.entries, answer.currentIndex);
-        const around = alone?.around ?? (isHeavy(answer.entries) ? this.#way.around : null);
+        if (!alone) this.#past.arrived(answer.entries, answer.currentIndex);
+        const around = alone?.around ?? (isHeavy(answer.entries) ? this.#past.around : null);
         const isAlone = around && (await this.#host.send('Page.resetNavigationHistory').then(Boolean, () => false));
-        if (isAlone && current) this.#way.arrivedAlone(current, around);
-        else if (alone) this.#way.arrived(answer.entries, answer.currentIndex);
+        if (isAlone && current) this.#past.arrivedAlone(current, around);
+        else if (alone) this.#past.arrived(answer.entries, answer.currentIndex);
         return this.#readWay();
       }
     });
   }
 
   #readWay(): void {
-    const { past } = this.#way;
+    const { past } = this.#past;
     this.canGoBack = past.index > 0;
     this.canGoForward = past.index < past.entries.length - 1;
     this.stacks = nearPast(past);

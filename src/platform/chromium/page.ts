@@ -21,14 +21,14 @@ import { startDownload } from './forced-download.ts';
 import { Frames, type Tell } from './frames.ts';
 import { inspect } from './inspection/index.ts';
 import { Loads } from './loads.ts';
-import { PageLogins } from './logins.ts';
+import { PageServerLogins } from './server-logins.ts';
 import { PageLink, type Target } from './page-link.ts';
 import { PageProcesses } from './page-process.ts';
 import type { ScriptText } from './page-scripts.ts';
 import { PassedKeys } from './passed-keys.ts';
 import { Scripts } from './scripts.ts';
 import type { PartitionSession } from './session.ts';
-import type { Step } from './way.ts';
+import type { Step } from './tab-past.ts';
 
 export type PageOptions = {
   id: number;
@@ -88,10 +88,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly #loads = new Loads({
     send: this.#link.send,
     emit: (...event) => this.emit(...event),
-    retries: (failure) => this.logins.retries(failure) || this.#certificates.retries(failure),
+    retries: (failure) => this.serverLogins.retries(failure) || this.#certificates.retries(failure),
   });
   readonly #certificates = new PageCertificates(this, this.#link.send, this.#loads);
-  readonly logins = new PageLogins(this, this.#link.send);
+  readonly serverLogins = new PageServerLogins(this, this.#link.send);
   /** Of the pages that this one holds, and its own. */
   readonly #processes = new PageProcesses(this.#link.send);
   readonly #keys = new PassedKeys({
@@ -232,7 +232,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       case 'Page.frameStartedNavigating':
         if (params.frameId !== main || params.navigationType.includes('ameDocument')) return;
         this.#loads.started(params);
-        return this.logins.leaves(this.#loads);
+        return this.serverLogins.leaves(this.#loads);
       case 'Page.frameRequestedNavigation':
         if (params.frameId === main && params.disposition === 'currentTab')
           this.#loads.asked(params.url, params.reason);
@@ -387,7 +387,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (!top && this.kind === 'chrome') return; // the engine's own, within the elements that show pages
     void this.#frames?.committed(sessionId, frame, top);
     if (!top) {
-      this.logins.frameArrived(frame.id);
+      this.serverLogins.frameArrived(frame.id);
       return this.#loads.frameMoved();
     }
     this.#leaveDocument();
@@ -397,7 +397,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#address = fromEngineAddress(frame.url);
     this.#holder.#processes.forget(frame.id);
     this.#loads.committed(frame);
-    if (!this.#loads.onErrorPage) this.logins.end();
+    if (!this.#loads.onErrorPage) this.serverLogins.end();
     if (this.kind !== 'chrome' && !this.#loads.onErrorPage) void this.#readResponse(frame);
   }
 

@@ -7,7 +7,7 @@ import type { PageChannels } from './channels.ts';
 import type { Connection, Fields } from './connection.ts';
 import { turnIntoDownload } from './forced-download.ts';
 import type { LaidScripts } from './laid-scripts.ts';
-import { showRefusal } from './logins.ts';
+import { showRefusal } from './server-logins.ts';
 import { isOfPartition } from './partition-mark.ts';
 import { Page, type PageOptions } from './page.ts';
 import type { Target } from './page-link.ts';
@@ -121,7 +121,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     }
     if (method === 'Fetch.requestPaused') {
       if (params.responseStatusCode !== undefined) {
-        const take = page.logins.holds ? showRefusal : turnIntoDownload;
+        const take = page.serverLogins.holds ? showRefusal : turnIntoDownload;
         return void take((command, fields) => connection.send(command, fields, sessionId), params);
       }
       const frame = page.frameOf(params.frameId);
@@ -133,7 +133,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
       );
     }
     if (method === 'Fetch.authRequired')
-      return void page.logins.wanted((command, fields) => connection.send(command, fields, sessionId), params);
+      return void page.serverLogins.wanted((command, fields) => connection.send(command, fields, sessionId), params);
     for (const scripts of [this.scripts, page.session.scripts]) scripts.heard(sessionId, method, params);
     if (method === 'Page.frameStartedNavigating' && params.frameId === page.target?.targetId) goes(page, params.url);
     page.handle(sessionId, method, params);

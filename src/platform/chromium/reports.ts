@@ -23,7 +23,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   hear('quib:printing', (page, frame, on) => frame.top && page.told('printing', on));
   hear('quib:playing', (page, _frame, plays) => page.told('playing', plays));
   hear('quib:requests-done', (page) => void page.session.cookies.look());
-  hear('quib:refused', (page, frame) => page.logins.frameRefused(frame));
+  hear('quib:refused', (page, frame) => page.serverLogins.frameRefused(frame));
   hear('quib:focus', (page, frame, focused) => {
     page.setFocused(frame.id, focused);
     windows.focusMoved(page);

@@ -8,7 +8,7 @@ import type { CookieMirror } from './cookie-mirror.ts';
 import { type CookieCommand, type CookieSource, PartitionCookies } from './cookies.ts';
 import { SessionDownloads } from './downloads.ts';
 import { LaidScripts, type ScriptPlace } from './laid-scripts.ts';
-import { SessionLogins } from './logins.ts';
+import { SessionServerLogins } from './server-logins.ts';
 import type { Page } from './page.ts';
 import type { ScriptText } from './page-scripts.ts';
 import { hasPartitionFiles, removePartitionFiles } from './partition-files.ts';
@@ -51,7 +51,7 @@ export class PartitionSession implements api.Session {
   readonly permissions = new SessionPermissions();
   shareJudge: ShareJudge | null = null;
   readonly downloads = new SessionDownloads();
-  readonly logins = new SessionLogins();
+  readonly serverLogins = new SessionServerLogins();
   certificateJudge: CertificateJudge | null = null;
   readonly #borrow: <T>(work: (command: CookieCommand) => Promise<T>) => Promise<T>;
   readonly #service: string;
@@ -165,8 +165,8 @@ export class PartitionSession implements api.Session {
     this.certificateJudge = judge;
   }
 
-  onLogin(judge: Parameters<api.Session['onLogin']>[0]): void {
-    this.logins.judge = judge;
+  onServerLogin(judge: Parameters<api.Session['onServerLogin']>[0]): void {
+    this.serverLogins.judge = judge;
   }
   onDisplayMedia(judge: Parameters<api.Session['onDisplayMedia']>[0]): void {
     this.shareJudge = judge;

@@ -75,7 +75,7 @@ export class FakeSession implements Session {
   onPermissionRequest(): void {}
   onPermissionCheck(): void {}
   onCertificateError(): void {}
-  onLogin(): void {}
+  onServerLogin(): void {}
   onDisplayMedia(): void {}
   onDownload = () => () => {};
   onRequest = () => () => {};

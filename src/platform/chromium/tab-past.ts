@@ -14,7 +14,7 @@ export type EngineEntry = { id: number; url: string };
  */
 export type Step = { id?: number; url: string; around?: { before: string[]; after: string[] } };
 
-export class Way {
+export class TabPast {
   #before: string[] = [];
   #entries: EngineEntry[] = [];
   #current = 0;

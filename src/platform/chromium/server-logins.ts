@@ -5,7 +5,7 @@
  */
 import { toEngineAddress } from '../../shared/own-address.ts';
 import type { LoadFailure } from '../contents.ts';
-import type { Login, LoginRequest } from '../session.ts';
+import type { ServerLogin, ServerLoginRequest } from '../session.ts';
 import type { Fields } from './connection.ts';
 import type { FrameRecord } from './frames.ts';
 import type { Page } from './page.ts';
@@ -15,15 +15,15 @@ type Send = (method: string, params: Fields) => Promise<Fields>;
 /** Of a load that was refused for want of a password, by the server or the proxy. */
 const WANTED = new Set([-338, -127]);
 
-type Asked = { signal: AbortSignal; answer: Promise<Login | null> };
+type Asked = { signal: AbortSignal; answer: Promise<ServerLogin | null> };
 
 /** The answers of one session. */
-export class SessionLogins {
-  judge: ((request: LoginRequest) => Promise<Login | null>) | null = null;
+export class SessionServerLogins {
+  judge: ((request: ServerLoginRequest) => Promise<ServerLogin | null>) | null = null;
   readonly #asked = new Map<string, Asked>();
 
   /** Several pages of one place are one question. When its page goes, the next one asks anew. */
-  async ask(place: string, request: LoginRequest): Promise<Login | null> {
+  async ask(place: string, request: ServerLoginRequest): Promise<ServerLogin | null> {
     for (let other = this.#asked.get(place); other; other = this.#asked.get(place)) {
       const answer = await other.answer;
       if (answer || !other.signal.aborted) return answer;
@@ -38,7 +38,7 @@ export class SessionLogins {
 }
 
 /** The refused loads of one page and the frames in it. */
-export class PageLogins {
+export class PageServerLogins {
   readonly #page: Page;
   readonly #send: Send;
   #holds = false;
@@ -50,7 +50,7 @@ export class PageLogins {
   /** Ends with the stay on a document. */
   #stay = new AbortController();
   /** What is asked or waits for its turn, by place. */
-  readonly #questions = new Map<string, Promise<Login | null>>();
+  readonly #questions = new Map<string, Promise<ServerLogin | null>>();
   #last: Promise<unknown> = Promise.resolve();
   /** Places for which the answer was given already, and then was wrong. */
   readonly #answered = new Set<string>();
@@ -83,7 +83,7 @@ export class PageLogins {
 
   retries({ code, mainFrame }: LoadFailure): boolean {
     const { session } = this.#page;
-    if (!mainFrame || !WANTED.has(code) || this.#holds || !session.logins.judge) {
+    if (!mainFrame || !WANTED.has(code) || this.#holds || !session.serverLogins.judge) {
       this.end();
       return false;
     }
@@ -95,7 +95,7 @@ export class PageLogins {
 
   /** A frame within the page shows a refusal. Only another try tells whether it is about a name and a password. */
   frameRefused({ id, url }: FrameRecord): void {
-    if (!this.#page.session.logins.judge || this.#declined || this.#repeated.has(url)) return;
+    if (!this.#page.session.serverLogins.judge || this.#declined || this.#repeated.has(url)) return;
     this.#repeated.add(url);
     this.#frames.add(id);
     if (!this.#holds) this.#hold();
@@ -140,14 +140,14 @@ export class PageLogins {
   }
 
   /** One question at a time: a page may have any number of frames, each with a place of its own. */
-  #ask(place: string, request: Omit<LoginRequest, 'again' | 'signal'>): Promise<Login | null> {
+  #ask(place: string, request: Omit<ServerLoginRequest, 'again' | 'signal'>): Promise<ServerLogin | null> {
     const { signal } = this.#stay;
     const ask = async () => {
       await inSight(this.#page, signal);
       if (this.#declined || signal.aborted) return null;
       const again = this.#answered.has(place);
       this.#isAsking = true;
-      const login = await this.#page.session.logins.ask(place, { ...request, again, signal });
+      const login = await this.#page.session.serverLogins.ask(place, { ...request, again, signal });
       this.#isAsking = false;
       if (login) this.#answered.add(place);
       else if (!signal.aborted) this.#decline();
