@@ -1,43 +1,132 @@
 /**
  * Between the world of our scripts, which alone can talk to the main process, and our scripts in other worlds of the same
- * document, the page's own included. The worlds share nothing but what belongs to the page, so what they say are events on its
- * window: a frame's first document is replaced by one of its own site, and only the window stays. The page does not know their
- * name, and can neither speak nor listen.
+ * document. They share nothing but the document's own objects, so they meet once, by an event with a secret name before the page's
+ * first script, and talk from then on through an object that nobody else has.
+ *
+ * There are two doors, since the page's own world cannot be trusted: what comes from there may be the page's words, whoever seems to
+ * say them, and is marked as such.
  */
-import type { HostMessage, PageMessage } from '../shared/host-wire.ts';
+import {
+  type Doors,
+  GUARDED_FEATURES,
+  type HostMessage,
+  LONGEST_MESSAGE,
+  LONGEST_PLEA,
+  type Plea,
+} from '../shared/host-wire.ts';
 import type { QuibHost } from '../shared/quib-host.ts';
-import { makeHost } from './host.ts';
+import type { Voice } from './host.ts';
 
-type DoorMessage = PageMessage | [kind: 'listen', id: 0, channel: string];
+const TO_US = 'out';
+const FROM_US = 'in';
+type DoorMessage = [kind: 'invoke' | 'send' | 'listen', id: number, channel: string, args: unknown[]];
+type Listener = (...args: unknown[]) => void;
 
-/** For a script in another world: the same as `quibHost` there. */
+/**
+ * For a script in another world: the same as `quibHost` there. In a page's own world it works with what it has taken from there before
+ * the page, and reads nothing that a page could have put into a prototype. So it does without most of the language.
+ */
 export function throughDoor(door: string): QuibHost {
-  // Taken now, since a page could replace each of them and so learn the name.
-  const dispatch = window.dispatchEvent.bind(window);
-  const { CustomEvent, Reflect } = globalThis;
+  const { CustomEvent, Error, Promise, reportError } = globalThis;
   const { apply } = Reflect;
+  const { parse, stringify } = JSON;
+  const { defineProperty, freeze } = Object;
+  const { dispatchEvent } = EventTarget.prototype;
   const detailOf = Object.getOwnPropertyDescriptor(CustomEvent.prototype, 'detail')!.get!;
-  const post = (message: DoorMessage) =>
-    dispatch(new CustomEvent(door, { __proto__: null, detail: JSON.stringify(message) } as CustomEventInit));
 
-  const { host, receive } = makeHost(post, (channel) => post(['listen', 0, channel]));
-  addEventListener(`${door} in`, (event) => receive(JSON.parse(apply(detailOf, event, []))));
-  return host;
-}
+  const way = new EventTarget();
+  const waiting = { __proto__: null } as unknown as Record<number, [(value: unknown) => void, (error: Error) => void]>;
+  const listeners = { __proto__: null } as unknown as Record<string, Record<number, Listener>>;
+  let lastId = 0;
 
-/** In the world of our scripts. `mayAsk` looks at what the main process cannot see, before it is asked. */
-export function keepDoor(door: string, mayAsk: (channel: string, question: unknown) => boolean): void {
-  const tell = (...message: HostMessage) =>
-    dispatchEvent(new CustomEvent(`${door} in`, { detail: JSON.stringify(message) }));
-  addEventListener(door, (event) => {
-    const [kind, id, channel, args = []] = JSON.parse((event as CustomEvent<string>).detail) as DoorMessage;
-    if (kind === 'listen') quibHost.on(channel, (...news) => tell('event', channel, news));
-    else if (kind === 'send') quibHost.send(channel, ...args);
-    else if (!mayAsk(channel, args[0])) tell('reply', id, true, null);
-    else
-      quibHost.invoke(channel, ...args).then(
-        (value) => tell('reply', id, true, value),
-        ({ message, code }: Error & { code?: string }) => tell('reply', id, false, message, code),
-      );
+  const post = (kind: DoorMessage[0], id: number, channel: string, args: unknown[]) => {
+    let texts = '';
+    for (let index = 0; index < args.length; index++) texts += `${index ? ',' : ''}${stringify(args[index]) ?? 'null'}`;
+    const detail = `["${kind}",${id},${stringify(channel)},[${texts}]]`;
+    apply(dispatchEvent, way, [new CustomEvent(TO_US, { __proto__: null, detail } as CustomEventInit)]);
+  };
+  const receive = (message: HostMessage) => {
+    if (message[0] === 'reply') {
+      const request = waiting[message[1]];
+      delete waiting[message[1]];
+      if (message[2]) request?.[0](message[3]);
+      else {
+        const error = new Error(`${message[3]}`);
+        if (message[4]) defineProperty(error, 'code', { __proto__: null, value: message[4] } as PropertyDescriptor);
+        request?.[1](error);
+      }
+      return;
+    }
+    const known = listeners[message[1]];
+    for (const id in known) {
+      try {
+        apply(known[id as unknown as number]!, undefined, message[2]);
+      } catch (error) {
+        reportError(error);
+      }
+    }
+  };
+  way.addEventListener(FROM_US, (event) => receive(parse(apply(detailOf, event, []))));
+  dispatchEvent.call(window, new FocusEvent(door, { relatedTarget: way }));
+
+  return freeze({
+    invoke: (channel: string, ...args: unknown[]) =>
+      new Promise<unknown>((resolve, reject) => {
+        const id = ++lastId;
+        waiting[id] = [resolve, reject];
+        post('invoke', id, channel, args);
+      }),
+    send: (channel: string, ...args: unknown[]) => post('send', 0, channel, args),
+    on(channel: string, listener: Listener) {
+      const id = ++lastId;
+      let known = listeners[channel];
+      if (!known) {
+        known = listeners[channel] = { __proto__: null } as unknown as Record<number, Listener>;
+        post('listen', 0, channel, []);
+      }
+      known[id] = listener;
+      return () => void delete known[id];
+    },
   });
 }
+
+/** In the world of our scripts. `isOurs` tells whether a site may say more than others. */
+export function keepDoors(doors: Doors, voice: Voice, isOurs: () => boolean): void {
+  /** What the main process has to say to the page's own world. */
+  const open = (door: string, enter: (message: DoorMessage, tell: (...message: HostMessage) => void) => void) =>
+    addEventListener(door, (event) => {
+      const way = (event as FocusEvent).relatedTarget!;
+      const tell = (...message: HostMessage) =>
+        void way.dispatchEvent(new CustomEvent(FROM_US, { detail: JSON.stringify(message) }));
+      if (door === doors.page) voice.hearForPage((channel, args) => tell('event', channel, args));
+      way.addEventListener(TO_US, (said) => {
+        const text = String((said as CustomEvent<unknown>).detail);
+        const message = JSON.parse(text) as DoorMessage;
+        const isTooLong = text.length > (door === doors.own || isOurs() ? LONGEST_MESSAGE : LONGEST_PLEA);
+        if (isTooLong) tell('reply', Number(message[1]), false, 'The message is too long.');
+        else enter(message, tell);
+      });
+    });
+  const answer = (id: number, reply: Promise<unknown>, tell: (...message: HostMessage) => void) =>
+    reply.then(
+      (value) => tell('reply', id, true, value),
+      ({ message, code }: Error & { code?: string }) => tell('reply', id, false, message, code),
+    );
+
+  open(doors.own, ([kind, id, channel, args], tell) => {
+    if (kind === 'listen') quibHost.on(channel, (...news) => tell('event', channel, news));
+    else if (kind === 'send') quibHost.send(channel, ...args);
+    else void answer(id, quibHost.invoke(channel, ...args), tell);
+  });
+  open(doors.page, ([kind, id, channel, args], tell) => {
+    if (kind === 'send') voice.send(String(channel), args, plea());
+    else if (kind === 'invoke') void answer(id, voice.invoke(String(channel), args, plea()), tell);
+  });
+}
+
+type WithPolicy = Document & { featurePolicy: { allowsFeature(name: string): boolean } };
+
+const plea = (): Plea => ({
+  pressed: navigator.userActivation.isActive,
+  features: GUARDED_FEATURES.filter((name) => (document as WithPolicy).featurePolicy.allowsFeature(name)),
+});

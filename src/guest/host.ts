@@ -2,7 +2,7 @@
  * Makes `quibHost` in the world of our scripts, before anything else there. What the page sends before the main process has
  * connected the world waits in it.
  */
-import type { HostMessage, PageMessage } from '../shared/host-wire.ts';
+import type { HostMessage, PageMessage, Plea } from '../shared/host-wire.ts';
 import type { QuibHost } from '../shared/quib-host.ts';
 
 declare global {
@@ -11,6 +11,14 @@ declare global {
   var quibReceive: (text: string, isPacked?: boolean) => void;
   var quibConnect: () => void;
 }
+
+/** For what the page's own world says. */
+export type Voice = {
+  invoke(channel: string, args: unknown[], plea: Plea): Promise<unknown>;
+  send(channel: string, args: unknown[], plea: Plea): void;
+  /** Hears what the main process tells that world. */
+  hearForPage(listener: (channel: string, args: unknown[]) => void): void;
+};
 
 const perDocument: (() => void)[] = [];
 let lastDocument = document;
@@ -21,14 +29,15 @@ export function forEachDocument(run: () => void): void {
   run();
 }
 
-export function installHost(): void {
-  if ((globalThis as { quibHost?: QuibHost }).quibHost) return;
+export function installHost(): Voice | null {
+  if ((globalThis as { quibHost?: QuibHost }).quibHost) return null;
   const early: string[] = [];
   let write = (text: string): void => void early.push(text);
-  const { host, receive } = makeHost((message) => write(JSON.stringify(message)));
+  const { host, voice, receive } = makeHost((message) => write(JSON.stringify(message)));
   const connect = () => {
     if (!globalThis.quibSend) return;
     write = globalThis.quibSend;
+    if (origin === 'null') write('["opaque",0,"",[]]');
     for (const text of early.splice(0)) write(text);
     if (document === lastDocument) return;
     lastDocument = document;
@@ -38,6 +47,7 @@ export function installHost(): void {
   Object.defineProperty(globalThis, 'quibReceive', { value: unpacking((text) => receive(JSON.parse(text))) });
   Object.defineProperty(globalThis, 'quibConnect', { value: connect });
   connect(); // a page that was slow to start may have been connected before this ran
+  return voice;
 }
 
 /** Long texts come deflated, and what follows one waits for it. */
@@ -63,31 +73,34 @@ const inflate = (text: string): Promise<string> =>
     new Blob([Uint8Array.fromBase64(text)]).stream().pipeThrough(new DecompressionStream('deflate-raw')),
   ).text();
 
-/** `listens` is told of each channel that somebody hears for the first time. */
-export function makeHost(
-  post: (message: PageMessage) => void,
-  listens: (channel: string) => void = () => {},
-): { host: QuibHost; receive: (message: HostMessage) => void } {
+function makeHost(post: (message: PageMessage) => void): {
+  host: QuibHost;
+  voice: Voice;
+  receive: (message: HostMessage) => void;
+} {
   const listeners = new Map<string, Set<(...args: unknown[]) => void>>();
+  const forPage: ((channel: string, args: unknown[]) => void)[] = [];
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
   let lastId = 0;
+  const invoke = (channel: string, args: unknown[], ...plea: [Plea?]) => {
+    const answer = Promise.withResolvers<unknown>();
+    waiting.set(++lastId, answer);
+    post(['invoke', lastId, channel, args, ...plea]);
+    return answer.promise;
+  };
+  const send = (channel: string, args: unknown[], ...plea: [Plea?]) => post(['send', 0, channel, args, ...plea]);
   return {
     host: Object.freeze({
-      invoke(channel: string, ...args: unknown[]) {
-        const answer = Promise.withResolvers<unknown>();
-        waiting.set(++lastId, answer);
-        post(['invoke', lastId, channel, args]);
-        return answer.promise;
-      },
-      send: (channel: string, ...args: unknown[]) => post(['send', 0, channel, args]),
+      invoke: (channel: string, ...args: unknown[]) => invoke(channel, args),
+      send: (channel: string, ...args: unknown[]) => send(channel, args),
       on(channel: string, listener: (...args: unknown[]) => void) {
         const entry = (...args: unknown[]) => listener(...args);
         const set = listeners.get(channel) ?? new Set();
-        if (!listeners.has(channel)) listens(channel);
         listeners.set(channel, set.add(entry));
         return () => void set.delete(entry);
       },
     }),
+    voice: { invoke, send, hearForPage: (listener) => void forPage.push(listener) },
     receive(message) {
       if (message[0] === 'reply') {
         const [, id, ok, value, code] = message;
@@ -97,7 +110,11 @@ export function makeHost(
         else request?.reject(Object.assign(new Error(String(value)), code && { code }));
         return;
       }
-      const [, channel, args] = message;
+      const [kind, channel, args] = message;
+      if (kind === 'page-event') {
+        for (const tell of forPage) tell(channel, args);
+        return;
+      }
       for (const listener of [...(listeners.get(channel) ?? [])]) {
         try {
           listener(...args);

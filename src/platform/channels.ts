@@ -1,21 +1,41 @@
 /** Messages from pages to the main process. Who sent one is known from the engine, never from the message. */
+import type { GuardedFeature, Plea } from '../shared/host-wire.ts';
 import type { Contents } from './contents.ts';
 import type { Unlisten } from './events.ts';
 
 export type Sender = {
   contents: Contents;
+  /** `origin` is "null" for documents without one, such as sandboxed frames, whatever their address. */
   frame: { url: string; origin: string; top: boolean };
-  /** The very document that spoke: the way back to it alone, which resolves once it has heard, and when it is gone. */
+  /**
+   * The very document that spoke: the way back to it alone, into the world that spoke, which resolves once it has heard, and when it is
+   * gone.
+   */
   document: { tell(channel: string, ...args: unknown[]): unknown; gone: AbortSignal };
   /** It comes from a world apart (see `ApartWorld`). `run` runs code there, as if it were a script of its own. */
   apart?: { world: string; run(code: string): Promise<void> } | undefined;
+  /** It comes from a page's own world: from a script of ours there or from the page itself, which nobody can tell apart. */
+  plea?: Plea | undefined;
 };
 
 /**
- * Who may call: the chrome page of a shell window, our script in guests and popups, or whoever a test lets pass. Code in worlds
- * apart reaches only what is open to "apart", and that is open to nobody else.
+ * Who may call. Each word is a kind of caller of its own, and whoever is not named is refused:
+ * - "chrome": the page of a shell window
+ * - "guest": our own world in visited pages, which no page reaches
+ * - "any": our own world wherever it is; with a function those that a test lets pass
+ * - "apart": code in worlds apart
+ * - an object: visited pages themselves, which may say what they like and are held to what stands in it
  */
-export type Access = 'chrome' | 'guest' | 'any' | 'apart' | ((sender: Sender) => boolean);
+export type Access = 'chrome' | 'guest' | 'any' | 'apart' | ((sender: Sender) => boolean) | PageAccess;
+
+export type PageAccess = {
+  /** Whose pages; "all" for every site and every frame in it. */
+  pages: 'all' | ((sender: Sender) => boolean);
+  /** Only while a click or a key press of the user is fresh. */
+  pressed?: true;
+  /** Only where the documents around it let it use that. */
+  feature?: GuardedFeature;
+};
 
 export interface Channels {
   /**

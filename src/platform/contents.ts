@@ -169,7 +169,13 @@ export interface Contents extends Source<ContentsEvents> {
    */
   send(channel: string, ...args: unknown[]): Promise<boolean>;
 
-  /** To those of its documents, frames included, that are of this origin now. */
+  /**
+   * To our scripts in the own world of the main document, where the page can hear it as well. `Sender.document` reaches the one
+   * document that has asked, whichever it is.
+   */
+  sendToPage(channel: string, ...args: unknown[]): Promise<boolean>;
+
+  /** The same for those of its documents, frames included, that are of this origin now. */
   sendToOrigin(origin: string, channel: string, ...args: unknown[]): void;
 
   /** To the documents that have this world apart now (see `ApartWorld`), and to nobody else there. */

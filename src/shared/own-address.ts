@@ -13,6 +13,9 @@ export function toEngineAddress(address: string): string {
   return /^file:\/\/\//i.test(address) ? `https://${FILES}${address.slice('file://'.length)}` : address;
 }
 
+/** Whether an extension's own page is at an address that the engine has told. */
+export const isOfExtension = (address: string): boolean => URL.parse(address)?.hostname.endsWith(EXTENSIONS) === true;
+
 /**
  * Where a page's new window may go. Addresses of our own are not for sites: they lead only to what lies beside the page, and
  * then have the name that everybody else gives them. Null for any other.

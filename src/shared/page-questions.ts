@@ -1,7 +1,9 @@
 /** What the stand-ins in visited pages ask the main process, each on a channel of its own. */
 export const SHARE_SCREEN = 'quib:share-screen';
-export type ShareWish =
-  { start: { video: boolean; audio: boolean } } | { id: number; answer: unknown } | { id: number; end: true };
+export type ShareWish = { video: boolean; audio: boolean };
+/** What becomes of a share, by its number. */
+export const SHARE_STEP = 'quib:share-step';
+export type ShareStep = { id: number; answer: unknown } | { id: number; end: true };
 
 /** Resolves once the user has said whether the page may use musical instruments. */
 export const USE_MIDI = 'quib:use-midi';

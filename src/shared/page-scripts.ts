@@ -10,16 +10,17 @@ import type { TranslationOutcome } from './bridge/translation.ts';
 import type { ContentScript, ExtensionFacts } from './extensions.ts';
 import type { PagePace, PageStorage, StorageChange } from './inspected.ts';
 import type { LoginAnswer, LoginOrder } from './page-logins.ts';
+import type { Doors } from './host-wire.ts';
 import type { Trust } from './settings.ts';
 import type { ThreatRule } from './threats.ts';
 
 export interface PageScripts {
   // In visited pages
   /**
-   * Before their first script, in the world that only our scripts share. The chrome page has it too. `service` is the host name of
-   * the Quibnet service; `door` the secret name by which our scripts in other worlds reach this one.
+   * Before their first script, in the world that only our scripts share. The chrome page has it too. `doors` are for our scripts in
+   * other worlds.
    */
-  'every-page': (facts: { service: string; door: string }) => void;
+  'every-page': (facts: { trust: Trust; doors: Doors }) => void;
   /** Before their first script, in their own world: what the engine refuses to embedded pages. */
   'stand-ins': (door: string) => void;
   /** In the pages of the user's own apps: the way to what only the browser can do, and the passkeys behind it. */

@@ -2,9 +2,11 @@
  * Runs in every frame of every visited page, before the page's own scripts, in a world that the page cannot reach. The
  * chrome page has it too, for its menus and for keeping keys from the engine; its shortcuts are its own business.
  */
+import { isOfExtension } from '../../shared/own-address.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
+import { isTrustedOrigin } from '../../shared/settings.ts';
 import { reportContextMenu } from '../context-menu.ts';
-import { keepDoor } from '../door.ts';
+import { keepDoors } from '../door.ts';
 import { startFind } from '../find.ts';
 import { takeFocusAgain } from '../focus-again.ts';
 import { hideName } from '../hidden-name.ts';
@@ -12,7 +14,6 @@ import { hideAds } from '../hide-ads.ts';
 import { forEachDocument, installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
 import { guardWork } from '../leave.ts';
-import { mayAsk } from '../may-ask.ts';
 import { keepOutside } from '../outside.ts';
 import { reportPageState, reportRefusal } from '../page-state.ts';
 import { watchLogins } from '../passwords/watch.ts';
@@ -22,10 +23,10 @@ import { keepListeners } from '../rewritten.ts';
 import { styleScrollbars } from '../scrollbars.ts';
 import { suggestFromLists } from '../suggestions.ts';
 
-const run: PageScripts['every-page'] = ({ service, door }) => {
+const run: PageScripts['every-page'] = ({ trust, doors }) => {
   hideName();
   keepListeners();
-  installHost();
+  const voice = installHost();
   const inChromePage = location.protocol === 'isolated-app:';
   reportInput({ shortcuts: !inChromePage });
   reportContextMenu();
@@ -34,7 +35,7 @@ const run: PageScripts['every-page'] = ({ service, door }) => {
     suggestFromLists();
     startFind();
     keepOutside();
-    keepDoor(door, mayAsk);
+    if (voice) keepDoors(doors, voice, () => isTrustedOrigin(origin, trust) || isOfExtension(origin));
     watchLogins();
     watchPlayers((plays) => report('quib:playing', plays));
   }
@@ -43,7 +44,7 @@ const run: PageScripts['every-page'] = ({ service, door }) => {
     takeFocusAgain();
   }
   if (window.top === window && !inChromePage) {
-    reportPageState(service);
+    reportPageState(new URL(trust.serviceOrigin).hostname);
     hideAds();
     guardWork();
   }

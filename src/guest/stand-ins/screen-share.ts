@@ -1,19 +1,18 @@
 /** Screen sharing. The window's own page captures, and this takes what it sends. */
 
-import { SHARE_SCREEN, type ShareWish } from '../../shared/page-questions.ts';
+import { SHARE_SCREEN, SHARE_STEP, type ShareStep, type ShareWish } from '../../shared/page-questions.ts';
 import type { ScreenShare } from '../../shared/page-scripts.ts';
 import type { QuibHost } from '../../shared/quib-host.ts';
 import { allCandidates } from '../peers.ts';
 
 export function offerSharing(host: QuibHost): void {
   if (!globalThis.MediaDevices) return;
-  const ask = (wish: ShareWish) => host.invoke(SHARE_SCREEN, wish).catch(() => null);
+  const step = (next: ShareStep) => host.invoke(SHARE_STEP, next).catch(() => null);
   MediaDevices.prototype.getDisplayMedia = async function getDisplayMedia(options = {}) {
     if (!navigator.userActivation.isActive)
       throw new DOMException('A share must follow a click or a key press', 'InvalidStateError');
-    const share = (await ask({
-      start: { video: options.video !== false, audio: Boolean(options.audio) },
-    })) as ScreenShare | null;
+    const wish: ShareWish = { video: options.video !== false, audio: Boolean(options.audio) };
+    const share = (await host.invoke(SHARE_SCREEN, wish).catch(() => null)) as ScreenShare | null;
     if (!share) throw new DOMException('Permission denied', 'NotAllowedError');
     const peer = new RTCPeerConnection();
     const arrived = new Promise<MediaStream>((resolve) => {
@@ -22,7 +21,7 @@ export function offerSharing(host: QuibHost): void {
     await peer.setRemoteDescription(share.offer as RTCSessionDescriptionInit);
     await peer.setLocalDescription();
     await allCandidates(peer);
-    await ask({ id: share.id, answer: peer.localDescription!.toJSON() });
+    await step({ id: share.id, answer: peer.localDescription!.toJSON() });
     const stream = await arrived;
     await new Promise<void>((resolve, reject) => {
       const look = () => {
@@ -39,7 +38,7 @@ export function offerSharing(host: QuibHost): void {
         stop();
         if (stream.getTracks().some((one) => one.readyState === 'live')) return;
         peer.close();
-        void ask({ id: share.id, end: true });
+        void step({ id: share.id, end: true });
       };
     }
     return stream;

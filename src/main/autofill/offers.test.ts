@@ -13,8 +13,8 @@ function start() {
   const offers = new Offers(main.shell);
   const from = (contents: Contents, origin = URL.parse(contents.url)!.origin) => ({
     contents,
-    document: { tell: () => {}, gone: new AbortController().signal },
     frame: { url: `${origin}/in`, origin, top: true },
+    document: { tell: () => {}, gone: new AbortController().signal },
   });
   const logins = (window: FakeWindow) =>
     vaultAccess(main.shell.contextOf(window)!)!

@@ -55,7 +55,7 @@ export class Background {
     const answer = Promise.withResolvers<unknown>();
     running.pending.set(requestId, answer);
     running.page.then(
-      (page) => page.send(EXTENSION_EVENT, 'runtime.message', { requestId, message, sender }),
+      (page) => page.sendToPage(EXTENSION_EVENT, 'runtime.message', { requestId, message, sender }),
       answer.reject,
     );
     this.#armIdle(id, running);
@@ -74,7 +74,7 @@ export class Background {
   /** Never starts a page. */
   post(id: string, event: string, payload: unknown): void {
     void this.#running.get(id)?.page.then(
-      (page) => page.send(EXTENSION_EVENT, event, payload),
+      (page) => page.sendToPage(EXTENSION_EVENT, event, payload),
       () => {},
     );
   }

@@ -60,7 +60,7 @@ export class ExtensionHost {
     );
     const isBackground = ({ contents, frame }: Sender) => this.#background.ownerOf(contents, frame.url) !== null;
     ends.defer(
-      channels.handle(EXTENSION_PAGE_CALL, isBackground, ({ contents, frame }, op, payload) => {
+      channels.handle(EXTENSION_PAGE_CALL, { pages: isBackground }, ({ contents, frame }, op, payload) => {
         const id = this.#background.ownerOf(contents, frame.url)!;
         const account = this.#accounts.get(this.#shell.identities.default);
         if (!account?.extensions.isEnabled(id)) throw new Error('Extension is not switched on');

@@ -2,7 +2,7 @@
  * The road from the pages of the user's own apps to what only the browser can do. They find `QuibNative`; what they call on it, and
  * what they follow, goes to the dispatcher of all such calls, once it is clear here who calls.
  */
-import type { Sender } from '../../platform/index.ts';
+import type { PageAccess, Sender } from '../../platform/index.ts';
 import { isTrustedOrigin, trustOf } from '../../shared/settings.ts';
 import { log } from '../base/ulog.ts';
 import { type PageCaller, Refusal } from '../calls/index.ts';
@@ -23,14 +23,13 @@ export const native: Capability = {
       world: 'page',
       match: hosts.map((name) => `https://${name}/*`),
     });
-    const isOwnApp = ({ contents, frame }: Sender) =>
-      contents.kind !== 'chrome' && isTrustedOrigin(frame.origin, settings);
+    const ownApps: PageAccess = { pages: ({ frame }) => isTrustedOrigin(frame.origin, settings) };
     const ends = [
-      platform.channels.handle('quibNative:invoke', isOwnApp, (sender, request) => {
+      platform.channels.handle('quibNative:invoke', ownApps, (sender, request) => {
         const { channel, payload } = fields(request);
         return shell.calls.call(callerOf(shell, sender), String(channel), payload);
       }),
-      platform.channels.listen('quibNative:follow', isOwnApp, (sender, event, isOn) =>
+      platform.channels.listen('quibNative:follow', ownApps, (sender, event, isOn) =>
         follow(shell, sender, String(event), isOn === true),
       ),
     ];

@@ -18,10 +18,10 @@ function notesOf(shell: Shell) {
   const shown = new Map<string, () => void>();
 
   const tell = (page: Contents, ...news: NoteNews) => {
-    if (news[1] !== 'click') return page.send(NOTES, ...news);
+    if (news[1] !== 'click') return page.sendToPage(NOTES, ...news);
     // A click on the notice is one for the page, which may open a window then.
     void page.run('0', { world: OWN_WORLD, gesture: true }).then(
-      () => page.send(NOTES, ...news),
+      () => page.sendToPage(NOTES, ...news),
       () => {}, // gone meanwhile
     );
   };
@@ -76,5 +76,5 @@ function notesOf(shell: Shell) {
       const state = permissionState(owner, 'notifications', url);
       if (state !== 'ask') tell(page, 'permission', STATES[state]); // else the page knows already
     });
-  return { follow, serve: () => channels.handle(NOTES, 'guest', answer) };
+  return { follow, serve: () => channels.handle(NOTES, { pages: 'all' }, answer) };
 }

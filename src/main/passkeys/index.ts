@@ -1,7 +1,8 @@
 /** Passkeys for the user's own web apps: each account has its own, and a PIN for them. Private windows have none. */
 import { join } from 'node:path';
-import type { Contents } from '../../platform/index.ts';
+import type { Contents, PageAccess } from '../../platform/index.ts';
 import { PASSKEYS_ABORTED } from '../../shared/passkeys.ts';
+import { isTrustedOrigin } from '../../shared/settings.ts';
 import type { PageCaller } from '../calls/index.ts';
 import { type Capability, perIdentity, type Shell, type ShellWindowContext } from '../shell/index.ts';
 import { makeWebAuthn, type PasskeyRuntime } from './authenticator.ts';
@@ -35,12 +36,13 @@ export const passkeys: Capability = {
   start(shell) {
     startSystemPasskeys(shell);
     const { channels, secrets } = shell.platform;
+    const ownApps: PageAccess = { pages: ({ frame }) => isTrustedOrigin(frame.origin, shell.settings) };
     const ends = [
-      channels.handle('passkeys:available', 'guest', ({ contents: { window }, frame }) => {
+      channels.handle('passkeys:available', ownApps, ({ contents: { window }, frame }) => {
         const context = window && shell.contextOf(window);
         return frame.top && secrets.available && context?.isPrivate === false;
       }),
-      channels.listen(PASSKEYS_ABORTED, 'guest', ({ contents, frame }) => {
+      channels.listen(PASSKEYS_ABORTED, ownApps, ({ contents, frame }) => {
         if (frame.top) for (const request of waiting.get(contents) ?? []) request.abort();
       }),
     ];

@@ -40,7 +40,7 @@ export function startSystemPasskeys({ platform, env, development, settings }: Sh
   ulog('passkeys', `[system-passkeys] ${enabled ? 'enabled' : 'disabled'} (${reason})`);
   if (!enabled) return;
   const handle = createSystemPasskeyHandler(systemPasskeys, (text) => ulog('passkeys', text, {}, 'warn'));
-  channels.handle('system-passkeys:request', 'guest', async (sender, request) =>
+  channels.handle('system-passkeys:request', { pages: 'all', pressed: true }, async (sender, request) =>
     JSON.stringify(
       await handle(
         request,

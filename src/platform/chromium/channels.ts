@@ -58,12 +58,19 @@ export class PageChannels implements Channels {
 const fieldsOf = (error: unknown): { code?: unknown } => (typeof error === 'object' && error !== null ? error : {});
 
 function mayCall(access: Access, sender: Sender): boolean {
-  if (sender.apart || access === 'apart') return access === 'apart' && sender.apart !== undefined;
+  const { contents, frame, apart, plea } = sender;
+  const isVisited = contents.kind === 'guest' || contents.kind === 'popup' || contents.kind === 'hidden';
+  if (apart || access === 'apart') return access === 'apart' && apart !== undefined;
+  if (plea || typeof access === 'object') {
+    if (!plea || typeof access !== 'object' || !isVisited) return false;
+    const { pages, pressed, feature } = access;
+    const isFit = (!pressed || plea.pressed) && (!feature || plea.features.includes(feature));
+    return isFit && (pages === 'all' || pages(sender));
+  }
   if (access === 'any') return true;
   if (typeof access === 'function') return access(sender);
-  const { kind } = sender.contents;
   // A window's page could be led elsewhere, for example by a link that is dropped on it.
   return access === 'chrome'
-    ? kind === 'chrome' && sender.frame.top && sender.frame.origin.startsWith('isolated-app:')
-    : kind === 'guest' || kind === 'popup' || kind === 'hidden';
+    ? contents.kind === 'chrome' && frame.top && frame.origin.startsWith('isolated-app:')
+    : isVisited;
 }

@@ -35,7 +35,7 @@ function setUp(answers: Record<string, Answer> = {}) {
     listen: (sessionId: string, listener: EventListener) => void listeners.set(sessionId, listener),
     forget: (sessionId: string) => void listeners.delete(sessionId),
   } as unknown as Connection;
-  const scripts = new LaidScripts(() => '', '');
+  const scripts = new LaidScripts(() => '', { page: '', own: '' });
   const session = {
     scripts,
     add() {},

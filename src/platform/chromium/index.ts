@@ -5,7 +5,7 @@ import { GUEST_NAME, type PageRoom } from '../../shared/guest-wire.ts';
 import { HOST_WORLD } from '../../shared/host-wire.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import type { ChromeBoot } from '../../shared/records.ts';
-import type { Settings } from '../../shared/settings.ts';
+import { type Settings, trustOf } from '../../shared/settings.ts';
 import type { Channels } from '../channels.ts';
 import type { ContentsRegistry } from '../contents.ts';
 import type { Secrets } from '../desktop.ts';
@@ -77,8 +77,8 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const ahead = options.ahead ?? (await startAhead(options));
   const channels = new PageChannels();
   const scriptText = readPageScripts(dist);
-  const door = `quib-${crypto.randomUUID()}`;
-  const scripts = new LaidScripts(scriptText, door);
+  const doors = { page: `quib-${crypto.randomUUID()}`, own: `quib-${crypto.randomUUID()}` };
+  const scripts = new LaidScripts(scriptText, doors);
   const pages = new Pages(channels, scriptText, scripts);
   const filters = new RequestFilters(pages, ahead.server.lend);
   const theme = () => options.theme?.() ?? 'light';
@@ -86,7 +86,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     profile,
     theme,
     scriptText,
-    door,
+    doors,
     filters,
     scripts,
     mirror: new CookieMirror(options.storedFile(join(profile, 'vantle-cookies')), options.secrets ?? (() => null)),
@@ -103,7 +103,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       }
     },
   });
-  pages.guestScript = scriptText('every-page', { service: new URL(settings.serviceOrigin).hostname, door });
+  pages.guestScript = scriptText('every-page', { trust: trustOf(settings), doors });
   serveScreenShares(channels);
   servePermissionStates(channels);
   servePointerLocks(channels);

@@ -32,17 +32,20 @@ afterAll(async () => {
   site?.close();
 }, 30_000);
 
-test.each(['page', 'own'] as const)(
+test.each([
+  ['page', { pages: 'all' }],
+  ['own', 'guest'],
+] as const)(
   'a script in a world of its kind (%s) is there before the page, only where it is wanted, and talks to us alone',
-  async (world) => {
+  async (world, access) => {
     const told: unknown[] = [];
     const heard: unknown[] = [];
     const ends = [
-      platform.channels.handle('sample:here', 'guest', ({ frame }, word, isFirst) => {
+      platform.channels.handle('sample:here', access, ({ frame }, word, isFirst) => {
         told.push([frame.url.replace(/:\d+/, ''), frame.top, word, isFirst]);
         return 'answer';
       }),
-      platform.channels.listen('sample:heard', 'guest', (_sender, news) => heard.push(news)),
+      platform.channels.listen('sample:heard', access, (_sender, news) => heard.push(news)),
     ];
     const session = platform.sessions.default;
     const remove = session.addScript('laid-sample', ['hello'], { world, match: ['http://*/wanted/*'] });
@@ -56,8 +59,9 @@ test.each(['page', 'own'] as const)(
       ['http://127.0.0.1/wanted/page', true, 'hello', true],
       ['http://other.quib.test/wanted/frame', false, 'hello', true],
     ]);
-    guest.page.send('sample:news', 'news');
-    await expect.poll(() => heard.slice(3)).toEqual(['news', 'news', 'news']);
+    if (world === 'own') guest.page.send('sample:news', 'news');
+    else guest.page.sendToPage('sample:news', 'news');
+    await expect.poll(() => heard.slice(3)).toEqual(world === 'own' ? ['news', 'news', 'news'] : ['news']);
     expect(await guest.page.run('[typeof quibHost, seen.join()]')).toEqual(['undefined', '']);
 
     told.length = 0;
@@ -91,7 +95,7 @@ test('a long message arrives whole, and before what is sent after it', async () 
 
 test('a script for all sessions is in time, whichever windows are open', async () => {
   const told: string[] = [];
-  const end = platform.channels.handle('sample:here', 'guest', ({ contents }, word) =>
+  const end = platform.channels.handle('sample:here', { pages: 'all' }, ({ contents }, word) =>
     told.push(`${contents.session.partition} ${word}`),
   );
   const other = platform.openWindow('other');

@@ -5,6 +5,7 @@
  * page's own it could not any more, so there it is in all pages and looks at the address itself. Only where we answer the
  * requests ourselves there is always time.
  */
+import type { Doors } from '../../shared/host-wire.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import type { GivenTo, LaidScript, PageScripts } from '../../shared/page-scripts.ts';
 import type { Unlisten } from '../events.ts';
@@ -32,15 +33,15 @@ type Spot = { send: Send; top: string | null; laid: Map<Laid, Promise<Fields>>; 
 
 export class LaidScripts {
   readonly #scriptText: ScriptText;
-  readonly #door: string;
+  readonly #doors: Doors;
   readonly #scripts = new Set<Laid>();
   readonly #spots = new Map<string, Spot>();
   /** Where frames are going, for those that another process will have. */
   readonly #underway = new Map<string, string>();
 
-  constructor(scriptText: ScriptText, door: string) {
+  constructor(scriptText: ScriptText, doors: Doors) {
     this.#scriptText = scriptText;
-    this.#door = door;
+    this.#doors = doors;
   }
 
   add<Name extends LaidScript>(
@@ -55,7 +56,8 @@ export class LaidScripts {
     const frames = within?.source ?? match;
     const apart = typeof world === 'object' ? world : null;
     const isEverywhere = world === 'page' && !(Array.isArray(wanted) && wanted.every(isOurs));
-    const place = { door: apart ? null : this.#door, match, frames, isPageWorld: world === 'page' };
+    const door = apart ? null : world === 'page' ? this.#doors.page : this.#doors.own;
+    const place = { door, match, frames, isPageWorld: world === 'page' };
     const ours = this.#scriptText(name, ...([place, ...given] as unknown as Parameters<PageScripts[Name]>));
     const laid = {
       source: apart?.code ? `${ours};\n${apart.code}` : ours,

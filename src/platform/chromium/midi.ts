@@ -17,7 +17,7 @@ export function serveMidi(channels: PageChannels, send: (method: string, params:
       ),
     ).catch(() => {});
 
-  channels.handle(USE_MIDI, 'guest', async ({ contents, frame: { url, origin } }) => {
+  channels.handle(USE_MIDI, { pages: 'all', feature: 'midi' }, async ({ contents, frame: { url, origin } }) => {
     const page = contents as Page;
     const isAllowed = await page.session.permissions.asked(page, { permission: 'midi', url });
     if (!isAllowed || page.destroyed) return;

@@ -523,6 +523,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     );
   }
 
+  async sendToPage(channel: string, ...args: unknown[]): Promise<boolean> {
+    if (!this.#frames) await this.#link.attached.catch(() => {});
+    return this.#frames?.sendToPage(channel, args) ?? false;
+  }
+
   sendToOrigin(origin: string, channel: string, ...args: unknown[]): void {
     this.#frames?.sendToOrigin(origin, channel, args);
   }

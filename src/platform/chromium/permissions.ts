@@ -41,7 +41,7 @@ export const APP_PERMISSIONS = [
 export const FREE_PERMISSIONS = ['screen-wake-lock', 'persistent-storage'];
 
 export function servePermissionStates(channels: PageChannels): void {
-  channels.handle(PERMISSION_STATE, 'guest', ({ contents, frame }, name) =>
+  channels.handle(PERMISSION_STATE, { pages: 'all' }, ({ contents, frame }, name) =>
     (contents as Page).session.permissions.isGranted(String(name), frame.origin),
   );
 }

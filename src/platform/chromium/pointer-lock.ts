@@ -1,13 +1,16 @@
 /** Pages that want the mouse for themselves. Their element locks it once the user has allowed it, and tells what it does then. */
 import { FREE_POINTER, LOCK_POINTER, LOCKED_INPUT, type LockedInput } from '../../shared/page-questions.ts';
+import type { Sender } from '../channels.ts';
 import type { PageChannels } from './channels.ts';
 import type { Page } from './page.ts';
 
 /** Pages whose element is being asked. */
 const asked = new WeakMap<Page, (isLocked: boolean) => void>();
+/** The way to the document that has the mouse. */
+const holders = new WeakMap<Page, Sender['document']['tell']>();
 
 export function servePointerLocks(channels: PageChannels): void {
-  channels.handle(LOCK_POINTER, 'guest', async ({ contents, frame: { url } }) => {
+  channels.handle(LOCK_POINTER, { pages: 'all', pressed: true }, async ({ contents, frame: { url }, document }) => {
     const page = contents as Page;
     const { element, window } = page;
     if (!element || !window || !(await page.session.permissions.asked(page, { permission: 'pointerLock', url })))
@@ -19,10 +22,11 @@ export function servePointerLocks(channels: PageChannels): void {
       asked.set(page, resolve);
       element.tell('lock-pointer');
     });
+    if (isLocked) holders.set(page, document.tell);
     if (isLocked) page.onceLeft(() => page.element?.tell('free-pointer'));
     return isLocked;
   });
-  channels.listen(FREE_POINTER, 'guest', ({ contents }) => (contents as Page).element?.tell('free-pointer'));
+  channels.listen(FREE_POINTER, { pages: 'all' }, ({ contents }) => (contents as Page).element?.tell('free-pointer'));
 }
 
 export function hearLockedInput(page: Page, input: LockedInput): void {
@@ -31,5 +35,5 @@ export function hearLockedInput(page: Page, input: LockedInput): void {
     asked.delete(page);
     page.keepFocus(input.state === 'locked');
   }
-  page.send(LOCKED_INPUT, input);
+  holders.get(page)?.(LOCKED_INPUT, input);
 }

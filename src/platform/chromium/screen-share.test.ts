@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { SHARE_SCREEN, SHARE_STEP } from '../../shared/page-questions.ts';
 import type { Sender } from '../channels.ts';
 import { Emitter } from '../events.ts';
 import { PageChannels } from './channels.ts';
@@ -17,19 +18,23 @@ test('a shared screen answers to the page that asked for it, and to no other', a
       window: { contents: host },
       session: { shareJudge: async () => ({ id: 'screen', name: '' }) },
     });
-    const sender = { contents: page, frame: { id, url: '', origin: 'https://a.test', top: true } } as unknown as Sender;
+    const sender = {
+      contents: page,
+      frame: { id, url: '', origin: 'https://a.test', top: true },
+      plea: { pressed: true, features: ['display-capture'] },
+    } as unknown as Sender;
     return {
       page,
-      ask: (wish: object) => channels.receive(['invoke', 1, 'quib:share-screen', [wish]], sender, () => {}),
+      ask: (channel: string, wish: object) => channels.receive(['invoke', 1, channel, [wish]], sender, () => {}),
     };
   };
   const [owner, other] = [openPage('one'), openPage('two')];
-  await owner.ask({ start: { video: true, audio: false } });
-  await other.ask({ id: 1, answer: {} });
-  await other.ask({ id: 1, end: true });
+  await owner.ask(SHARE_SCREEN, { video: true, audio: false });
+  await other.ask(SHARE_STEP, { id: 1, answer: {} });
+  await other.ask(SHARE_STEP, { id: 1, end: true });
   expect(done).toEqual([]);
-  await owner.ask({ id: 1, answer: {} });
+  await owner.ask(SHARE_STEP, { id: 1, answer: {} });
   owner.page.emit('committed', { mainFrame: true, sameDocument: false });
-  await owner.ask({ id: 1, end: true }); // over already
+  await owner.ask(SHARE_STEP, { id: 1, end: true }); // over already
   expect(done).toEqual([{ connect: 1, answer: {} }, { end: 1 }]);
 });

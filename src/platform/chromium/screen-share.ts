@@ -2,7 +2,8 @@
  * Screen sharing. The engine refuses it to embedded pages, so the window's own page captures, after the user has chosen,
  * and hands the pictures over a connection that never leaves the machine.
  */
-import { SHARE_SCREEN, type ShareWish } from '../../shared/page-questions.ts';
+import { SHARE_SCREEN, SHARE_STEP, type ShareStep, type ShareWish } from '../../shared/page-questions.ts';
+import type { Sender } from '../channels.ts';
 import type { CaptureSource, DisplayMediaAnswer, DisplayMediaRequest } from '../session.ts';
 import type { Point } from '../window.ts';
 import type { PageChannels } from './channels.ts';
@@ -17,35 +18,37 @@ export const SHARE_SOURCES: CaptureSource[] = [{ id: 'screen:choose', name: 'A s
 export function serveScreenShares(channels: PageChannels): void {
   /** How to end each share, by the frame that started it and its number: no other page may go on with it. */
   const shares = new Map<string, () => void>();
-  channels.handle(SHARE_SCREEN, 'guest', async ({ contents, frame }, message) => {
+  const keyOf = (frame: Sender['frame'], id: number) => `${(frame as FrameRecord).id} ${Number(id)}`;
+  channels.handle(SHARE_STEP, { pages: 'all' }, ({ contents, frame }, message) => {
+    const step = message as ShareStep;
+    const end = shares.get(keyOf(frame, step.id));
+    if (!end || 'end' in step) return end?.();
+    return contents.window?.contents.call('screen-shares', [{ connect: Number(step.id), answer: step.answer }]);
+  });
+  const wanted = { pages: 'all', pressed: true, feature: 'display-capture' } as const;
+  channels.handle(SHARE_SCREEN, wanted, async ({ contents, frame }, wish) => {
     const page = contents as Page;
     const host = page.window?.contents;
-    const wish = message as ShareWish;
     if (!host) return null;
-    const keyOf = (id: number) => `${(frame as FrameRecord).id} ${Number(id)}`;
-    if ('end' in wish) return shares.get(keyOf(wish.id))?.();
-    if ('answer' in wish)
-      return shares.has(keyOf(wish.id))
-        ? host.call('screen-shares', [{ connect: Number(wish.id), answer: wish.answer }])
-        : null;
+    const { video, audio } = wish as ShareWish;
     const choice = await page.session.shareJudge?.({
       contents,
       origin: frame.origin,
-      video: wish.start.video,
-      audio: wish.start.audio,
+      video: video === true,
+      audio: audio === true,
     });
     if (!choice || page.destroyed) return null;
     const place = choice === 'this-tab' ? await page.element?.ask('origin') : null;
-    const order = { start: { place: place as Point | null, audio: wish.start.audio } };
+    const order = { start: { place: place as Point | null, audio: audio === true } };
     const share = await host.call('screen-shares', [order], { gesture: true });
     if (!share) return null;
     const watched = new DisposableStack();
     const end = () => {
-      if (!shares.delete(keyOf(share.id))) return;
+      if (!shares.delete(keyOf(frame, share.id))) return;
       watched.dispose();
       void host.call('screen-shares', [{ end: share.id }]).catch(() => {});
     };
-    shares.set(keyOf(share.id), end);
+    shares.set(keyOf(frame, share.id), end);
     watched.defer(page.once('destroyed', end));
     watched.defer(
       page.on('committed', ({ mainFrame, sameDocument }) => {

@@ -1,3 +1,4 @@
+import type { Doors } from '../../shared/host-wire.ts';
 import type { FilterScript, GivenTo, GivenToFilter, LaidScript, PageScripts } from '../../shared/page-scripts.ts';
 import type { Contents } from '../contents.ts';
 import type { Unlisten } from '../events.ts';
@@ -30,7 +31,7 @@ export type SessionParts = {
   watched: CookieSource['watched'];
   theme: () => 'light' | 'dark';
   scriptText: ScriptText;
-  door: string;
+  doors: Doors;
   filters: RequestFilters;
   /** For the pages of all sessions. */
   scripts: LaidScripts;
@@ -57,7 +58,7 @@ export class PartitionSession implements api.Session {
   readonly #service: string;
   readonly #theme: SessionParts['theme'];
   readonly #scriptText: ScriptText;
-  readonly #door: string;
+  readonly #doors: Doors;
   readonly #filters: SessionParts['filters'];
   readonly scripts: LaidScripts;
   readonly #profile: string | undefined;
@@ -66,13 +67,13 @@ export class PartitionSession implements api.Session {
 
   constructor(
     partition: string,
-    { profile, mirror, watched, theme, scriptText, door, filters, canBorrow, borrow }: SessionParts,
+    { profile, mirror, watched, theme, scriptText, doors, filters, canBorrow, borrow }: SessionParts,
   ) {
     this.#profile = profile;
     this.#theme = theme;
     this.#scriptText = scriptText;
-    this.#door = door;
-    this.scripts = new LaidScripts(scriptText, door);
+    this.#doors = doors;
+    this.scripts = new LaidScripts(scriptText, doors);
     this.#filters = filters;
     this.partition = partition;
     this.#service = new URL(watched.url).hostname;
@@ -100,7 +101,7 @@ export class PartitionSession implements api.Session {
   framePreparations({ blank = false, address = '' } = {}): { method: string; params: Fields }[] {
     const script = {
       method: 'Page.addScriptToEvaluateOnNewDocument',
-      params: { source: this.#scriptText('stand-ins', this.#door), runImmediately: !blank },
+      params: { source: this.#scriptText('stand-ins', this.#doors.page), runImmediately: !blank },
     };
     return [this.#appearance(), script, ...[this.requests.command(address)].filter((command) => command !== null)];
   }

@@ -82,6 +82,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
     return !this.destroyed;
   }
 
+  sendToPage = this.send;
   sendToOrigin(origin: string, channel: string, ...args: unknown[]): void {
     if (URL.parse(this.url)?.origin === origin) void this.send(channel, ...args);
   }
