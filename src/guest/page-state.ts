@@ -5,6 +5,7 @@ import { whenRewritten } from './rewritten.ts';
 /** Names and icons go into the tab's record and onto the disk, and a page may have some of megabytes. */
 const LONGEST_TITLE = 500;
 const LONGEST_ICON = 20_000;
+const MOST_ICONS = 20;
 
 /** `service` is the host name of the Quibnet service. */
 export function reportPageState(service: string): void {
@@ -77,7 +78,8 @@ const pageTitle = () => document.title.slice(0, LONGEST_TITLE);
 function iconAddresses(): string[] {
   const links = [...document.querySelectorAll<HTMLLinkElement>('head link[rel~="icon" i][href]')]
     .map((link) => link.href)
-    .filter((address) => address.length <= LONGEST_ICON);
+    .filter((address) => address.length <= LONGEST_ICON)
+    .slice(0, MOST_ICONS);
   if (links.length || !/^https?:$/.test(location.protocol)) return links;
   return [new URL('/favicon.ico', location.href).href];
 }

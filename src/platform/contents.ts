@@ -28,6 +28,8 @@ export type Committed = {
 };
 export type ResponseHead = { url: string; status: number; statusText: string; mimeType: string };
 export type ConsoleLine = {
+  /** In milliseconds since the epoch. */
+  time: number;
   level: 'debug' | 'log' | 'info' | 'warn' | 'error';
   text: string;
   source: string;
@@ -193,6 +195,8 @@ export interface Contents extends Source<ContentsEvents> {
   openDevTools(): Promise<void>;
   /** The operating system's process id, or 0 while there is none. */
   pid(): Promise<number>;
+  /** The last lines that the document at hand has written to its console. Nothing has to listen before. */
+  consoleLines(): Promise<ConsoleLine[]>;
   /** For developers; the caller ends it. Rejects when the page goes before. */
   inspect(): Promise<Inspection>;
 

@@ -8,43 +8,26 @@ const FEEDBACK_LOG_LIMIT = 40;
 const BUDGET = 20;
 const MILESTONES = [10, 100, 1000];
 
-export class GuestConsoleCapture {
-  #counts = new Map<string, number>();
-  #recorded = 0;
-  #lines: FeedbackLogEntry[] = [];
-
-  consider({ level, text, source, line }: ConsoleLine): void {
-    if (level !== 'warn' && level !== 'error') return;
+export function recentTrouble(lines: ConsoleLine[]): FeedbackLogEntry[] {
+  const counts = new Map<string, number>();
+  const kept: FeedbackLogEntry[] = [];
+  let recorded = 0;
+  for (const { level, text, source, line, time } of lines) {
+    if (level !== 'warn' && level !== 'error') continue;
+    const keep = (message: string, as = level) =>
+      kept.push({ timestamp: time, level: as, message: `[active-webview] ${message}` });
     const key = `${level}|${source}|${line}|${text.slice(0, 200)}`;
-    const count = (this.#counts.get(key) ?? 0) + 1;
-    this.#counts.set(key, count);
+    const count = (counts.get(key) ?? 0) + 1;
+    counts.set(key, count);
     const host = URL.parse(source)?.hostname;
     const said = shorten(withoutAddresses(text)) + (host ? ` (${host}${line ? `:${line}` : ''})` : '');
     if (count > 1) {
-      if (MILESTONES.includes(count)) this.#keep(`${said} [×${count}]`, level);
-    } else if (this.#recorded < BUDGET) {
-      this.#recorded++;
-      this.#keep(said, level);
-    } else if (this.#recorded === BUDGET) {
-      this.#recorded++;
-      this.#keep(`…further guest console output suppressed (budget ${BUDGET}/navigation)`, 'warn');
-    }
+      if (MILESTONES.includes(count)) keep(`${said} [×${count}]`);
+    } else if (recorded++ < BUDGET) keep(said);
+    else if (recorded === BUDGET + 1)
+      keep(`…further guest console output suppressed (budget ${BUDGET}/navigation)`, 'warn');
   }
-
-  reset(): void {
-    this.#counts.clear();
-    this.#recorded = 0;
-    this.#lines = [];
-  }
-
-  recent(): FeedbackLogEntry[] {
-    return this.#lines;
-  }
-
-  #keep(message: string, level: string): void {
-    const entry = { timestamp: Date.now(), level, message: `[active-webview] ${message}` };
-    this.#lines = [...this.#lines, entry].slice(-FEEDBACK_LOG_LIMIT);
-  }
+  return kept.slice(-FEEDBACK_LOG_LIMIT);
 }
 
 const shorten = (text: string): string => (text.length > 400 ? `${text.slice(0, 400)}…` : text);

@@ -9,7 +9,7 @@ import { appVersion } from '../base/paths.ts';
 import { recentLogs, ulog } from '../base/ulog.ts';
 import { encodeScreenshot } from '../pages/index.ts';
 import { type Capability, perWindow, type ShellWindowContext } from '../shell/index.ts';
-import { type FeedbackLogEntry, GuestConsoleCapture, withoutAddresses } from './console-capture.ts';
+import { type FeedbackLogEntry, recentTrouble, withoutAddresses } from './console-capture.ts';
 
 const FEEDBACK_PATH = '/api/feedbackReportCreateNoAuth';
 const POST_MS = 5000;
@@ -19,7 +19,6 @@ const MOST_LINES = 100;
 
 /** The window as it was before the form opened. */
 const held = perWindow((): { picture: Promise<string | null> | null } => ({ picture: null }));
-const consoles = new WeakMap<Contents, GuestConsoleCapture>();
 
 export const feedback: Capability = {
   name: 'feedback',
@@ -47,12 +46,6 @@ export const feedback: Capability = {
       if (sent.vantleSelf === false && guest && (await listens(guest))) return tellSite(guest, message, type);
       return tellService(context, guest, message, type);
     },
-  },
-  guestAttached(_context, guest) {
-    const lines = new GuestConsoleCapture();
-    consoles.set(guest, lines);
-    guest.on('console', (line) => lines.consider(line));
-    guest.on('navigation-start', ({ mainFrame, sameDocument }) => mainFrame && !sameDocument && lines.reset());
   },
 };
 
@@ -86,7 +79,7 @@ async function tellService(
   description: string,
   type: string,
 ): Promise<FeedbackAnswer> {
-  const lines = (guest && consoles.get(guest)?.recent()) ?? [];
+  const lines = guest ? await linesOf(guest) : [];
   const screenshot = await (held.of(context).picture ?? windowPicture(context));
   const input = {
     type,
@@ -106,6 +99,10 @@ async function tellService(
   };
   return postReport(context, input);
 }
+
+/** A page that hangs says nothing. */
+const linesOf = (guest: Contents): Promise<FeedbackLogEntry[]> =>
+  Promise.race([guest.consoleLines(), delay(PROBE_MS, [], { ref: false })]).then(recentTrouble, () => []);
 
 /** Any report to us. One from a private window says nobody's name. */
 export async function postReport(

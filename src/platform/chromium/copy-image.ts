@@ -1,13 +1,17 @@
 /** Puts the picture at a point of a page on the clipboard, also one that the page itself may not read. */
+import { OWN_WORLD } from '../contents.ts';
 import type { RunOnPage } from '../desktop/engine-page.ts';
 import type { Page } from './page.ts';
 import { EncodedPicture } from './pictures.ts';
 
 export async function copyImage(page: Page, run: RunOnPage, x: number, y: number): Promise<void> {
-  const address = (await page.run(`(() => {
+  const address = (await page.run(
+    `(() => {
     const found = document.elementsFromPoint(${Number(x)}, ${Number(y)}).find((element) => element instanceof HTMLImageElement || element instanceof HTMLCanvasElement);
     return found instanceof HTMLCanvasElement ? found.toDataURL() : found?.currentSrc ?? '';
-  })()`)) as string;
+  })()`,
+    { world: OWN_WORLD },
+  )) as string;
   const bytes = await bytesOf(page, address);
   const png = Buffer.from(await EncodedPicture.from(bytes).toPng()).toString('base64');
   await run(`(async () => {

@@ -2,6 +2,7 @@
  * Saves an address from within a page, with its cookies and as coming from it. The engine has no such call: the page is
  * sent there, and the answer is made to say that it is a file, so that the page stays where it is.
  */
+import { OWN_WORLD } from '../contents.ts';
 import type { Fields } from './connection.ts';
 import type { Page } from './page.ts';
 
@@ -13,7 +14,7 @@ export async function startDownload(page: Page, url: string): Promise<void> {
   if (/^(data|blob):/i.test(url)) {
     await page.run(
       `{ const link = document.createElement('a'); link.href = ${JSON.stringify(url)}; link.download = ''; link.click(); }`,
-      { gesture: true },
+      { world: OWN_WORLD, gesture: true },
     );
     return;
   }

@@ -339,7 +339,7 @@ export class Guests {
       case 'stop-find':
         return stopFind(page);
       case 'leave-fullscreen':
-        return void page.run('document.exitFullscreen()').catch(() => {});
+        return void page.run('document.exitFullscreen()', { world: OWN_WORLD }).catch(() => {});
       case 'key':
         return page.press(message[2]);
       case 'locked-input':

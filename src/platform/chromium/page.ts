@@ -4,7 +4,15 @@ import type { TimedKey } from '../../shared/page-key.ts';
 import type { Past, Stacks } from '../../shared/past.ts';
 import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
-import type { Contents, ContentsEvents, ContentsKind, LoadFailure, OpenRequest, OpenVerdict } from '../contents.ts';
+import type {
+  ConsoleLine,
+  Contents,
+  ContentsEvents,
+  ContentsKind,
+  LoadFailure,
+  OpenRequest,
+  OpenVerdict,
+} from '../contents.ts';
 import { OWN_WORLD } from '../contents.ts';
 import { PageGone } from '../errors.ts';
 import { Emitter, type Unlisten } from '../events.ts';
@@ -15,7 +23,7 @@ import { capture, type CaptureOptions } from './capture.ts';
 import { PageCertificates } from './certificates.ts';
 import type { PageChannels } from './channels.ts';
 import type { Fields } from './connection.ts';
-import { consoleLine } from './console-line.ts';
+import { consoleLine, linesSoFar } from './console-line.ts';
 import type { EngineWindow } from './engine-window.ts';
 import { startDownload } from './forced-download.ts';
 import { Frames, type Tell } from './frames.ts';
@@ -575,7 +583,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   async capture(options: CaptureOptions = {}): Promise<Picture> {
     // The engine draws nothing of a page out of sight, and would never answer.
-    if ((await this.run('document.visibilityState')) === 'hidden') throw new Error('The page is out of sight.');
+    if ((await this.run('document.visibilityState', { world: OWN_WORLD })) === 'hidden')
+      throw new Error('The page is out of sight.');
     return capture(this.#link.send, options);
   }
 
@@ -616,6 +625,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   get #holder(): Page {
     return (this.window as EngineWindow | null)?.frame ?? this;
+  }
+
+  async consoleLines(): Promise<ConsoleLine[]> {
+    return linesSoFar(await this.#link.attached);
   }
 
   async inspect(): Promise<Inspection> {

@@ -123,6 +123,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   capture = cannotYet('draw');
   loaded = cannotYet('load files');
   print = cannotYet('print');
+  consoleLines = cannotYet('tell its console');
   openDevTools = cannotYet('show developer tools');
   inspect = cannotYet('inspect pages');
 }

@@ -46,7 +46,7 @@ export async function inspect({ connection, targetId }: Target, url: () => strin
 const ways = new WeakMap<Connection, Promise<string>>();
 
 /** A second way to the engine: on the first one, a page that is attached is a new page. */
-function besides(connection: Connection): Promise<string> {
+export function besides(connection: Connection): Promise<string> {
   let way = ways.get(connection);
   if (!way) {
     way = connection.send('Target.attachToBrowserTarget').then(({ sessionId }) => {
