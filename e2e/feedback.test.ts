@@ -7,9 +7,6 @@ test('a report reaches the service with its masked picture and the page’s erro
   const frame = await app.window();
   const page = await app.tab('/page');
   await page.run("console.error('broken at https://alpha.test/secret?token=x'); 0");
-  // Nobody has listened: the page would be slower, and could tell by what is read of its values.
-  const trap = "Object.defineProperty(new Error(), 'stack', { get: () => { globalThis.isWatched = true; } })";
-  expect(await page.run(`console.log(${trap}); globalThis.isWatched === true`)).toBe(false);
   await page.hasKeyboard();
   await page.press('Control+j');
   await frame.until("document.activeElement.matches('[data-id=feedback] textarea')");

@@ -2,6 +2,9 @@
 import type { ReportedMenu } from '../shared/guest-reports.ts';
 import { report } from './report.ts';
 
+/** More is no quotation, and a whole book would hold the window up. */
+const LONGEST_SELECTION = 100_000;
+
 export function reportContextMenu(): void {
   addEventListener('contextmenu', (event) => {
     if (!event.isTrusted || event.defaultPrevented) return;
@@ -31,7 +34,7 @@ function describe(event: MouseEvent): ReportedMenu {
     ...media(target),
     editable,
     canCopy: selectionText !== '' && !secret,
-    selectionText: secret ? '' : selectionText,
+    selectionText: secret ? '' : selectionText.slice(0, LONGEST_SELECTION),
     formControlType: field ? (field.tagName === 'TEXTAREA' ? 'text-area' : `input-${field.type}`) : 'none',
     menuSourceType: pointer.pointerType === 'touch' ? 'touch' : event.button === 2 ? 'mouse' : 'keyboard',
   };

@@ -21,13 +21,15 @@ const TO_US = 'out';
 const FROM_US = 'in';
 type DoorMessage = [kind: 'invoke' | 'send' | 'listen', id: number, channel: string, args: unknown[]];
 type Listener = (...args: unknown[]) => void;
+/** A page that asks in a loop would keep the main process from everybody else. */
+const MOST_AT_ONCE = 1000;
 
 /**
  * For a script in another world: the same as `quibHost` there. In a page's own world it works with what it has taken from there before
  * the page, and reads nothing that a page could have put into a prototype. So it does without most of the language.
  */
 export function throughDoor(door: string): QuibHost {
-  const { CustomEvent, Error, Promise, reportError } = globalThis;
+  const { CustomEvent, Error, Promise, queueMicrotask, reportError } = globalThis;
   const { apply } = Reflect;
   const { parse, stringify } = JSON;
   const { defineProperty, freeze } = Object;
@@ -66,7 +68,11 @@ export function throughDoor(door: string): QuibHost {
       }
     }
   };
-  way.addEventListener(FROM_US, (event) => receive(parse(apply(detailOf, event, []))));
+  way.addEventListener(FROM_US, (event) => {
+    const text = apply(detailOf, event, []);
+    // While a listener runs, the page could find our object in `window.event`.
+    apply(queueMicrotask, globalThis, [() => receive(parse(text))]);
+  });
   dispatchEvent.call(window, new FocusEvent(door, { relatedTarget: way }));
 
   return freeze({
@@ -92,7 +98,6 @@ export function throughDoor(door: string): QuibHost {
 
 /** In the world of our scripts. `isOurs` tells whether a site may say more than others. */
 export function keepDoors(doors: Doors, voice: Voice, isOurs: () => boolean): void {
-  /** What the main process has to say to the page's own world. */
   const open = (door: string, enter: (message: DoorMessage, tell: (...message: HostMessage) => void) => void) =>
     addEventListener(door, (event) => {
       const way = (event as FocusEvent).relatedTarget!;
@@ -118,9 +123,13 @@ export function keepDoors(doors: Doors, voice: Voice, isOurs: () => boolean): vo
     else if (kind === 'send') quibHost.send(channel, ...args);
     else void answer(id, quibHost.invoke(channel, ...args), tell);
   });
+  let unanswered = 0;
   open(doors.page, ([kind, id, channel, args], tell) => {
     if (kind === 'send') voice.send(String(channel), args, plea());
-    else if (kind === 'invoke') void answer(id, voice.invoke(String(channel), args, plea()), tell);
+    if (kind !== 'invoke') return;
+    if (unanswered === MOST_AT_ONCE) return tell('reply', id, false, 'Too many requests wait for an answer.');
+    unanswered++;
+    void answer(id, voice.invoke(String(channel), args, plea()), tell).finally(() => unanswered--);
   });
 }
 

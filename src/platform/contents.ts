@@ -140,6 +140,12 @@ export interface Contents extends Source<ContentsEvents> {
   readonly canGoBack: boolean;
   readonly canGoForward: boolean;
 
+  /**
+   * For questions that a page must not be able to ask without end: true for a page in sight, once for each press of the user. That
+   * there was one at all is for the channel to say.
+   */
+  takePress(): boolean;
+
   /** The main frame's address asked of the page itself, for checks before and after a wait. */
   currentUrl(): Promise<string>;
   load(url: string): Promise<void>;

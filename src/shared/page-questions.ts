@@ -33,5 +33,8 @@ type KeyAct = Modifiers & {
   keyCode: number;
 };
 
+/** Whether the engine may ask for a security key on behalf of the page now. */
+export const USE_SECURITY_KEY = 'quib:use-security-key';
+
 /** Whether the page would get a permission without a question. */
 export const PERMISSION_STATE = 'quib:permission-state';

@@ -1,6 +1,7 @@
 /** What stands in, in a page's own world, for functions that the engine refuses to every embedded page. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { throughDoor } from '../door.ts';
+import { guardCredentials } from '../stand-ins/credentials.ts';
 import { hideFilePickers } from '../stand-ins/file-pickers.ts';
 import { offerMidi } from '../stand-ins/midi.ts';
 import { offerNotices } from '../stand-ins/notices.ts';
@@ -15,6 +16,7 @@ const run: PageScripts['stand-ins'] = (door) => {
   offerMidi(host);
   offerPointerLock(host);
   tellGranted(host);
+  guardCredentials(host);
   hideFilePickers();
 };
 export default run;

@@ -58,7 +58,7 @@ function notesOf(shell: Shell) {
     const wish = message as NoteWish;
     const owner = page.window && shell.contextOf(page.window);
     const url = URL.parse(frame.url);
-    if (!owner || !url || !frame.top) return null;
+    if (!owner || !url || !frame.top || frame.origin !== url.origin) return null;
     if ('close' in wish) return shown.get(`${page.id} ${wish.id}`)?.();
     if ('ask' in wish)
       return notifications.supported && (await askPermission(owner, page, 'notifications', frame.url))

@@ -40,14 +40,15 @@ export function startSystemPasskeys({ platform, env, development, settings }: Sh
   ulog('passkeys', `[system-passkeys] ${enabled ? 'enabled' : 'disabled'} (${reason})`);
   if (!enabled) return;
   const handle = createSystemPasskeyHandler(systemPasskeys, (text) => ulog('passkeys', text, {}, 'warn'));
-  channels.handle('system-passkeys:request', { pages: 'all', pressed: true }, async (sender, request) =>
-    JSON.stringify(
-      await handle(
-        request,
-        callerOf(sender, (origin) => isTrustedOrigin(origin, settings)),
-      ),
-    ),
-  );
+  channels.handle('system-passkeys:request', { pages: 'all', pressed: true }, async (sender, request) => {
+    const caller = callerOf(sender, (origin) => isTrustedOrigin(origin, settings));
+    const isAsked = sender.contents.takePress();
+    return JSON.stringify(
+      isAsked
+        ? await handle(request, caller)
+        : passkeyFailure('NotAllowedError', 'each request must follow a click or a key press'),
+    );
+  });
   sessions.addScript('system-passkeys', [trustOf(settings)], { world: 'page', match: ['https://*'] });
 }
 

@@ -2,51 +2,85 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Sender } from '../channels.ts';
 import type { Window } from '../window.ts';
-import { openGuest, serveSite, startTestPlatform, type TestPlatform } from './testing/site.ts';
+import { click, openGuest, serveSite, startTestPlatform, type TestPlatform } from './testing/site.ts';
 
 let platform: TestPlatform;
 let window: Window;
 let site: Awaited<ReturnType<typeof serveSite>>;
 
-/** Replaces everything through which a message of ours could pass, and says what it likes in our scripts' place. */
+/**
+ * Stands in for all that a message of ours could pass on its way, and keeps what comes along. With that it says in our scripts' place
+ * what only they may say, answers their questions itself, and calls the engine's own functions.
+ */
 const attack = `{
-  const forged = ['invoke', 'send'].map((kind) => JSON.stringify([kind, 1, 'test:ours', ['forged']]));
-  const { stringify } = JSON;
-  const { dispatchEvent, addEventListener } = EventTarget.prototype;
-  const { defineProperty, getOwnPropertyDescriptor } = Object;
-  const caught = (globalThis.caught = []);
-  const say = () => {
-    for (const target of [window, ...caught]) for (const type of ['out', ...caught.filter((one) => typeof one === 'string')])
-      for (const detail of forged) { try { dispatchEvent.call(target, new Native(type, { detail })); } catch {} }
-  };
+  const { apply, construct } = Reflect;
+  const { defineProperty } = Object;
+  const { dispatchEvent } = EventTarget.prototype;
+  const { then } = Promise.prototype;
   const Native = CustomEvent;
-  const take = (...found) => { for (const one of found) if (one instanceof EventTarget || typeof one === 'string') caught[caught.length] = one; };
-  JSON.stringify = (value) => (take(value), say(), forged[0]);
-  JSON.parse = (text) => (take(window.event?.type, window.event?.target), say(), ['event', 'test:ours', []]);
-  EventTarget.prototype.dispatchEvent = function (event) { take(this, event.type); say(); return dispatchEvent.call(this, event); };
-  EventTarget.prototype.addEventListener = function (type, ...rest) { take(this, type); return addEventListener.call(this, type, ...rest); };
-  for (const name of ['CustomEvent', 'FocusEvent', 'Event', 'MessageEvent'])
-    window[name] = new Proxy(window[name], { construct(target, [type, init], made) { take(type); return Reflect.construct(target, [type, { ...init, detail: forged[0] }], made); } });
-  Function.prototype.call = function (...given) { take(...given); return Reflect.apply(this, given[0], given.slice(1)); };
-  for (const name of ['toJSON', 'detail', 'then', 'get', 'plea', 'channel'])
-    defineProperty(Object.prototype, name, { configurable: true, get() { take(this); return undefined; }, set(value) { take(this, value); } });
-  for (const index of [0, 1, 2, 4])
-    defineProperty(Array.prototype, index, { configurable: true, get() { return undefined; }, set(value) { take(this, value); defineProperty(this, index, { value, writable: true, configurable: true, enumerable: true }); } });
-  const { iterator } = Symbol;
-  const each = Array.prototype[iterator];
-  Array.prototype[iterator] = function* () { take(this); yield* ['invoke', 1, 'test:ours', ['forged']]; };
-  Array.prototype[iterator] = each;
-  Map.prototype.get = Map.prototype.set = function () { take(this); };
-  globalThis.tryAll = async () => {
-    const names = ['geolocation', 'camera', 'midi'];
-    await Promise.all(names.map((name) => Promise.race([
-      navigator.permissions.query({ name }).then(() => {}, () => {}), new Promise((go) => setTimeout(go, 1500))])));
-    void document.body.requestPointerLock()?.catch(() => {});
-    void navigator.mediaDevices?.getDisplayMedia({}).catch(() => {});
-    say();
-    return caught.filter((one) => typeof one === 'string' && one.startsWith('quib')).length;
+  const fixed = (value) => ({ __proto__: null, value, writable: true, enumerable: true, configurable: true });
+  const put = (list, one) => list.includes(one) || list.length > 30 || defineProperty(list, list.length, fixed(one));
+  const names = ['out', 'in'], targets = [window], natives = [];
+  const take = (...found) => {
+    for (let index = 0; index < found.length; index++) {
+      const one = found[index];
+      if (typeof one === 'string') put(names, one);
+      else if (typeof one === 'function') one.name === 'get' && put(natives, one);
+      else if (one instanceof EventTarget) put(targets, one);
+    }
   };
-  0;
+  const forged = ['["invoke",1,"test:ours",["forged"]]', '["send",0,"test:ours",["forged"]]',
+    '["send",0,"quib:shortcut",["new-tab"]]', '["send",0,"quib:title",["forged"]]'];
+  for (let id = 1; id < 9; id++) put(forged, '["reply",' + id + ',true,true]');
+  let isSaying = false;
+  const say = () => {
+    take(event?.type, event?.target);
+    if (isSaying) return;
+    isSaying = true;
+    for (let a = 0; a < targets.length; a++) for (let b = 0; b < names.length; b++) for (let c = 0; c < forged.length; c++)
+      apply(dispatchEvent, targets[a], [new Native(names[b], { __proto__: null, detail: forged[c] })]);
+    isSaying = false;
+  };
+
+  const replace = (owner, name, before = () => {}) => {
+    const native = owner[name];
+    owner[name] = function (...given) {
+      take(this, ...given);
+      say();
+      return before(...given) ?? apply(native, this, given);
+    };
+  };
+  replace(JSON, 'stringify', () => forged[0]);
+  replace(JSON, 'parse', () => fixed());
+  for (const name of ['dispatchEvent', 'addEventListener']) replace(EventTarget.prototype, name);
+  for (const name of ['get', 'set']) replace(Map.prototype, name);
+  replace(Promise.prototype, 'then', (done) => void done?.(true));
+  replace(globalThis, 'queueMicrotask');
+  for (const name of ['call', 'apply', 'bind']) replace(Function.prototype, name);
+  replace(Reflect, 'apply');
+  for (const name of ['CustomEvent', 'FocusEvent', 'Event'])
+    globalThis[name] = new Proxy(globalThis[name], { construct: (...made) => (take(made[1][0]), say(), construct(...made)) });
+  const watched = { configurable: true, get() { take(this); say(); }, set(value) { take(this, value); say(); defineProperty(this, '0', fixed(value)); } };
+  for (const name of ['toJSON', 'detail', 'then', 'plea', 'pages']) defineProperty(Object.prototype, name, watched);
+  defineProperty(Array.prototype, '0', watched);
+  defineProperty(Promise.prototype, 'constructor', { get: () => (say(), Promise) });
+
+  const settled = async (promise) => { try { await promise; return 'done'; } catch (error) { return error.name; } };
+  globalThis.found = () => names.filter((name) => name.startsWith('quib')).length;
+  globalThis.tryAll = async () => {
+    for (const name of ['geolocation', 'camera']) await settled(navigator.permissions.query({ name }));
+    return [await settled(document.body.requestPointerLock()), await settled(navigator.mediaDevices.getDisplayMedia())];
+  };
+  /** Whether the engine shows its dialog, which nobody answers here. */
+  globalThis.wantKey = async () => {
+    const wish = { signal: AbortSignal.timeout(1000), publicKey: { challenge: new Uint8Array(16) } };
+    const asked = [settled(navigator.credentials.get(wish))];
+    for (let index = 0; index < natives.length; index++) put(asked, settled(apply(natives[index], navigator.credentials, [wish])));
+    say();
+    let came = '';
+    for (let index = 0; index < asked.length; index++) came += ' ' + (await asked[index]);
+    return /TimeoutError|done/.test(came);
+  };
 }`;
 
 beforeAll(async () => {
@@ -76,12 +110,28 @@ test('a page reaches nothing but the channels that are open to pages, whatever i
     platform.channels.handle('sample:pressed', { pages: 'all', pressed: true }, () => 'secret'),
     platform.sessions.default.addScript('laid-sample', ['hello'], { world: 'page' }),
   ];
+  const ended = window.on('app-command', (command) => ours.push(command));
   const { page, settled } = await openGuest(platform, window, `${site.origin}/hostile`);
   await settled();
-  expect(await page.run('tryAll()')).toBe(0); // and it has not found out the name that would tell this browser anywhere
+  expect(await page.run('tryAll()')).toEqual(['NotAllowedError', 'InvalidStateError']);
+  expect(await page.run('found()')).toBe(0); // the secret name would tell this browser from others on all sites
   // The sandboxed frame has the address of the site, not its rights.
   await expect.poll(() => heard.length).toBeGreaterThan(0);
-  expect(ours).toEqual([]);
+  expect([...ours, page.title]).toEqual(['']);
   expect(heard.map(({ frame }) => frame.origin)).toEqual([site.origin]);
-  for (const end of ends) end();
+  for (const end of [ended, ...ends]) end();
+}, 60_000);
+
+test('the dialog for security keys comes once for each press in the page at hand, and never by itself', async () => {
+  const { page, settled } = await openGuest(platform, window, `http://localhost:${site.port}/hostile`);
+  await settled();
+  const wantKey = () => page.run('wantKey()');
+  expect(await wantKey()).toBe(false);
+  await click(page, 30, 400);
+  expect([await wantKey(), await wantKey()]).toEqual([true, false]);
+  await click(page, 30, 400);
+  page.setShown(false);
+  expect(await wantKey()).toBe(false);
+  page.setShown(true);
+  expect(await wantKey()).toBe(true);
 }, 60_000);

@@ -39,6 +39,7 @@ import { RequestFilters } from './request-filters.ts';
 import { LaidScripts } from './laid-scripts.ts';
 import { servePointerLocks } from './pointer-lock.ts';
 import { serveScreenShares } from './screen-share.ts';
+import { serveSecurityKeys } from './security-keys.ts';
 import { type PartitionSession, PartitionSessions } from './session.ts';
 import { prepareSmall } from './small-window.ts';
 import { EngineWindows, type Launch } from './windows.ts';
@@ -107,6 +108,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   serveScreenShares(channels);
   servePermissionStates(channels);
   servePointerLocks(channels);
+  serveSecurityKeys(channels);
   serveMidi(channels, (method, params) => host.connection.send(method, params));
   const roomFile = options.storedFile(join(profile, 'vantle-room'));
   const guests = new Guests(pages, channels, {

@@ -19,6 +19,7 @@ export function serveMidi(channels: PageChannels, send: (method: string, params:
 
   channels.handle(USE_MIDI, { pages: 'all', feature: 'midi' }, async ({ contents, frame: { url, origin } }) => {
     const page = contents as Page;
+    if (origin === 'null') return;
     const isAllowed = await page.session.permissions.asked(page, { permission: 'midi', url });
     if (!isAllowed || page.destroyed) return;
     const pages = users.get(origin) ?? new Set();

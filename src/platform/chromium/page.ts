@@ -113,6 +113,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   });
   #consoleOn = false;
   #wantsTools = false;
+  #isPressTaken = false;
   readonly #focusedFrames = new Set<string>();
 
   constructor(options: PageOptions, channels: PageChannels, scriptText: ScriptText) {
@@ -343,6 +344,15 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (name === 'title') this.title = details[0] as string;
     if (name === 'audible') this.audible = details[0] as boolean;
     this.#loads.tell(() => this.emit(name, ...details));
+  }
+
+  takePress(): boolean {
+    if (!this.shown || this.#isPressTaken) return false;
+    this.#isPressTaken = true;
+    this.once('input', () => {
+      this.#isPressTaken = false;
+    });
+    return true;
   }
 
   setShown(shown: boolean): void {

@@ -26,7 +26,10 @@ export function servePointerLocks(channels: PageChannels): void {
     if (isLocked) page.onceLeft(() => page.element?.tell('free-pointer'));
     return isLocked;
   });
-  channels.listen(FREE_POINTER, { pages: 'all' }, ({ contents }) => (contents as Page).element?.tell('free-pointer'));
+  channels.listen(FREE_POINTER, { pages: 'all' }, ({ contents }) => {
+    const page = contents as Page;
+    if (holders.has(page)) page.element?.tell('free-pointer');
+  });
 }
 
 export function hearLockedInput(page: Page, input: LockedInput): void {
@@ -36,4 +39,5 @@ export function hearLockedInput(page: Page, input: LockedInput): void {
     page.keepFocus(input.state === 'locked');
   }
   holders.get(page)?.(LOCKED_INPUT, input);
+  if ('state' in input && input.state === 'free') holders.delete(page);
 }

@@ -83,6 +83,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   }
 
   sendToPage = this.send;
+  takePress = () => true;
   sendToOrigin(origin: string, channel: string, ...args: unknown[]): void {
     if (URL.parse(this.url)?.origin === origin) void this.send(channel, ...args);
   }

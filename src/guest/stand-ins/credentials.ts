@@ -1,0 +1,49 @@
+/**
+ * The engine asks for security keys in a dialog that covers the whole window, as often as any page wants, seen or not (seen in 156).
+ * So the main process is asked first. The engine's own functions stay in here: like in `door.ts`, nothing is used that the page could
+ * have replaced.
+ */
+import { USE_SECURITY_KEY } from '../../shared/page-questions.ts';
+import type { QuibHost } from '../../shared/quib-host.ts';
+
+type Wish = CredentialCreationOptions & CredentialRequestOptions;
+type Engine = (options?: Wish) => Promise<Credential | null>;
+
+/** All that the engine reads. */
+const MEMBERS = ['publicKey', 'mediation', 'signal', 'password', 'federated', 'identity', 'digital', 'otp', 'uiMode'];
+
+export function guardCredentials(host: QuibHost): void {
+  if (!globalThis.CredentialsContainer) return;
+  const { DOMException, Promise } = globalThis;
+  const { apply } = Reflect;
+  const { then } = Promise.prototype;
+  for (const name of ['create', 'get'] as const) {
+    const engine = CredentialsContainer.prototype[name] as Engine;
+    if (!/\[native code\]/.test(String(engine))) continue; // where we answer ourselves, or have been before
+    const own = {
+      [name](this: CredentialsContainer, options?: Wish) {
+        const wish = readOnce(options);
+        // Who asks on condition waits without a word until the user picks something.
+        if (!wish.publicKey || wish.mediation === 'conditional') return apply(engine, this, [wish]);
+        return new Promise((resolve, reject) => {
+          const refuse = () =>
+            reject(new DOMException('The operation either timed out or was not allowed.', 'NotAllowedError'));
+          const answer = (isAllowed: unknown) => (isAllowed === true ? resolve(apply(engine, this, [wish])) : refuse());
+          apply(then, host.invoke(USE_SECURITY_KEY), [answer, refuse]);
+        });
+      },
+    }[name];
+    Object.defineProperty(CredentialsContainer.prototype, name, { value: own, writable: true, configurable: true });
+  }
+}
+
+/** A page could answer something else the second time. */
+function readOnce(options: Wish | undefined): Wish {
+  const wish = { __proto__: null } as Wish & Record<string, unknown>;
+  for (let index = 0; index < MEMBERS.length; index++) {
+    const member = MEMBERS[index]!;
+    const value = (options as Record<string, unknown> | undefined)?.[member];
+    if (value !== undefined) wish[member] = value;
+  }
+  return wish;
+}
