@@ -33,6 +33,7 @@ type World = {
 /** More than a page that loads can collect; one that never connects must not fill the memory. */
 const EARLY_LIMIT = 1000;
 const MOST_TRIES = 6;
+const ROOM_FOR_PLEA = 1000;
 /** Instead of the page's own, which is not made for code that the page does not know. */
 const APART_POLICY = "script-src 'self'; object-src 'self'";
 /** The engine takes up to half a second to hand a megabyte over (seen in 156), so what is longer travels deflated. */
@@ -164,7 +165,8 @@ export class Frames {
   /** A script of ours spoke. Anything unknown is from a document that is gone. */
   called(sessionId: string, params: Fields): void {
     const world = this.#worlds.get(`${sessionId} ${params.executionContextId}`);
-    if (!world || params.name !== BINDING || params.payload.length > LONGEST_MESSAGE) return;
+    // What our world passes on it has measured already, and answered for.
+    if (!world || params.name !== BINDING || params.payload.length > LONGEST_MESSAGE + ROOM_FOR_PLEA) return;
     const message = readMessage(params.payload);
     if (!message) return; // a world apart may say anything
     const { apart, contextId } = world;
