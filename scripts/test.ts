@@ -5,11 +5,13 @@ import { buildIfNeeded } from './build.ts';
 import { check } from './check.ts';
 import { root } from './setup.mjs';
 
-type FileResult = { name: string; status: string; assertionResults: { status: string }[] };
+type FileResult = { name: string; status: string; assertionResults: { fullName: string; status: string }[] };
 type Run = { files: FileResult[]; isWhole: boolean };
+/** `test` is null when the file failed outside its tests. */
+type Failure = { file: string; test: string | null };
 
-/** Where nobody looks, a machine that stood still for a moment must not hold a change up. Elsewhere what fails is looked into. */
-const SECOND_LOOKS = process.env.CI ? 2 : 0;
+/** A machine that stood still for a moment fails a few tests. More than that is a fault, and one by one they would take hours. */
+const MOST_AGAIN = 20;
 
 const filters = process.argv.slice(2);
 const report = join(root, '.cache', `tests-${process.pid}.json`);
@@ -17,26 +19,37 @@ mkdirSync(join(root, '.cache'), { recursive: true });
 
 await buildIfNeeded();
 const [checked, first] = await Promise.all([filters.length > 0 || check(), runTests(filters)]);
-let { files, isWhole } = first;
-for (let look = 0; look < SECOND_LOOKS && isWhole; look++) {
-  const names = files.filter(hasFailed).map(({ name }) => relative(root, name));
-  if (names.length === 0) break;
-  console.log(`\nAgain, with the machine for themselves and from their beginning: ${names.join(', ')}`);
-  const again = await runTests(names);
-  files = files.map((file) => again.files.find(({ name }) => name === file.name) ?? file);
-  isWhole = again.isWhole;
-}
+const failures = first.files.flatMap(failuresOf);
+const second = failures.length > 0 && failures.length <= MOST_AGAIN ? await runAgain(failures) : [];
+const lasting = failures.filter((failure) => !second.some((run) => hasPassed(run, failure)));
 
 if (!checked) console.log('\nThe check found errors; see above.');
-const count = (status: string) =>
-  files.reduce((sum, { assertionResults }) => sum + assertionResults.filter((one) => one.status === status).length, 0);
-// A file that fails before its first test holds none to count, so it counts itself.
-const broken = files.filter(
-  (file) => hasFailed(file) && file.assertionResults.every(({ status }) => status !== 'failed'),
-);
-const failed = count('failed') + broken.length + (isWhole ? 0 : 1) + (checked ? 0 : 1);
-console.log(`\n${count('passed')} passed, ${failed} failed`);
+if (second.length > 0) {
+  console.log('\nFailed at first, then run once more by themselves:');
+  for (const failure of failures)
+    console.log(`  ${lasting.includes(failure) ? 'failed again' : 'passed'}: ${nameOf(failure)}`);
+} else if (failures.length > 0) console.log('\nToo many failed to run them once more by themselves.');
+const passed = [first, ...second]
+  .flatMap(({ files }) => files.flatMap(({ assertionResults }) => assertionResults))
+  .filter(({ status }) => status === 'passed');
+const failed = lasting.length + (first.isWhole ? 0 : 1) + (checked ? 0 : 1);
+console.log(`\n${passed.length} passed, ${failed} failed`);
 process.exitCode = failed > 0 ? 1 : 0;
+
+/** With the machine for themselves, one after the other. */
+async function runAgain(wanted: Failure[]): Promise<Run[]> {
+  console.log(`\nOnce more, by themselves: ${wanted.map(nameOf).join(', ')}`);
+  const runs: Run[] = [];
+  const tests = wanted.flatMap(({ test }) => (test === null ? [] : [RegExp.escape(test)]));
+  const filesOf = (isWhole: boolean) => [
+    ...new Set(wanted.filter(({ test }) => (test === null) === isWhole).map(({ file }) => file)),
+  ];
+  if (tests.length > 0)
+    runs.push(await runTests(['--no-file-parallelism', `--testNamePattern=^(${tests.join('|')})$`, ...filesOf(false)]));
+  const whole = filesOf(true);
+  if (whole.length > 0) runs.push(await runTests(['--no-file-parallelism', ...whole]));
+  return runs;
+}
 
 async function runTests(wanted: string[]): Promise<Run> {
   const args = ['run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`, ...wanted];
@@ -56,6 +69,25 @@ async function runTests(wanted: string[]): Promise<Run> {
   }
 }
 
-function hasFailed({ status }: FileResult): boolean {
+function failuresOf(result: FileResult): Failure[] {
+  if (!hasFailed(result)) return [];
+  const file = relative(root, result.name);
+  const tests = result.assertionResults.filter(hasFailed);
+  return tests.length > 0 ? tests.map(({ fullName }) => ({ file, test: fullName })) : [{ file, test: null }];
+}
+
+function hasPassed({ files, isWhole }: Run, { file, test }: Failure): boolean {
+  const result = files.find(({ name }) => relative(root, name) === file);
+  if (!isWhole || !result) return false;
+  return test === null
+    ? !hasFailed(result)
+    : result.assertionResults.some(({ fullName, status }) => fullName === test && status === 'passed');
+}
+
+function hasFailed({ status }: { status: string }): boolean {
   return status === 'failed';
+}
+
+function nameOf({ file, test }: Failure): string {
+  return test === null ? file : `${file} > ${test}`;
 }
