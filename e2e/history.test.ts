@@ -19,7 +19,14 @@ test('what is deleted from the history is gone from every window at once, and fr
   const second = await app.window(1);
   for (const frame of [first, second]) {
     await openHistory(frame);
-    await frame.until("document.querySelector('[data-id=history-panel]').innerText.includes('Regretted')");
+    const shows = (title: string) => `document.querySelector('[data-id=history-panel]').innerText.includes('${title}')`;
+    await frame.until(shows('Regretted'));
+    await frame.type('Kept'); // it was opened by key, so its search has the keyboard
+    await frame.until(`!${shows('Regretted')} && ${shows('Kept')}`);
+    await frame.press('Escape');
+    await frame.until(shows('Regretted'));
+    await frame.press('Escape');
+    await frame.until("document.activeElement.localName === 'controlledframe'");
   }
   await first.click('text=Clear list');
   await first.hover('[aria-label="Remove Regretted from history"]');

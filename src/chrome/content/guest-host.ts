@@ -259,6 +259,7 @@ export class GuestHost {
       if (this.#options.store.getState().activeTabId === page.tabId && this.#isKeyboardFree(null)) page.focus();
     };
     const stops = (['navigate', 'stop-loading'] as const).map((event) => page.view.on(event, look));
+    void page.firstPicture.then(look);
   }
 
   #settled(tabId: string): void {

@@ -1,0 +1,38 @@
+/**
+ * Chromium 156 drops every key that comes to a page before its first picture, the browser's shortcuts too. On a busy machine that
+ * is a second after its document has arrived.
+ */
+import { homePage } from '../state/boot-record.ts';
+import type { GuestView } from './guest-view.ts';
+
+/** The second frame begins once the first one has been handed on. */
+const DRAWN = 'new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)))';
+/** In a new tab people type at once, which would be lost until its field has the caret. */
+const CARET = `new Promise((resolve) => {
+  const look = () => {
+    const { activeElement, body, readyState } = document;
+    if (readyState !== 'loading' || (activeElement && activeElement !== body)) resolve();
+    else requestAnimationFrame(look);
+  };
+  look();
+})`;
+
+/** Calls back when the view's first page can hear keys, or when none will come. */
+export function awaitFirstPicture(view: GuestView, url: string, done: () => void): void {
+  const script = url === homePage() ? `${DRAWN}.then(() => ${CARET})` : DRAWN;
+  let hasDocument = false;
+  const end = () => {
+    for (const stop of stops) stop();
+    done();
+  };
+  const stops = [
+    view.on('navigate', ({ mainFrame, inPage }) => {
+      if (!mainFrame || inPage) return;
+      hasDocument = true;
+      view.run(script).then(end, () => {}); // it went on to another document, which is drawn anew
+    }),
+    view.on('stop-loading', () => {
+      if (!hasDocument) end();
+    }),
+  ];
+}
