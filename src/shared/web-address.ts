@@ -42,10 +42,34 @@ export function prettyUrl(address: string): string {
 
 /** The address that a typed text stands for: itself, a host, or a search. */
 export function normalizeOmni(typed: string, searchQueryUrl: string): string {
-  const text = typed.trim();
+  return typedAddress(typed) ?? searchQueryUrl + encodeURIComponent(typed.trim());
+}
+
+const PORT = /:\d{1,5}$/;
+/** Names and IP addresses of this machine and of the networks at home and at work, where hardly anything has a certificate. */
+const NEAR = [
+  /^[^.:]+$/,
+  /\.(localhost|local|internal|home\.arpa)$/,
+  /^(0|10|127|169\.254|192\.168|172\.(1[6-9]|2\d|3[01])|100\.(6[4-9]|[7-9]\d|1[01]\d|12[0-7]))\.[\d.]+$/,
+  /^\[(::1?\]|f[cd]|fe[89ab])/,
+];
+
+/** Null for what is to be searched for. */
+export function typedAddress(typed: string): string | null {
+  const text = typed.trim().replace(/^::1(?=$|[/?#])/, '[::1]');
   if (/^[a-z]+:\/\//i.test(text)) return text;
-  if (/^\S+\.\S{2,}$/.test(text)) return `https://${text}`;
-  return searchQueryUrl + encodeURIComponent(text);
+  if (/\s/.test(text)) return null;
+  const host = text.replace(/[/?#].*/, '').toLowerCase();
+  const name = host.replace(PORT, '');
+  const isAddress = /^[\d.]+$/.test(name)
+    ? /^(\d+\.){3}\d+$/.test(name) // and no number, time or ratio
+    : name === 'localhost' ||
+      name.startsWith('[') ||
+      (name !== host && /^[\w.-]+$/.test(name)) ||
+      /\S\.\S{2,}$/.test(name);
+  if (!isAddress) return null;
+  const address = `${NEAR.some((near) => near.test(name)) ? 'http' : 'https'}://${text}`;
+  return URL.canParse(address) ? address : null;
 }
 
 export type SiteName = {

@@ -1,17 +1,8 @@
 /** The address field, which also takes what is to be searched for. */
+import { typedAddress } from '../../shared/web-address.ts';
 import { tell } from './bridge.ts';
 import { type Glyph, glyph, label, make, type View } from './elements.ts';
 import { activeTab } from './state.ts';
-
-const LOCAL = /^(localhost(?=[:/?#]|$)|127\.|\[?::1)/i;
-const SCHEME = /^[a-z]+:\/\//i;
-
-export const looksLikeUrl = (text: string): boolean =>
-  !/\s/.test(text) && (SCHEME.test(text) || LOCAL.test(text) || /^[^\s./]+\.\S{2,}$/.test(text));
-
-/** Only this machine may be without encryption. */
-const withScheme = (text: string): string =>
-  SCHEME.test(text) ? text : LOCAL.test(text) ? `http://${text.replace(/^::1/, '[::1]')}` : `https://${text}`;
 
 /** As the engine writes it. */
 export const normalUrl = (url = ''): string => URL.parse(url)?.href ?? url;
@@ -23,7 +14,7 @@ export function makeAddress(): View<void> {
   const showSign = () => {
     const text = input.value.trim();
     const isSecure = !isEdited() && text.startsWith('https:');
-    const name: Glyph = isSecure ? 'lock' : (isEdited() ? looksLikeUrl(text) : text) ? 'globe' : 'search';
+    const name: Glyph = isSecure ? 'lock' : (isEdited() ? typedAddress(text) : text) ? 'globe' : 'search';
     sign.replaceChildren(glyph(name));
     sign.ariaHidden = String(!isSecure);
     if (isSecure) label(sign, 'Secure');
@@ -43,9 +34,10 @@ export function makeAddress(): View<void> {
     const text = input.value.trim();
     if (key !== 'Enter' || isComposing || !text) return;
     const tab = activeTab();
-    if (!looksLikeUrl(text)) tell('omniSearch', tab?.id, text);
-    else if (tab) tell('navigate', tab.id, withScheme(text));
-    else tell('newTab', withScheme(text));
+    const address = typedAddress(text);
+    if (!address) tell('omniSearch', tab?.id, text);
+    else if (tab) tell('navigate', tab.id, address);
+    else tell('newTab', address);
     input.blur();
   };
   return { element: make('label', { className: 'address' }, sign, input), show };

@@ -1,11 +1,12 @@
 /** How the address field shows what is typed. */
+import { typedAddress } from '../../shared/web-address.ts';
+
 export { normalizeOmni, prettyUrl } from '../../shared/web-address.ts';
 
 /** "globe" means that the text will be opened as an address, "search" that it will be searched for. */
 export function omniIcon(typed: string): 'lock' | 'globe' | 'search' {
-  const text = typed.trim();
-  if (!text) return 'lock';
-  return /^[a-z]+:\/\//i.test(text) || /^\S+\.\S{2,}$/.test(text) ? 'globe' : 'search';
+  if (!typed.trim()) return 'lock';
+  return typedAddress(typed) === null ? 'search' : 'globe';
 }
 
 export function elideMiddle(value: string, max = 44): string {

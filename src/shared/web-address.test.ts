@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { normalizeOmni } from './web-address.ts';
+
+test.each([
+  ['example.com', 'https://example.com'],
+  [' example.com/a?b=c ', 'https://example.com/a?b=c'],
+  ['example.com:8443/x', 'https://example.com:8443/x'],
+  ['ftp://example.com', 'ftp://example.com'],
+  ['localhost', 'http://localhost'],
+  ['localhost:8801/a', 'http://localhost:8801/a'],
+  ['app.localhost:3000', 'http://app.localhost:3000'],
+  ['Printer:631', 'http://Printer:631'],
+  ['nas.local', 'http://nas.local'],
+  ['127.0.0.1:8801', 'http://127.0.0.1:8801'],
+  ['192.168.1.1', 'http://192.168.1.1'],
+  ['172.32.0.1', 'https://172.32.0.1'],
+  ['8.8.8.8', 'https://8.8.8.8'],
+  ['::1', 'http://[::1]'],
+  ['[fd00::2]:80/', 'http://[fd00::2]:80/'],
+  ['[2001:db8::2]', 'https://[2001:db8::2]'],
+  ['10.example.com', 'https://10.example.com'],
+])('"%s" is an address', (typed, address) => expect(normalizeOmni(typed, '?')).toBe(address));
+
+test.each([
+  'printer',
+  'what is localhost:80',
+  '16:9',
+  '3.14',
+  '12.30:15',
+  'std::map',
+  'site:example.com',
+  'a/b.cc',
+  'host:99999',
+  '[x]',
+  '',
+])('"%s" is searched for', (typed) => expect(normalizeOmni(typed, '?')).toBe(`?${encodeURIComponent(typed)}`));
