@@ -296,7 +296,7 @@ export class GuestHost {
     const { activeTabId, split } = store.getState();
     const tabId = tabIdForWebContents(this.#contentIds(), webContentsId);
     if (tabId && tabId !== activeTabId && (tabId === split?.left || tabId === split?.right))
-      store.dispatch({ activeTabId: tabId });
+      store.dispatch(selectTab(dockOf(store.getState()), tabId));
   }
 
   /** A page that fills the window and then goes away or out of sight must give the window back. */

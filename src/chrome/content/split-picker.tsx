@@ -2,7 +2,7 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { fillPane, pickerCandidates, wakeTabs } from '../../shared/split.ts';
 import { prettyUrl } from '../../shared/web-address.ts';
-import { addTab, appHomeUrl } from '../state/app-model.ts';
+import { addTab, appHomeUrl, dockOf, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import type { DockApp } from '../../shared/records.ts';
@@ -24,13 +24,15 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
 
   const pickTab = (tabId: string) => {
     const state = getState();
-    dispatch({ tabs: wakeTabs(state.tabs, tabId), split: fillPane(state, tabId), activeTabId: tabId });
+    dispatch({
+      ...selectTab({ ...dockOf(state), tabs: wakeTabs(state.tabs, tabId) }, tabId),
+      split: fillPane(state, tabId),
+    });
   };
   const pickApp = (app: DockApp) => {
     const state = getState();
-    const { tabs } = addTab(state, appHomeUrl(app) ?? homePage(), { activate: false });
-    const added = tabs.find(({ id }) => !state.tabs.some((tab) => tab.id === id))!;
-    dispatch({ tabs, split: fillPane(state, added.id), activeTabId: added.id });
+    const next = addTab(dockOf(state), appHomeUrl(app) ?? homePage());
+    dispatch({ ...next, split: fillPane(state, next.activeTabId!) });
   };
   return (
     <section

@@ -17,7 +17,7 @@ import {
 import { useSyncExternalStore } from 'react';
 import { focusedPane, paneTab } from '../../shared/split.ts';
 import { failedAddress, subscribeTrouble } from '../content/page-trouble.ts';
-import { appHomeUrl } from '../state/app-model.ts';
+import { appHomeUrl, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { useCommand } from '../commands/index.ts';
 import { favoriteButtonRef } from '../state/refs.ts';
@@ -28,6 +28,7 @@ import { withKeys } from '../ui/keys.ts';
 import { prettyUrl } from '../ui/omni.ts';
 import { SiteAddress } from '../ui/site-address.tsx';
 import { useBusy } from '../ui/use-busy.ts';
+import { useDock } from '../ui/use-dock.ts';
 import { ActionBar } from './action-bar.tsx';
 import { PdfTools, useActivePdf } from './pdf-tools.tsx';
 
@@ -156,14 +157,14 @@ function OtherPaneButton() {
     const tabId = paneTab(state, pane);
     return tabId ? { pane, tabId } : null;
   });
-  const dispatch = useDispatch();
+  const change = useDock();
   if (!other) return null;
   const Glyph = other.pane === 'left' ? PanelLeft : PanelRight;
   return (
     <IconButton
       label={`Focus the ${other.pane} pane`}
       data-id="focus-other-pane"
-      onClick={() => dispatch({ activeTabId: other.tabId })}
+      onClick={() => change((dock) => selectTab(dock, other.tabId))}
     >
       <Glyph />
     </IconButton>
