@@ -109,7 +109,11 @@ test('over the cap a tab sleeps, and wakes where it was: page, way back, scroll 
   const woken = await app.tab('/form?long');
   await woken.until("document.querySelector('[name=story]')?.value === 'Once'");
   await frame.click('[aria-label=Back]');
-  await woken.until("location.pathname === '/'");
+  await woken.until("location.pathname === '/' && document.readyState === 'complete'");
+  const visits = app.sites.visitsOf('/page').length;
+  await woken.click('#next', { button: 'middle' }); // asleep from the beginning
+  await frame.until("document.querySelector('.asleep-tab .tab-title')?.innerText === 'Next'");
+  expect(app.sites.visitsOf('/page')).toHaveLength(visits);
 });
 
 test('a reopened tab stands where it was closed, with Back and Forward', async () => {
@@ -168,6 +172,15 @@ test("an app's tab keeps to the app; what leads out gets a tab of its own", asyn
   await frame.until("document.querySelectorAll('.guest-frame').length === 2");
   await inApp.until("location.pathname === '/app'");
   await until(async () => (await app.tabs()).some((url) => url.endsWith('/page')), 'the page that left the app');
+
+  await frame.press('Control+d');
+  await frame.click('.split-picker button');
+  await frame.click('[data-id=focus-other-pane]'); // back from the app
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.type('alpha.test/form\n');
+  await app.tab('/form');
+  expect(await app.tabs()).toHaveLength(2);
 });
 
 test('a refused host, a crash and a page that hangs say so and offer the way out', async () => {

@@ -35,6 +35,7 @@ export interface PageScripts {
   'login-page': (order: LoginOrder) => LoginAnswer | null;
   /** `guess`: look for a manifest at the usual address as well. */
   'web-manifest': (guess: boolean) => Promise<ManifestFacts>;
+  'link-text': (url: string) => string;
   article: () => Article | NoArticle;
   /** Whether the page takes reports about itself; or, with one, whether it has taken that. Runs among the page's own scripts. */
   'page-feedback': (report: PageReport | null) => Promise<boolean>;

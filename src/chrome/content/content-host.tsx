@@ -11,7 +11,7 @@ import { currentCovers, endCover, subscribeCovers } from './app-cover.ts';
 import { cardInsets } from './card-geometry.ts';
 import { CreateGuest } from './create-guest.ts';
 import { GuestHost } from './guest-host.ts';
-import { maxLiveTabs } from './live-tabs.ts';
+import { maxLiveTabs } from '../state/live-tabs.ts';
 import { pageCard, pagesIn } from './page-card.ts';
 import { subscribeTrouble, threatTo, troubleOf } from './page-trouble.ts';
 import { PaneChrome } from './pane-chrome.tsx';

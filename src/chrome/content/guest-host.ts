@@ -29,7 +29,7 @@ import { pruneDockStatuses, setDockMedia } from './dock-status.ts';
 import { dropFirstGuest } from './guest-element.ts';
 import type { CreateGuestView } from './guest-view.ts';
 import { leaveKeyboard } from './keyboard.ts';
-import { liveTabs, tabsToEvict, touchMru } from './live-tabs.ts';
+import { liveTabs, tabsToEvict, touchMru } from '../state/live-tabs.ts';
 import { leavesApp } from './navigation-policy.ts';
 import { followPage } from './page-events.ts';
 import { answerField, askToResend, isStandingStill } from './page-dialog.ts';
@@ -161,6 +161,7 @@ export class GuestHost {
     // One that was opened ahead of the frame may be in sight already.
     if (tab?.app && page.view.url === '') stops.push(coverPage(page));
     this.#held.set(tabId, { page, stops });
+    this.#mru = touchMru(this.#mru, tabId); // one that was opened behind is not the first to go, unseen
     page.place(paneRect(store.getState(), tabId), store.getState().split !== null);
     if (!page.frame.isConnected) card.append(page.frame);
     if (threatTo(tabId)) store.dispatch({ tabPatch: { id: tabId, patch: { loading: false } } }); // nothing is on its way

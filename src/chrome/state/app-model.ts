@@ -2,8 +2,9 @@
 import type { ChromeTab, DockApp, TabGroup } from '../../shared/records.ts';
 import { isInScope } from '../../shared/web-address.ts';
 import { wakeTabs } from '../../shared/split.ts';
-import { homePage, settings } from './boot-record.ts';
+import { bootRecord, homePage, settings } from './boot-record.ts';
 import { nextId } from './ids.ts';
+import { liveTabs, maxLiveTabs } from './live-tabs.ts';
 import type { PageManifest } from '../../shared/bridge/sites.ts';
 import { isRealPwa, pickIconForDpi, verdicts } from './pwa-verdict-cache.ts';
 import type { DockSlice } from './types.ts';
@@ -72,6 +73,13 @@ export function addTab<S extends DockSlice>(
   const tab = mkTab(url, null, group ?? slice.tabs[openerIndex]?.group ?? null);
   const tabs = slice.tabs.toSpliced(openerIndex < 0 ? slice.tabs.length : openerIndex + 1, 0, tab);
   return activate ? { ...slice, tabs, activeTabId: tab.id, activeAppId: null } : { ...slice, tabs };
+}
+
+/** Beyond what may be live it stays unfetched: it would be dropped unseen and fetched again, which some links allow only once. */
+export function addTabBehind<S extends DockSlice>(slice: S, url: string, title = ''): S {
+  const next = addTab(slice, url, { activate: false });
+  if (liveTabs(slice.tabs).length < maxLiveTabs(bootRecord().maxLive)) return next;
+  return { ...next, tabs: next.tabs.map((tab) => (slice.tabs.includes(tab) ? tab : { ...asleep(tab), title })) };
 }
 
 export function selectTab<S extends DockSlice>(slice: S, tabId: string): S {

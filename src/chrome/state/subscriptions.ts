@@ -7,6 +7,7 @@ import { contentIdsRef, navRef, tabIdForWebContents } from './refs.ts';
 import {
   addApp,
   addTab,
+  addTabBehind,
   classifyLoadedTab,
   dockOf,
   enrichAppFromManifest,
@@ -38,7 +39,7 @@ export function connect(
   let catalog: CatalogSite[] = [];
   const closeAppStore = () => dispatch({ ui: { appStore: null } });
 
-  const openUrl = (url: string, background: boolean) => {
+  const openUrl = (url: string, background: boolean, title?: string) => {
     // What is opened beside a page leaves it where it is, also when both belong to one app.
     const app = background ? undefined : matchScopedApp(getState(), url);
     if (app) return openInApp(store, app, url);
@@ -46,7 +47,7 @@ export function connect(
     dispatch((state) => {
       if (!background && verdict?.pwa && !verdicts().isExcluded(url))
         return addApp(dockOf(state), url, verdict.name, verdict.icon, verdict.scope);
-      const next = addTab(dockOf(state), url, { activate: !background });
+      const next = background ? addTabBehind(dockOf(state), url, title) : addTab(dockOf(state), url);
       if (!state.split || state.split.right) return next;
       const added = next.tabs.find(({ id }) => !state.tabs.some((tab) => tab.id === id))!;
       return { ...next, split: { ...state.split, right: added.id }, activeTabId: added.id, activeAppId: null };
@@ -58,14 +59,14 @@ export function connect(
       if (forgetProfile) forgetProfileStorage(forgetProfile);
       else dock.receive(patch);
     }),
-    bridge.onNewTab?.(({ url, background, fromAppStore }) => {
+    bridge.onNewTab?.(({ url, background, title, fromAppStore }) => {
       closeAppStore();
       if (fromAppStore) {
         verdicts().unexcludeOrigin(url);
         const listed = catalog.find((entry) => originOfUrl(entry.url) === originOfUrl(url));
         if (listed) verdicts().seedRegisteredApps([listed], { registered: true });
       }
-      openUrl(url, background);
+      openUrl(url, background, title);
     }),
     bridge.onExternalOpen?.(({ url }) => {
       closeAppStore();

@@ -1,9 +1,12 @@
 /** Every page that becomes a guest of a shell window, and the windows that it wants to open. What is done for them, the capabilities do. */
-import type { Contents, OpenRequest, OpenVerdict } from '../../platform/index.ts';
+import { setTimeout } from 'node:timers/promises';
+import { type Contents, type OpenRequest, type OpenVerdict, OWN_WORLD } from '../../platform/index.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Capability } from './capability.ts';
 import type { ShellWindowContext } from './context.ts';
 import { notStarted } from './start-capabilities.ts';
+
+const BUSY_MS = 200;
 
 export function attachGuest(context: ShellWindowContext, guest: Contents): void {
   context.shell.eachCapability((capability) => capability.guestAttached?.(context, guest));
@@ -16,7 +19,9 @@ function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = o
   const judge = (request: OpenRequest): OpenVerdict => {
     if (isRefused(context, (capability) => capability.refusesWindow?.(context, opener, request))) return 'deny';
     if (request.disposition !== 'background-tab') return 'popup';
-    send('vantle:new-tab', { url: request.url, background: true });
+    void linkText(opener, request.url).then((title) =>
+      send('vantle:new-tab', { url: request.url, background: true, title }),
+    );
     return 'deny';
   };
   opener.setNavigationGuard(
@@ -52,3 +57,7 @@ function isRefused(context: ShellWindowContext, refuses: (capability: Capability
   }
   return false;
 }
+
+/** A busy page does not hold its links up. */
+const linkText = (page: Contents, url: string): Promise<string> =>
+  Promise.race([page.call('link-text', [url], { world: OWN_WORLD }).catch(() => ''), setTimeout(BUSY_MS, '')]);

@@ -20,7 +20,8 @@ export const dockBridge = {
     'remember-thumb': request<(tab: PageId & { tabId: string }) => null>({ from: everyWindow }),
   },
   events: {
-    'vantle:new-tab': event<[tab: { url: string; background: boolean; fromAppStore?: boolean }]>('record'),
+    'vantle:new-tab':
+      event<[tab: { url: string; background: boolean; title?: string; fromAppStore?: boolean }]>('record'),
     'vantle:external-open': event<[tab: { url: string }]>('record'),
     'vantle:open-app': event<[app: { url: string; appId: string; title?: string; icon?: string }]>('record'),
     'vantle:close-tab-by-wc': event<[page: { wcId: number }]>('record'),

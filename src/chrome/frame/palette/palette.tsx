@@ -11,7 +11,7 @@ import {
 } from 'react';
 import { flushSync } from 'react-dom';
 import { failedAddress } from '../../content/page-trouble.ts';
-import { addTab, selectApp, selectTab } from '../../state/app-model.ts';
+import { addTab, addTabBehind, selectApp, selectTab } from '../../state/app-model.ts';
 import { useCommand } from '../../commands/index.ts';
 import { navRef } from '../../state/refs.ts';
 import { pageStorage } from '../../state/storage.ts';
@@ -215,7 +215,7 @@ function usePaletteActions() {
     const inPlace = navRef.current !== null && getState().activeTabId !== null;
     const activation = cmdKActivation(target, disposition, inPlace);
     if (activation === 'navigate-current') navRef.current?.loadURL(url);
-    else change((dock) => addTab(dock, url, { activate: activation !== 'open-new-background' }));
+    else change((dock) => (activation === 'open-new-background' ? addTabBehind(dock, url) : addTab(dock, url)));
   };
   const openTyped = (text: string, target: ActivationTarget, disposition: Disposition) =>
     open(normalizeOmni(text, searchQueryUrl), target, disposition);

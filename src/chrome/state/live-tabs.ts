@@ -1,6 +1,6 @@
 /** How many tabs hold a page at a time, and which ones go to sleep. */
 import type { ChromeTab } from '../../shared/records.ts';
-import type { ChromeState } from '../state/types.ts';
+import type { ChromeState } from './types.ts';
 
 export const DEFAULT_MAX_LIVE_TABS = 12;
 const MRU_LIMIT = 200;
