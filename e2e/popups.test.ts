@@ -163,6 +163,7 @@ test('windows and downloads that nobody asked for are held back, and can be had 
   expect((await app.tabs()).join()).not.toContain('One');
   await frame.until("!document.body.innerText.includes('Blocked 2 popups')"); // also where it is not the first window's
 
+  const saved = () => readdirSync(app.downloads).filter((name) => !name.startsWith('.')); // the engine has one there for a moment
   const save =
     "void setTimeout(() => Object.assign(document.createElement('a'), { href: '/download?name=sly.txt', download: '' }).click())";
   const PRESS_MS = 2100; // so long the press on the notice counts
@@ -171,15 +172,15 @@ test('windows and downloads that nobody asked for are held back, and can be had 
     "void setTimeout(() => { const href = URL.createObjectURL(new Blob(['a,b'])); Object.assign(document.createElement('a'), { href, download: 'made.csv' }).click(); URL.revokeObjectURL(href); })",
   );
   await frame.until("document.body.innerText.includes('tried to download “made.csv” without a click')");
-  expect(readdirSync(app.downloads)).toEqual([]);
+  expect(saved()).toEqual([]);
   await frame.click('text=Download anyway');
-  await until(() => readdirSync(app.downloads).join() === 'made.csv', 'the file that the page has no longer');
+  await until(() => saved().join() === 'made.csv', 'the file that the page has no longer');
   rmSync(join(app.downloads, 'made.csv'));
 
   await new Promise((resolve) => setTimeout(resolve, PRESS_MS));
   await page.run(save);
   await frame.until("document.body.innerText.includes('alpha.test tried to download “sly.txt” without a click')");
-  expect(readdirSync(app.downloads)).toEqual([]);
+  expect(saved()).toEqual([]);
   await frame.click('text=Always allow on alpha.test');
-  await until(() => readdirSync(app.downloads).join() === 'sly.txt', 'the file');
+  await until(() => saved().join() === 'sly.txt', 'the file');
 });

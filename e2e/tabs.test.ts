@@ -111,8 +111,10 @@ test('over the cap a tab sleeps, and wakes where it was: page, way back, scroll 
   await frame.click('[aria-label=Back]');
   await woken.until("location.pathname === '/' && document.readyState === 'complete'");
   const visits = app.sites.visitsOf('/page').length;
-  await woken.click('#next', { button: 'middle' }); // asleep from the beginning
-  await frame.until("document.querySelector('.asleep-tab .tab-title')?.innerText === 'Next'");
+  await woken.click('a', { button: 'middle' }); // asleep from the beginning
+  await frame.until(
+    "[...document.querySelectorAll('.asleep-tab .tab-title')].some((title) => title.innerText === '/page')",
+  );
   expect(app.sites.visitsOf('/page')).toHaveLength(visits);
 });
 

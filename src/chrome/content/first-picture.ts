@@ -25,14 +25,14 @@ export function awaitFirstPicture(view: GuestView, url: string, done: () => void
     for (const stop of stops) stop();
     done();
   };
+  // One that went on to another document is asked again there.
+  const look = () => void view.run(script).then(end, () => {});
   const stops = [
     view.on('navigate', ({ mainFrame, inPage }) => {
       if (!mainFrame || inPage) return;
       hasDocument = true;
-      view.run(script).then(end, () => {}); // it went on to another document, which is drawn anew
+      look();
     }),
-    view.on('stop-loading', () => {
-      if (!hasDocument) end();
-    }),
+    view.on('stop-loading', () => (hasDocument ? look() : end())),
   ];
 }
