@@ -1,5 +1,14 @@
 import { PanelBottom, PanelRight, X } from 'lucide-react';
-import { type CSSProperties, type PointerEvent, type ReactNode, Suspense, useEffect, useRef, useState } from 'react';
+import {
+  type CSSProperties,
+  type FormEvent,
+  type PointerEvent,
+  type ReactNode,
+  Suspense,
+  useEffect,
+  useRef,
+  useState,
+} from 'react';
 import { effectivePanelPosition, isChromeFlush, isSidebarFloating, topBarHeight } from '../../shared/chrome-config.ts';
 import { PANEL_BESIDE, PANEL_MIN, panelSize } from '../content/card-geometry.ts';
 import type { PanelPos, PanelState } from '../../shared/records.ts';
@@ -104,7 +113,9 @@ function Panel({ panel: { title, places }, children }: { panel: PanelRecord; chi
             </IconButton>
           </header>
         )}
-        <div className="panel-body scrolls">{children}</div>
+        <div className="panel-body scrolls" onInput={showFirstFound}>
+          {children}
+        </div>
         {chat ? (
           <IconButton
             label="Close Chat companion"
@@ -132,6 +143,12 @@ function Panel({ panel: { title, places }, children }: { panel: PanelRecord; chi
       ) : null}
     </>
   );
+}
+
+/** Wherever a list stood before, what a search finds is read from its first row on. */
+function showFirstFound({ target, currentTarget }: FormEvent<HTMLElement>): void {
+  if (!(target as Element).closest('.panel-search')) return;
+  for (const list of [currentTarget, ...currentTarget.querySelectorAll('.scrolls')]) list.scrollTop = 0;
 }
 
 /** A low list below the page would be too narrow to read beside it. */

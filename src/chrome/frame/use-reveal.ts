@@ -6,7 +6,10 @@ import { holdsPanelOpen, leftIntoDragRegion, toCssPoint } from '../ui/drag-regio
 import { ask } from '../ui/shell.ts';
 import { useSlideFlag } from '../ui/transitions.tsx';
 
-export const EDGE_ZONE = 14;
+/** As wide as the strips in the style. A page's scroll bar lies there too, and most of it must stay the page's. */
+const EDGE_ZONE = 3;
+/** Around the panel, which lies a little inside the window. */
+const MARGIN = 10;
 const HIDE_DELAY_MS = 350;
 const CURSOR_POLL_MS = 150;
 const CURSOR_POLL_MAX_MS = 600;
@@ -17,12 +20,13 @@ const HOLDS = '.ov-catch:not([data-closed]), .drag-sheet';
 export function useReveal() {
   const floating = useStore(isSidebarFloating);
   const topMode = useStore((state) => state.config.mode === 'top');
-  const menuOpen = useStore((state) => state.ui.quibMenu);
+  /** Something that hangs on one of the sidebar's buttons, which keys open as well. */
+  const isAnchor = useStore(({ ui }) => ui.quibMenu || !!ui.protection || !!ui.favoritePicker);
   const fullscreen = useStore((state) => state.ui.fullscreen);
   const dispatch = useDispatch();
   const getState = useGetState();
   const [hovered, setHovered] = useState(false);
-  const revealed = !floating || hovered || menuOpen;
+  const revealed = !floating || hovered || isAnchor;
   const sliding = useSlideFlag(revealed);
   const hideTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
   /** A tab on its way to another window. */
@@ -82,14 +86,10 @@ export function useReveal() {
     setHovered(false);
   }, [fullscreen, keep]);
 
-  const isOver = useCallback(
-    (x: number, y: number) => {
-      const boxes = [...document.querySelectorAll('.sb, .topbar')].map((panel) => panel.getBoundingClientRect());
-      const viewport = { width: innerWidth, height: innerHeight };
-      return holdsPanelOpen({ boxes, x, y, viewport, edge: EDGE_ZONE, topEdge: topMode });
-    },
-    [topMode],
-  );
+  const isOver = useCallback((x: number, y: number) => {
+    const boxes = [...document.querySelectorAll('.sb, .topbar')].map((panel) => panel.getBoundingClientRect());
+    return holdsPanelOpen({ boxes, x, y, viewport: { width: innerWidth, height: innerHeight }, margin: MARGIN });
+  }, []);
   useEffect(() => {
     if (!floating || !hovered || sliding) return;
     // Under a menu, from a part that moves the window and during a drag the panel is not told that the pointer has left it.

@@ -8,7 +8,7 @@ import { prettyUrl } from '../ui/omni.ts';
 import { useDock } from '../ui/use-dock.ts';
 import './panels.css';
 
-export type TaskRow = { id: string; name: string; cpu: number; memMb: number; hibernated: boolean };
+export type TaskRow = { id: string; name: string; cpu: number; memMb: number; hibernated: boolean; shared?: boolean };
 type SortKey = 'name' | 'cpu' | 'memMb';
 export type TaskSort = { key: SortKey; dir: 'asc' | 'desc' };
 
@@ -44,6 +44,7 @@ export function TaskManager() {
       cpu: load?.cpu ?? 0,
       memMb: load?.memMb ?? 0,
       hibernated: tab.hibernated,
+      shared: load?.shared,
     };
   });
   const asleep = rows.filter((row) => row.hibernated).length;
@@ -84,53 +85,56 @@ export function TaskManager() {
           Hibernate others
         </button>
       </div>
-      <table>
-        <thead>
-          <tr>
-            {(Object.keys(COLUMNS) as SortKey[]).map((key) => (
-              <Col key={key} label={COLUMNS[key]} id={key} sort={sort} onSort={sortBy} />
-            ))}
-            <th aria-label="Actions" />
-          </tr>
-        </thead>
-        <tbody>
-          {orderTaskRows(rows, sort, showHibernated).map((row) => {
-            const pane = paneMarker({ split }, row.id);
-            return (
-              <tr
-                key={row.id}
-                className={`${row.id === activeTabId ? 'active' : ''} ${row.hibernated ? 'asleep-row' : ''}`}
-                onMouseDown={(event) => {
-                  if (event.button === 0) change((dock) => selectTab(dock, row.id));
-                }}
-              >
-                <td>
-                  <span className="cut" dir="auto">
-                    {row.name}
-                    {row.hibernated ? ' · asleep' : ''}
-                    {pane ? ` · split pane ${pane}` : ''}
-                  </span>
-                </td>
-                <td>{row.hibernated ? '—' : `${row.cpu.toFixed(1)}%`}</td>
-                <td>{row.hibernated ? '—' : `${row.memMb} MB`}</td>
-                <td>
-                  <button
-                    type="button"
-                    className="button"
-                    disabled={!row.hibernated && (row.id === activeTabId || pane !== null)}
-                    onMouseDown={(event) => event.stopPropagation()}
-                    onClick={() =>
-                      change((dock) => (row.hibernated ? wakeTab(dock, row.id) : hibernateTab(dock, row.id)))
-                    }
-                  >
-                    {row.hibernated ? 'Wake' : 'Sleep'}
-                  </button>
-                </td>
-              </tr>
-            );
-          })}
-        </tbody>
-      </table>
+      <div className="task-list scrolls">
+        <table>
+          <thead>
+            <tr>
+              {(Object.keys(COLUMNS) as SortKey[]).map((key) => (
+                <Col key={key} label={COLUMNS[key]} id={key} sort={sort} onSort={sortBy} />
+              ))}
+              <th aria-label="Actions" />
+            </tr>
+          </thead>
+          <tbody>
+            {orderTaskRows(rows, sort, showHibernated).map((row) => {
+              const pane = paneMarker({ split }, row.id);
+              return (
+                <tr
+                  key={row.id}
+                  className={`${row.id === activeTabId ? 'active' : ''} ${row.hibernated ? 'asleep-row' : ''}`}
+                  onMouseDown={(event) => {
+                    if (event.button === 0) change((dock) => selectTab(dock, row.id));
+                  }}
+                >
+                  <td>
+                    <span className="cut" dir="auto">
+                      {row.name}
+                      {row.hibernated ? ' · asleep' : ''}
+                      {row.shared ? ' · shared process' : ''}
+                      {pane ? ` · split pane ${pane}` : ''}
+                    </span>
+                  </td>
+                  <td>{row.hibernated ? '—' : `${row.cpu.toFixed(1)}%`}</td>
+                  <td>{row.hibernated ? '—' : `${row.memMb} MB`}</td>
+                  <td>
+                    <button
+                      type="button"
+                      className="button"
+                      disabled={!row.hibernated && (row.id === activeTabId || pane !== null)}
+                      onMouseDown={(event) => event.stopPropagation()}
+                      onClick={() =>
+                        change((dock) => (row.hibernated ? wakeTab(dock, row.id) : hibernateTab(dock, row.id)))
+                      }
+                    >
+                      {row.hibernated ? 'Wake' : 'Sleep'}
+                    </button>
+                  </td>
+                </tr>
+              );
+            })}
+          </tbody>
+        </table>
+      </div>
     </div>
   );
 }

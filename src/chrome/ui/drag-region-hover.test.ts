@@ -16,14 +16,11 @@ test("the cursor is told in the page's pixels, or not at all", () => {
 
 const boxes = [{ left: 8, top: 8, right: 308, bottom: 692 }];
 test.each([
-  ['in the panel', 200, 300, false, true],
-  ["on the panel's last pixel", 308, 692, false, true],
-  ['over the page', 500, 300, false, false],
-  ['at the right edge', 986, 300, false, true],
-  ['just off the right edge', 985, 300, false, false],
-  ['at the top without a top bar', 500, 14, false, false],
-  ['at the top with one', 500, 14, true, true],
-  ['outside the window', -1, 300, false, false],
-])('%s', (_, x, y, topEdge, open) => {
-  expect(holdsPanelOpen({ boxes, x, y, viewport: { width: 1000, height: 700 }, edge: 14, topEdge })).toBe(open);
+  ['in the panel', 200, 300, true],
+  ["between the panel and the window's edge", 1, 300, true],
+  ['over the page', 500, 300, false],
+  ['over the scroll bar on the other side', 999, 300, false],
+  ['outside the window', -1, 300, false],
+])('%s', (_, x, y, open) => {
+  expect(holdsPanelOpen({ boxes, x, y, viewport: { width: 1000, height: 700 }, margin: 10 })).toBe(open);
 });

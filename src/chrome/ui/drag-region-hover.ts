@@ -20,18 +20,20 @@ export function holdsPanelOpen({
   x,
   y,
   viewport,
-  edge,
-  topEdge,
+  margin,
 }: {
   boxes: Box[];
   x: number;
   y: number;
   viewport: { width: number; height: number };
-  edge: number;
-  topEdge: boolean;
+  margin: number;
 }): boolean {
   if (x < 0 || y < 0 || x > viewport.width || y > viewport.height) return false;
-  if (x <= edge || x >= viewport.width - edge) return true;
-  if (topEdge && y <= edge) return true;
-  return boxes.some((box) => leftIntoDragRegion(box, x, y));
+  return boxes.some(({ left, top, right, bottom }) =>
+    leftIntoDragRegion(
+      { left: left - margin, top: top - margin, right: right + margin, bottom: bottom + margin },
+      x,
+      y,
+    ),
+  );
 }

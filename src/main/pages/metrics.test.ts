@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { mergeMetrics } from './metrics.ts';
 
-test('two tabs in one process both show it; sleeping tabs cost nothing', () => {
+test('two tabs in one process both show it, and it counts once; sleeping tabs cost nothing', () => {
   const processes = [
     { pid: 7, type: 'Tab', cpu: 1.26, memoryKb: 10_240 },
     { pid: 9, type: 'GPU', cpu: 3.04, memoryKb: 2048 },
@@ -20,6 +20,6 @@ test('two tabs in one process both show it; sleeping tabs cost nothing', () => {
       { tabId: 'c', pid: 7, cpu: 0, memMb: 0, shared: false },
       { tabId: 'd', pid: null, cpu: 0, memMb: 0, shared: false },
     ],
-    totals: { cpu: 2.5, memMb: 20, gpuCpu: 3, gpuMemMb: 2, live: 2 },
+    totals: { cpu: 1.3, memMb: 10, gpuCpu: 3, gpuMemMb: 2, live: 2 },
   });
 });

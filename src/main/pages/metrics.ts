@@ -19,7 +19,8 @@ export function mergeMetrics(processes: ProcessMetric[], views: MetricsView[]): 
       shared: live && !!pid && users.get(pid)! > 1,
     };
   });
-  const counted = rows.filter((_, index) => views[index]!.live && views[index]!.pid);
+  const live = rows.filter((_, index) => views[index]!.live && views[index]!.pid);
+  const counted = [...new Map(live.map((row) => [row.pid, row])).values()]; // a process that several tabs share counts once
   const gpu = processes.filter(({ type }) => type === 'GPU');
   return {
     views: rows,
@@ -28,7 +29,7 @@ export function mergeMetrics(processes: ProcessMetric[], views: MetricsView[]): 
       memMb: sum(counted, ({ memMb }) => memMb),
       gpuCpu: tenth(sum(gpu, ({ cpu }) => cpu)),
       gpuMemMb: megabytes(sum(gpu, ({ memoryKb }) => memoryKb)),
-      live: counted.length,
+      live: live.length,
     },
   };
 }
