@@ -68,11 +68,17 @@ test('the strip of the top bar lists one group, and a new tab joins it', async (
   await expect.poll(listed).toHaveLength(61);
 });
 
-test('a sidebar that hides by itself stays under its open menu, and goes once that has closed', async () => {
+test('a sidebar that hides by itself leaves the page its scroll bar, comes out for what hangs on it, and goes once that has closed', async () => {
   await using app = await startApp();
   const frame = await app.window();
   await configure(frame, { autohide: true });
   const isHidden = () => frame.run("document.querySelector('.sb').matches('.hidden')");
+  await until(isHidden, 'a hidden sidebar');
+  expect(await frame.run('document.elementFromPoint(innerWidth - 8, 300).localName')).toBe('controlledframe');
+  await pickInPalette(frame, 'protection');
+  const card = "document.querySelector('[data-id=popup]').getBoundingClientRect()";
+  await frame.until(`${card}.left > 100 && !document.querySelector('.sb').matches('.hidden, .sliding')`);
+  await frame.press('Escape');
   await until(isHidden, 'a hidden sidebar');
   await frame.hover({ x: 600, y: 300 });
   await frame.hover({ x: 2, y: 300 });

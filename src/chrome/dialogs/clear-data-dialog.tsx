@@ -65,13 +65,13 @@ function ClearDataForm({ host }: { host: string }) {
           <legend>Scope</legend>
           <label>
             <input type="radio" name="scope" checked={!wide} onChange={() => choose({ wide: false })} />
-            <b className="cut">{host}</b>
+            <SiteName name={host} />
             <span>this exact site</span>
           </label>
           {base !== null && (
             <label>
               <input type="radio" name="scope" checked={wide} onChange={() => choose({ wide: true })} />
-              <b className="cut">*.{base}</b>
+              <SiteName name={`*.${base}`} />
               <span>this domain & all subdomains</span>
             </label>
           )}
@@ -98,6 +98,13 @@ function ClearDataForm({ host }: { host: string }) {
     </Dialog>
   );
 }
+
+/** Of a long one the end says whose it is. */
+const SiteName = ({ name }: { name: string }) => (
+  <b className="cut path" data-tip={name}>
+    <bdi>{name}</bdi>
+  </b>
+);
 
 function visitedOrigins(domain: string): string[] {
   const origins = browsingHistory()

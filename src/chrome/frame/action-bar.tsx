@@ -9,15 +9,20 @@ import { ask } from '../ui/shell.ts';
 import { type ActionViewModel, actionViewModels } from './ext-actions.ts';
 import './action-bar.css';
 
+/** More have a line of their own in the sidebar. */
+const MOST_BESIDE = 2;
+
 type Opened = { action: ActionViewModel; button: HTMLElement };
 
 /** The row around it is drawn anew with each step of a page, its buttons are not. */
 export const ActionBar = memo(function ActionBar() {
   const extensions = useStore((state) => state.extensions);
   const [opened, setOpened] = useState<Opened | null>(null);
+  const actions = actionViewModels(extensions);
+  if (actions.length === 0) return null;
   return (
-    <>
-      {actionViewModels(extensions).map((action) => (
+    <div className={`extension-actions ${actions.length > MOST_BESIDE ? 'many' : ''}`}>
+      {actions.map((action) => (
         <IconButton
           key={action.bundleId}
           label={action.title}
@@ -38,7 +43,7 @@ export const ActionBar = memo(function ActionBar() {
         </IconButton>
       ))}
       {opened ? <ActionPopup {...opened} onClose={() => setOpened(null)} /> : null}
-    </>
+    </div>
   );
 });
 

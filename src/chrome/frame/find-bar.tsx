@@ -56,7 +56,11 @@ export function FindBar() {
       role="search"
       aria-label="Find in page"
       onKeyDown={onKeyDown}
-      style={{ top: `calc(${card.top} + ${isOverReader ? READER_BAR + 8 : 8}px)`, right: `calc(${card.right} + 8px)` }}
+      style={{
+        top: `calc(${card.top} + ${isOverReader ? READER_BAR + 8 : 8}px)`,
+        left: `calc(${card.left} + 8px)`,
+        right: `calc(${card.right} + 8px)`,
+      }}
     >
       <input
         ref={input}

@@ -1,11 +1,18 @@
 import { Tooltip } from '@base-ui/react/tooltip';
 import { useEffect, useRef, useState } from 'react';
+import type { Side } from './anchor.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
 const SHOW_AFTER_MS = 450;
 /** Moving on to a neighbour soon after a tooltip was up shows the next one at once. */
 const WARM_MS = 500;
+
+/** In a column of icons a tip below one would cover the next. */
+function sideOf(element: Element): Side {
+  const rail = element.closest('.rail');
+  return !rail ? 'bottom' : rail.matches('.right') ? 'left' : 'right';
+}
 
 type Shown = { element: HTMLElement; text: string };
 
@@ -80,7 +87,7 @@ export function TooltipHost() {
           className="ov-tip"
           anchor={last.current.element}
           positionMethod="fixed"
-          side="bottom"
+          side={sideOf(last.current.element)}
           sideOffset={6}
           collisionPadding={6}
         >
