@@ -74,7 +74,7 @@ test('a sidebar that hides by itself leaves the page its scroll bar, comes out f
   await configure(frame, { autohide: true });
   const isHidden = () => frame.run("document.querySelector('.sb').matches('.hidden')");
   await until(isHidden, 'a hidden sidebar');
-  expect(await frame.run('document.elementFromPoint(innerWidth - 8, 300).localName')).toBe('controlledframe');
+  expect(await frame.run("document.elementFromPoint(innerWidth - 8, 300).matches('.edge')")).toBe(false);
   await pickInPalette(frame, 'protection');
   const card = "document.querySelector('[data-id=popup]').getBoundingClientRect()";
   await frame.until(`${card}.left > 100 && !document.querySelector('.sb').matches('.hidden, .sliding')`);

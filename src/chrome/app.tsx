@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useState } from 'react';
 import { sidebarWidth } from '../shared/chrome-config.ts';
 import { habitualCommand, keyToCommand } from '../shared/keys.ts';
 import { useCommand } from './commands/index.ts';
+import { cardInsets } from './content/card-geometry.ts';
 import { ContentHost } from './content/content-host.tsx';
 import { pdfResponses } from './content/pdf.ts';
 import { FrameLayers } from './frame/layers.tsx';
@@ -156,18 +157,20 @@ function PdfResponseEvents() {
 function WindowLabel() {
   const profile = useStore((state) => state.profile);
   const isPrivate = useStore((state) => state.privateWindow);
+  const { right, bottom } = useStore(cardInsets);
+  const place = { right: `calc(${right} + 8px)`, bottom: `calc(${bottom} + 8px)` };
   if (profile) {
     const about = profile.name
       ? `Signed in as “${profile.name}”. This account's cookies, tabs and apps are its own.`
       : 'Sign in to add an account. Its browsing data will be kept separate from your other accounts.';
     return (
-      <div className="window-label cut" data-id="profile-window-label" title={about}>
+      <div className="window-label cut" data-id="profile-window-label" title={about} style={place}>
         {profile.name ? `Profile · ${profile.name}` : 'Adding an account'}
       </div>
     );
   }
   return isPrivate ? (
-    <div className="window-label" data-id="private-window-label">
+    <div className="window-label" data-id="private-window-label" style={place}>
       Private
     </div>
   ) : null;

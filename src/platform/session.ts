@@ -133,6 +133,8 @@ export interface Session {
   readonly partition: string;
   readonly persistent: boolean;
   readonly cookies: Cookies;
+  /** What its pages are told that the user likes; null: as the whole browser. */
+  theme: 'light' | 'dark' | null;
   /** The live pages of this session, in the order they came. */
   contents(): Contents[];
 

@@ -1,11 +1,12 @@
 /** What stands where: sidebar, panes, sleeping tabs, windows; and how the frame looks. */
-import { AppWindow, Expand, Moon, PanelLeft, ZoomOut } from 'lucide-react';
+import { AppWindow, Expand, EyeOff, Moon, PanelLeft, ZoomOut } from 'lucide-react';
 import type { ChromeConfig } from '../../shared/records.ts';
 import { enterSplit, paneOf, survivingTab } from '../../shared/split.ts';
 import { tell } from '../bridge/vantle.ts';
 import { dockOf, hibernateTabs, selectTab } from '../state/app-model.ts';
 import type { ChromeState } from '../state/types.ts';
 import { Seg, type SegOption, Stepper } from '../ui/controls.tsx';
+import { chord } from '../ui/keys.ts';
 import type { MenuItem } from '../ui/overlay/menu-items.ts';
 import { ask } from '../ui/shell.ts';
 import { type Command, type CommandContext, type MenuView, onlyInOrdinaryWindows } from './command.ts';
@@ -87,8 +88,17 @@ export const layoutCommands: Command[] = [
     name: 'new-window',
     label: 'New window',
     icon: AppWindow,
-    menu: { in: 'window', at: 50 },
+    palette: { group: 'Tabs', keywords: 'open create' },
+    menu: { in: 'window', at: 50, row: () => ({ accel: chord('N') }) },
     run: () => tell('open-new-window'),
+  },
+  {
+    name: 'new-private-window',
+    label: 'New private window',
+    icon: EyeOff,
+    palette: { group: 'Tabs', keywords: 'open create secret hidden anonymous history' },
+    menu: { in: 'window', at: 55, row: () => ({ accel: chord('N', true) }) },
+    run: () => tell('open-private-window'),
   },
   {
     name: 'sidebar',

@@ -2,14 +2,22 @@
 import { join } from 'node:path';
 import type { Theme } from '../../platform/index.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
-import { type ShellWindowContext, tell } from '../shell/index.ts';
+import { perIdentity, type ShellWindowContext, tell } from '../shell/index.ts';
 
 type ThemeSource = Theme['source'];
 type ThemePatch = { themeSource: ThemeSource; theme: 'dark' | 'light' };
 
+/** What was chosen in one of a private session's windows. */
+const chosenOf = perIdentity((): { source: ThemeSource | null } => ({ source: null }));
+
 /** What the chrome page is told of it. */
-export const themeState = ({ shell: { platform, userData } }: ShellWindowContext): ThemePatch =>
-  patch(loadThemeSource(userData), platform.theme.dark);
+export function themeState({ shell: { platform, userData }, identity }: ShellWindowContext): ThemePatch {
+  const source = chosenOf.known(identity)?.source ?? loadThemeSource(userData);
+  return {
+    themeSource: source,
+    theme: (source === 'system' ? platform.theme.dark : source === 'dark') ? 'dark' : 'light',
+  };
+}
 
 export function followTheme(context: ShellWindowContext): void {
   const { shell, win, disposables } = context;
@@ -18,21 +26,19 @@ export function followTheme(context: ShellWindowContext): void {
   disposables.defer(theme.on('changed', () => tell(win, 'vantle:state', themeState(context))));
 }
 
-export function setTheme({ shell, win, isPrivate }: ShellWindowContext, value: unknown): null {
-  const { theme } = shell.platform;
+export function setTheme(context: ShellWindowContext, value: unknown): null {
+  const { shell, isPrivate, identity } = context;
   const mode = normalizeThemeSource(value);
-  if (!isPrivate) {
+  if (isPrivate) {
+    chosenOf.of(shell, identity).source = mode;
+    identity.session.theme = mode === 'system' ? null : mode;
+  } else {
     writeJsonAtomic(file(shell.userData), { themeSource: mode }); // before the change, which makes the other windows read it
-    theme.source = mode;
+    shell.platform.theme.source = mode;
   }
-  tell(win, 'vantle:state', patch(mode, mode === 'system' ? theme.dark : mode === 'dark'));
+  for (const window of shell.windows.ofIdentity(identity.id)) tell(window, 'vantle:state', themeState(context));
   return null;
 }
-
-const patch = (themeSource: ThemeSource, dark: boolean): ThemePatch => ({
-  themeSource,
-  theme: dark ? 'dark' : 'light',
-});
 
 const normalizeThemeSource = (value: unknown): ThemeSource =>
   value === 'light' || value === 'dark' ? value : 'system';

@@ -5,7 +5,7 @@ import { normalizeTransferTabId } from '../../shared/tab-transfer.ts';
 import { dockScopeFor } from '../dock/index.ts';
 import { type CommandAnswer, type Commands, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
 import { RecentlyClosedWindowStore, resolveClosedWindow } from './closed-windows.ts';
-import { NEW_WINDOW_SIZE, openInNewWindow, openNewWindow } from './new-window.ts';
+import { NEW_WINDOW_SIZE, openInNewWindow, openNewWindow, openPrivateWindow } from './new-window.ts';
 
 /** The identity's own list, read from its file at each call. */
 export const closedWindows = (shell: Shell, localId?: string): RecentlyClosedWindowStore =>
@@ -45,6 +45,10 @@ export const closedWindowCommands: Commands = {
     const tabId = normalizeTransferTabId(sent.tabId);
     if (tabId) openInNewWindow(context, tabId);
     else openNewWindow(context);
+    return { ok: true };
+  },
+  'open-private-window': (context) => {
+    openPrivateWindow(context);
     return { ok: true };
   },
 };

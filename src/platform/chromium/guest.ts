@@ -99,6 +99,7 @@ export class Guest {
   }
 
   announce(element: Announced): void {
+    if (this.#element && element.room) this.#element.room = element.room; // guessed until now
     if (this.#element || this.state === 'gone') return;
     this.#element = element;
     this.#watched.defer(element.owner.onceLeft(() => this.end())); // the element goes with its document

@@ -156,24 +156,19 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     throw error;
   }
 
-  const prepareShell = ({ identity, session, maxLive, background, first }: ShellWindowOptions): Launch => ({
+  const prepareShell = (
+    { identity, session, maxLive, background, first }: ShellWindowOptions,
+    frame: Page,
+  ): Launch => ({
     path: SHELL_PAGE,
     prepare(send) {
-      // A page that starts so early is told what its session wants before anybody names its window.
-      const isSure =
-        new Set(
-          pages
-            .all()
-            .filter(({ kind }) => kind === 'chrome')
-            .map((page) => page.session),
-        ).size === 1;
       const boot: ChromeBoot = {
         identity,
         settings,
         maxLive,
         os: process.platform,
         theme: theme(),
-        first: isSure ? first?.() : undefined,
+        first: first?.(),
         partition: sessions.of(session.partition).enginePartition,
       };
       rememberTheme(profile, theme());
@@ -185,6 +180,8 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
         token: GUEST_NAME + crypto.randomUUID(),
         partition: boot.partition,
       };
+      // The engine shows its page before anybody in the window can say whose it is.
+      if (start) guests.announce(start.token, { owner: frame, page: null, wanted: start.url, room: guests.room });
       send('Page.addScriptToEvaluateOnNewDocument', {
         source: inTopFrame(
           `Object.defineProperty(globalThis, 'vantleBoot', { value: ${JSON.stringify(boot)} })`,

@@ -57,6 +57,7 @@ export class PartitionSession implements api.Session {
   readonly #borrow: <T>(work: (command: CookieCommand) => Promise<T>) => Promise<T>;
   readonly #service: string;
   readonly #theme: SessionParts['theme'];
+  #ownTheme: api.Session['theme'] = null;
   readonly #scriptText: ScriptText;
   readonly #doors: Doors;
   readonly #filters: SessionParts['filters'];
@@ -110,8 +111,16 @@ export class PartitionSession implements api.Session {
   #appearance(): { method: string; params: Fields } {
     return {
       method: 'Emulation.setEmulatedMedia',
-      params: { features: [{ name: 'prefers-color-scheme', value: this.#theme() }] },
+      params: { features: [{ name: 'prefers-color-scheme', value: this.#ownTheme ?? this.#theme() }] },
     };
+  }
+
+  get theme(): api.Session['theme'] {
+    return this.#ownTheme;
+  }
+  set theme(theme) {
+    this.#ownTheme = theme;
+    this.themeChanged();
   }
 
   themeChanged(): void {

@@ -3,6 +3,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { WINDOW_CHANNEL } from '../../shared/guest-wire.ts';
 import { HOST_WORLD } from '../../shared/host-wire.ts';
+import type { Contents } from '../contents.ts';
 import { PageGone } from '../errors.ts';
 import { Emitter } from '../events.ts';
 import type { Session } from '../session.ts';
@@ -21,6 +22,7 @@ import { watchPulse } from './window-pulse.ts';
 
 const MOST_TRIES = 3;
 const LOOK_MS = 2000;
+const KEEP_MS = 2000;
 /** A page that dies again and again is loaded less and less often. */
 const CALM_MS = 60_000;
 const LONGEST_PAUSE_MS = 30_000;
@@ -51,7 +53,7 @@ export class EngineWindows
   readonly #launch: Launcher;
   readonly #channels: PageChannels;
   readonly #smallSession: Page['session'];
-  readonly #prepareShell: (options: ShellWindowOptions) => Launch;
+  readonly #prepareShell: (options: ShellWindowOptions, frame: Page) => Launch;
   readonly #prepareSmall: (options: SmallWindowOptions) => Launch;
   readonly #preparePage: PreparePage;
   readonly #windows = new Set<EngineWindow>();
@@ -72,7 +74,7 @@ export class EngineWindows
       preparePage,
     }: {
       smallSession: Page['session'];
-      prepareShell: (options: ShellWindowOptions) => Launch;
+      prepareShell: (options: ShellWindowOptions, frame: Page) => Launch;
       prepareSmall: (options: SmallWindowOptions) => Launch;
       preparePage: PreparePage;
     },
@@ -98,7 +100,7 @@ export class EngineWindows
       this.#pages.create({ kind: 'chrome', session: options.session as Page['session'], window: own }),
     );
     this.#add(window);
-    const launch = this.#prepareShell(options);
+    const launch = this.#prepareShell(options, window.frame);
     const open = (bounds: Partial<Rect>) => this.#open(window, launch, bounds);
     this.#openers.set(window, open);
     watchPulse(window.frame);
@@ -108,10 +110,28 @@ export class EngineWindows
     return window;
   }
 
+  /** Later, since the window's first tab keeps it as well, and is what the user waits for. */
   async #keepStorage(window: EngineWindow): Promise<void> {
+    await this.#untilAlone(window.contents.session);
+    if (window.destroyed) return;
     const page = await this.#pages.createHidden({ session: window.contents.session }).catch(() => null); // closed meanwhile
     if (window.destroyed) page?.close();
     else window.once('closed', () => page?.close());
+  }
+
+  /** Until the last page in a session's storage goes, for a while at most. */
+  async #untilAlone(session: Page['session']): Promise<void> {
+    const alone = new AbortController();
+    const watch = (page: Contents) => {
+      if (page.session !== session || page.kind === 'chrome') return;
+      (page as Page).disposables.defer(() => {
+        if ([...session.pages].every((one) => one === page || one.kind === 'chrome')) alone.abort();
+      });
+    };
+    for (const page of session.pages) watch(page);
+    const stop = this.#pages.on('created', watch);
+    await delay(KEEP_MS, null, { signal: alone.signal, ref: false }).catch(() => {});
+    stop();
   }
 
   /**

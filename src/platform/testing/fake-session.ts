@@ -54,6 +54,7 @@ export class FakeSession implements Session {
   readonly partition: string;
   readonly cookies = new FakeCookies();
   readonly pages = new Set<FakeContents>();
+  theme: Session['theme'] = null;
 
   constructor(partition: string) {
     this.partition = partition;

@@ -27,6 +27,7 @@ export const windowsBridge = {
     >({ from: everyWindow }),
     'spell-add-word': request<(add: { word: string }) => { ok: boolean }>({ from: everyWindow }),
     'open-new-window': request<(showing?: { tabId: string }) => Done>({ from: everyWindow }),
+    'open-private-window': request<() => Done>({ from: everyWindow }),
     'recently-closed-windows-list': request<() => ClosedWindow[]>({ from: accountWindows, refused: [] }),
     /** The newest one when none is named. */
     'reopen-closed-window': request<
