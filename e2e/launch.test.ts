@@ -14,9 +14,10 @@ test('a second launch hands its address to the running browser and ends; a priva
   const own = await app.window();
   await own.press('Control+Shift+N');
   await app.window(1);
-  const second = app.launch(['--flag', 'https://alpha.test/article']);
+  const second = app.launch(['--flag', 'https://alpha.test/article', 'https://alpha.test/page?title=Behind']);
   expect(await once(second, 'exit')).toEqual([0, null]);
-  await expect.poll(() => app.tabs(), patient).toContain('https://alpha.test/article');
+  for (const address of ['https://alpha.test/article', 'https://alpha.test/page?title=Behind'])
+    await expect.poll(() => app.tabs(), patient).toContain(address);
   await own.until("document.body.innerText.includes('alpha.test')");
   expect(await app.windows()).toHaveLength(2);
 });

@@ -15,14 +15,13 @@ export function openFileUrl(file: string, folder: string = process.cwd()): strin
   }
 }
 
-/** The first web address or file to open in an argument list, whose first entry is the program itself. */
-export function parseOpenTarget(argv: readonly string[], folder?: string): string | null {
-  for (const entry of argv.slice(1)) {
-    if (!entry || entry.startsWith('-')) continue;
-    const target = /^https?:\/\//i.test(entry) ? entry : openFileUrl(entry, folder);
-    if (target) return target;
-  }
-  return null;
+/** The web addresses and files to open in an argument list, whose first entry is the program itself. */
+export function parseOpenTargets(argv: readonly string[], folder?: string): string[] {
+  return argv
+    .slice(1)
+    .filter((entry) => entry && !entry.startsWith('-'))
+    .map((entry) => (/^https?:\/\//i.test(entry) ? entry : openFileUrl(entry, folder)))
+    .filter((target) => target !== null);
 }
 
 export const isBackgroundLaunch = (argv: readonly string[]): boolean => argv.includes(BACKGROUND_FLAG);

@@ -32,7 +32,7 @@ export type LaunchDeps = {
 export class Launch {
   readonly #deps: LaunchDeps;
   readonly #signedIn: SignedIn;
-  #pendingOpen: { url: string; kind: OpenKind } | null = null;
+  #pendingOpen: { url: string; kind: OpenKind; more: string[] } | null = null;
   #gate: Promise<Window> | null = null;
 
   constructor(deps: LaunchDeps) {
@@ -41,15 +41,15 @@ export class Launch {
     deps.shell.openSignIn = () => this.openLoginGate();
   }
 
-  /** Routes a launch. Resolves when it has been dealt with; it never rejects. */
-  async launchQuibVantle(url?: string, kind: OpenKind = 'normal'): Promise<void> {
+  /** Routes a launch; `more` addresses open behind the first. Resolves when it has been dealt with; it never rejects. */
+  async launchQuibVantle(url?: string, kind: OpenKind = 'normal', more: string[] = []): Promise<void> {
     ulog('launch', `launchQuibVantle liveShell=${this.#deps.shell.windows.all().length > 0} openUrl=${url ?? '-'}`);
     try {
       const signedIn = await this.hasQuibAuth();
       ulog('launch', `hasQuibAuth=${signedIn} → ${signedIn ? 'openBrowserShell' : 'openLoginGate'}`);
-      if (signedIn) return this.openBrowserShell(url, kind);
+      if (signedIn) return this.openBrowserShell(url, kind, more);
       const gateUrl = quibAuthUrl(url, this.#deps.settings);
-      this.#pendingOpen = url && !gateUrl ? { url, kind } : null;
+      this.#pendingOpen = url && !gateUrl ? { url, kind, more } : null;
       await this.openLoginGate(gateUrl);
     } catch (error) {
       await this.#failed(`[launch] auth/open threw: ${(error as Error).message}`, error);
@@ -106,18 +106,27 @@ export class Launch {
     }
   }
 
-  /** An address from outside: a tab in a window that is there, else a launch of its own. */
-  openUrlInVantle(url: string): void {
+  /** Addresses from outside: tabs in a window that is there, else a launch of their own. */
+  openUrlInVantle(url: string, more: string[] = []): void {
     const { shell, env } = this.#deps;
     const target = shell.windows.externalOpenTarget();
-    if (!target) return void this.launchQuibVantle(url, 'external');
+    if (!target) return void this.launchQuibVantle(url, 'external', more);
     shell.contextOf(target)?.send('vantle:external-open', { url });
+    this.#openBehind(target, more);
     bringToFront(target, env);
   }
 
-  openBrowserShell(url?: string, kind: OpenKind = 'normal'): void {
+  openBrowserShell(url?: string, kind: OpenKind = 'normal', more: string[] = []): void {
     const asked = switchValue(this.#deps.argv, 'url');
-    this.#open('openBrowserShell', kind === 'external' && !asked ? { externalUrl: url } : { initialUrl: asked ?? url });
+    const window = this.#open(
+      'openBrowserShell',
+      kind === 'external' && !asked ? { externalUrl: url } : { initialUrl: asked ?? url },
+    );
+    if (window) this.#openBehind(window, more);
+  }
+
+  #openBehind(window: Window, urls: string[]): void {
+    for (const url of urls) this.#deps.shell.contextOf(window)?.send('vantle:new-tab', { url, background: true });
   }
 
   async #openGate(url?: string | null): Promise<Window> {
@@ -143,7 +152,7 @@ export class Launch {
       const pending = this.#pendingOpen;
       this.#pendingOpen = null;
       // The shell window is there before the gate goes, so there is never a moment without a window, which would quit.
-      this.openBrowserShell(pending?.url, pending?.kind);
+      this.openBrowserShell(pending?.url, pending?.kind, pending?.more);
       gate.close();
     };
     const stop = session.cookies.on('changed', ({ cookie, removed }) => {
@@ -161,11 +170,12 @@ export class Launch {
     return gate;
   }
 
-  #open(opener: string, options: ShellOpenOptions): void {
+  #open(opener: string, options: ShellOpenOptions): Window | null {
     try {
-      this.#deps.shell.openUnifiedShell(options);
+      return this.#deps.shell.openUnifiedShell(options);
     } catch (error) {
       void this.#failed(`[launch] ${opener} failed: ${(error as Error).stack ?? error}`, error);
+      return null;
     }
   }
 

@@ -13,7 +13,7 @@ import { removeLeftovers } from '../base/files.ts';
 import { lastWords } from '../base/last-words.ts';
 import { installIntentDeps, resolveInstallIntent } from './install-intent.ts';
 import { Launch } from './launch.ts';
-import { parseOpenTarget } from './launch-targets.ts';
+import { parseOpenTargets } from './launch-targets.ts';
 import { serveLocalFiles } from './local-files.ts';
 import type { Quit } from './quit.ts';
 import { connectTelemetry, flushErrorTelemetry } from '../base/telemetry.ts';
@@ -58,9 +58,9 @@ export async function ready(given: Ready): Promise<void> {
   const shell = createShell({ platform, settings, userData, version, development: !packaged, env, argv, capabilities });
   const launch = new Launch({ platform, settings, shell, env, argv, packaged, giveUp: () => quit.request() });
   const files = serveLocalFiles(platform);
-  const open = (target: string | null) => {
-    if (target?.startsWith('file:')) files.prepare();
-    if (target) launch.openUrlInVantle(target);
+  const open = ([target, ...more]: string[]) => {
+    if ([target, ...more].some((url) => url?.startsWith('file:'))) files.prepare();
+    if (target) launch.openUrlInVantle(target, more);
     else void launch.launchQuibVantle();
   };
 
@@ -84,7 +84,7 @@ export async function ready(given: Ready): Promise<void> {
   });
   lock.onLaunch(({ args: later, cwd }) => {
     console.log(`[launch] second-instance argv=${scrubAddresses(JSON.stringify(later))}`);
-    open(parseOpenTarget(['quib-vantle', ...later], cwd));
+    open(parseOpenTargets(['quib-vantle', ...later], cwd));
   });
   platform.displays.on('changed', () => {
     if (env.QUIB_BACKGROUND_LAUNCH === '1') return; // such windows are out of sight on purpose
@@ -104,12 +104,12 @@ export async function ready(given: Ready): Promise<void> {
   quit.onWillQuit(() => ends.dispose());
   void removeLeftovers(userData, { except: ['engine'] });
 
-  const target = parseOpenTarget(argv);
+  const targets = parseOpenTargets(argv);
   if (background) console.log('[launch] cold --background start → headless (no window, by design)');
   else {
     console.log('[launch] cold start (not --background) → opening shell');
-    open(target);
-    if (!target) void openInstallIntent(launch, settings);
+    open(targets);
+    if (targets.length === 0) void openInstallIntent(launch, settings);
     log('launching Quib Vantle (login-gated browser)');
   }
 }

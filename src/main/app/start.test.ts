@@ -5,19 +5,22 @@ import { expect, test } from 'vitest';
 import { settingsFor } from '../../shared/settings.ts';
 import { diskCacheSizeSwitchValue, normalizeMaxHttpCacheMb, readMaxHttpCacheMb } from '../base/http-cache.ts';
 import { type InstallIntentDeps, isAllowedOpenUrl, resolveInstallIntent } from './install-intent.ts';
-import { parseOpenTarget } from './launch-targets.ts';
+import { parseOpenTargets } from './launch-targets.ts';
 import { nextZoomStep, zoomPercent } from '../pages/zoom-steps.ts';
 
 test.each([
-  [['--flag', '', '/tmp/Report.PDF', 'https://a.test/'], 'file:///tmp/Report.PDF'],
-  [['notes.md'], 'file:///work/notes.md'],
-  [['HTTPS://A.test/x?y'], 'HTTPS://A.test/x?y'],
-  [['/tmp/a.txt', 'ftp://a.test/', 'javascript:1'], null],
-  [['a b#c.html'], 'file:///work/a%20b%23c.html'],
-  [['file:///tmp/a%20b.png#c'], 'file:///tmp/a%20b.png#c'],
-  [['file://other.machine/a.html'], null],
-])('the command line %j opens %s', (args, target) => {
-  expect(parseOpenTarget(['quib-vantle', ...args], '/work')).toBe(target);
+  [
+    ['--flag', '', '/tmp/Report.PDF', 'https://a.test/'],
+    ['file:///tmp/Report.PDF', 'https://a.test/'],
+  ],
+  [['notes.md'], ['file:///work/notes.md']],
+  [['HTTPS://A.test/x?y'], ['HTTPS://A.test/x?y']],
+  [['/tmp/a.txt', 'ftp://a.test/', 'javascript:1'], []],
+  [['a b#c.html'], ['file:///work/a%20b%23c.html']],
+  [['file:///tmp/a%20b.png#c'], ['file:///tmp/a%20b.png#c']],
+  [['file://other.machine/a.html'], []],
+])('the command line %j opens %j', (args, targets) => {
+  expect(parseOpenTargets(['quib-vantle', ...args], '/work')).toEqual(targets);
 });
 
 test('the page cache keeps sane sizes whatever the file says', () => {
