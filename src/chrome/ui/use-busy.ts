@@ -1,15 +1,19 @@
 import { useEffect, useState } from 'react';
 
+/** Most pages are there before anybody asks whether something happens, and a spinner that turns takes time from their load. */
+const BUSY_AFTER_MS = 400;
 /** A page that never finishes loading stops looking busy after this long. */
-export const BUSY_MAX_MS = 30_000;
+const BUSY_MAX_MS = 30_000;
 
 export function useBusy(loading: boolean): boolean {
-  const [expired, setExpired] = useState(false);
+  const [busy, setBusy] = useState(false);
   useEffect(() => {
-    setExpired(false);
     if (!loading) return;
-    const timer = setTimeout(() => setExpired(true), BUSY_MAX_MS);
-    return () => clearTimeout(timer);
+    const timers = [setTimeout(() => setBusy(true), BUSY_AFTER_MS), setTimeout(() => setBusy(false), BUSY_MAX_MS)];
+    return () => {
+      for (const timer of timers) clearTimeout(timer);
+      setBusy(false);
+    };
   }, [loading]);
-  return loading && !expired;
+  return loading && busy;
 }
