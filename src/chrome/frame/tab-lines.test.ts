@@ -38,6 +38,7 @@ test.each([
   ["the lower half of a section's last row stays in the section", 'tab:b', 4, { group: 'g1', beforeId: 'c' }],
   ['a head', 'head:g2', 0, { group: 'g2', beforeId: null }],
   ['the head of the loose tabs', 'head:ungrouped', 0, { group: null, beforeId: null }],
+  ['the "New tab" of a group', 'new:g1', 0, { group: 'g1', beforeId: null }],
   ['below everything', 'new:ungrouped', 0, { group: null, beforeId: null }],
 ])('a drop on %s', (_, key, by, target) => {
   const lines = linesOf();
@@ -53,4 +54,6 @@ test('the gap keeps its place under a pointer that rests, in rows and in tiles',
     expect(shown.flatMap((line) => (line.kind === 'tabs' ? line.ids : []))).toEqual(['d', 'a', SLOT, 'b', 'c']);
     expect(dropAt(shown, 'e', 0.2, y).target).toEqual(target);
   }
+  const empty = linesOf({ drag: { tabId: 'd', target: { group: 'g2', beforeId: null } } });
+  expect(dropAt(empty, 'd', 0.5, middle(empty, `tab:${SLOT}`)).target).toEqual({ group: 'g2', beforeId: null });
 });

@@ -119,8 +119,12 @@ export type Drop = { target: DropTarget; head: TabSection | null };
 export function dropAt(lines: Line[], dragged: string, x: number, y: number): Drop {
   const under = lines.find((line) => y >= line.top && y <= line.top + line.height);
   if (under?.kind === 'head') return { target: { group: groupOf(under), beforeId: null }, head: under.section };
+  // Each group ends with its "New tab", which is all that an empty one shows.
+  if (under?.kind === 'new') return { target: { group: groupOf(under), beforeId: null }, head: null };
   if (under?.kind === 'tabs' && under.section.mode === 'icons')
     return { target: besideTile(lines, under, dragged, x), head: null };
+  if (under?.kind === 'tabs' && under.ids[0] === SLOT)
+    return { target: besideTile(lines, under, dragged, 0), head: null };
   const rows = lines.flatMap((line) =>
     line.kind === 'tabs' && line.height > 0
       ? line.ids

@@ -2,10 +2,11 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { effectiveSide } from '../../shared/chrome-config.ts';
 import { contentIdsRef } from '../state/refs.ts';
-import { useStore } from '../state/store-context.ts';
+import { useStore, useTab } from '../state/store-context.ts';
 import { loadText, useMetrics } from './metrics.ts';
 import type { Rect } from './overlay/index.ts';
 import './page-preview.css';
+import { pointerMoved } from './pointer-moves.ts';
 import { ask } from './shell.ts';
 import { useChromeTransitioning } from './transitions.tsx';
 
@@ -50,7 +51,7 @@ export function usePagePreview(allowed: boolean) {
 
   const open = useCallback(
     (element: HTMLElement, tabId: string | null, title: string) => {
-      if (sliding || !allowed || performance.now() - draggedAt.current < AFTER_DRAG_MS) return;
+      if (sliding || !allowed || !pointerMoved() || performance.now() - draggedAt.current < AFTER_DRAG_MS) return;
       clearTimeout(timer.current);
       const show = () => {
         const box = element.getBoundingClientRect();
@@ -96,19 +97,21 @@ export function PagePreview({ tabId, title, anchor }: PreviewTarget) {
   );
 }
 
+/** Of the page that the tab shows now, not of one that it has left. */
 function useShot(tabId: string | null): string | null {
-  const [shot, setShot] = useState<string | null>(null);
+  const url = useTab(tabId)?.url;
+  const [shot, setShot] = useState<{ of: string; picture: string } | null>(null);
+  const wanted = `${tabId} ${url}`;
   useEffect(() => {
-    setShot(null);
     if (!tabId) return;
     let shown = true;
     const view = contentIdsRef.current().find((entry) => entry.tabId === tabId);
-    void ask('capture-webview', { tabId, webContentsId: view?.live ? view.webContentsId : -1 }).then((answer) => {
-      if (shown && answer) setShot(answer);
+    void ask('capture-webview', { tabId, webContentsId: view?.live ? view.webContentsId : -1, url }).then((picture) => {
+      if (shown && picture) setShot({ of: wanted, picture });
     });
     return () => {
       shown = false;
     };
-  }, [tabId]);
-  return shot;
+  }, [tabId, url, wanted]);
+  return shot?.of === wanted ? shot.picture : null;
 }

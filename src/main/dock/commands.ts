@@ -17,8 +17,8 @@ export const dockCommands: Commands = {
       );
     return reply;
   },
-  'capture-webview': (context, { tabId, webContentsId }) =>
-    captureTabThumb(context, textOf(tabId), context.ownedGuest(webContentsId, 'capture-webview')),
+  'capture-webview': (context, { tabId, webContentsId, url }) =>
+    captureTabThumb(context, textOf(tabId), context.ownedGuest(webContentsId, 'capture-webview'), textOf(url)),
   'remember-thumb': (context, { tabId, webContentsId }) => {
     const id = textOf(tabId);
     const guest = id ? context.ownedGuest(webContentsId, 'remember-thumb') : null;

@@ -14,32 +14,45 @@ export async function captureTabThumb(
   context: ShellWindowContext,
   tabId: string,
   guest: Contents | null,
+  url = '',
 ): Promise<string | null> {
-  const thumbs = thumbsOf(context);
-  if (!guest || guest.destroyed) return thumbs.dataUri(tabId);
+  const { thumbs, addresses } = thumbsOf(context);
+  const last = () => (url && (addresses.get(tabId) ?? url) !== url ? null : thumbs.dataUri(tabId));
+  if (!guest || guest.destroyed) return last();
+  const shown = guest.url;
   try {
     const picture = await guest.capture({ width: WIDTH, format: 'jpeg', quality: QUALITY });
-    if (picture.empty) return thumbs.dataUri(tabId);
+    if (picture.empty) return last();
     const bytes = await picture.toJpeg(QUALITY);
     thumbs.store(bytes, tabId);
+    addresses.set(tabId, shown);
     return `data:image/jpeg;base64,${Buffer.from(bytes).toString('base64')}`;
   } catch {
-    return thumbs.dataUri(tabId);
+    return last();
   }
 }
 
 export function pruneTabThumbs(context: ShellWindowContext, tabIds: Iterable<string>): void {
-  void thumbsOf(context).prune(tabIds);
+  const { thumbs, addresses } = thumbsOf(context);
+  const kept = new Set(tabIds);
+  for (const tabId of addresses.keys()) if (!kept.has(tabId)) addresses.delete(tabId);
+  void thumbs.prune(kept);
 }
 
-const stores = new WeakMap<DockScope, SnapshotStore>();
+/** `addresses`: what was pictured, as far as that happened in this run. */
+type Thumbs = { thumbs: SnapshotStore; addresses: Map<string, string> };
 
-function thumbsOf(context: ShellWindowContext): SnapshotStore {
+const stores = new WeakMap<DockScope, Thumbs>();
+
+function thumbsOf(context: ShellWindowContext): Thumbs {
   const scope = dockScopeFor(context);
   let store = stores.get(scope);
   if (!store) {
     const dir = context.isPrivate ? null : join(context.shell.dataRoot(context.localId), 'tab-thumbs');
-    stores.set(scope, (store = new SnapshotStore({ dir, ext: '.jpg', mime: 'image/jpeg', cap: 24 })));
+    stores.set(
+      scope,
+      (store = { thumbs: new SnapshotStore({ dir, ext: '.jpg', mime: 'image/jpeg', cap: 24 }), addresses: new Map() }),
+    );
   }
   return store;
 }

@@ -16,7 +16,8 @@ export const dockBridge = {
       }) => ({ ok: true } & { destinationContentsId?: number }) | Refused
     >({ from: defaultWindows }),
     /** A data URL. Without a live page it is the picture taken last. */
-    'capture-webview': request<(tab: PageId & { tabId: string }) => string | null>({ from: everyWindow }),
+    /** `url`: what the tab shows; a picture of another page is none of it. */
+    'capture-webview': request<(tab: PageId & { tabId: string; url?: string }) => string | null>({ from: everyWindow }),
     'remember-thumb': request<(tab: PageId & { tabId: string }) => null>({ from: everyWindow }),
   },
   events: {

@@ -1,6 +1,7 @@
 import { Tooltip } from '@base-ui/react/tooltip';
 import { useEffect, useRef, useState } from 'react';
 import type { Side } from './anchor.ts';
+import { pointerMoved, watchPointerMoves } from '../pointer-moves.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
@@ -52,13 +53,9 @@ export function TooltipHost() {
         performance.now() < warmUntil ? 60 : wait,
       );
     };
-    // What opens or closes under a pointer that rests is no wish for a tooltip.
-    let place = '';
+    watchPointerMoves();
     const over = (event: PointerEvent) => {
-      const last = place;
-      place = `${event.screenX},${event.screenY}`;
-      if (place === last) return;
-      if (event.pointerType !== 'touch' && !event.buttons) consider(event.target, SHOW_AFTER_MS);
+      if (pointerMoved() && event.pointerType !== 'touch' && !event.buttons) consider(event.target, SHOW_AFTER_MS);
     };
     const focus = (event: FocusEvent) => {
       if (event.target instanceof Element && event.target.matches(':focus-visible'))
