@@ -83,6 +83,10 @@ test('three identities side by side have cookies, storage and tabs of their own;
   }
 
   const tab = await app.tab('zebra-secret');
+  await secret.run("vantle.invoke('set-theme', 'dark')"); // for its own pages alone
+  const isDark = "matchMedia('(prefers-color-scheme: dark)').matches";
+  await tab.until(isDark);
+  expect(await (await app.tab('zebra-own')).run(isDark)).toBe(false);
   await tab.run('document.body.innerHTML = \'<a href="/download?name=stripes.txt&zebra-secret">stripes</a>\'');
   await tab.click('a');
   await expect.poll(() => readdirSync(app.downloads), SOON).toEqual(['stripes.txt']);
