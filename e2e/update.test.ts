@@ -38,6 +38,13 @@ test('an installed copy refuses a spoilt update, installs a sound one on request
   await offer('1.2.0');
   await pickInPalette(frame, 'check for updates');
   expect(await app.answer('Later')).toContain('quibnet 1.2.0 is available (you have 1.0.0).');
+  await frame.press('Control+Shift+N');
+  const secret = await app.window(1);
+  await frame.click('text=Restart now');
+  expect(await app.answer('Cancel')).toContain('Private windows close and do not come back.');
+  expect(await app.windows()).toHaveLength(2);
+  await secret.press('Control+Shift+W');
+  await until(async () => (await app.windows()).length === 1, 'the end of the private window');
   await frame.click('text=Restart now');
   await until(() => app.output.split('app ready').length > 2, 'the new version');
   await app.followRestart();

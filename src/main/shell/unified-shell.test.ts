@@ -99,7 +99,7 @@ test('quitting and starting again brings the same windows back, each with its vi
   ];
   for (const [index, window] of windows.entries()) {
     await before.load(window);
-    window.setBounds({ x: index * 100, y: index * 50, width: 900 + index, height: 700 });
+    window.setBounds({ x: index * 100, y: index * 50, width: 900 + index, height: index ? 700 : 150 });
   }
   await turn(); // by then they stand there
   before.shell.openUnifiedShell({ privateSessionId: 'secret' });
@@ -114,7 +114,9 @@ test('quitting and starting again brings the same windows back, each with its vi
   const after = setup({ userData: before.userData });
   after.shell.openUnifiedShell();
   await turn();
-  expect(after.platform.opened.map(({ bounds }) => bounds)).toEqual(windows.map(({ bounds }) => bounds));
+  expect(after.platform.opened.map(({ bounds }) => bounds)).toEqual(
+    windows.map(({ bounds }) => ({ ...bounds, height: Math.max(bounds.height, 240) })),
+  );
   const states = await Promise.all(after.platform.opened.map((window) => after.load(window)));
   expect(states.map(({ ui }) => ui.panel?.size)).toEqual([300, 301, 302]);
   expect(after.layout()).toHaveLength(3);

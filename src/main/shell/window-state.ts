@@ -189,7 +189,8 @@ export function captureWinState(
   if (window.destroyed) return null;
   const { maximized, fullscreen } = window;
   const { x, y, width, height } = maximized || fullscreen ? window.normalBounds : window.bounds;
-  const state: WinState = { x, y, width, height, maximized };
+  // A smaller one would not be read again, and the window be lost.
+  const state: WinState = { x, y, width: Math.max(width, MIN_WIDTH), height: Math.max(height, MIN_HEIGHT), maximized };
   if (displays.length > 0) {
     const { id, workArea, scaleFactor } = targetDisplay(state, displays);
     state.display = { id, workArea, scaleFactor };

@@ -139,7 +139,7 @@ export class EngineHost extends Emitter<EngineEvents> {
         prepare((method, fields = {}) => connection.send(method, fields, sessionId));
         void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
         this.#hasOpened = true;
-        return { connection, sessionId, targetId: targetInfo.targetId };
+        return { connection, sessionId, targetId: targetInfo.targetId, url: targetInfo.url };
       } catch (error) {
         if (this.#stopping) throw error;
         if (error instanceof EngineGone) await engine?.ended;

@@ -42,8 +42,8 @@ export type PreparePage = (
   page: Promise<Page>;
   wished: Guests['wished'];
 };
-/** Opens a window of the app and answers its page, still loading. */
-export type Launcher = (launch: Launch) => Promise<Target>;
+/** Opens a window of the app and answers its page, still loading, and the address that it loads. */
+export type Launcher = (launch: Launch) => Promise<Target & { url: string }>;
 
 export class EngineWindows
   extends Emitter<{ opened: [Window]; 'focus-changed': [Window | null]; 'all-closed': [] }>
@@ -176,11 +176,16 @@ export class EngineWindows
       this.#pages.event(window.frame, target.connection, target.sessionId, method, params),
     );
     const startAgain = () => {
-      launch.prepare((method, params = {}) => target.connection.send(method, params, target.sessionId));
-      window.frame.reload();
+      const send: Send = (method, params = {}) => target.connection.send(method, params, target.sessionId);
+      launch.prepare(send);
+      // A page that died before its first document has nothing that could be loaded again: the engine leaves it dead (seen in 156).
+      if (window.frame.url) window.frame.reload();
+      else void send('Page.navigate', { url: target.url });
     };
     this.#watchStart(window, target, startAgain);
     this.#watchPage(window, target, startAgain);
+    // One that was there before its window may have died meanwhile, and only who asks is told.
+    void target.connection.send('Inspector.enable', {}, target.sessionId);
     await window.placed(target.connection, target.targetId, bounds).catch(() => {}); // closed or gone with the engine meanwhile
   }
 
