@@ -1,8 +1,11 @@
 /** The search engine that another browser uses. Only engines that are offered here count; no foreign address is taken over. */
+import { dirname, join } from 'node:path';
 import type { ImportableSearchEngine } from '../../shared/importable-search-engine.ts';
 import type { SettingsImportResult } from '../../shared/import-records.ts';
+import { hasColumns, readSnapshot } from './snapshot.ts';
 
 export const CHROMIUM_PREFERENCES_MAX_BYTES = 4 * 1024 * 1024;
+const ENGINES_MAX_BYTES = 64 * 1024 * 1024;
 const FIELD_LENGTH = 1000;
 
 /** The first engine that any field names counts. */
@@ -14,7 +17,12 @@ const TESTS: Record<string, (field: string, host: string) => boolean> = {
   google: (field) => /google(:baseurl|\W|$)/.test(field),
 };
 
-export function parseChromiumSettingsImport(text: string, engines: ImportableSearchEngine[]): SettingsImportResult {
+/** `path` is where the text stands, when that is sure to be a profile's Preferences. */
+export async function parseChromiumSettingsImport(
+  text: string,
+  engines: ImportableSearchEngine[],
+  path?: string,
+): Promise<SettingsImportResult> {
   if (Buffer.byteLength(text) > CHROMIUM_PREFERENCES_MAX_BYTES) return { ok: false, reason: 'too-large' };
   let preferences: unknown;
   try {
@@ -25,16 +33,31 @@ export function parseChromiumSettingsImport(text: string, engines: ImportableSea
   if (typeof preferences !== 'object' || preferences === null || Array.isArray(preferences))
     return { ok: false, reason: 'invalid' };
   const { default_search_provider_data: data, default_search_provider: provider } = preferences as Record<string, any>;
-  const named = [
+  const chosen = [
     ...members(data?.template_url_data, 'url', 'keyword', 'short_name'),
     ...members(data, 'search_url', 'keyword', 'name'),
     ...members(provider, 'search_url', 'url', 'keyword', 'name'),
   ];
-  const searchEngine = providerFromFields(named, engines);
+  const searchEngine = providerFromFields(chosen.length || !path ? chosen : await firstEngine(path), engines);
   return searchEngine
     ? { ok: true, format: 'chromium-preferences', settings: { searchEngine } }
     : { ok: false, reason: 'unsupported' };
 }
+
+/**
+ * Who never chose an engine has the one that came with the browser, of which the Preferences say nothing. It is the first of the
+ * engines that the profile began with.
+ */
+const firstEngine = (preferences: string): Promise<string[]> =>
+  readSnapshot(join(dirname(preferences), 'Web Data'), { name: 'engines', most: ENGINES_MAX_BYTES }, (database) =>
+    hasColumns(database, 'keywords', 'id', 'url', 'keyword', 'prepopulate_id')
+      ? members(
+          database.prepare('SELECT url, keyword FROM keywords WHERE prepopulate_id > 0 ORDER BY id LIMIT 1').get(),
+          'url',
+          'keyword',
+        )
+      : [],
+  ).catch(() => []); // a copy of the Preferences alone
 
 function providerFromFields(named: string[], engines: ImportableSearchEngine[]): ImportableSearchEngine | undefined {
   for (const [id, test] of Object.entries(TESTS)) {

@@ -10,6 +10,7 @@ import {
 } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { importableSearchEngines } from '../../shared/importable-search-engine.ts';
 import type { ImportFolder, TreeFolder } from '../../shared/import-records.ts';
@@ -172,6 +173,20 @@ test.each([
 ])('the search engine of %s', async (url, keyword, id) => {
   const { reply } = await read(file('Preferences', preferences(url, keyword)));
   expect(reply).toMatchObject(id ? { settings: { searchEngine: { id } } } : { ok: false, reason: 'unsupported' });
+});
+
+test('who never chose a search engine brings the one that the browser came with', async () => {
+  const folder = join(home, 'unchanged');
+  mkdirSync(folder);
+  writeFileSync(join(folder, 'Preferences'), '{"profile": {}}');
+  expect((await read(join(folder, 'Preferences'))).reply.ok).toBe(false);
+  using engines = new DatabaseSync(join(folder, 'Web Data'));
+  engines.exec(`CREATE TABLE keywords (id INTEGER PRIMARY KEY, keyword TEXT, url TEXT, prepopulate_id INTEGER);
+    INSERT INTO keywords VALUES (4, 'bing.com', 'https://bing.com/?q=', 3), (2, 'duckduckgo.com', 'https://duckduckgo.com/?q=', 92),
+    (1, 'own.test', 'https://own.test/?q=', 0)`);
+  expect((await read(join(folder, 'Preferences'))).reply).toMatchObject({
+    settings: { searchEngine: { id: 'duckduckgo' } },
+  });
 });
 
 const huge = (name: string, bytes: number) => {

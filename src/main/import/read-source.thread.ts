@@ -81,7 +81,7 @@ export async function run({ path, engines }: Wanted): Promise<ReadSource> {
     if (kind === HISTORY) return explained(await readChromiumHistoryImport(path), kind);
     const text = await readBookmarkImportFile(path);
     if (!text.ok) return explained(text, BOOKMARKS);
-    const settings = parseChromiumSettingsImport(text.source, engines);
+    const settings = await parseChromiumSettingsImport(text.source, engines, kind === SETTINGS ? path : undefined);
     if (settings.ok || kind === SETTINGS) return explained(settings, SETTINGS);
     return explained(parseBookmarkImport(text.source, path), BOOKMARKS);
   } catch {
