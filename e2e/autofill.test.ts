@@ -27,6 +27,7 @@ const saved = (frame: Page) =>
 /** The page, what is typed into it step by step, and whose login it is then. */
 const SITES: [page: string, steps: Record<string, string>[], username: string][] = [
   ['both', [{ name: 'both', word: 'one' }], 'both'],
+  ['eager', [{ name: 'eager', word: 'nine' }], 'eager'],
   ['name', [{ name: 'first' }, { word: 'two' }], 'first'],
   ['formless', [{ name: 'formless', word: 'three' }], 'formless'],
   ['shadow', [{ name: 'shadow', word: 'seven' }], 'shadow'],
@@ -53,12 +54,19 @@ test.skipIf(noKeyring)(
       expect(await saved(frame)).toContain(username);
       await tab.until("!document.querySelector('#login')");
     }
+    await go(tab, '/logins/window');
+    await fill(tab, { name: 'window', word: 'ten' });
+    await tab.click('#send');
+    await (await app.tab('/logins/in')).until("said.textContent === 'user=window&word=ten'"); // nobody has answered yet
+    expect(await app.answer('Save login')).toContain('window');
     expect(app.sites.visitsOf('/logins/in').map(({ body }) => body)).toEqual([
       'user=both&word=one',
+      'user=eager&rootpass=nine&go=in',
       'word=two',
       'user=shown&word=eight',
       'user=late&word=four',
       'otp=123456&word=six',
+      'user=window&word=ten',
     ]);
   },
 );
@@ -75,11 +83,13 @@ test.skipIf(noKeyring)(
       await fill(tab, values);
       await tab.click('#send');
     };
-    await signIn('stays', { name: 'ann', word: 'wrong' });
-    await app.answer('Save login');
-    await tab.until("said.textContent === 'Wrong password'");
+    // The page refuses these, and nobody is asked.
+    for (const page of ['stays', 'refused']) {
+      await signIn(page, { name: 'ann', word: 'wrong' });
+      await tab.until("said.textContent === 'Wrong password'");
+    }
     await signIn('stays', { name: 'ann', word: 'right' });
-    expect(await app.answer('Update login')).toContain('ann');
+    expect(await app.answer('Save login')).toContain('ann');
     await signIn('both', { name: 'ann', word: 'right' });
     await tab.until("said.textContent === 'user=ann&word=right'"); // nobody was asked
     await signIn('change', { word: 'right', next: 'newer', again: 'newer' });
@@ -160,6 +170,10 @@ test.skipIf(noKeyring)(
       '/logins/hidden',
       '/logins/hidden?style=position:fixed;left:5000px',
       '/logins/hidden?style=height:0;overflow:hidden',
+      '/logins/hidden?style=opacity:.01',
+      '/logins/hidden?style=filter:brightness(2)+opacity(1%25)',
+      '/logins/hidden?style=mask:linear-gradient(transparent,transparent)',
+      '/logins/hidden?style=&over=position:fixed;inset:0;background:white;pointer-events:none',
       '/logins/framed?site=https://beta.test',
     ]) {
       await go(tab, page);
@@ -167,6 +181,17 @@ test.skipIf(noKeyring)(
       await app.answer('Fill login');
       await frame.until("document.querySelector('.panel-status')?.innerText.includes('No eligible login form')");
     }
+    // In the window that the site has opened for it, and not in the page below.
+    await go(tab, '/logins/both');
+    await tab.click({ x: 5, y: 5 });
+    await tab.run("open('/logins/both?popup'); 0");
+    const popup = await app.tab('/logins/both?popup');
+    await frame.click('text=Fill');
+    await app.answer('Fill login');
+    await popup.until("word.value === 'secret'");
+    expect(await typed('document')).toBe(',');
+    await frame.click('.popup-frame > button');
+
     const elsewhere = 'This login belongs to a different HTTPS origin.';
     for (const [address, problem] of [
       ['https://alpha.test.beta.test/logins/both', elsewhere],

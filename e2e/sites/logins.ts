@@ -16,6 +16,20 @@ const form = (fields: string, more = 'method="post" action="/logins/in"') =>
 
 export const logins: Record<string, Page> = {
   '/logins/both': { about: 'Name and password in one form', body: form(USER + WORD) },
+  '/logins/eager': {
+    about: 'A button that cannot be pressed twice, and says what was pressed',
+    body: `<form id="login" method="post" action="/logins/in">${USER}<input id="word" name="rootpass" type="password"><button id="send" name="go" value="in">Sign in</button></form>`,
+    script: 'send.onclick = () => setTimeout(() => { send.disabled = true; });',
+  },
+  '/logins/refused': {
+    about: 'Whatever was typed is wrong',
+    body: (_exchange, { body }) =>
+      `${form(USER + WORD, 'method="post"')}<p id="said">${body ? 'Wrong password' : ''}</p>`,
+  },
+  '/logins/window': {
+    about: 'Goes on in a window of its own',
+    body: form(USER + WORD, 'method="post" action="/logins/in" target="_blank"'),
+  },
   '/logins/name': {
     about: 'The name first',
     body: form(USER, 'method="post" action="/logins/word"'),
@@ -74,8 +88,9 @@ export const logins: Record<string, Page> = {
     body: ({ url }) => `<iframe src="${url.searchParams.get('site') ?? ''}/logins/both"></iframe>`,
   },
   '/logins/hidden': {
-    about: 'A form that nobody sees, with the ?style= of its box',
-    body: ({ url }) => `<div style="${url.searchParams.get('style') ?? 'opacity:0'}">${form(USER + WORD)}</div>`,
+    about: 'A form that nobody sees, with the ?style= of its box, or that of what lies ?over= it',
+    body: ({ url }) =>
+      `<div style="${url.searchParams.get('style') ?? 'opacity:0'}">${form(USER + WORD)}</div><div style="${url.searchParams.get('over') ?? ''}"></div>`,
   },
   '/logins/in': { about: 'Where the forms lead', body: (_exchange, { body }) => `<p id="said">${body}</p>` },
   '/logins/took': { about: 'Hears of it', respond: ({ response }) => void response.writeHead(204).end() },

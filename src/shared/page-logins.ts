@@ -1,8 +1,6 @@
 /** What pages and the main process tell each other about logins, on channels that the page cannot reach. */
 
-/** Asked while a form waits; the answer lets it go on. */
-export const LOGIN_SUBMITTED = 'passwords:submitted';
-/** Sent off without a form. Whether it was a login shows in what the page does then. */
+/** Sent off, as it seems. Whether it was a login, and the right one, shows in what the page does then. null: it was not, after all. */
 export const LOGIN_TYPED = 'passwords:typed';
 /** The page has taken the login that was typed last: its password field is gone. */
 export const LOGIN_TAKEN = 'passwords:taken';
@@ -21,6 +19,7 @@ export type TypedLogin = {
 
 /** Each does nothing, and answers null, unless the page is of this origin and has the fields. */
 export type LoginOrder = { origin: string } & (
+  | { do: 'find' }
   | { do: 'read' }
   | { do: 'fill'; username: string; password: string }
   /** `focused`: only the field that the user is in, and only if it is for a new password. */
@@ -28,6 +27,7 @@ export type LoginOrder = { origin: string } & (
   | { do: 'fill-new'; focused: boolean; password: string }
 );
 export type LoginAnswer<Order extends LoginOrder = LoginOrder> = {
+  find: Record<string, never>;
   read: { username: string; password: string; title: string };
   fill: { usernameFilled: boolean };
   'find-new': { username: string; title: string };

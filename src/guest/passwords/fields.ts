@@ -1,11 +1,15 @@
 /** Finds the fields of logins as sites build them, and fills them so that the site notices. */
 
+import { isInSight } from './in-sight.ts';
+
 const TEXTS = ['text', 'email', 'tel', ''];
 /** Fields beside a password that hold no name. */
-const CODE = /otp|one.?time|2fa|mfa|captcha|(verification|security|sms).?code|token|search|coupon/i;
+const CODE = /captcha|(verification|security|sms).?code|token|search|coupon/i;
 /** Fields that hide what is typed, and yet hold no password: the code on a card, or one that serves once. */
-const HIDDEN_CODE =
-  /cvv|cvc|csc|card.?(code|number)|otp|one.?time|2fa|mfa|captcha|(verification|security|sms|auth).?code/i;
+const HIDDEN_CODE = /card.?(code|number)|captcha|(verification|security|sms|auth).?code/i;
+/** Short enough to stand in the middle of other words, such as "rootpass". */
+const ONE_TIME = /one.?time|(?<![a-z])(t?otp|2fa|mfa)|(otp|2fa|mfa)(?![a-z])/i;
+const CARD_CODE = /(?<![a-z])(cvv|cvc|csc)|(cvv|cvc|csc)(?![a-z])/i;
 const SIGNUP = /new|confirm|repeat|verify|signup|sign-up|register|create/;
 const CONFIRM = /confirm|repeat|verify/;
 const MOST_DOCUMENTS = 32;
@@ -26,25 +30,28 @@ export const isSeen = (element: Element): boolean =>
   element.checkVisibility({ opacityProperty: true, visibilityProperty: true });
 
 export function loginFields(document: Document): Fields | null {
-  const passwords = inputsOf(document).filter(
-    (input) => isPassword(input) && usable(input) && !isFor(input, 'new-password'),
-  );
+  const passwords = passwordsIn(document);
   const focused = passwords.filter((input) => input === focusedIn(document));
-  const password = [...focused, ...passwords].find(isReachable);
-  return password ? { password, username: usernameOf(password, (input) => usable(input) && isReachable(input)) } : null;
+  const password = [...focused, ...passwords].find(isInSight);
+  return password ? { password, username: usernameOf(password, (input) => usable(input) && isInSight(input)) } : null;
 }
 
-/** Not cut off by the boxes around it, nor beside everything that can be scrolled to. What lies over it for now does not matter. */
-function isReachable(input: HTMLInputElement): boolean {
-  input.scrollIntoView({ block: 'nearest', inline: 'nearest', behavior: 'instant' });
-  const { x, y, width, height } = input.getBoundingClientRect();
-  return (input.getRootNode() as Document | ShadowRoot)
-    .elementsFromPoint(x + width / 2, y + height / 2)
-    .includes(input);
-}
+const passwordsIn = (document: Document): HTMLInputElement[] =>
+  inputsOf(document).filter((input) => isPassword(input) && usable(input) && !isFor(input, 'new-password'));
 
 /** In the page itself or the first frame of its own site that has a login. */
 export function sameOriginLoginFields(): Fields | null {
+  for (const found of ownDocuments()) {
+    const fields = loginFields(found);
+    if (fields) return fields;
+  }
+  return null;
+}
+
+/** As a glance tells, which moves nothing in the page. */
+export const asksForLogin = (): boolean => ownDocuments().some((found) => passwordsIn(found).length > 0);
+
+function ownDocuments(): Document[] {
   const documents = [document];
   let frames = 0;
   for (const found of documents) {
@@ -55,11 +62,7 @@ export function sameOriginLoginFields(): Fields | null {
       if (inside && width > 1 && height > 1 && isSeen(frame)) documents.push(inside);
     }
   }
-  for (const found of documents) {
-    const fields = loginFields(found);
-    if (fields) return fields;
-  }
-  return null;
+  return documents;
 }
 
 /** Where a new password belongs, with the fields that want it again. */
@@ -105,7 +108,7 @@ export function usernameOf(
 export const namesIn = (scope: ParentNode): HTMLInputElement[] =>
   inputsOf(scope).filter(
     (input) =>
-      TEXTS.includes(input.type) && !isSecret(input) && !CODE.test(`${input.id} ${input.name} ${input.autocomplete}`),
+      TEXTS.includes(input.type) && !isSecret(input) && ![CODE, ONE_TIME].some((kind) => kind.test(namesOf(input))),
   );
 
 const secrets = new WeakSet<HTMLInputElement>();
@@ -117,8 +120,13 @@ export function noteTyped(input: HTMLInputElement): void {
 }
 
 const isPassword = (input: HTMLInputElement): boolean => input.type === 'password' && !isHiddenCode(input);
-export const isHiddenCode = ({ id, name, autocomplete }: HTMLInputElement): boolean =>
-  !/current-password|new-password/.test(autocomplete) && HIDDEN_CODE.test(`${id} ${name} ${autocomplete}`);
+export const isHiddenCode = (input: HTMLInputElement): boolean =>
+  !/current-password|new-password/.test(input.autocomplete) &&
+  [HIDDEN_CODE, ONE_TIME, CARD_CODE].some((kind) => kind.test(namesOf(input)));
+
+/** What the site calls it, with "userOtp" as two words. */
+const namesOf = ({ id, name, autocomplete }: HTMLInputElement): string =>
+  `${id} ${name} ${autocomplete}`.replace(/(?<=[a-z\d])(?=[A-Z])/g, ' ');
 
 export const isMarkedName = (input: HTMLInputElement): boolean => isFor(input, 'username') || isFor(input, 'email');
 

@@ -1,20 +1,16 @@
-/** Notices logins as they are sent off, so that the user can be asked whether to keep them, and fields for new passwords. */
-import {
-  LOGIN_SUBMITTED,
-  LOGIN_TAKEN,
-  LOGIN_TYPED,
-  NAME_TYPED,
-  SIGNUP_FIELD,
-  type TypedLogin,
-} from '../../shared/page-logins.ts';
+/**
+ * Notices logins as they are sent off, so that the user can be asked whether to keep them, and fields for new passwords. No page
+ * waits for the answer, nor is any step of its own put off.
+ */
+import { LOGIN_TAKEN, LOGIN_TYPED, NAME_TYPED, SIGNUP_FIELD, type TypedLogin } from '../../shared/page-logins.ts';
 import { isSecret, isSeen, noteTyped, signupField } from './fields.ts';
 import { isName, type Typed, typedLogin, typedName } from './typed.ts';
 
-/** A form never waits longer for the user's word. */
-const WAIT_MS = 30_000;
 /** So long a page may take to say whether the login was right. */
 const ANSWER_MS = 15_000;
 const LOOK_MS = 250;
+/** The engine may tell of a request after the page has acted on its answer. */
+const LATE_MS = 2000;
 const BUTTONS =
   'button, input[type=submit], input[type=button], input[type=image], [role=button], a:not([href]), a[href^="#"], a[href^="javascript:"]';
 
@@ -22,39 +18,12 @@ const BUTTONS =
 const SHOWS = /show|hide|reveal|toggle|visib|eye/i;
 const SHOWS_BY_CLASS =
   /\beye\b|(show|hide|reveal|toggle|visib)[\w-]*(pass|pw)|(pass|pw)[\w-]*(show|hide|reveal|toggle|visib)/i;
+const GIVES_UP = /^\W*(cancel|close|dismiss|back|not now|no,? thanks|forgot)\b/i;
 
 export function watchLogins(): void {
-  const goingOn = new WeakSet<HTMLFormElement>();
-  let waits = false;
-  let submits = 0;
-
-  addEventListener(
-    'submit',
-    (event) => {
-      submits++;
-      const form = event.target;
-      if (!event.isTrusted || !isOfPage() || !(form instanceof HTMLFormElement)) return;
-      if (goingOn.delete(form) || waits || !navigator.userActivation.isActive) return; // a script can submit too
-      const typed = typedLogin(form);
-      if (!typed) return noteName(typedName(form));
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      waits = true;
-      const goOn = () => {
-        if (!waits) return;
-        waits = false;
-        clearTimeout(timer);
-        goingOn.add(form);
-        submitAgain(form, event.submitter);
-      };
-      const timer = setTimeout(goOn, WAIT_MS);
-      quibHost.invoke(LOGIN_SUBMITTED, loginOf(typed)).then(goOn, goOn);
-    },
-    true,
-  );
-
   // Pages without a form, or with one that they read by themselves. Most never see a login, and are not looked through.
   let isTyped = false;
+  let submits = 0;
   addEventListener(
     'input',
     (event) => {
@@ -65,16 +34,44 @@ export function watchLogins(): void {
     },
     true,
   );
-  const sentOff = (event: Event) => {
+
+  addEventListener(
+    'submit',
+    (event) => {
+      submits++;
+      const form = event.target;
+      if (!event.isTrusted || !isOfPage() || !(form instanceof HTMLFormElement)) return;
+      if (!navigator.userActivation.isActive) return; // a script can submit too
+      const typed = typedLogin(form);
+      if (typed || isTyped) quibHost.send(LOGIN_TYPED, typed && loginOf(typed)); // at once: the page may be gone in a moment
+      if (!typed) return noteName(typedName(form));
+      const since = performance.now();
+      // The main process hears of new documents in the page alone.
+      if (window.top !== window) addEventListener('pagehide', () => quibHost.send(LOGIN_TAKEN), { once: true });
+      setTimeout(() => {
+        // The page sends it by itself, or finds fault with it.
+        if (event.defaultPrevented) tellWhenTaken(typed.field, since);
+        else if (opensWindow(form, event.submitter))
+          quibHost.send(LOGIN_TAKEN); // this page stays as it is
+        else tellWhenTaken(typed.field);
+      });
+    },
+    true,
+  );
+
+  const pressed = (event: Event) => {
     if (!isTyped || !isOfPage()) return;
     const scope = event.composedPath().find((place) => place instanceof HTMLFormElement) ?? document;
     const before = submits;
     const [typed, name] = [typedLogin(scope), typedName(scope)]; // now: the page may empty its fields
+    const since = performance.now();
+    const onlyLed = watchLeaving();
     setTimeout(() => {
-      if (submits !== before || waits) return;
+      const isLink = onlyLed();
+      if (submits !== before) return;
       if (!typed) return noteName(name);
-      quibHost.send(LOGIN_TYPED, loginOf(typed));
-      tellWhenTaken(typed.field);
+      quibHost.send(LOGIN_TYPED, isLink ? null : loginOf(typed));
+      if (!isLink) tellWhenTaken(typed.field, since);
     });
   };
   addEventListener(
@@ -83,8 +80,9 @@ export function watchLogins(): void {
       const target = event.composedPath()[0];
       if (!isTyped || !event.isTrusted || !(target instanceof Element)) return;
       const button = target.closest(BUTTONS) ?? (looksPressable(target) ? target : null);
-      if (button && !onlyShows(button)) sentOff(event);
-      else if (target.closest('a')) quibHost.send(LOGIN_TYPED, null); // whoever leaves by a link has not signed in
+      // Whoever gives up, or leaves by a link, has not signed in.
+      if (button ? givesUp(button) : target.closest('a')) quibHost.send(LOGIN_TYPED, null);
+      else if (button && !onlyShows(button)) pressed(event);
     },
     true,
   );
@@ -92,7 +90,7 @@ export function watchLogins(): void {
     'keydown',
     (event) => {
       if (event.isTrusted && event.key === 'Enter' && event.composedPath()[0] instanceof HTMLInputElement)
-        sentOff(event);
+        pressed(event);
     },
     true,
   );
@@ -119,29 +117,58 @@ const onlyShows = (button: Element): boolean =>
   SHOWS.test(`${button.id} ${button.ariaLabel} ${button.textContent}`) ||
   SHOWS_BY_CLASS.test(button.getAttribute('class') ?? '');
 
+const givesUp = (button: Element): boolean =>
+  GIVES_UP.test(button.ariaLabel ?? '') || GIVES_UP.test(button.textContent) || button.getAttribute('type') === 'reset';
+
 /** Some sites sign in with an element that only looks like a button. */
 const looksPressable = (element: Element): boolean =>
   !element.closest('a, label, input, select') && getComputedStyle(element).cursor === 'pointer';
+
+function opensWindow(form: HTMLFormElement, submitter: HTMLElement | null): boolean {
+  const target = submitter?.getAttribute('formtarget') ?? form.target;
+  const isHere = /^(_self|_top|_parent)?$/i.test(target);
+  return !isHere && !document.querySelector(`iframe[name="${CSS.escape(target)}"]`);
+}
 
 function noteName(name: string): void {
   if (name) quibHost.send(NAME_TYPED, name);
 }
 
-function tellWhenTaken(field: HTMLInputElement): void {
-  const until = performance.now() + ANSWER_MS;
-  const look = () => {
-    if (!field.isConnected || !isSeen(field)) return quibHost.send(LOGIN_TAKEN);
-    if (performance.now() < until) setTimeout(look, LOOK_MS);
+/** Tells whether what was pressed led elsewhere at once and took no form along: a link in the guise of a button. */
+function watchLeaving(): () => boolean {
+  let onlyLeads = false;
+  const hear = ({ formData, destination }: NavigateEvent) => {
+    onlyLeads = !formData && !destination.sameDocument;
   };
-  setTimeout(look, LOOK_MS);
+  navigation.addEventListener('navigate', hear);
+  return () => {
+    navigation.removeEventListener('navigate', hear);
+    return onlyLeads;
+  };
 }
 
-function submitAgain(form: HTMLFormElement, submitter: HTMLElement | null): void {
-  try {
-    HTMLFormElement.prototype.requestSubmit.call(form, submitter);
-  } catch {
-    HTMLFormElement.prototype.submit.call(form); // the button is gone, or belongs to another form now
-  }
+/** The field goes away also when a dialog is closed. With `since` the page must have asked a server for something between the two. */
+function tellWhenTaken(field: HTMLInputElement, since?: number): void {
+  const requests: number[] = [];
+  const observer = new PerformanceObserver((list) => {
+    for (const { initiatorType, startTime } of list.getEntries() as PerformanceResourceTiming[])
+      if (/^(fetch|xmlhttprequest)$/.test(initiatorType) && startTime >= since!) requests.push(startTime);
+  });
+  if (since !== undefined) observer.observe({ type: 'resource' });
+  let until = performance.now() + ANSWER_MS;
+  let gone: number | null = null;
+  const look = () => {
+    const now = performance.now();
+    if (gone === null && (!field.isConnected || !isSeen(field))) {
+      gone = now;
+      until = now + LATE_MS;
+    }
+    const isTaken = gone !== null && (since === undefined || requests.some((start) => start <= gone!));
+    if (isTaken) quibHost.send(LOGIN_TAKEN);
+    if (!isTaken && now < until) setTimeout(look, LOOK_MS);
+    else observer.disconnect();
+  };
+  setTimeout(look, LOOK_MS);
 }
 
 const loginOf = ({ username, password, oldPassword, title }: Typed): TypedLogin => ({

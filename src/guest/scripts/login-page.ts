@@ -1,12 +1,13 @@
 /** Reads and fills the login of a page, at the user's word. */
 import type { LoginAnswer, LoginOrder } from '../../shared/page-logins.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
-import { newPasswordFields, sameOriginLoginFields, setValue, signupField } from '../passwords/fields.ts';
+import { asksForLogin, newPasswordFields, sameOriginLoginFields, setValue, signupField } from '../passwords/fields.ts';
 import { pageTitle } from '../passwords/typed.ts';
 
 const run: PageScripts['login-page'] = (order) => {
   // The page may have become another one since the user was asked.
   if (window.top !== window || location.protocol !== 'https:' || origin !== order.origin) return null;
+  if (order.do === 'find') return asksForLogin() ? {} : null;
   return order.do === 'read' || order.do === 'fill' ? withLogin(order) : withNew(order);
 };
 export default run;

@@ -1,5 +1,5 @@
 /** Logins in pages: kept as they are typed, filled at the user's word, and made strong for new accounts. */
-import { LOGIN_SUBMITTED, LOGIN_TAKEN, LOGIN_TYPED, NAME_TYPED, SIGNUP_FIELD } from '../../shared/page-logins.ts';
+import { LOGIN_TAKEN, LOGIN_TYPED, NAME_TYPED, SIGNUP_FIELD } from '../../shared/page-logins.ts';
 import { withVault } from '../passwords/index.ts';
 import { type Capability, perShell } from '../shell/index.ts';
 import { Offers } from './offers.ts';
@@ -14,7 +14,6 @@ export const autofill: Capability = {
     const { channels } = shell.platform;
     const offers = new Offers(shell);
     using ends = new DisposableStack();
-    ends.defer(channels.handle(LOGIN_SUBMITTED, 'guest', (sender, login) => offers.submitted(sender, login)));
     ends.defer(channels.listen(LOGIN_TYPED, 'guest', (sender, login) => offers.typed(sender, login)));
     ends.defer(channels.listen(LOGIN_TAKEN, 'guest', (sender) => offers.taken(sender)));
     ends.defer(channels.listen(NAME_TYPED, 'guest', (sender, name) => offers.named(sender, name)));

@@ -31,12 +31,15 @@ test('nobody is asked about logins of private windows, of pages without TLS, and
     from(platform.guest(hidden, SITE)),
     from(platform.guest(own, 'http://site.example')),
     from(platform.guest(own, SITE), 'https://other.example'),
-  ])
-    await offers.submitted(sender, login());
+  ]) {
+    offers.typed(sender, login());
+    offers.taken(sender);
+  }
+  await new Promise(setImmediate);
   expect(platform.boxes).toEqual([]);
 });
 
-test('what was sent off without a form is asked about once the page has taken it, with the name from the page before', async () => {
+test('a login is asked about once the page has taken it, with the name from the page before, and not when its user goes elsewhere', async () => {
   await using main = start();
   const { platform, offers, from, logins } = main;
   platform.answer = 1;
@@ -47,32 +50,40 @@ test('what was sent off without a form is asked about once the page has taken it
   await new Promise(setImmediate);
   expect(platform.boxes).toEqual([]);
   await guest.load('https://elsewhere.example/');
+  await guest.load(SITE);
+  offers.typed(from(guest), login({ username: '' }));
+  guest.url = 'https://elsewhere.example/';
+  guest.emit('committed', { url: guest.url, mainFrame: true, sameDocument: false });
   await expect.poll(() => logins(window)).toEqual(['ben one']);
   await guest.load(SITE);
   expect(platform.boxes).toHaveLength(1);
 });
 
-test('nothing is kept of a page that has gone elsewhere while its user was asked; a changed password belongs to who had the old one', async () => {
+test('a login replaces only the one that it belongs to', async () => {
   await using main = start();
   const { platform, offers, from, logins } = main;
   platform.answer = 1;
   const window = await main.open();
   const guest = platform.guest(window, SITE);
-  const asked = offers.submitted(from(guest), login());
-  await guest.load('https://elsewhere.example/');
-  await asked;
-  expect([platform.boxes.length, logins(window)]).toEqual([1, []]);
-
-  await guest.load(SITE);
-  for (const username of ['ann', 'ben']) await offers.submitted(from(guest), login({ username, password: username }));
-  await offers.submitted(from(guest), login({ username: '', oldPassword: 'ann', password: 'new' }));
+  const submit = async (more: object) => {
+    const before = platform.boxes.length;
+    offers.typed(from(guest), login(more));
+    offers.taken(from(guest));
+    await new Promise(setImmediate);
+    return platform.boxes.length > before;
+  };
+  await submit({ username: 'ann', password: 'ann' });
+  await submit({ username: '', password: 'the door code' }); // a page that asks for nothing else
+  expect(logins(window).toSorted()).toEqual([' the door code', 'ann ann']);
+  await submit({ username: 'Ann Smith', oldPassword: 'ann', password: 'new' }); // her name as others see it
   // Made by us before the name was typed.
-  await offers.submitted(from(guest), login({ username: '', password: 'strong', oldPassword: 'none' }));
-  await offers.submitted(from(guest), login({ username: 'cid', password: 'strong' }));
-  expect(logins(window).toSorted()).toEqual(['ann new', 'ben ben', 'cid strong']);
+  await submit({ username: '', password: 'strong', oldPassword: 'none' });
+  await submit({ username: 'cid', password: 'strong' });
+  expect(logins(window).toSorted()).toEqual(['ann new', 'cid strong']);
+  expect(await submit({ username: '', password: 'new' })).toBe(false);
 
   platform.answer = 0;
   platform.boxes.length = 0;
-  for (const username of ['d', 'e', 'f', 'g', 'h']) await offers.submitted(from(guest), login({ username }));
+  for (const username of ['d', 'e', 'f', 'g', 'h']) await submit({ username });
   expect(platform.boxes).toHaveLength(3);
 });

@@ -4,9 +4,10 @@ import type { Contents, Sender } from '../../platform/index.ts';
 import type { TypedLogin } from '../../shared/page-logins.ts';
 import { note, refusal, type StoredCredential, type VaultAccess, vaultAccess, wipe } from '../passwords/index.ts';
 import { fields, type Shell } from '../shell/index.ts';
-import { secureOrigin } from './page.ts';
+import { inPage, secureOrigin } from './page.ts';
 
 const NOTICE = 'password-automatic-capture';
+const DETAIL = 'Rejecting continues without saving.';
 const WAIT_MS = 30_000;
 /** What a page does later than that no longer answers to what was typed. */
 const TAKEN_MS = 15_000;
@@ -31,24 +32,12 @@ export class Offers {
     this.#shell = shell;
   }
 
-  /** A form waits for this. */
-  async submitted(sender: Sender, value: unknown): Promise<void> {
-    const { contents } = sender;
-    const from = this.#originOf(sender);
-    this.#held.get(contents)?.drop();
-    if (!from) return;
-    await this.#offer(from, this.#complete(contents, from, value), {
-      detail: 'The top-level form is paused until you decide. Rejecting or waiting too long continues without saving.',
-      isStill: () => !contents.destroyed && secureOrigin(contents.url) === from.origin,
-    });
-  }
-
   /** Whether that was a login shows when the page goes elsewhere, or says that it has taken it. */
   typed(sender: Sender, value: unknown): void {
     const { contents } = sender;
     const from = this.#originOf(sender);
     this.#held.get(contents)?.drop();
-    if (!from) return;
+    if (!from || value === null) return;
     const watched = new DisposableStack();
     const typed = this.#complete(contents, from, value);
     const timer = setTimeout(() => watched.dispose(), TAKEN_MS);
@@ -58,8 +47,13 @@ export class Offers {
     });
     watched.defer(contents.on('destroyed', () => watched.dispose()));
     watched.defer(
+      contents.on('navigation-start', ({ mainFrame, sameDocument, byPage }) => {
+        if (mainFrame && !sameDocument && !byPage) watched.dispose(); // the user has given up on it
+      }),
+    );
+    watched.defer(
       contents.on('committed', ({ mainFrame, sameDocument }) => {
-        if (mainFrame && !sameDocument) this.taken({ contents });
+        if (mainFrame && !sameDocument) void this.#answered(contents);
       }),
     );
     this.#held.set(contents, { ...from, typed, drop: () => watched.dispose() });
@@ -68,7 +62,24 @@ export class Offers {
   taken({ contents }: Pick<Sender, 'contents'>): void {
     const held = this.#held.get(contents);
     held?.drop();
-    if (held) void this.#offer(held, held.typed, { detail: 'Rejecting continues without saving.' });
+    if (held) void this.#offer(held, held.typed);
+  }
+
+  /** Another document is there. One that asks for the login again has not taken it. */
+  async #answered(contents: Contents): Promise<void> {
+    const held = this.#held.get(contents);
+    held?.drop();
+    if (!held) return;
+    const { access, origin, typed } = held;
+    // Who changes a password may find the same form again, with a word of thanks.
+    if (secureOrigin(contents.url) === origin && !typed.oldPassword) {
+      await new Promise<void>((resolve) => {
+        for (const event of ['dom-ready', 'stop-loading', 'destroyed'] as const) contents.once(event, () => resolve());
+      });
+      const next = await inPage(access, { guest: contents, origin }, { do: 'find' });
+      if ('found' in next && next.found) return;
+    }
+    await this.#offer(held, typed);
   }
 
   named(sender: Sender, value: unknown): void {
@@ -100,11 +111,7 @@ export class Offers {
     };
   }
 
-  async #offer(
-    { access, origin }: Origin,
-    typed: TypedLogin,
-    { detail, isStill = () => true }: { detail: string; isStill?: () => boolean },
-  ): Promise<void> {
+  async #offer({ access, origin }: Origin, typed: TypedLogin): Promise<void> {
     const found = typed.password ? lookUp(access, origin, typed) : null;
     const refusals = this.#refusals.get(origin) ?? 0;
     if (!found || this.#declined.has(found.mark) || refusals >= MOST_REFUSALS) return;
@@ -115,7 +122,7 @@ export class Offers {
       {
         title: id ? 'Update saved login?' : 'Save submitted login?',
         message: `${id ? 'Update' : 'Save'} the login just submitted on ${origin}?`,
-        detail: username ? `Username: ${username}\n\n${detail}` : detail,
+        detail: username ? `Username: ${username}\n\n${DETAIL}` : DETAIL,
         button: id ? 'Update login' : 'Save login',
       },
       limit,
@@ -126,7 +133,6 @@ export class Offers {
       this.#refusals.set(origin, refusals + 1);
       return;
     }
-    if (!isStill()) return;
     const { password, title } = typed;
     try {
       access.vault.save({ ...(id && { id }), origin, username, password, title });
@@ -156,13 +162,12 @@ function lookUp(
     return null; // the panel says what is wrong; pages should not at each login
   }
   const own = all.filter((login) => login.origin === origin);
-  // Where a password is changed there is often no name beside it.
-  const known = username
-    ? (own.find((login) => login.username === username) ??
-      own.find((login) => !login.username && login.password === password)) // made before the name was typed
-    : (own.find((login) => login.password === (oldPassword || password)) ??
-      (own.length === 1 ? own[0] : own.find((login) => !login.username)));
-  const name = username || (known?.username ?? '');
+  const named = own.find((login) => login.username === username);
+  // Where a password is changed, what stands beside it is often no name, or another one. Whose it is says the old password.
+  const changed = oldPassword ? [named, ...own].find((login) => login?.password === oldPassword) : undefined;
+  const same = own.find((login) => login.password === password && (!username || !login.username)); // also made before the name was typed
+  const known = changed ?? (username ? (named ?? same) : (same ?? named));
+  const name = changed?.username || username || (known?.username ?? '');
   const isKnown = known?.password === password && known.username === name;
   const id = known?.id;
   wipe(all);

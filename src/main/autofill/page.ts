@@ -12,7 +12,7 @@ export const NAVIGATED = { ok: false, error: 'navigation-changed' } as const;
 /** Null for what is no secure page of this window. */
 export function loginPage({ context }: VaultAccess, id: unknown): LoginPage | null {
   const guest = context.ownedGuest(id, 'passwords');
-  const origin = guest?.kind === 'guest' ? secureOrigin(guest.url) : null;
+  const origin = guest && secureOrigin(guest.url);
   return guest && origin ? { guest, origin } : null;
 }
 
@@ -48,7 +48,10 @@ export async function inPage<Order extends Plain<LoginOrder>>(
     const before = change(access, page);
     if (before) return before;
     const found = await page.guest
-      .call('login-page', [{ ...order, origin: page.origin } as LoginOrder], { world: OWN_WORLD, gesture: true })
+      .call('login-page', [{ ...order, origin: page.origin } as LoginOrder], {
+        world: OWN_WORLD,
+        gesture: order.do !== 'find',
+      })
       .catch((error) => {
         if (!isPageGone(error)) throw error;
         return null;

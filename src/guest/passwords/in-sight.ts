@@ -1,0 +1,104 @@
+/** Whether a field can really be seen. Markup that got into a page could else collect a login in one that nobody notices. */
+
+/** Smaller or paler than that is as good as invisible. */
+const LEAST_SIZE = 8;
+const LEAST_OPACITY = 0.3;
+const MOST_BLUR = 3;
+/** What lies over a field may be tinted, as behind a dialog. */
+const COVERING_ALPHA = 0.9;
+const PAINTED = 'img, video, canvas, iframe, embed, object, svg, input, textarea, select';
+
+type Point = { x: number; y: number };
+
+/** Scrolls to it where needed. */
+export function isInSight(field: HTMLElement): boolean {
+  // Where the nearest place is below a bar that stays at the edge, the middle is not.
+  return (['nearest', 'center'] as const).some((block) => {
+    field.scrollIntoView({ block, inline: 'nearest', behavior: 'instant' });
+    return isSeenThrough(field);
+  });
+}
+
+/** Through all frames around it, up to the page itself. */
+function isSeenThrough(field: Element): boolean {
+  const { x, y, width, height } = field.getBoundingClientRect();
+  if (width < LEAST_SIZE || height < LEAST_SIZE) return false;
+  let points = [0.25, 0.5, 0.75].map((part) => ({ x: x + width * part, y: y + height / 2 }));
+  for (let element: Element | null = field; element; ) {
+    if (opacityOf(element) < LEAST_OPACITY) return false;
+    const shown: Element = element;
+    points = withPointer(shown.ownerDocument, () => points.filter((point) => isOnTop(shown, point)));
+    if (points.length === 0) return false;
+    const frame: Element | null = shown.ownerDocument.defaultView?.frameElement ?? null;
+    const place = frame?.getBoundingClientRect();
+    if (frame && place)
+      points = points.map((point) => ({
+        x: place.x + frame.clientLeft + point.x,
+        y: place.y + frame.clientTop + point.y,
+      }));
+    element = frame;
+  }
+  return true;
+}
+
+/** What remains of it after its own styles and those of everything around it. */
+function opacityOf(element: Element): number {
+  let rest = 1;
+  for (let at: Element | null = element; at; at = around(at)) {
+    const { opacity, filter, maskImage } = getComputedStyle(at);
+    if (maskImage !== 'none') return 0;
+    rest *= Number(opacity) * clarityOf(filter);
+  }
+  return rest;
+}
+
+/** Shadows and changed colours leave a field to be seen. */
+function clarityOf(filter: string): number {
+  let rest = 1;
+  for (const [, name, value = ''] of filter.matchAll(/([\w-]+)\(([^()]*)/g)) {
+    const amount = Number.parseFloat(value);
+    if (name === 'opacity' || ((name === 'brightness' || name === 'contrast') && amount < 1)) rest *= amount;
+    else if (name === 'url' || (name === 'blur' && amount > MOST_BLUR)) return 0;
+  }
+  return rest;
+}
+
+/** Neither cut off by the boxes around it nor covered, in its own tree and in those that hold it. */
+function isOnTop(element: Element, { x, y }: Point): boolean {
+  for (let at: Element | null = element; at; ) {
+    const root = at.getRootNode() as Document | ShadowRoot;
+    const all = root.elementsFromPoint(x, y);
+    const place = all.indexOf(at);
+    if (place < 0 || all.slice(0, place).some(covers)) return false;
+    at = root instanceof ShadowRoot ? root.host : null;
+  }
+  return true;
+}
+
+function covers(element: Element): boolean {
+  const { backgroundColor, backgroundImage } = getComputedStyle(element);
+  const isPainted =
+    alphaOf(backgroundColor) >= COVERING_ALPHA || backgroundImage !== 'none' || element.matches(PAINTED);
+  return isPainted && opacityOf(element) >= COVERING_ALPHA;
+}
+
+/** "rgb(1, 2, 3)", "rgba(1, 2, 3, 0.5)" or "oklch(1 2 3 / 0.5)", as the engine writes them. */
+const alphaOf = (color: string): number => Number(/(?:^rgba\(.*, |\/ )([\d.]+)\)$/.exec(color)?.[1] ?? 1);
+
+/** What lets the pointer through is not found at a point, though it covers as well. */
+function withPointer<Result>(document: Document, look: () => Result): Result {
+  const Sheet = document.defaultView!.CSSStyleSheet;
+  const sheet = new Sheet();
+  sheet.replaceSync('* { pointer-events: auto !important }');
+  document.adoptedStyleSheets.push(sheet);
+  try {
+    return look();
+  } finally {
+    document.adoptedStyleSheets = document.adoptedStyleSheets.filter((one) => one !== sheet);
+  }
+}
+
+const around = (element: Element): Element | null => {
+  const root = element.getRootNode();
+  return element.assignedSlot ?? element.parentElement ?? (root instanceof ShadowRoot ? root.host : null);
+};
