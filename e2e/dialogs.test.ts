@@ -16,9 +16,12 @@ test('clearing a site is asked in a window of its own: Enter keeps everything, o
       "void vantle.invoke('clear-site-data', { domain: 'alpha.test', types: ['cookies'] }).then((answer) => { globalThis.answer = answer; }, (error) => { globalThis.answer = error.message; })",
     );
 
+  const { windowId } = await app.protocol.send('Browser.getWindowForTarget', { targetId: frame.targetId });
+  await app.protocol.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'maximized' } });
   await clear();
   let box = await app.page('blank.html');
   await box.until("document.querySelector('h2')?.textContent.length > 0");
+  expect(await box.run('innerWidth')).toBeLessThan(600); // though the engine opens windows as the last one was
   expect(await frame.run('document.body.innerText')).not.toContain(
     await box.run("document.querySelector('h2').textContent"),
   );

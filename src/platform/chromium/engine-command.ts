@@ -56,6 +56,7 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     'GlobalMediaControls', // media keys and controls are ours
     'MediaRouter', // looks for devices in the network
     'NetworkTimeServiceQuerying', // asks its maker for the time, for a warning of its own that nobody sees here
+    'IsolatedWebAppsWindowOpenPermissionServiceNotification', // it would tell of the first questions that the app opens windows
     'SpareRendererForSitePerProcess', // a process kept ready, which no page in a partition of its own can take
   ];
   return [

@@ -34,8 +34,10 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
 
   /** The engine shows the window. */
   async placed(connection: Connection, targetId: string, wanted: Partial<Rect>): Promise<void> {
-    const { windowId } = await connection.send('Browser.getWindowForTarget', { targetId });
+    const { windowId, bounds } = await connection.send('Browser.getWindowForTarget', { targetId });
     this.#place = { connection, windowId };
+    // The engine opens a window as the last one was, and a question that fills the screen would keep its whole width.
+    if (this.kind === 'small' && bounds.windowState === 'maximized') await this.#set({ windowState: 'normal' });
     await this.#set({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
     for (const bounds of this.#wanted.splice(0)) await this.#set(bounds);
     await this.refresh();

@@ -12,6 +12,7 @@ import type { PageChannels } from './channels.ts';
 import type { Fields } from './connection.ts';
 import { EngineWindow } from './engine-window.ts';
 import type { Guests } from './guests.ts';
+import type { Opener } from './open-from.ts';
 import type { Page } from './page.ts';
 import type { Target } from './page-link.ts';
 import type { PageWindowOptions } from './page-window.ts';
@@ -33,6 +34,7 @@ export type Launch = {
   path: string;
   /** Sent to the page while it is paused before its first script. */
   prepare(send: Send): void;
+  from?: Opener | undefined;
 };
 export type PreparePage = (
   options: PageWindowOptions & { session: Session },
@@ -254,8 +256,7 @@ export class EngineWindows
 
   /** The engine was about to open an address outside of our windows. */
   strayed(url: string, opener: Page | null): void {
-    const shells = [...this.#windows].filter(({ kind }) => kind === 'shell');
-    const window = shells.find((one) => one === opener?.window) ?? shells.find((one) => one.focused) ?? shells.at(-1);
+    const window = this.#shellInFront(opener?.window);
     if (url === NEW_TAB) window?.emit('app-command', 'new-tab', window.contents);
     else window?.emit('open-url', url);
   }
@@ -278,10 +279,12 @@ export class EngineWindows
   /** Resolves when the page shows its content. */
   async openSmall(options: SmallWindowOptions): Promise<SmallWindow> {
     const { parent } = options;
+    const shell = this.#shellInFront(parent);
+    const below = parent ?? shell;
     const window = new EngineWindow(
       ++this.#lastId,
       'small',
-      placeOver(parent?.bounds ?? { x: 0, y: 0, width: 0, height: 0 }, options),
+      placeOver(below?.bounds ?? { x: 0, y: 0, width: 0, height: 0 }, options),
       (own) => this.#pages.create({ kind: 'small', session: this.#smallSession, window: own }),
     );
     const small = connectSmall(window, parent, this.#channels);
@@ -296,12 +299,17 @@ export class EngineWindows
     ]);
     await this.#open(
       window,
-      this.#prepareSmall(options),
-      parent ? window.bounds : { width: options.width, height: options.height },
+      { ...this.#prepareSmall(options), from: shell && { page: shell.frame, place: window.bounds } },
+      below ? window.bounds : { width: options.width, height: options.height },
     );
     if (!(await shown)) throw new PageGone('The window was closed while it opened.');
-    if (!parent) await this.#center(window, options);
+    if (!below) await this.#center(window, options);
     return small;
+  }
+
+  #shellInFront(wanted?: Window | null): EngineWindow | undefined {
+    const shells = [...this.#windows].filter(({ kind, frame }) => kind === 'shell' && frame.target);
+    return shells.find((one) => one === wanted) ?? shells.find((one) => one.focused) ?? shells.at(-1);
   }
 
   /** Resolves when the engine has the page, which still loads. */
@@ -370,10 +378,10 @@ export class EngineWindows
 }
 
 /** What a page was told before its first script takes the place of what it was told the time before. */
-function repeatable({ path, prepare }: Launch): Launch {
+function repeatable({ prepare, ...launch }: Launch): Launch {
   const scripts: string[] = [];
   return {
-    path,
+    ...launch,
     prepare(send) {
       for (const identifier of scripts) void send('Page.removeScriptToEvaluateOnNewDocument', { identifier });
       prepare((method, params) => {

@@ -1,0 +1,21 @@
+/**
+ * Opens a small window from the page of another one. To a window that it opens by itself the engine (156) gives the size of the
+ * last one, and lets it fill the screen where that did, until it is told otherwise: a second on a slow machine.
+ */
+import type { Rect } from '../window.ts';
+import type { Page } from './page.ts';
+import type { Target } from './page-link.ts';
+
+/** Who opens it, and where. */
+export type Opener = { page: Page; place: Rect };
+
+/** The engine's thin edge on both sides, which it does not count. */
+const EDGES = 8;
+
+/** The opener stands still until the new page is let go, so nobody waits for its answer. */
+export async function openFrom({ connection, sessionId }: Target, path: string, place: Rect): Promise<void> {
+  const { x, y, width, height } = place;
+  const size = `left=${x},top=${y},width=${width - EDGES},height=${height - EDGES}`;
+  const expression = `void open('/${path}', '_blank', 'popup,noopener,${size}')`;
+  void connection.send('Runtime.evaluate', { expression, userGesture: true }, sessionId);
+}
