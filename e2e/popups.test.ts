@@ -22,6 +22,16 @@ test('a page has one popup at a time, over itself alone, and Escape closes it', 
   await opener.until("heard.textContent === 'hello from the child'");
   await opener.run("child.location.href = '/popup?second'");
   const second = await app.tab('/popup?second');
+  // Keys and menus mean the page that has the keyboard, and the one below stays as it is.
+  await Promise.all([opener, second].map((page) => page.run('window.isSame = true; 0')));
+  await second.click({ x: 5, y: 5 });
+  await second.press('Control+r');
+  await second.until("!window.isSame && document.readyState === 'complete'");
+  await second.click({ x: 5, y: 5 }, { button: 'right' });
+  await frame.click('[data-id=context-menu] [data-id=back]');
+  await (await app.tab('/child')).press('Alt+ArrowRight');
+  await app.tab('/popup?second');
+  expect(await opener.run('isSame')).toBe(true);
   await second.click('#tab');
   await until(async () => (await popups()) === 2, 'the popup of the popup');
   const third = await app.tab('/child');
@@ -76,7 +86,9 @@ test('frames open windows: the sign-in button of another site, and the link in a
     return { x: x + 50, y: y + 50 };
   })()`);
   await until(async () => {
-    await (await app.tab('/page')).click(place); // the frame hears nothing in its first moment
+    // The frame hears nothing in its first moment, and each click opens a new window in place of the last one.
+    if (!(await frame.run("document.querySelector('.popup-frame header')?.innerText === 'Loading…'")))
+      await (await app.tab('/page')).click(place);
     return (await app.tabs()).some((url) => url.includes('Letter'));
   }, 'the page that the letter leads to');
 });

@@ -3,7 +3,7 @@ import type { LucideIcon } from 'lucide-react';
 import type { AdblockStats, ChromeTab, MenuInfo } from '../../shared/records.ts';
 import { tell } from '../bridge/vantle.ts';
 import { IS_MOBILE } from '../state/platform.ts';
-import { webContentsIdOf } from '../state/refs.ts';
+import { idInUse } from '../state/refs.ts';
 import { tabById } from '../state/store-context.ts';
 import type { ChromeState, Dispatch } from '../state/types.ts';
 import type { MenuRow } from '../ui/overlay/menu-items.ts';
@@ -72,6 +72,6 @@ export function say(id: string, title: string, meta?: string): void {
 }
 
 export function activePage(state: ChromeState): number | undefined {
-  const id = webContentsIdOf(state.activeTabId);
+  const id = idInUse(state.activeTabId);
   return id > 0 ? id : undefined;
 }

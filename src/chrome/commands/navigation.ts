@@ -1,7 +1,7 @@
 import { tell } from '../bridge/vantle.ts';
 import { appHomeUrl } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
-import { navRef } from '../state/refs.ts';
+import { navRef, popupOf } from '../state/refs.ts';
 import { activeTab, type Command } from './command.ts';
 
 /** On the phone the host shows the pages, so it is told where to go. */
@@ -16,14 +16,14 @@ export const navigationCommands: Command[] = [
     name: 'back',
     label: 'Back',
     palette: { group: 'Navigation' },
-    isIdle: (state) => !activeTab(state)?.canGoBack,
+    isIdle: (state) => !(popupOf(state.activeTabId) ?? activeTab(state))?.canGoBack,
     run: ({ state }) => (navRef.current ? navRef.current.back() : tell('nav-back', { id: state.activeTabId ?? '' })),
   },
   {
     name: 'forward',
     label: 'Forward',
     palette: { group: 'Navigation' },
-    isIdle: (state) => !activeTab(state)?.canGoForward,
+    isIdle: (state) => !(popupOf(state.activeTabId) ?? activeTab(state))?.canGoForward,
     run: ({ state }) =>
       navRef.current ? navRef.current.forward() : tell('nav-forward', { id: state.activeTabId ?? '' }),
   },

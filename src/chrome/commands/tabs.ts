@@ -1,8 +1,8 @@
 import { nearPast, storedStacks } from '../../shared/past.ts';
-import { closeFocusedPopup } from '../content/popup-frame.ts';
 import { addTab, closeTab, dockOf, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { browsingHistory } from '../state/browsing-history.ts';
+import { navRef } from '../state/refs.ts';
 import { ask } from '../ui/shell.ts';
 import { type Command, type CommandContext, say } from './command.ts';
 
@@ -18,7 +18,7 @@ export const tabCommands: Command[] = [
     label: 'Close tab',
     palette: { group: 'Tabs' },
     run: ({ state, dispatch }) =>
-      closeFocusedPopup() || (state.activeTabId && dispatch(closeTab(dockOf(state), state.activeTabId))),
+      navRef.current?.closePopup() || (state.activeTabId && dispatch(closeTab(dockOf(state), state.activeTabId))),
   },
   {
     name: 'reopen-closed-tab',

@@ -5,7 +5,7 @@ import { PAGE_TRANSLATION_TARGETS } from '../../shared/translation-rules.ts';
 import { tell } from '../bridge/vantle.ts';
 import { dockOf, selectTab } from '../state/app-model.ts';
 import { IS_MOBILE } from '../state/platform.ts';
-import { navRef, webContentsIdOf } from '../state/refs.ts';
+import { idInUse, navRef } from '../state/refs.ts';
 import { tabById } from '../state/store-context.ts';
 import { later } from '../ui/later.tsx';
 import { activePage, type Command, type CommandContext, say } from './command.ts';
@@ -27,7 +27,7 @@ export const viewCommands: Command[] = [
     icon: Printer,
     palette: { group: 'View', keywords: 'print pdf paper' },
     run: ({ state }, tabId) => {
-      const webContentsId = webContentsIdOf(tabId ?? state.activeTabId);
+      const webContentsId = idInUse(tabId ?? state.activeTabId);
       if (webContentsId > 0) tell('print-webview', { webContentsId });
     },
   },
@@ -104,7 +104,7 @@ async function toggleReader({ state, getState, dispatch }: CommandContext, wante
   if (!tabId) return;
   if (tabId !== state.activeTabId) dispatch(selectTab(dockOf(state), tabId));
   if (IS_MOBILE) return tell('reader-toggle');
-  const webContentsId = webContentsIdOf(tabId);
+  const webContentsId = idInUse(tabId);
   if (webContentsId <= 0) return;
   const page = await vantle.invoke('reader-extract', { webContentsId }).catch(() => null);
   // Another tab may be in front by now.

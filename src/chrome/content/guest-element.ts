@@ -117,6 +117,7 @@ class ControlledGuest implements GuestView {
   loading = false;
   touched = false;
   posted = false;
+  usedAt = 0;
   readonly token: string;
   /** Windows that the page wants to open, until the main process has judged them. */
   readonly #wishes = new Map<number, NewWindowEvent['window']>();
@@ -243,7 +244,8 @@ class ControlledGuest implements GuestView {
       if (id) this.#ask(['answer', this.token, id, answer ?? null]);
       return;
     }
-    if (event === 'attached') this.id = payload as number;
+    if (event === 'attached') this.element.dataset.pageId = String((this.id = payload as number));
+    if (event === 'focus') this.usedAt = performance.now();
     // Chromium 156 forgets this document when Escape ends a page's full screen in a window whose size stays the same.
     if (event === 'fullscreen' && !payload && document.fullscreenElement === this.element)
       void document.exitFullscreen().catch(() => {}); // it is leaving already
@@ -396,7 +398,9 @@ class ControlledGuest implements GuestView {
     const window = this.#wish(wish);
     const popup = new ControlledGuest(makeElement(token));
     popup.listen();
-    floatPopup(popup, url, this.element, () => {
+    popup.on('found', (any) => this.news('found', any)); // the find bar looks at the tab
+    popup.usedAt = performance.now();
+    floatPopup(popup, url, this, () => {
       if (joined) return window?.attach(popup.element);
       // Nothing ties it to its opener, so it may as well be a new page.
       window?.discard();

@@ -17,6 +17,7 @@ import {
   coverRef,
   navRef,
   pageIdRef,
+  popupRef,
   tabIdForWebContents,
   webContentsIdOf,
 } from '../state/refs.ts';
@@ -27,12 +28,13 @@ import { isPageCovered } from '../ui/page-covered.ts';
 import { coverPage } from './app-cover.ts';
 import { pruneDockStatuses, setDockMedia } from './dock-status.ts';
 import { dropFirstGuest } from './guest-element.ts';
-import type { CreateGuestView } from './guest-view.ts';
+import type { CreateGuestView, GuestView } from './guest-view.ts';
 import { leaveKeyboard } from './keyboard.ts';
 import { liveTabs, tabsToEvict, touchMru } from '../state/live-tabs.ts';
 import { leavesApp } from './navigation-policy.ts';
 import { followPage } from './page-events.ts';
-import { answerField, askToResend, isStandingStill } from './page-dialog.ts';
+import { answerField, askToResend, isAskedToLeave, isStandingStill } from './page-dialog.ts';
+import { closePopup, leavePopup } from './popup-frame.ts';
 import { clearTrouble, forgetThreat, setTrouble, threatTo, troubleOf } from './page-trouble.ts';
 import { TabPage } from './tab-page.ts';
 import { ThreatWarnings } from './threat-warnings.ts';
@@ -76,6 +78,7 @@ export class GuestHost {
     navRef.current = this.#nav();
     contentIdsRef.current = () => this.#contentIds();
     pageIdRef.current = (tabId) => this.#held.get(tabId)?.page.view.id ?? -1;
+    popupRef.current = (tabId) => this.#held.get(tabId)?.page.popup ?? null;
     const pictures = setInterval(() => this.#thumbs.capture(store.getState().activeTabId ?? ''), PICTURE_PERIOD_MS);
     const pulse = setInterval(() => this.#checkPulse(), PULSE_PERIOD_MS);
     this.#stops.push(
@@ -102,6 +105,7 @@ export class GuestHost {
     navRef.current = null;
     contentIdsRef.current = () => [];
     pageIdRef.current = () => -1;
+    popupRef.current = () => null;
   }
 
   #follow(): void {
@@ -322,6 +326,12 @@ export class GuestHost {
   }
 
   async #reload(): Promise<void> {
+    const popup = this.#active()?.popup;
+    if (popup) {
+      if (isAskedToLeave(popup.element.parentElement!)) return;
+      if (!popup.posted || (await askToResend(popup.element))) await leavePopup(popup, null, () => popup.reload());
+      return;
+    }
     const { activeTabId } = this.#options.store.getState();
     const threat = threatTo(activeTabId);
     if (activeTabId && threat) return navRef.current?.loadInTab(activeTabId, threat.url); // the list may have changed
@@ -376,13 +386,14 @@ export class GuestHost {
   #nav(): ContentNav {
     const { store } = this.#options;
     const active = () => this.#active();
-    const leave = (way: number | null, go: (page: TabPage) => void) => {
+    const front = () => active()?.front;
+    const step = (way: 1 | -1) => {
       const page = active();
-      page?.leave(way, () => go(page));
-    };
-    const front = () => {
-      const page = active();
-      return page && this.#isBelowReader(page) ? coverRef.current : page?.view;
+      const popup = page?.popup;
+      const go = (view: GuestView) => (way === 1 ? view.forward() : view.back());
+      if (!popup) page?.leave(way, () => go(page.view));
+      else if (way === 1 ? popup.canGoForward : popup.canGoBack) void leavePopup(popup, way, () => go(popup));
+      else if (way === -1) closePopup(popup); // to the page from which it came
     };
     const loadInTab = (tabId: string, url: string) => {
       const page = this.#held.get(tabId)?.page;
@@ -409,8 +420,8 @@ export class GuestHost {
         return page !== undefined && page !== active();
       },
       noteTouched: () => {
-        const page = active();
-        if (page) page.view.touched = true;
+        const view = front();
+        if (view) view.touched = true;
       },
       takeKey: (event) => {
         const page = active();
@@ -427,6 +438,8 @@ export class GuestHost {
       },
       loadInTab,
       loadURL: (url) => {
+        const popup = active()?.popup;
+        if (popup) return void leavePopup(popup, url, () => popup.load(url));
         const { activeTabId, activeAppId, apps } = store.getState();
         const app = apps.find(({ id }) => id === activeAppId);
         // It would end in a tab of its own anyway, and the app's page need not leave for that.
@@ -436,23 +449,34 @@ export class GuestHost {
       back: () => {
         const page = active();
         if (page && threatTo(page.tabId)) this.#threats.leave(page);
-        else leave(-1, (page) => page.view.back());
+        else step(-1);
       },
       toSafety: (tabId) => {
         const page = this.#held.get(tabId)?.page;
         if (page) this.#threats.leave(page);
       },
-      forward: () => leave(1, (page) => page.view.forward()),
+      forward: () => step(1),
       reload: () => void this.#reload(),
       mayClose: (tabIds) => this.#mayClose(tabIds),
       keepAwake: (tabIds) => this.#keepAwake(tabIds),
-      stop: () => active()?.view.stop(),
-      edit: (operation) => active()?.view.edit(operation),
-      copyImageAt: (x, y) => active()?.view.copyImageAt(x, y),
-      replaceMisspelling: (word) => active()?.view.replaceMisspelling(word),
-      downloadURL: (url) => active()?.view.download(url),
-      findInPage: (text, options) => front()?.find(text, options),
-      stopFindInPage: () => front()?.stopFind(),
+      stop: () => front()?.stop(),
+      closePopup: () => {
+        const popup = document.activeElement?.localName === 'controlledframe' ? active()?.popup : null;
+        if (popup) closePopup(popup);
+        return !!popup;
+      },
+      edit: (operation) => front()?.edit(operation),
+      copyImageAt: (x, y) => front()?.copyImageAt(x, y),
+      replaceMisspelling: (word) => front()?.replaceMisspelling(word),
+      downloadURL: (url) => front()?.download(url),
+      findInPage: (text, options) => {
+        const page = active();
+        (page && this.#isBelowReader(page) ? coverRef.current : page?.front)?.find(text, options);
+      },
+      stopFindInPage: () => {
+        const page = active();
+        (page && this.#isBelowReader(page) ? coverRef.current : page)?.stopFind();
+      },
     };
   }
 }

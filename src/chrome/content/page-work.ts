@@ -26,9 +26,9 @@ export async function minds(
 export const mayObject = (view: GuestView): boolean =>
   view.touched && !answerField(view.element.parentElement ?? view.element);
 
-/** False when the page has something to lose and the user stays. `show` brings it in sight. */
-export async function mayEnd(view: GuestView, show = () => {}): Promise<boolean> {
-  if (!mayObject(view) || !(await minds(view))) return true;
+/** False when the page has something to lose and the user stays. `show` brings it in sight; `way` is for one that only goes on. */
+export async function mayEnd(view: GuestView, show = () => {}, way: string | number | null = null): Promise<boolean> {
+  if (!mayObject(view) || !(await minds(view, way))) return true;
   if (!mayObject(view)) return false; // asked already
   show();
   return askToLeave(view.element);

@@ -3,6 +3,7 @@
  * is hidden with it.
  */
 import type { GuestView } from './guest-view.ts';
+import { giveKeyboard } from './keyboard.ts';
 import { mayEnd, mayObject, minds } from './page-work.ts';
 import './popup-frame.css';
 import { popupHead } from './popup-head.ts';
@@ -15,23 +16,27 @@ export const popupsIn = (place: HTMLElement): GuestView[] =>
     (element) => popups.get(element) ?? [],
   );
 
-export const topPopup = (place: HTMLElement): HTMLElement | undefined =>
-  [...place.querySelectorAll<HTMLElement>(':scope > .popup-frame > controlledframe')].at(-1);
+/** Whether the keyboard is in one of the pages of a tab, whichever. */
+const isInPage = (place: HTMLElement): boolean =>
+  place.contains(document.activeElement) && document.activeElement?.localName === 'controlledframe';
 
-/** False when the keyboard is not in a popup. */
-export function closeFocusedPopup(): boolean {
-  const frame = document.activeElement?.closest('.popup-frame');
-  frame?.dispatchEvent(new Event('close'));
-  return !!frame;
+/** After a question, if something would be lost. */
+export const closePopup = ({ element }: GuestView): void =>
+  void element.closest('.popup-frame')?.dispatchEvent(new Event('close'));
+
+/** Takes a popup elsewhere, if need be after a question. */
+export async function leavePopup(popup: GuestView, way: string | number | null, go: () => void): Promise<void> {
+  if (await mayEnd(popup, undefined, way)) go();
 }
 
 /** `start` fills the popup once it has its place. */
-export function floatPopup(popup: GuestView, wanted: string, opener: HTMLElement, start: () => void): void {
-  const below = opener.closest<HTMLElement>('.popup-frame');
-  const place = (below ?? opener).parentElement ?? document.body;
+export function floatPopup(popup: GuestView, wanted: string, opener: GuestView, start: () => void): void {
+  const below = opener.element.closest<HTMLElement>('.popup-frame');
+  const place = (below ?? opener.element).parentElement ?? document.body;
   // A page has one popup at a time, and its popup one of its own; what that one opens takes its place.
   const level = below ? '2' : '1';
-  const owner = (below && place.querySelector<HTMLElement>(':scope > [data-level="1"] > controlledframe')) ?? opener;
+  const first = below && place.querySelector(':scope > [data-level="1"] > controlledframe');
+  const owner = (first && popups.get(first)) ?? opener;
   const replaced = [...place.querySelectorAll<HTMLElement>(':scope > .popup-frame')].filter(
     (other) => level === '1' || other.dataset.level === level,
   );
@@ -48,12 +53,13 @@ export function floatPopup(popup: GuestView, wanted: string, opener: HTMLElement
   frame.append(popupHead(popup, wanted), popup.element, close);
   popups.set(popup.element, popup);
 
+  const isLastUsed = () => [owner, ...popupsIn(place)].every(({ usedAt }) => usedAt <= popup.usedAt);
   const end = () => {
-    owner.removeEventListener('guest-closed', end);
-    const hadKeyboard = frame.contains(document.activeElement);
+    owner.element.removeEventListener('guest-closed', end);
+    const hadKeyboard = frame.contains(document.activeElement) || (isInPage(place) && isLastUsed());
     frame.remove();
     popup.dispose();
-    if (hadKeyboard) owner.focus();
+    if (hadKeyboard) giveKeyboard(owner.element, { isAstray: true });
   };
   const leave = async () => {
     if (await mayEnd(popup)) end();
@@ -70,9 +76,9 @@ export function floatPopup(popup: GuestView, wanted: string, opener: HTMLElement
   });
   popup.on('close-wish', leave);
   for (const event of ['closed', 'crashed'] as const) popup.on(event, end);
-  owner.addEventListener('guest-closed', end);
+  owner.element.addEventListener('guest-closed', end);
 
-  const isOpenerInUse = document.activeElement === opener;
+  const isOpenerInUse = isInPage(place);
   place.append(frame);
   start();
   for (const other of replaced) other.dispatchEvent(new Event('replaced'));

@@ -11,7 +11,7 @@ import { passedOn } from '../../shared/page-key.ts';
 import { giveKeyboard } from './keyboard.ts';
 import { mayEnd, mayObject, minds } from './page-work.ts';
 import { threatTo } from './page-trouble.ts';
-import { popupsIn, topPopup } from './popup-frame.ts';
+import { popupsIn } from './popup-frame.ts';
 import { scrollScript } from './watch-page.ts';
 
 /** A page that hangs cannot say what it would lose, and must not hold up who wants to be rid of it. */
@@ -118,21 +118,27 @@ export class TabPage {
     Object.assign(this.frame.style, rect.visible ? { display: '', left, width } : { display: 'none' });
   }
 
-  /** Whose turn it is when the user types here. */
+  /** Whose turn it is when the user types here, or says "this page". */
   get front(): GuestView {
-    return popupsIn(this.frame).at(-1) ?? this.view;
+    return this.#views().reduce((last, view) => (view.usedAt >= last.usedAt ? view : last));
+  }
+
+  /** Null while the tab's own page is in use. */
+  get popup(): GuestView | null {
+    const { front } = this;
+    return front === this.view ? null : front;
   }
 
   /** What lies over the page has the keyboard before it: a question, or a popup. */
   focus(how?: { isAstray: boolean }): void {
     const field = answerField(this.frame);
     if (field) field.focus();
-    else giveKeyboard(topPopup(this.frame) ?? this.view.element, how);
+    else giveKeyboard(this.front.element, how);
   }
 
   /** A key came to the frame though the page should have it. False when the frame may go on with it. */
   press(event: KeyboardEvent): boolean {
-    if (answerField(this.frame) || topPopup(this.frame)) {
+    if (answerField(this.frame) || this.popup) {
       this.focus();
       return false;
     }
@@ -186,6 +192,10 @@ export class TabPage {
     if (answerField(this.frame)) return false; // asked already
     show();
     return askToLeave(this.view.element);
+  }
+
+  stopFind(): void {
+    for (const view of this.#views()) view.stopFind();
   }
 
   /** Takes the page elsewhere, if need be after a question. Of several wishes before the answer the last one counts. */

@@ -22,6 +22,7 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
     loading: false,
     touched: false,
     posted: false,
+    usedAt: 0,
     get stacks() {
       return nearPast({ entries, index });
     },

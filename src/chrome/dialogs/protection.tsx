@@ -4,7 +4,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import type { PageBlocking } from '../../shared/bridge/adblock.ts';
 import type { ThreatReputationStatus } from '../../shared/bridge/threats.ts';
 import { useCommand } from '../commands/index.ts';
-import { brandmarkRef, webContentsIdOf } from '../state/refs.ts';
+import { brandmarkRef, idInUse } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Popup } from '../ui/popup.tsx';
@@ -109,7 +109,7 @@ function AdBlocking() {
 
 /** Follows the page of the active tab. */
 function usePageBlocking() {
-  const webContentsId = webContentsIdOf(useStore((state) => state.activeTabId));
+  const webContentsId = idInUse(useStore((state) => state.activeTabId));
   const [page, setPage] = useState<PageBlocking | null>(null);
   useEffect(() => {
     const stop = vantle.onAdblockPage((next) => {

@@ -2,6 +2,7 @@ import { Globe, Trash2 } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import type { SitePerms, SitePermState } from '../../shared/records.ts';
 import { shortenSite } from '../../shared/web-address.ts';
+import { popupOf } from '../state/refs.ts';
 import { tabById, useDispatch, useStore } from '../state/store-context.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { useSiteName } from '../ui/site-address.tsx';
@@ -26,7 +27,7 @@ const STATES: Record<SitePermState, string> = { allow: 'Allow', ask: 'Ask', bloc
 
 export function SitePermissions() {
   const dispatch = useDispatch();
-  const url = useStore((state) => tabById(state.tabs, state.activeTabId)?.url ?? '');
+  const url = useStore(({ tabs, activeTabId }) => (popupOf(activeTabId) ?? tabById(tabs, activeTabId))?.url ?? '');
   const [all, setAll] = useState(false);
   const [sites, setSites] = useState<SitePerms[] | null>(null);
   const [site, setSite] = useState<SitePerms | null>(null);

@@ -13,7 +13,7 @@ import {
 import { isChromeFlush } from '../../shared/chrome-config.ts';
 import { cardInsets } from '../content/card-geometry.ts';
 import { addTab, dockOf } from '../state/app-model.ts';
-import { coverRef, type PageCover, webContentsIdOf } from '../state/refs.ts';
+import { coverRef, idInUse, type PageCover } from '../state/refs.ts';
 import { tabById, useDispatch, useStore } from '../state/store-context.ts';
 import type { ReaderView } from '../state/types.ts';
 import { focusPage } from '../ui/focus-page.ts';
@@ -162,7 +162,7 @@ function Body({ article: { tabId, content }, ready }: { article: ReaderView; rea
     const body = box.current!;
     body.replaceChildren(articleBody(content));
     ready(body);
-    return fillPictures(body, (url) => vantle.invoke('reader-picture', { webContentsId: webContentsIdOf(tabId), url }));
+    return fillPictures(body, (url) => vantle.invoke('reader-picture', { webContentsId: idInUse(tabId), url }));
   }, [ready, content, tabId]);
 
   /** Links would lead this page itself away. */

@@ -3,7 +3,7 @@ import type { TimedKey } from '../../shared/page-key.ts';
 /** What one component publishes for others without a render: the active tab's page and anchors of menus. */
 export type FindOptions = { forward: boolean; findNext: boolean };
 
-/** Drives the page of the active tab; does nothing while there is none. */
+/** Drives the page of the active tab, or the popup over it that is in use; does nothing while there is none. */
 export type ContentNav = {
   /** Gives the keys to the active page, at once or when it has something to show, unless the frame uses them by then. */
   takeKeyboard(): void;
@@ -24,6 +24,8 @@ export type ContentNav = {
   forward(): void;
   reload(): void;
   stop(): void;
+  /** False when the keyboard is not in a popup. */
+  closePopup(): boolean;
   /** null, at once, when none of the tabs' pages can have anything to lose. Else the user may be asked. */
   mayClose(tabIds: string[]): Promise<boolean> | null;
   /** The same for tabs that are to sleep. Answers those that stay awake. */
@@ -45,6 +47,10 @@ export const contentIdsRef: { current: () => ContentId[] } = { current: () => []
 /** The same for one tab, without going through all of them. */
 export const pageIdRef: { current: (tabId: string) => number } = { current: () => -1 };
 
+/** The popup over a tab's page that has the keyboard, or had it before the frame; null when that is the page itself. */
+export type PopupInUse = { readonly id: number; readonly url: string; canGoBack: boolean; canGoForward: boolean };
+export const popupRef: { current: (tabId: string) => PopupInUse | null } = { current: () => null };
+
 /** The reader, while it lies over the active page and has the keys in its place. */
 export type PageCover = {
   element: HTMLElement;
@@ -65,3 +71,7 @@ export function tabIdForWebContents(ids: ContentId[], webContentsId: number): st
 
 /** The number of a tab's page, or -1. */
 export const webContentsIdOf = (tabId: string | null): number => (tabId === null ? -1 : pageIdRef.current(tabId));
+
+export const popupOf = (tabId: string | null): PopupInUse | null => (tabId === null ? null : popupRef.current(tabId));
+/** The number of the page that is meant by whoever says "this page". */
+export const idInUse = (tabId: string | null): number => popupOf(tabId)?.id ?? webContentsIdOf(tabId);

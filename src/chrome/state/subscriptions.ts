@@ -181,10 +181,7 @@ function badge({ dispatch }: ChromeStore, uri = ''): void {
 
 /** A page counts from its own corner, the menu from the window's. */
 function menuRequest(page: ContextMenuParams) {
-  const tabId = page.webContentsId && tabOfGuest(page.webContentsId);
-  const box = tabId
-    ? document.querySelector(`[data-tab-id="${CSS.escape(tabId)}"]`)?.getBoundingClientRect()
-    : undefined;
+  const box = document.querySelector(`[data-page-id="${page.webContentsId}"]`)?.getBoundingClientRect();
   const kind = page.chromeOwned ? ('chrome' as const) : ('page' as const);
   return {
     kind,

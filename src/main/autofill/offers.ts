@@ -76,8 +76,8 @@ export class Offers {
       await new Promise<void>((resolve) => {
         for (const event of ['dom-ready', 'stop-loading', 'destroyed'] as const) contents.once(event, () => resolve());
       });
-      const next = await inPage(access, { guest: contents, origin }, { do: 'find' });
-      if ('found' in next && next.found) return;
+      const next = await inPage(access, { guest: contents, origin }, { do: 'find' }).catch(() => null); // asked all the same
+      if (next && 'found' in next && next.found) return;
     }
     await this.#offer(held, typed);
   }

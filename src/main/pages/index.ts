@@ -2,7 +2,7 @@
 import type { Contents, LoadFailure } from '../../platform/index.ts';
 import type { Metrics } from '../../shared/records.ts';
 import { ulog } from '../base/ulog.ts';
-import { type Capability, fields, type ShellWindowContext, tell } from '../shell/index.ts';
+import { type Capability, fields, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
 import { followChromeMenu, followPageMenu } from './context-menus.ts';
 import { mergeMetrics } from './metrics.ts';
 import { followOutsideLinks, refusesOutsideLink } from './outside-links.ts';
@@ -43,18 +43,29 @@ export const pages: Capability = {
   windowOpened: followChromeMenu,
   guestAttached(context, guest) {
     const { shell, win, isPrivate } = context;
-    guest.on('finished-load', () => {
-      if (pageZoom(shell) !== 1) guest.setZoom(pageZoom(shell));
-    });
+    keepZoom(shell, guest);
     guest.on('focus', () => tell(win, 'vantle:guest-focus', { webContentsId: guest.id }));
     if (!isPrivate) logLoads(guest);
     followOutsideLinks(shell, guest);
     followPageMenu(context, guest);
     followPdfs(win, guest);
   },
-  popupOpened: ({ shell }, popup) => followOutsideLinks(shell, popup),
+  popupOpened(context, popup, _opener, tab) {
+    const { shell, win } = context;
+    // The commands of the frame then mean this page, in the half of the window where it lies.
+    popup.on('focus', () => tell(win, 'vantle:guest-focus', { webContentsId: tab.id }));
+    keepZoom(shell, popup);
+    followOutsideLinks(shell, popup);
+    followPageMenu(context, popup);
+  },
   refusesWindow: ({ shell }, opener, { url }) => refusesOutsideLink(shell, opener, url),
 };
+
+function keepZoom(shell: Shell, page: Contents): void {
+  page.on('finished-load', () => {
+    if (pageZoom(shell) !== 1) page.setZoom(pageZoom(shell));
+  });
+}
 
 async function readMetrics({ shell: { platform }, ownedGuest }: ShellWindowContext, views: unknown): Promise<Metrics> {
   const asked = (Array.isArray(views) ? views : []).map(fields);

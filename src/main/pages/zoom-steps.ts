@@ -15,7 +15,7 @@ export const zoomPercent = (step: number): number => Math.round(zoomFactor(step)
 
 export function applyZoomToGuests(contents: ContentsRegistry, step: number): void {
   for (const guest of contents.all()) {
-    if (guest.kind !== 'guest' || guest.destroyed) continue;
+    if ((guest.kind !== 'guest' && guest.kind !== 'popup') || guest.destroyed) continue;
     try {
       guest.setZoom(zoomFactor(step));
     } catch {

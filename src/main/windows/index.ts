@@ -20,5 +20,6 @@ export const windows: Capability = {
     win.on('close-refused', () => void closeWindow(shell, win));
   },
   guestAttached: followWindowKeys,
+  popupOpened: followWindowKeys,
   windowClosing: rememberClosedWindow,
 };

@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { useCommandContext } from '../../commands/index.ts';
+import { popupOf } from '../../state/refs.ts';
 import { useDispatch, useStore, useTab } from '../../state/store-context.ts';
 import type { ContextMenuRequest } from '../../state/types.ts';
 import { Menu, pointAnchor } from '../../ui/overlay/index.ts';
@@ -27,7 +28,11 @@ export function ContextMenuHost() {
       touchArming={request.touch}
       byKeyboard={page && page.menuSourceType === 'keyboard'}
       items={
-        kind === 'page' && page ? pageMenuItems(page, tab) : kind === 'chrome' && page ? chromeMenuItems(page) : items
+        kind === 'page' && page
+          ? pageMenuItems(page, popupOf(tab?.id ?? null) ?? tab)
+          : kind === 'chrome' && page
+            ? chromeMenuItems(page)
+            : items
       }
       onPick={(row) => row.run?.(context())}
       onDismiss={close}

@@ -40,15 +40,18 @@ export function chromeMenuItems(params: ContextMenuParams): MenuItem[] {
   );
 }
 
-export function pageMenuItems(params: ContextMenuParams, tab: ChromeTab | null): MenuItem[] {
+export function pageMenuItems(
+  params: ContextMenuParams,
+  way: Pick<ChromeTab, 'canGoBack' | 'canGoForward'> | null,
+): MenuItem[] {
   const { linkURL, srcURL, mediaType, selectionText, passwordGenerationSuggestion: suggestion } = params;
   const image = mediaType === 'image' && srcURL;
   const row = (id: string, label: string, icon: ReactNode, run: () => unknown): MenuRow => ({ id, label, icon, run });
   return sections(
     spelling(params, (word) => navRef.current?.replaceMisspelling(word)),
     [
-      commandRow('back', { icon: <ArrowLeft />, disabled: !tab?.canGoBack }),
-      commandRow('forward', { icon: <ArrowRight />, disabled: !tab?.canGoForward }),
+      commandRow('back', { icon: <ArrowLeft />, disabled: !way?.canGoBack }),
+      commandRow('forward', { icon: <ArrowRight />, disabled: !way?.canGoForward }),
       commandRow('reload', { icon: <RotateCw /> }),
     ],
     [

@@ -4,7 +4,7 @@ import type { PageTranslationInfo } from '../../../shared/bridge/translation.ts'
 import type { TranslationRules } from '../../../shared/records.ts';
 import { normalizeTranslationRules, PAGE_TRANSLATION_TARGETS } from '../../../shared/translation-rules.ts';
 import { useCommand } from '../../commands/index.ts';
-import { webContentsIdOf } from '../../state/refs.ts';
+import { idInUse } from '../../state/refs.ts';
 import { useDispatch, useStore } from '../../state/store-context.ts';
 import { PaneItem } from '../../ui/overlay/index.ts';
 import { ask } from '../../ui/shell.ts';
@@ -94,7 +94,7 @@ function useInfo(targetLanguage: string): Info | null {
   useEffect(() => {
     let isOver = false;
     setInfo(null);
-    const webContentsId = webContentsIdOf(activeTabId);
+    const webContentsId = idInUse(activeTabId);
     if (webContentsId > 0)
       void ask('page-translation-info', { webContentsId, targetLanguage }).then((answer) => {
         if (!isOver) setInfo(answer);

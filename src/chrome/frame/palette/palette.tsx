@@ -13,7 +13,7 @@ import { flushSync } from 'react-dom';
 import { failedAddress } from '../../content/page-trouble.ts';
 import { addTab, addTabBehind, selectApp, selectTab } from '../../state/app-model.ts';
 import { useCommand } from '../../commands/index.ts';
-import { navRef } from '../../state/refs.ts';
+import { navRef, popupOf } from '../../state/refs.ts';
 import { pageStorage } from '../../state/storage.ts';
 import { tabById, useDispatch, useGetState, useStore } from '../../state/store-context.ts';
 import { focusPage } from '../../ui/focus-page.ts';
@@ -244,7 +244,7 @@ function usePaletteActions() {
 }
 
 function activeAddress({ tabs, activeTabId }: Parameters<Parameters<typeof useStore>[0]>[0]): string {
-  const url = failedAddress(activeTabId) ?? tabById(tabs, activeTabId)?.url ?? '';
+  const url = popupOf(activeTabId)?.url ?? failedAddress(activeTabId) ?? tabById(tabs, activeTabId)?.url ?? '';
   return url === 'about:blank' ? '' : url;
 }
 

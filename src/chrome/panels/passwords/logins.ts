@@ -2,7 +2,7 @@
 import { useCallback, useLayoutEffect, useRef, useState } from 'react';
 import type { CredentialMetadata } from '../../../shared/bridge/passwords.ts';
 import type { RouteAnswer } from '../../../shared/bridge/bridge-port-protocol.ts';
-import { webContentsIdOf } from '../../state/refs.ts';
+import { idInUse } from '../../state/refs.ts';
 
 /** What came of something. A rollback can still undo it. */
 export type Notice = { text: string; isError?: true; rollbackId?: string };
@@ -72,7 +72,7 @@ const reading = (error: string, words: Record<string, string>, otherwise: string
   error === 'cancelled' ? null : problem(words[error] ?? otherwise);
 
 export async function savePage(tabId: string | null): Promise<Notice | null> {
-  const answer = await asked(vantle.passwords.capture({ webContentsId: webContentsIdOf(tabId) }));
+  const answer = await asked(vantle.passwords.capture({ webContentsId: idInUse(tabId) }));
   if (answer.ok) return null;
   const words = {
     'no-login-form': 'No filled login form was found in the selected page or its same-origin frames.',
@@ -81,7 +81,7 @@ export async function savePage(tabId: string | null): Promise<Notice | null> {
 }
 
 export async function generateForPage(tabId: string | null): Promise<Notice | null> {
-  const answer = await asked(vantle.passwords.generateForPage({ webContentsId: webContentsIdOf(tabId) }));
+  const answer = await asked(vantle.passwords.generateForPage({ webContentsId: idInUse(tabId) }));
   if (answer.ok) return null;
   const words = {
     'no-password-form': 'No eligible password form was found in the selected top-level page.',
@@ -92,7 +92,7 @@ export async function generateForPage(tabId: string | null): Promise<Notice | nu
 }
 
 export async function fillPage(tabId: string | null, { id, origin }: CredentialMetadata): Promise<Notice | null> {
-  const answer = await asked(vantle.passwords.autofill({ webContentsId: webContentsIdOf(tabId), id, origin }));
+  const answer = await asked(vantle.passwords.autofill({ webContentsId: idInUse(tabId), id, origin }));
   if (answer.ok) return null;
   const words = {
     'origin-mismatch': 'This login belongs to a different HTTPS origin.',
