@@ -103,6 +103,16 @@ test('a button opens its popup, and the list says in plain words what each exten
   await (await app.tab('popup.html')).click('text=Manual');
   await frame.until(`${isClosed} && document.querySelector('[data-id=address]').innerText.includes('Manual')`);
 
+  await frame.click('[aria-label="Press me"]');
+  await (await app.tab('popup.html')).click('text=Settings');
+  await frame.until(`${isClosed} && document.body.innerText.includes('How to press')`);
+  const settings = await app.tab('settings.html');
+  const isWhole = 'document.images[0]?.naturalWidth > 0';
+  await settings.until(isWhole);
+  await settings.run('document.body.replaceChildren(); location.reload()');
+  await settings.until(isWhole);
+  await frame.press('Control+w');
+
   await frame.click('.brand');
   await frame.click('[data-id=quib-menu] [data-id=extensions]');
   const row = (name: string) => `[data-id=extensions-dialog] section[aria-label=${name}]`;

@@ -19,7 +19,7 @@ test.each([
   ['https://evil.test/', 'file:///etc/passwd', null],
   ['file:///home/ada/a.html', 'https://local.quib-file.invalid/home/ada/b/c.html#d', 'file:///home/ada/b/c.html#d'],
   ['file:///home/ada/a.html', 'https://local.quib-file.invalid/home/ada/%2e%2e/secret', null],
-  ['quib-ext://kit/a.html', 'https://kit.quib-ext.invalid/b.html', 'quib-ext://kit/b.html'],
+  ['quib-ext://kit/popup/a.html', 'https://kit.quib-ext.invalid/b.html', 'quib-ext://kit/b.html'],
   ['quib-ext://kit/a.html', 'https://other.quib-ext.invalid/b.html', null],
 ])('a window of %s that wants %s gets %s', (page, address, reached) => {
   expect(reachedFrom(page, address)).toBe(reached);

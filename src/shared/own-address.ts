@@ -18,13 +18,14 @@ export const isOfExtension = (address: string): boolean => URL.parse(address)?.h
 
 /**
  * Where a page's new window may go. Addresses of our own are not for sites: they lead only to what lies beside the page, and
- * then have the name that everybody else gives them. Null for any other.
+ * then have the name that everybody else gives them; an extension has all of its folder. Null for any other.
  */
 export function reachedFrom(page: string, address: string): string | null {
   const url = fromEngineAddress(address);
   const isOurs = /^(file|quib-ext):/i.test(url) || /\.invalid\.?$/.test(URL.parse(url)?.hostname ?? '');
   if (!isOurs) return address;
-  return /^(file|quib-ext):/.test(page) && url.startsWith(new URL('.', page).href) ? url : null;
+  const reach = /^quib-ext:/.test(page) ? '/' : '.';
+  return /^(file|quib-ext):/.test(page) && url.startsWith(new URL(reach, page).href) ? url : null;
 }
 
 /** Also without a name and a password, which belong into no list, and could pass for the site: "https://bank.test@evil.test". */

@@ -2,7 +2,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Contents, Session, Unlisten } from '../../platform/index.ts';
-import { type ContentScript, EXTENSION_EVENT, extensionWorld } from '../../shared/extensions.ts';
+import { type ContentScript, EXTENSION_EVENT, extensionOrigin, extensionWorld } from '../../shared/extensions.ts';
 import type { ExtensionActionState, ExtensionListState } from '../../shared/records.ts';
 import { Alarms } from './alarms.ts';
 import type { Background } from './background.ts';
@@ -73,10 +73,13 @@ export class AccountExtensions {
 
   #lay(bundle: Bundle): void {
     const { entry, manifest } = bundle;
-    const matches = manifest.web_accessible_resources.flatMap((entry) => entry.matches);
     const ends = new DisposableStack();
-    if (matches.length > 0)
-      ends.defer(serveFiles(this.session, bundle, { pages: new RegExp(anySource(matches), 's') }));
+    // Its own pages also stand in tabs, as its settings do.
+    const pages = [
+      `^${extensionOrigin(entry.id)}/`,
+      anySource(manifest.web_accessible_resources.flatMap(({ matches }) => matches)),
+    ];
+    ends.defer(serveFiles(this.session, bundle, { pages: new RegExp(pages.join('|'), 's') }));
     const laid = { remove: () => ends.dispose(), texts: [] as string[][] };
     this.#laid.set(entry.id, laid);
     if (manifest.content_scripts.length === 0) return;

@@ -73,10 +73,11 @@ export function serveFiles(session: Session, bundle: Bundle, options?: { pages: 
   const origin = `${extensionOrigin(bundle.entry.id)}/`;
   return session.serve(
     origin,
-    ({ url, headers, contents, frameUrl }) => {
+    ({ url, headers, contents, mainFrame, frameUrl }) => {
       const from = frameUrl || (contents?.url ?? '');
-      const isOwn = [contents?.wanted, fromEngineAddress(headers.Referer ?? '')].some((page) =>
-        page?.startsWith(origin),
+      // A tab that began with such a page may have gone to any other since.
+      const isOwn = [mainFrame && contents?.wanted, fromEngineAddress(headers.Referer ?? '')].some(
+        (page) => page && page.startsWith(origin),
       );
       return answerWith({ url, headers, from }, fileOf(bundle, url, isOwn ? undefined : from));
     },

@@ -63,7 +63,8 @@ export const extensions: Capability = {
   },
   popupOpened: followInjections,
   refusesWindow({ send }, opener, { url, disposition }) {
-    if (!isExtensionPopup(opener) || disposition === 'background-tab' || !/^https?:/i.test(url)) return false;
+    if (!isExtensionPopup(opener) || disposition === 'background-tab' || !/^(https?|quib-ext):/i.test(url))
+      return false;
     send('vantle:new-tab', { url, background: false }); // its own window would be as small, and go with it
     return true;
   },

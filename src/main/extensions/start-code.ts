@@ -21,23 +21,29 @@ export function startCode(index: number, texts: readonly string[]): string {
   }
 }
 
-/** The compiler tells which names are taken: one that is cannot be declared again. */
+/**
+ * Nothing of the code runs: the function around it returns first, with a look at each word. One that the code declares is there by
+ * then or cannot be read yet; every other leads outside.
+ */
 function declaredIn(code: string): string[] {
-  const candidates = new Set(
-    code.match(/[\p{ID_Start}$_][\p{ID_Continue}$]*/gu)?.filter((word) => !RESERVED.has(word)),
+  const words = new Set(code.match(/[\p{ID_Start}$_][\p{ID_Continue}$]*/gu)?.filter((word) => !RESERVED.has(word)));
+  const looks = [...words].map((word) => `() => ${word}`).join();
+  const wrapped = new Script(
+    `(function (quibOutside) { with (quibOutside) return (function () { return [${looks}];\n${code}\n})(); })`,
   );
-  const names: string[] = [];
-  while (candidates.size > 0) {
+  const nowhere = Symbol();
+  const outside = new Proxy(
+    {},
+    { has: () => true, get: (_, name) => (typeof name === 'string' ? nowhere : undefined) },
+  );
+  const found: (() => unknown)[] = wrapped.runInThisContext()(outside);
+  return [...words].filter((_, index) => {
     try {
-      new Script(`(function () {\n${code}\n;let ${[...candidates].join()}; })`);
-      return names;
-    } catch (error) {
-      const [, name = ''] = /^Identifier '(.+)' has already been declared$/.exec((error as Error).message) ?? [];
-      if (!candidates.delete(name)) throw error;
-      names.push(name);
+      return found[index]!() !== nowhere;
+    } catch {
+      return true;
     }
-  }
-  return names;
+  });
 }
 
 const RESERVED = new Set(

@@ -79,6 +79,7 @@ function isSameSite(one: string, other: string): boolean {
 function siteOf(address: string): string | null {
   const url = URL.parse(address.replace(/^blob:/i, '')); // made by a page of the site
   if (url?.protocol === 'file:') return 'file://';
+  if (url?.protocol === 'quib-ext:') return `quib-ext://${url.host}`;
   if (!url || !isWeb(url.href)) return null;
   return getDomain(url.hostname, { allowPrivateDomains: true }) ?? url.hostname;
 }

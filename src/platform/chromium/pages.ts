@@ -1,5 +1,6 @@
 /** All live pages by their number, and the engine's events led to the page they belong to. */
 import { HOST_WORLD } from '../../shared/host-wire.ts';
+import { fromEngineAddress } from '../../shared/own-address.ts';
 import type { Contents, ContentsRegistry } from '../contents.ts';
 import { Emitter } from '../events.ts';
 import type { Session } from '../session.ts';
@@ -177,8 +178,9 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
 const NEEDS_NO_REQUEST = /^(about:srcdoc|data:|blob:)/;
 
 /** What it is served at the next address is held from now on. The old one may stay, if nothing comes. */
-function goes(page: Page, next: string): void {
+function goes(page: Page, address: string): void {
   const { requests } = page.session;
+  const next = fromEngineAddress(address);
   if (!requests.differ(page.url, next)) return;
   const { method, params } = requests.release(page.url, next);
   page.sendToFrames(method, params);

@@ -45,7 +45,7 @@ export class PartitionSession implements api.Session {
   readonly cookies: PartitionCookies;
   readonly requests = new SessionRequests(() => {
     for (const page of this.pages) {
-      const { method, params } = this.requests.release(page.url);
+      const { method, params } = this.requests.release(page.url, page.wanted); // it may still be on its way there
       if (isVisited(page)) page.sendToFrames(method, params);
     }
   });
