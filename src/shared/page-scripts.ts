@@ -68,8 +68,8 @@ export interface PageScripts {
   ) => Promise<string>;
   /** Takes a picture of the window, and answers it with the pages in it made unreadable. */
   'masked-picture': (picture: string) => Promise<string>;
-  /** Without a film, the one that floats goes, if there is one. */
-  'floating-film': (offer: unknown) => Promise<unknown>;
+  /** The film of the page with this id. Without one, that which floats goes, if there is one. */
+  'floating-film': (offer: unknown, pageId?: number) => Promise<unknown>;
   'screen-shares': (order: ShareOrder) => Promise<ScreenShare | null>;
   /** Answers what takes the script that the window was opened with. */
   'small-window': (content: SmallWindowContent) => (script: SmallWindowScript) => void;
@@ -124,9 +124,9 @@ export type ManifestFacts = {
 /** An element to be made for a page. `token` is the name that pairs the two; `src` is the address as the engine wants it. */
 export type EmbeddedPage = { token: string; partition: string; src: string };
 
-/** `place`: the page that is shown lies there on the screen; without one the user chooses a screen or window. */
+/** `place`: the page that is shown lies there on the screen; without one the user chooses a screen or a window. */
 export type ShareOrder =
-  | { start: { place: { x: number; y: number } | null; audio: boolean } }
+  | { start: { place: { x: number; y: number } | null; surface: 'monitor' | 'window'; audio: boolean } }
   | { connect: number; answer: unknown }
   | { end: number };
 export type ScreenShare = { id: number; offer: unknown };

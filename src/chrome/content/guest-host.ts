@@ -28,6 +28,7 @@ import { isPageCovered } from '../ui/page-covered.ts';
 import { coverPage } from './app-cover.ts';
 import { pruneDockStatuses, setDockMedia } from './dock-status.ts';
 import { dropFirstGuest } from './guest-element.ts';
+import { followFilm } from './floating-film.ts';
 import type { CreateGuestView, GuestView } from './guest-view.ts';
 import { leaveKeyboard } from './keyboard.ts';
 import { liveTabs, tabsToEvict, touchMru } from '../state/live-tabs.ts';
@@ -89,6 +90,7 @@ export class GuestHost {
       vantle.onMediaPlayback((entries) => setDockMedia(entries ?? [], this.#contentIds())),
       () => removeEventListener('mousedown', leaveKeyboard),
       () => removeEventListener('beforeunload', this.#objectTo),
+      followFilm(() => [...this.#held.values()].map(({ page }) => page)),
       () => clearInterval(pictures),
       () => clearInterval(pulse),
     );
@@ -284,7 +286,7 @@ export class GuestHost {
         state,
         this.#mru,
         maxLive,
-        [...asked.keys()].filter((id) => asked.get(id)),
+        [...this.#held].filter(([id, { page }]) => page.floats || asked.get(id)).map(([id]) => id),
       );
       const unasked = evicted.filter((id) => !asked.has(id) && this.#held.get(id)?.page.mayObject);
       if (unasked.length === 0) {

@@ -46,6 +46,7 @@ export class TabPage {
   #hangs = false;
   #unanswered = false;
   #isPrinting = false;
+  #floats = false;
   #isOnItsWay = false;
   #next: string | null = null;
   /** The address that the browser has sent the page to, until it is there, and the one that it was on its way to before. */
@@ -113,8 +114,9 @@ export class TabPage {
     const { left, width } = paneFrameCss(rect, isSplit);
     const placed = rect.visible ? `${left}|${width}` : '';
     if (placed === this.#placed) return;
-    if (rect.visible === !this.#placed) this.mute(!rect.visible);
+    const isTurned = rect.visible === !this.#placed;
     this.#placed = placed;
+    if (isTurned) this.#hear();
     Object.assign(this.frame.style, rect.visible ? { display: '', left, width } : { display: 'none' });
   }
 
@@ -148,8 +150,19 @@ export class TabPage {
     return key !== null;
   }
 
-  mute(muted: boolean): void {
-    this.#whenAttached(() => this.view.setMuted(muted));
+  /** A film of it floats over everything, with its sound. */
+  get floats(): boolean {
+    return this.#floats;
+  }
+
+  set floats(floats: boolean) {
+    if (floats === this.#floats) return;
+    this.#floats = floats;
+    this.#hear();
+  }
+
+  #hear(): void {
+    this.#whenAttached(() => this.view.setMuted(!this.#placed && !this.#floats));
   }
 
   /** The engine starts the first address in its own time. Another one that came before would be overtaken by it. */

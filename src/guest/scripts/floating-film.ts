@@ -4,7 +4,7 @@ import { allCandidates } from '../peers.ts';
 
 const FIRST_PICTURE_MS = 5000;
 
-const run: PageScripts['floating-film'] = async (offer) => {
+const run: PageScripts['floating-film'] = async (offer, pageId) => {
   if (!offer) {
     const isOpen = document.pictureInPictureElement !== null;
     if (isOpen) await document.exitPictureInPicture();
@@ -12,6 +12,7 @@ const run: PageScripts['floating-film'] = async (offer) => {
   }
   const peer = new RTCPeerConnection();
   const video = Object.assign(document.createElement('video'), { muted: true, autoplay: true });
+  video.dataset.film = String(pageId); // whose sound the frame then leaves on
   video.style.cssText = 'position:fixed;width:1px;height:1px;opacity:0;pointer-events:none';
   const end = () => {
     peer.close();
@@ -46,10 +47,10 @@ function followButtons(video: HTMLVideoElement, channel: RTCDataChannel, end: ()
   channel.onmessage = ({ data }) => {
     mediaSession.playbackState = data;
   };
-  channel.onclose = () => {
+  channel.onclose = async () => {
     mediaSession.setActionHandler('play', null);
     mediaSession.setActionHandler('pause', null);
-    if (document.pictureInPictureElement === video) void document.exitPictureInPicture();
+    if (document.pictureInPictureElement === video) await document.exitPictureInPicture().catch(() => {});
     end();
   };
   mediaSession.setActionHandler('play', () => channel.send('play'));

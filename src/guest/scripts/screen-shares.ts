@@ -1,9 +1,10 @@
 /** In a window's page: captures for the pages in it, and offers them the result over a connection that never leaves the machine. */
-import type { PageScripts, ScreenShare } from '../../shared/page-scripts.ts';
+import type { PageScripts, ScreenShare, ShareOrder } from '../../shared/page-scripts.ts';
 import { allCandidates } from '../peers.ts';
 
 type Share = { end(): void; connect(answer: RTCSessionDescriptionInit): Promise<void> };
 type Place = { x: number; y: number };
+type Start = Extract<ShareOrder, { start: unknown }>['start'];
 type Cropped = MediaStreamTrack & { cropTo(target: unknown): Promise<void> };
 
 declare global {
@@ -17,7 +18,7 @@ const EDGE = 5;
 const REDRAW_MS = 100;
 
 const run: PageScripts['screen-shares'] = async (order) => {
-  if ('start' in order) return start(order.start.place, order.start.audio);
+  if ('start' in order) return start(order.start);
   const share = globalThis.quibShares?.get('end' in order ? order.end : order.connect);
   if ('end' in order) share?.end();
   else await share?.connect(order.answer as RTCSessionDescriptionInit);
@@ -25,10 +26,10 @@ const run: PageScripts['screen-shares'] = async (order) => {
 };
 export default run;
 
-async function start(place: Place | null, audio: boolean): Promise<ScreenShare> {
+async function start({ place, surface, audio }: Start): Promise<ScreenShare> {
   const shares = (globalThis.quibShares ??= new Map());
   const stream = await navigator.mediaDevices.getDisplayMedia({
-    video: true,
+    video: place ? true : { displaySurface: surface },
     audio,
     ...(place && { preferCurrentTab: true, selfBrowserSurface: 'include' }),
   });

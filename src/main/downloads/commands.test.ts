@@ -33,5 +33,16 @@ test('a finished file opens from the notice and from the list only after a box t
   expect(openPath).not.toHaveBeenCalled();
   platform.answer = 1;
   for (const way of ways) await way();
+
+  const other = await open();
+  main.told(other);
+  const film = Object.assign(new Emitter<Record<string, unknown[]>>(), {
+    suggestedName: 'film.mp4',
+    total: 3,
+    contents: { window: other },
+  });
+  for (const begin of begins) begin(film as never);
+  expect(main.told(other)).toContainEqual(expect.objectContaining({ channel: 'vantle:toast' })); // where it was clicked
+
   expect(openPath.mock.calls.map(([path]: unknown[]) => basename(String(path)))).toEqual(['report.pdf', 'report.pdf']);
 });

@@ -32,6 +32,8 @@ export class Downloads {
   readonly #histories = new Map<string, ProfileDownloadHistory>();
   /** Those whose windows have yet to hear how far their downloads are. */
   readonly #behind = new Set<Owner>();
+  /** Where the last one of each began: there the notice is looked for. */
+  readonly #noticed = new Map<Owner, Window>();
   /** Windows that show why a file was refused. */
   readonly #explaining = new WeakSet<Window>();
 
@@ -71,6 +73,7 @@ export class Downloads {
     for (const item of attachment?.active.values() ?? []) item.cancel();
     this.#sessions.delete(session);
     this.#histories.delete(owner);
+    this.#noticed.delete(owner);
     this.#records.release(owner);
   }
 
@@ -90,7 +93,7 @@ export class Downloads {
     if (action === 'open' && path) {
       const problem = await system.openPath(path);
       if (problem)
-        this.#say(owner, {
+        context.send('vantle:toast', {
           id: 'download-open-failed',
           kind: 'info',
           title: "The file can't be opened",
@@ -127,6 +130,9 @@ export class Downloads {
 
     const { id } = this.#records.start(owner, { name, total: item.total });
     active.set(id, item);
+    const before = this.#noticeWindow(owner);
+    if (before && before !== window) tell(before, 'vantle:toast-dismiss', { id: DOWNLOADS_TOAST_ID });
+    this.#noticed.set(owner, window);
     const follow = (state: DownloadRecord['state']) => {
       const { savePath, received, total, problem } = item;
       const path = state === 'completed' ? savePath : '';
@@ -178,7 +184,7 @@ export class Downloads {
     setTimeout(() => this.#behind.has(owner) && this.tell(owner), PROGRESS_MS).unref();
   }
 
-  /** The list goes to every window of the identity, the notice to its first one. Private windows have no list, and files are not opened from them. */
+  /** The list goes to every window of the identity, the notice to the one that began the last download. Private windows have no list, and files are not opened from them. */
   tell(owner: Owner): void {
     this.#behind.delete(owner);
     const windows = this.#windowsOf(owner);
@@ -187,12 +193,20 @@ export class Downloads {
     if (!isPrivate) for (const window of windows) tell(window, 'vantle:downloads', list);
     const toast = downloadsToast(this.#records.news(owner), { canOpen: !isPrivate });
     if (toast) this.#say(owner, toast);
-    else if (windows[0]) tell(windows[0], 'vantle:toast-dismiss', { id: DOWNLOADS_TOAST_ID });
+    else {
+      const window = this.#noticeWindow(owner);
+      if (window) tell(window, 'vantle:toast-dismiss', { id: DOWNLOADS_TOAST_ID });
+    }
   }
 
   #say(owner: Owner, toast: Toast): void {
-    const [first] = this.#windowsOf(owner);
-    if (first) tell(first, 'vantle:toast', toast);
+    const window = this.#noticeWindow(owner);
+    if (window) tell(window, 'vantle:toast', toast);
+  }
+
+  #noticeWindow(owner: Owner): Window | undefined {
+    const windows = this.#windowsOf(owner);
+    return windows.find((window) => window === this.#noticed.get(owner)) ?? windows[0];
   }
 
   #isPrivate(owner: Owner): boolean {

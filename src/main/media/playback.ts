@@ -85,7 +85,7 @@ class Playback {
     if (await own.call('floating-film', [null], asUser)) return { ok: true, action: 'exited' };
     const film = await guest.call('film', [null], asUser);
     if (!film.ok) return film;
-    const answer = await own.call('floating-film', [film.offer], asUser);
+    const answer = await own.call('floating-film', [film.offer, guest.id], asUser);
     await guest.call('film', [answer], asUser);
     return { ok: true, action: 'entered' };
   }

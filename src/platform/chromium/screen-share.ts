@@ -12,8 +12,14 @@ import type { Page } from './page.ts';
 
 export type ShareJudge = (request: DisplayMediaRequest) => Promise<DisplayMediaAnswer>;
 
-/** The engine shows screens and windows in a chooser of its own, and lists them to nobody. */
-export const SHARE_SOURCES: CaptureSource[] = [{ id: 'screen:choose', name: 'A screen or window…', kind: 'screen' }];
+/**
+ * The engine shows screens and windows in a chooser of its own, and lists them to nobody. It opens with its tabs, of which it has
+ * none, unless it is told what is wanted.
+ */
+export const SHARE_SOURCES: CaptureSource[] = [
+  { id: 'screen:choose', name: 'A screen…', kind: 'screen' },
+  { id: 'window:choose', name: 'A window…', kind: 'window' },
+];
 
 export function serveScreenShares(channels: PageChannels): void {
   /** How to end each share, by the frame that started it and its number: no other page may go on with it. */
@@ -39,7 +45,8 @@ export function serveScreenShares(channels: PageChannels): void {
     });
     if (!choice || page.destroyed) return null;
     const place = choice === 'this-tab' ? await page.element?.ask('origin') : null;
-    const order = { start: { place: place as Point | null, audio: audio === true } };
+    const surface = choice !== 'this-tab' && choice.id === 'window:choose' ? ('window' as const) : ('monitor' as const);
+    const order = { start: { place: place as Point | null, surface, audio: audio === true } };
     const share = await host.call('screen-shares', [order], { gesture: true });
     if (!share) return null;
     const watched = new DisposableStack();
