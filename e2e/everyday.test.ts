@@ -21,7 +21,7 @@ test('pages have what web applications are built on, and keep their data over a 
   expect(await (await app.tab('/abilities')).run('results')).toMatchObject({ ...works, database: 2 });
 });
 
-test('a field with suggestions offers them, to the keyboard and to the pointer', async () => {
+test('a field with suggestions offers them, to the keyboard and to the pointer; a misspelled word has some too', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/fields'] });
   const page = await app.tab('/fields');
   const isOpen = "document.querySelector('html > [role=listbox]')";
@@ -48,6 +48,20 @@ test('a field with suggestions offers them, to the keyboard and to the pointer',
   );
   await page.click(list);
   expect(await page.run("[town.value, document.querySelector('[role=listbox]')]")).toEqual(['Lisbon', null]);
+
+  await page.run('document.body.innerHTML = \'<textarea style="font: 40px monospace">definately</textarea>\'; 0');
+  const frame = await app.window();
+  const text = "document.querySelector('textarea').value";
+  await page.click('textarea', { button: 'right' });
+  await frame.click('text=definitely');
+  await page.until(`${text} === 'definitely'`);
+  await page.run(`${text} = 'quibnetish'; 0`);
+  await page.click('textarea', { button: 'right' });
+  await frame.click('text=Add to Dictionary');
+  await frame.until("!document.querySelector('[data-id=context-menu]')");
+  await page.click('textarea', { button: 'right' });
+  await frame.find('text=Paste');
+  expect(await frame.run("document.body.innerText.includes('Add to Dictionary')")).toBe(false);
 });
 
 test("closing a page that never stops, or never stops asking, does not leave the site's other tabs hanging", async () => {
@@ -134,7 +148,7 @@ test('a PDF file is known by what its server says, leaves the browser its keys, 
   const frame = await app.window();
   const page = await app.tab('/report');
   await frame.until("document.querySelector('[data-id=address]').innerText.includes('PDF')");
-  await frame.find('[aria-label^=Download]');
+  await frame.find('[aria-label="Download Year 7.pdf"]');
   await page.press('Control+f');
   await frame.until("document.activeElement.matches('.find-bar input')");
   await frame.type('report');

@@ -1,6 +1,7 @@
 /** Tells what lies under a right click, unless the page shows a menu of its own. The engine's menu never appears. */
 import type { ReportedMenu } from '../shared/guest-reports.ts';
 import { report } from './report.ts';
+import { typedWord } from './typed-word.ts';
 
 /** More is no quotation, and a whole book would hold the window up. */
 const LONGEST_SELECTION = 100_000;
@@ -34,6 +35,7 @@ function describe(event: MouseEvent): ReportedMenu {
     ...media(target),
     editable,
     canCopy: selectionText !== '' && !secret,
+    typed: editable && !secret ? typedWord() : null,
     selectionText: secret ? '' : selectionText.slice(0, LONGEST_SELECTION),
     formControlType: field ? (field.tagName === 'TEXTAREA' ? 'text-area' : `input-${field.type}`) : 'none',
     menuSourceType: pointer.pointerType === 'touch' ? 'touch' : event.button === 2 ? 'mouse' : 'keyboard',

@@ -1,4 +1,5 @@
 /** Pages: the chrome page of a window, the guests in it, their popups, small windows and hidden helper pages. */
+import type { TypedWord } from '../shared/guest-reports.ts';
 import type { PageScripts } from '../shared/page-scripts.ts';
 import type { Source, Unlisten } from './events.ts';
 import type { Inspection } from './inspection.ts';
@@ -48,8 +49,8 @@ export type ContextMenu = {
   editFlags: { canCut: boolean; canCopy: boolean; canPaste: boolean };
   editable: boolean;
   selectionText: string;
-  misspelledWord: string;
-  dictionarySuggestions: string[];
+  /** The word that the menu is called for, in a text that is being written. */
+  typed: TypedWord | null;
   formControlType: string;
   menuSourceType: 'mouse' | 'keyboard' | 'touch';
 };

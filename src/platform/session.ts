@@ -202,7 +202,6 @@ export interface Session {
   }): Promise<void>;
   /** For a partition that nobody will use again: everything in it goes, its files too. */
   forget(): Promise<void>;
-  addWordToDictionary(word: string): boolean;
 }
 
 export interface Sessions {

@@ -48,6 +48,9 @@ export type FoundInFrame = {
   before: number[];
 };
 
+/** A word that somebody has written, and some of the text that it stands in. */
+export type TypedWord = { word: string; before: string; after: string };
+
 export type ReportedMenu = {
   x: number;
   y: number;
@@ -58,6 +61,7 @@ export type ReportedMenu = {
   mediaType: 'none' | 'image' | 'video' | 'audio' | 'canvas' | 'file' | 'plugin';
   editable: boolean;
   canCopy: boolean;
+  typed: TypedWord | null;
   selectionText: string;
   formControlType: string;
   menuSourceType: 'mouse' | 'keyboard' | 'touch';

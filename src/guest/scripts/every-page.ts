@@ -22,6 +22,7 @@ import { report } from '../report.ts';
 import { keepListeners } from '../rewritten.ts';
 import { styleScrollbars } from '../scrollbars.ts';
 import { suggestFromLists } from '../suggestions.ts';
+import { replaceTypedWords } from '../typed-word.ts';
 
 const run: PageScripts['every-page'] = ({ trust, doors }) => {
   hideName();
@@ -30,6 +31,7 @@ const run: PageScripts['every-page'] = ({ trust, doors }) => {
   const inChromePage = location.protocol === 'isolated-app:';
   reportInput({ shortcuts: !inChromePage });
   reportContextMenu();
+  replaceTypedWords();
   if (!inChromePage) {
     forEachDocument(styleScrollbars);
     suggestFromLists();

@@ -29,6 +29,7 @@ import { permissions } from '../permissions/index.ts';
 import { reader } from '../reader/index.ts';
 import { settingsWindows } from '../settings-windows/index.ts';
 import { type Capability, shell } from '../shell/index.ts';
+import { spelling } from '../spelling/index.ts';
 import { sites } from '../sites/index.ts';
 import { threats } from '../threats/index.ts';
 import { suggestions } from '../suggestions/index.ts';
@@ -43,6 +44,7 @@ export const capabilities: readonly Capability[] = [
   accounts,
   history,
   permissions,
+  spelling,
   pages,
   reader,
   translation,

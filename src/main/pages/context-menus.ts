@@ -3,14 +3,15 @@ import type { Contents, ContextMenu } from '../../platform/index.ts';
 import type { ContextMenuParams } from '../../shared/bridge/pages.ts';
 import type { PasswordSuggestion } from '../../shared/records.ts';
 import { type ShellWindowContext, tell } from '../shell/index.ts';
+import { type Misspelled, misspelled } from '../spelling/index.ts';
 import { pageZoom } from './zoom.ts';
 
 /** The chrome page's own menu: only where there is text to work on. */
-export function followChromeMenu({ win }: ShellWindowContext): void {
-  win.contents.on('context-menu', (menu) => {
+export function followChromeMenu({ shell, win }: ShellWindowContext): void {
+  win.contents.on('context-menu', async (menu) => {
     if (!menu.editable && !menu.selectionText) return;
     tell(win, 'vantle:context-menu', {
-      ...shown(menu),
+      ...shown(menu, await misspelled(shell, menu.typed)),
       linkURL: '',
       srcURL: '',
       mediaType: 'none',
@@ -22,10 +23,10 @@ export function followChromeMenu({ win }: ShellWindowContext): void {
 export function followPageMenu(context: ShellWindowContext, guest: Contents): void {
   const { shell, win } = context;
   let latest = 0;
-  const send = (menu: ContextMenu, suggestion?: PasswordSuggestion | null) => {
+  const send = (menu: ContextMenu, spelled: Misspelled, suggestion: PasswordSuggestion | null = null) => {
     if (guest.destroyed) return;
     tell(win, 'vantle:context-menu', {
-      ...shown(menu),
+      ...shown(menu, spelled),
       webContentsId: guest.id,
       zoom: pageZoom(shell),
       ...(suggestion ? { passwordGenerationSuggestion: suggestion } : {}),
@@ -34,21 +35,21 @@ export function followPageMenu(context: ShellWindowContext, guest: Contents): vo
   guest.on('context-menu', async (menu) => {
     const mine = ++latest;
     const suggest = shell.capabilities.find((capability) => capability.suggestPassword)?.suggestPassword;
-    if (menu.formControlType !== 'input-password' || !suggest) return send(menu);
-    const suggestion = await suggest(context, guest, menu).catch(() => null);
-    if (mine === latest) send(menu, suggestion);
+    const spelled = await misspelled(shell, menu.typed);
+    const isPassword = menu.formControlType === 'input-password';
+    const suggestion = isPassword && suggest ? await suggest(context, guest, menu).catch(() => null) : null;
+    if (mine === latest) send(menu, spelled, suggestion);
   });
 }
 
-const shown = (menu: ContextMenu): ContextMenuParams => ({
+const shown = (menu: ContextMenu, spelled: Misspelled): ContextMenuParams => ({
   x: menu.x,
   y: menu.y,
   linkURL: menu.linkURL,
   srcURL: menu.srcURL,
   mediaType: menu.mediaType,
   editFlags: menu.editFlags,
-  misspelledWord: menu.misspelledWord,
-  dictionarySuggestions: menu.dictionarySuggestions,
+  ...spelled,
   selectionText: menu.selectionText,
   menuSourceType: menu.menuSourceType,
 });

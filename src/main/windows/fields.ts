@@ -1,7 +1,7 @@
-/** Editing and spelling in the chrome page's own text fields, whose menu the page draws itself. */
+/** Editing in the chrome page's own text fields, whose menu the page draws itself. */
 import type { CommandAnswer, Commands, Sent, ShellWindowContext } from '../shell/index.ts';
 
-export const fieldCommands: Commands = { 'chrome-edit': edit, 'spell-add-word': addWord };
+export const fieldCommands: Commands = { 'chrome-edit': edit };
 
 /** Works on the focused field of the chrome page, never on a visited page. */
 async function edit(
@@ -40,11 +40,3 @@ const SELECT_WORD = `(() => {
   const end = caret + /^[\\p{L}\\p{M}'’]*/u.exec(value.slice(caret))[0].length;
   field.setSelectionRange(start, end);
 })()`;
-
-function addWord({ shell }: ShellWindowContext, { word }: Sent<'spell-add-word'>): CommandAnswer<'spell-add-word'> {
-  try {
-    return { ok: typeof word === 'string' && word !== '' && shell.platform.sessions.default.addWordToDictionary(word) };
-  } catch {
-    return { ok: false };
-  }
-}

@@ -199,8 +199,8 @@ export class Frames {
       if (world.frameId === frameId) world.frame = { ...world.frame, origin: 'null' };
   }
 
-  sendTo(frameId: string, channel: string): void {
-    for (const world of this.#ours()) if (world.frameId === frameId) this.#deliver(world, ['event', channel, []]);
+  sendTo(frameId: string, channel: string, args: unknown[]): void {
+    for (const world of this.#ours()) if (world.frameId === frameId) this.#deliver(world, ['event', channel, args]);
   }
 
   /** Answers whether the main document has it. */

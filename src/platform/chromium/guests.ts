@@ -14,6 +14,7 @@ import { findIn, stopFind } from './find.ts';
 import { type Pages, WITH_FRAMES } from './pages.ts';
 import { hearLockedInput } from './pointer-lock.ts';
 import { openPopup, type Wish } from './popups.ts';
+import { replaceWord } from './reports.ts';
 import type { PartitionSession } from './session.ts';
 
 /** A page that is on its way nowhere by then stays blank. */
@@ -353,7 +354,7 @@ export class Guests {
       case 'copy-image':
         return void this.#copyImage(page, message[2], message[3]).catch(() => {}); // nothing there, or gone meanwhile
       case 'replace-misspelling':
-        return void page.insertText(message[2]).catch(() => {});
+        return replaceWord(page, message[2]);
       case 'run': {
         const [, , id, script, inPage] = message;
         const answer = (ok: boolean, value: unknown) => owner.send(GUEST_PORT, 'answer', token, [id, ok, value]);

@@ -554,8 +554,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#frames?.sendApart(world, channel, args);
   }
 
-  sendTo(frameId: string, channel: string): void {
-    this.#frames?.sendTo(frameId, channel);
+  sendTo(frameId: string, channel: string, ...args: unknown[]): void {
+    this.#frames?.sendTo(frameId, channel, args);
   }
 
   /** To the documents that can hear it now. Answers how many those are. */

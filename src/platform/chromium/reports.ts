@@ -38,8 +38,18 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     page.told('input', { type, ...details });
   });
   hear('quib:outside', (page, _frame, url) => page.told('outside', url));
-  hear('quib:context-menu', async (page, frame, menu) => page.told('context-menu', await complete(page, frame, menu)));
+  hear('quib:context-menu', async (page, frame, menu) => {
+    menuFrames.set(page, frame.id);
+    page.told('context-menu', await complete(page, frame, menu));
+  });
 }
+
+/** Where each page's last menu was called for. */
+const menuFrames = new WeakMap<Page, string>();
+
+/** Puts another word in the place of the one that the last menu was about. */
+export const replaceWord = (page: Page, word: string): void =>
+  page.sendTo(menuFrames.get(page) ?? '', 'quib:replace-word', word);
 
 /** The engine moves the keyboard in steps. */
 const RETURN_MS = 500;
@@ -77,8 +87,5 @@ async function complete(page: Page, frame: FrameRecord, menu: ReportedMenu): Pro
     pageURL: page.url,
     frameURL: frame.top ? '' : frame.url,
     editFlags: { canCut: menu.editable && canCopy, canCopy, canPaste: menu.editable },
-    // The engine tells nobody about its spelling marks.
-    misspelledWord: '',
-    dictionarySuggestions: [],
   };
 }

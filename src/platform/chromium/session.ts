@@ -214,9 +214,6 @@ export class PartitionSession implements api.Session {
     if (this.#profile && this.partition && this.persistent) await removePartitionFiles(this.#profile, this.partition);
     this.cookies.forget(); // last, since whoever heard of the cleared cookies has looked for others
   }
-  addWordToDictionary(): boolean {
-    return false;
-  }
 }
 
 export class PartitionSessions implements api.Sessions {

@@ -83,7 +83,6 @@ export class FakeSession implements Session {
   serve = () => () => {};
   addScript = () => () => {};
   filterRequests = () => () => {};
-  addWordToDictionary = () => false;
   captureSources = async () => [];
 }
 

@@ -1,0 +1,39 @@
+/** Finds words that somebody has misspelled in a page or in the frame: the engine tells nobody about its marks. */
+import { join } from 'node:path';
+import type { TypedWord } from '../../shared/guest-reports.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
+import { type Capability, perShell, type Shell } from '../shell/index.ts';
+
+const MOST_OWN = 10_000;
+const LONGEST = 60;
+
+/** Words that the user has added. Those of private windows are forgotten with the program. */
+const ownWords = perShell((shell) => new Set(readJson(file(shell), wordList) ?? []));
+const file = ({ userData }: Shell): string => join(userData, 'own-words.json');
+const wordList = (given: unknown): string[] | null =>
+  Array.isArray(given) ? given.filter((word) => typeof word === 'string') : null;
+
+export const spelling: Capability = {
+  name: 'spelling',
+  commands: {
+    'spell-add-word'({ shell, isPrivate }, { word }) {
+      const own = ownWords.of(shell);
+      if (typeof word !== 'string' || !word || word.length > LONGEST || own.size >= MOST_OWN) return { ok: false };
+      if (!isPrivate) writeJsonAtomic(file(shell), [...(readJson(file(shell), wordList) ?? []), word]);
+      own.add(word);
+      return { ok: true };
+    },
+  },
+};
+
+/** An empty word stands for none. */
+export type Misspelled = { misspelledWord: string; dictionarySuggestions: string[] };
+
+export async function misspelled(shell: Shell, typed: TypedWord | null): Promise<Misspelled> {
+  if (typed && typed.word.length <= LONGEST) {
+    const { spellingOf } = await import('./suggest.ts'); // 80,000 words, for those who ask
+    const found = spellingOf(typed, (word) => ownWords.of(shell).has(word));
+    if (found) return { misspelledWord: typed.word, dictionarySuggestions: found };
+  }
+  return { misspelledWord: '', dictionarySuggestions: [] };
+}

@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest';
+import { spellingOf } from './suggest.ts';
+
+test.each([
+  ['recieve', 'receive'],
+  ['definately', 'definitely'],
+  ['Tommorow', 'Tomorrow'],
+  ['Definately', 'Definitely'],
+  ['teh', 'the'],
+  ['alot', 'a lot'],
+  ['didnt', "didn't"],
+  ['xqzwvk', undefined],
+])('for "%s" "%s" comes first', (word, first) => {
+  const before = /^[A-Z]/.test(word) ? 'I see. ' : 'I see ';
+  const found = spellingOf({ word, before, after: ' what you mean to say' }, () => false);
+  expect(found?.[0]).toBe(first);
+  expect(found).not.toBeNull();
+});
+
+test.each([
+  ['colour'],
+  ['color'],
+  ['it’s'],
+  ["didn't"],
+  ['Monday'],
+  ['London'],
+  ['Alice'],
+  ['iPhone'],
+  ['HTML'],
+  ['quibnet'],
+  ['hafen', ' hat die Fähre noch vor dem Mittag verlassen'],
+])('"%s" is left as it is', (word, after = '') => {
+  expect(spellingOf({ word, before: 'To ', after }, (own) => own === 'quibnet')).toBeNull();
+});
