@@ -15,7 +15,7 @@ import { askOverPage, askToLeave } from './page-dialog.ts';
 import { freePointer, lockPointer } from './pointer-lock.ts';
 import { makeElement, prepareNext, takeElement } from './next-element.ts';
 import { pageRoom } from './page-room.ts';
-import { namedBy, pdfResponses } from './pdf.ts';
+import { namedBy, pdfResponses } from './pdf-responses.ts';
 import { floatPopup } from './popup-frame.ts';
 import type { CreateGuestView, GuestView, GuestViewEvents } from './guest-view.ts';
 
