@@ -119,6 +119,7 @@ async function deleteData(shell: Shell, id: string): Promise<CommandAnswer<'acco
   let clearing = false;
   let committed = false;
   try {
+    shell.identities.close(id); // what it still had to write is there before its folder moves
     stage = 'validating profile data';
     retirement = stageProfileRetirement(userData, id, randomUUID());
     stage = 'releasing in-memory profile owners';

@@ -25,6 +25,11 @@ test('an identity is there as long as somebody holds it, with a window or withou
   expect(heard.splice(0)).toEqual(['profile a-1 opened', 'a-1 closed', 'its things ended, true']);
   expect([identities.byId('a-1'), identities.bySession(identity.session)]).toEqual([null, null]);
 
+  const late = identities.hold('a-2');
+  identities.close('a-2');
+  late[Symbol.dispose]();
+  expect([late.identity.closed.aborted, ...heard.splice(0)]).toEqual([true, 'profile a-2 opened', 'a-2 closed']);
+
   identities.hold('default')[Symbol.dispose]();
   const secret = identities.holdPrivate('p', 'a-1').identity;
   expect([secret.accountId, secret.root, secret.session.persistent]).toEqual(['a-1', null, false]);

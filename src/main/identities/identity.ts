@@ -68,6 +68,12 @@ export class Identities {
     return this.#hold(this.#open.get(sessionId) ?? this.#add(accountId, sessionId));
   }
 
+  /** Its data is about to go. Whoever still holds it learns of that by `closed`. */
+  close(id: string): void {
+    const open = this.#open.get(id);
+    if (open) this.#close(open);
+  }
+
   /** The program ends, and with it everybody. */
   end(): void {
     for (const open of [...this.#open.values()]) this.#close(open);
