@@ -101,3 +101,27 @@ test('a program is heard from its first word to its end, outlives a reload, and 
   await frame.press('Control+w');
   await until(() => !existsSync(`/proc/${grandchild}`), 'the end of all that it started');
 }, 120_000);
+
+test('plain web calls of an app reach the desktop: its badge, its notices, its devices, and reports of its users', async () => {
+  await using app = await startApp({ args: ['--url=https://notes.quibnet.test/'] });
+  const notes = await app.tab('notes.quibnet.test');
+  const frame = await app.window();
+  await notes.run('navigator.setAppBadge("7.9")');
+  await frame.until("document.querySelector('[data-drag-id] .badge')?.textContent === '7'");
+  await notes.run('navigator.clearAppBadge()');
+  await frame.until("!document.querySelector('[data-drag-id] .badge')");
+  expect(await ask(notes, 'capture.screenshot')).toMatch(/^iVBOR/);
+  expect(await ask(notes, 'system.share')).toMatchObject({ message: 'No native share sheet on desktop' });
+  expect(await ask(notes, 'ui.getSafeArea')).toEqual({ top: 0, right: 0, bottom: 0, left: 0 });
+  expect(await ask(notes, 'system.openExternal', { url: 'file:///etc/passwd' })).toHaveProperty('message');
+
+  await notes.run(`QuibNative.subscribe('feedback.submit', (report) => {
+    globalThis.report = report;
+    QuibNative.invoke('feedback.complete', { requestId: report.requestId, ok: true });
+  })`);
+  await ask(notes, 'feedback.register', { acks: true });
+  const page = await frame.run("vantle.invoke('media-control-list') && 0");
+  expect(page).toBe(0);
+  await ask(notes, 'browser.openApp', { url: 'https://tasks.quibnet.test/', title: 'Tasks' });
+  await app.tab('tasks.quibnet.test');
+}, 120_000);

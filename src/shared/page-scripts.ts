@@ -24,7 +24,7 @@ export interface PageScripts {
   /** Before their first script, in their own world: what the engine refuses to embedded pages. */
   'stand-ins': (door: string) => void;
   /** In the pages of the user's own apps: the way to what only the browser can do, and the passkeys behind it. */
-  'trusted-page': (place: Place, trust: Trust) => void;
+  'trusted-page': (place: Place, trust: Trust, hasPosition: boolean) => void;
   /** In the pages of all other sites, where the operating system has passkeys. */
   'system-passkeys': (place: Place, trust: Trust) => void;
   /** In the world apart of an extension's content scripts. */

@@ -17,6 +17,8 @@ export type Settings = {
   trustedOrigins: string[];
   /** Those of them that may use this machine without a question: all files, every program. */
   fullGrantOrigins: string[];
+  /** Answers with {lat, lon}, as coarse as the network knows it. Empty: nobody is asked. */
+  positionService: string;
   /** Lists the command-line tools that web apps can be given. */
   toolManifest: string;
   /** A hosted copy of the sidebar that may hold the bridge port; normally none. */
@@ -67,6 +69,7 @@ export function settingsFor(serviceOrigin: string): Settings {
     })),
     trustedOrigins: [],
     fullGrantOrigins: [],
+    positionService: '',
     toolManifest: `${serviceOrigin}/-/tools.json`,
     hostedSidebarOrigin: '',
     searchEngines: [
@@ -137,6 +140,7 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     chatUrl: env.QUIB_CHAT_URL || base.chatUrl,
     trustedOrigins: list(env.QUIB_TRUSTED_ORIGINS) ?? base.trustedOrigins,
     fullGrantOrigins: list(env.QUIB_FULL_GRANT_ORIGINS) ?? base.fullGrantOrigins,
+    positionService: env.QUIB_POSITION_SERVICE || '',
     toolManifest: env.QUIB_TOOL_MANIFEST || base.toolManifest,
     identityProviders: list(env.QUIB_IDENTITY_PROVIDERS) ?? base.identityProviders,
     adblockLists: list(env.QUIB_ADBLOCK_LISTS) ?? base.adblockLists,

@@ -96,6 +96,11 @@ export function connect(
       const tabId = tabOfGuest(wcId);
       if (tabId) closeTabOfPage(store, tabId);
     }),
+    bridge.onAppBadge?.(({ origin, count }) =>
+      dispatch(({ apps }) => ({
+        apps: apps.map((app) => (originOfUrl(app.startUrl ?? '') === origin ? { ...app, badge: count } : app)),
+      })),
+    ),
     bridge.onFullscreenChange?.((on, safeTop) => {
       document.documentElement.style.setProperty('--fs-top', on ? `${safeTop}px` : '0px');
       dispatch({ ui: { fullscreen: on } });

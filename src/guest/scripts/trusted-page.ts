@@ -2,15 +2,22 @@
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { lay } from '../laid.ts';
+import { preferDevices } from '../app-media.ts';
+import { offerBadge, offerPosition } from '../app-shims.ts';
 import { offerNative } from '../native.ts';
 import { offerPasskeys } from '../passkeys/own-apps.ts';
+import { offerWindowApi } from '../window-api.ts';
 
-const run: PageScripts['trusted-page'] = (place, trust) => {
+const run: PageScripts['trusted-page'] = (place, trust, hasPosition) => {
   // A blank frame has the origin of its maker, and keeps this window for the next document of its site.
   if (!isTrustedOrigin(origin, trust)) return;
   lay(place, (host) => {
     offerNative(host);
     offerPasskeys(host);
+    offerWindowApi(host);
+    offerBadge(host);
+    if (hasPosition) offerPosition(host);
+    preferDevices(host.invoke);
   });
 };
 export default run;

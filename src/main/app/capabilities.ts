@@ -35,6 +35,7 @@ import { threats } from '../threats/index.ts';
 import { suggestions } from '../suggestions/index.ts';
 import { translation } from '../translation/index.ts';
 import { updates } from '../updates/index.ts';
+import { webApps } from '../web-apps/index.ts';
 import { windows } from '../windows/index.ts';
 
 export const capabilities: readonly Capability[] = [
@@ -71,5 +72,6 @@ export const capabilities: readonly Capability[] = [
   background,
   updates,
   daemon,
+  webApps,
   demo,
 ];

@@ -2,11 +2,16 @@
 import { grantsFromDelta, type OriginGrant } from '../../shared/grants.ts';
 import type { AppGrants, GrantedApp } from '../../windows/app-grants/contract.ts';
 import { setBackgroundEnabled } from '../background/index.ts';
+import type { Caller } from '../calls/index.ts';
 import type { Capability, Shell } from '../shell/index.ts';
 import { answers } from './answers.ts';
 import { rehydrateBootWorkers } from './boot-workers.ts';
 import { processAnswers, processNews } from './processes.ts';
 import { rights } from './rights.ts';
+
+/** Where a file lies that the app means, if it may use it. */
+export const resolveForApp = (shell: Shell, { origin }: Caller, path: string): Promise<string> =>
+  rights.of(shell).daemon.gate.resolveFsPath(origin, path);
 
 export const daemon: Capability = {
   name: 'rights of web apps',

@@ -1,15 +1,17 @@
 /** Takes what the user has to say to the site itself, where that listens, else to us: with a picture and the last log lines. */
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Contents, OWN_WORLD, PAGE_WORLD } from '../../platform/index.ts';
-import type { FeedbackAnswer } from '../../shared/bridge/feedback.ts';
+import type { FeedbackAnswer, PageReport } from '../../shared/bridge/feedback.ts';
 import { readAuthToken } from '../accounts/index.ts';
 import { postJson } from '../base/http.ts';
 import { currentInstallId } from '../base/install-id.ts';
 import { appVersion } from '../base/paths.ts';
 import { recentLogs, ulog } from '../base/ulog.ts';
 import { encodeScreenshot } from '../pages/index.ts';
+
 import { type Capability, perWindow, type ShellWindowContext } from '../shell/index.ts';
 import { type FeedbackLogEntry, recentTrouble, withoutAddresses } from './console-capture.ts';
+import { completeFeedback, deliver, registerTaker, takesFeedback } from './site-feedback.ts';
 
 const FEEDBACK_PATH = '/api/feedbackReportCreateNoAuth';
 const POST_MS = 5000;
@@ -47,9 +49,15 @@ export const feedback: Capability = {
       return tellService(context, guest, message, type);
     },
   },
+  calls: {
+    'feedback.register': ({ page }, { acks }) => registerTaker(page, acks),
+    'feedback.complete': ({ page }, result) => completeFeedback(page, result),
+  },
 };
 
-const listens = (guest: Contents): Promise<boolean> =>
+const listens = async (guest: Contents): Promise<boolean> => takesFeedback(guest) || hasTaker(guest);
+
+const hasTaker = (guest: Contents): Promise<boolean> =>
   Promise.race([
     guest.call('page-feedback', [null], { world: PAGE_WORLD }),
     delay(PROBE_MS, false, { ref: false }),
@@ -61,17 +69,20 @@ const listens = (guest: Contents): Promise<boolean> =>
 async function tellSite(guest: Contents, text: string, type: string): Promise<FeedbackAnswer> {
   const picture = await pagePicture(guest);
   const report = { text, type, screenshotBase64: picture?.split(',')[1] ?? '' };
-  const error = await Promise.race([
+  const error = takesFeedback(guest) ? await deliver(guest, report) : await handOver(guest, report);
+  if (!error) return { ok: true, routedTo: 'site' };
+  ulog('feedback', 'page-flag feedback was not accepted', { webContentsId: guest.id, error }, 'warn');
+  return { ok: false, routedTo: 'site', error };
+}
+
+const handOver = (guest: Contents, report: PageReport): Promise<string> =>
+  Promise.race([
     guest.call('page-feedback', [report], { world: PAGE_WORLD, gesture: true }).then(
       (taken) => (taken === true ? '' : 'The site did not accept the report.'),
       () => 'The page could not receive the report.',
     ),
     delay(SUBMIT_MS, 'The site did not acknowledge the report.', { ref: false }),
   ]);
-  if (!error) return { ok: true, routedTo: 'site' };
-  ulog('feedback', 'page-flag feedback was not accepted', { webContentsId: guest.id, error }, 'warn');
-  return { ok: false, routedTo: 'site', error };
-}
 
 async function tellService(
   context: ShellWindowContext,
@@ -136,7 +147,7 @@ const pagePicture = (page: Contents): Promise<string | null> =>
     .catch(() => null);
 
 /** What visited pages show is nobody's business: no picture at all is better than one with them. */
-async function windowPicture({ win }: ShellWindowContext): Promise<string | null> {
+export async function windowPicture({ win }: ShellWindowContext): Promise<string | null> {
   const picture = await pagePicture(win.contents);
   return picture && win.contents.call('masked-picture', [picture], { world: OWN_WORLD }).catch(() => null);
 }

@@ -2,6 +2,7 @@
 import { join } from 'node:path';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { type Capability, fields } from '../shell/index.ts';
+import { inUse } from './in-use.ts';
 import { installMediaKeyShortcuts } from './keys.ts';
 import { mediaKeys, playbackOf } from './playback.ts';
 import { logProtectedMedia } from './protected-media.ts';
@@ -14,7 +15,7 @@ export const media: Capability = {
     return installMediaKeyShortcuts(platform.shortcuts, mediaKeys.of(shell));
   },
   commands: {
-    'media-list': ({ shell }) => ({ devices: [], inUse: {}, prefs: loadMediaPrefs(shell.userData) }),
+    'media-list': ({ shell }) => ({ ...inUse.of(shell).told(), prefs: loadMediaPrefs(shell.userData) }),
     'media-set-pref': ({ shell }, change) => setMediaPrefs(shell.userData, change),
     'media-control-list': (context) => playbackOf.of(context).list(),
     'media-control': (context, { webContentsId, action }) => {
@@ -22,6 +23,12 @@ export const media: Capability = {
       return playback.control(playback.entry(webContentsId), action);
     },
     'picture-in-picture': (context, { webContentsId }) => playbackOf.of(context).pictureInPicture(webContentsId),
+  },
+  calls: {
+    'media.getPreferred': (_caller, _, shell) => loadMediaPrefs(shell.userData),
+    'media.devices': (_caller, { devices }, shell) => inUse.of(shell).setDevices(devices),
+    'media.inuse': ({ page }, { video, audio, speaker }, shell) => inUse.of(shell).set(page, { video, audio, speaker }),
+    'media.idle': ({ page }, _, shell) => inUse.of(shell).set(page, { video: false, audio: false, speaker: false }),
   },
   guestAttached: (context, guest) => playbackOf.of(context).follow(guest),
   focusChanged({ shell, shellContentsId }, focused) {

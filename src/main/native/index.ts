@@ -19,7 +19,7 @@ export const native: Capability = {
     const { settings, platform } = shell;
     const { host } = new URL(settings.serviceOrigin);
     const hosts = [host, `*.${host}`, ...settings.trustedOrigins.map((origin) => new URL(origin).host)];
-    platform.sessions.addScript('trusted-page', [trustOf(settings)], {
+    platform.sessions.addScript('trusted-page', [trustOf(settings), settings.positionService !== ''], {
       world: 'page',
       match: hosts.map((name) => `https://${name}/*`),
     });

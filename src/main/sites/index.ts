@@ -5,6 +5,8 @@ import type { Capability, Shell, ShellWindowContext } from '../shell/index.ts';
 import { siteCommands } from './commands.ts';
 import { readWebManifest } from './web-manifest.ts';
 
+export { readWebManifest };
+
 export const sites: Capability = {
   name: 'sites',
   commands: siteCommands,

@@ -25,6 +25,8 @@ export const dockBridge = {
       event<[tab: { url: string; background: boolean; title?: string; fromAppStore?: boolean }]>('record'),
     'vantle:external-open': event<[tab: { url: string }]>('record'),
     'vantle:open-app': event<[app: { url: string; appId: string; title?: string; icon?: string }]>('record'),
+    /** An app says how much in it is new. */
+    'vantle:app-badge': event<[app: { origin: string; count: number }]>('record'),
     'vantle:close-tab-by-wc': event<[page: { wcId: number }]>('record'),
   },
 };

@@ -1,9 +1,21 @@
 /** Every call and every topic for the user's own apps, a file for each subject. */
+import { browser } from './browser.ts';
+import { desktop } from './desktop.ts';
 import { fs } from './fs.ts';
 import { permissions } from './permissions.ts';
 import { processCalls, processTopics } from './process.ts';
 import { secrets } from './secrets.ts';
 import { webauthn } from './webauthn.ts';
+import { windowCalls } from './window.ts';
 
-export const APP_CALLS = { ...webauthn, ...permissions, ...fs, ...secrets, ...processCalls } as const;
+export const APP_CALLS = {
+  ...webauthn,
+  ...permissions,
+  ...fs,
+  ...secrets,
+  ...processCalls,
+  ...desktop,
+  ...browser,
+  ...windowCalls,
+} as const;
 export const APP_TOPICS = { ...processTopics } as const;

@@ -1,0 +1,130 @@
+/**
+ * Cameras, microphones and speakers in the pages of the user's own apps: they get the ones that the user prefers, and the browser
+ * knows what is in use. Ids differ from site to site, so a preference is known by the device's name.
+ */
+import type { QuibHost } from '../shared/quib-host.ts';
+
+type Kind = 'videoinput' | 'audioinput' | 'audiooutput';
+type Preferred = Partial<Record<Kind, string>>;
+type Players = HTMLMediaElement & { setSinkId?(id: string): Promise<void> };
+
+/** Chosen to show and say nothing. */
+const MUTED = '__mute__';
+const QUIET_MS = 150;
+const MOST_PLAYERS = 64;
+
+export function preferDevices(invoke: QuibHost['invoke']): void {
+  const { mediaDevices } = navigator;
+  if (!mediaDevices) return;
+  const tell = (channel: string, payload: object = {}) => invoke('quibNative:invoke', { channel, payload });
+  const quietly = (work: Promise<unknown>) => void work.catch(() => {});
+  const ask = mediaDevices.getUserMedia.bind(mediaDevices);
+  const streams = new Set<MediaStream>();
+  let preferred: Promise<Preferred> | null = null;
+  let sink = '';
+  let told = '';
+
+  const preferences = () =>
+    (preferred ??= tell('media.getPreferred').then(
+      (answer) => answer as Preferred,
+      (): Preferred => ({}),
+    ));
+
+  const deviceFor = async (kind: Kind): Promise<string> => {
+    const wanted = (await preferences())[kind];
+    if (!wanted || wanted === MUTED) return '';
+    const devices = await mediaDevices.enumerateDevices();
+    return devices.find((one) => one.kind === kind && wanted === (one.label || one.deviceId))?.deviceId ?? '';
+  };
+
+  const track = async (kind: 'video' | 'audio', constraints: MediaTrackConstraints): Promise<MediaStreamTrack> => {
+    const input = `${kind}input` as const;
+    if ((await preferences())[input] === MUTED) return kind === 'video' ? blackTrack() : silentTrack();
+    const only = async (wish: MediaTrackConstraints) => (await ask({ [kind]: wish })).getTracks()[0]!;
+    const deviceId = constraints.deviceId === undefined ? await deviceFor(input) : ''; // the page's own choice comes first
+    return deviceId
+      ? only({ ...constraints, deviceId: { exact: deviceId } }).catch(() => only(constraints))
+      : only(constraints);
+  };
+
+  const look = () => {
+    if (window !== top) return;
+    const tracks = [...streams]
+      .flatMap((stream) => stream.getTracks())
+      .filter(({ readyState }) => readyState === 'live');
+    const players = [...document.querySelectorAll<Players>('audio, video')].slice(0, MOST_PLAYERS);
+    const use = {
+      video: tracks.some(({ kind }) => kind === 'video'),
+      audio: tracks.some(({ kind }) => kind === 'audio'),
+      speaker: players.some(({ paused, ended }) => !paused && !ended),
+    };
+    if (JSON.stringify(use) === told) return;
+    told = JSON.stringify(use);
+    quietly(tell('media.inuse', use));
+  };
+
+  const report = async () => {
+    const devices = await mediaDevices.enumerateDevices();
+    await tell('media.devices', { devices: devices.map(({ kind, deviceId, label }) => ({ kind, deviceId, label })) });
+  };
+
+  mediaDevices.getUserMedia = async (constraints = {}) => {
+    const { video, audio } = constraints;
+    const wanted = [video && (['video', video] as const), audio && (['audio', audio] as const)].filter((one) => !!one);
+    if (wanted.length === 0) return ask(constraints); // which says what is wrong
+    // Both in one question to the user, when nothing is preferred.
+    const chosen = await preferences();
+    const isPlain = !chosen.videoinput && !chosen.audioinput;
+    const stream = isPlain
+      ? await ask(constraints)
+      : new MediaStream(await Promise.all(wanted.map(([kind, wish]) => track(kind, wish === true ? {} : wish))));
+    streams.add(stream);
+    for (const one of stream.getTracks())
+      one.addEventListener('ended', () => {
+        if (stream.getTracks().every(({ readyState }) => readyState === 'ended')) streams.delete(stream);
+        look();
+      });
+    look();
+    quietly(report());
+    return stream;
+  };
+
+  const route = (player: Players) => {
+    if (player.setSinkId && player.sinkId !== sink) quietly(player.setSinkId(sink));
+  };
+  let timer = 0;
+  const later = () => {
+    clearTimeout(timer);
+    timer = window.setTimeout(look, QUIET_MS);
+  };
+  addEventListener(
+    'play',
+    async ({ target }) => {
+      if (!(target instanceof HTMLMediaElement)) return;
+      look();
+      sink = await deviceFor('audiooutput');
+      if (sink) route(target);
+    },
+    true,
+  );
+  for (const event of ['pause', 'ended', 'emptied']) addEventListener(event, later, true);
+}
+
+function blackTrack(): MediaStreamTrack {
+  const canvas = Object.assign(document.createElement('canvas'), { width: 1280, height: 720 });
+  const draw = () => canvas.getContext('2d')?.fillRect(0, 0, canvas.width, canvas.height);
+  draw();
+  const track = canvas.captureStream(10).getVideoTracks()[0]!;
+  const timer = setInterval(() => (track.readyState === 'live' ? draw() : clearInterval(timer)), 250);
+  return track;
+}
+
+function silentTrack(): MediaStreamTrack {
+  const context = new AudioContext();
+  const out = context.createMediaStreamDestination();
+  const [tone, volume] = [context.createOscillator(), context.createGain()];
+  volume.gain.value = 0;
+  tone.connect(volume).connect(out);
+  tone.start();
+  return out.stream.getAudioTracks()[0]!;
+}

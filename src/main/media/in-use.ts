@@ -1,0 +1,28 @@
+/** Cameras, microphones and speakers, as the pages of the user's own apps see and use them. */
+import type { Contents } from '../../platform/index.ts';
+import { perShell } from '../shell/index.ts';
+
+type Device = { kind: string; deviceId: string; label: string };
+type Use = { video: boolean; audio: boolean; speaker: boolean };
+
+export const inUse = perShell(() => new InUse());
+
+class InUse {
+  #devices: Device[] = [];
+  readonly #uses = new Map<Contents, Use>();
+
+  setDevices(devices: Device[]): void {
+    this.#devices = devices;
+  }
+
+  set(page: Contents, use: Use): void {
+    if (!this.#uses.has(page)) page.once('destroyed', () => this.#uses.delete(page));
+    this.#uses.set(page, use);
+  }
+
+  told(): { devices: Device[]; inUse: Use } {
+    const uses = [...this.#uses.values()];
+    const some = (kind: keyof Use) => uses.some((use) => use[kind]);
+    return { devices: this.#devices, inUse: { video: some('video'), audio: some('audio'), speaker: some('speaker') } };
+  }
+}

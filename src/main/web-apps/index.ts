@@ -1,0 +1,159 @@
+/** The desktop and the browser around them, for the user's own web apps: what needs no grant, since it reaches no files or programs. */
+import type { Contents } from '../../platform/index.ts';
+import { searchEngine } from '../accounts/index.ts';
+import { http } from '../base/http.ts';
+import type { Caller, PageCaller } from '../calls/index.ts';
+import { resolveForApp } from '../daemon/index.ts';
+import { askPermission } from '../permissions/index.ts';
+import {
+  type AppCalls,
+  bringToFront,
+  type Capability,
+  type Shell,
+  type ShellWindowContext,
+  tell,
+} from '../shell/index.ts';
+import { readWebManifest } from '../sites/index.ts';
+import { windowCalls } from './window-calls.ts';
+
+const POSITION_MS = 10_000;
+/** Nobody knows it better than to a town. */
+const ACCURACY_METRES = 50_000;
+
+const nothing = () => {};
+
+/** How to let the display sleep again, for each page that keeps it awake. */
+const awake = new WeakMap<Contents, () => void>();
+
+const calls: AppCalls = {
+  async 'clipboard.read'({ page, origin }, _, shell) {
+    const context = contextOf(shell, page);
+    if (!context || !(await askPermission(context, page, 'clipboard-read', origin)))
+      throw new Error('NotAllowedError: The clipboard may not be read');
+    return { text: await shell.platform.clipboard.readText() };
+  },
+  'clipboard.write': (_caller, { text }, { platform }) => platform.clipboard.writeText(text),
+  'capture.screenshot': async ({ page }) => Buffer.from(await (await page.capture()).toPng()).toString('base64'),
+  'system.openExternal': async (_caller, { url }, { platform: { system } }) =>
+    /^(mailto|tel):/i.test(url) ? system.openContact(url) : system.openExternal(url),
+  'system.share'() {
+    throw new Error('No native share sheet on desktop');
+  },
+  async 'system.revealPath'(caller, { path }, shell) {
+    const target = await resolveForApp(shell, caller, path);
+    await shell.platform.system.revealInFolder(target).catch((error: Error) => {
+      throw new Error(`revealPath: ${error.message}`);
+    });
+    return {};
+  },
+  'badge.set': ({ identity, origin }, { count }, { windows }) => {
+    for (const window of windows.ofIdentity(identity.id))
+      void tell(window, 'vantle:app-badge', { origin, count: Math.max(0, Math.trunc(count)) });
+  },
+  'ui.getSafeArea': () => ({ top: 0, right: 0, bottom: 0, left: 0 }),
+  vibrate: nothing,
+  'orientation.lock': nothing,
+  'orientation.unlock': nothing,
+  'ui.setThemeColor': nothing,
+
+  'wakeLock.request'({ page, origin, gone }, _, { platform }) {
+    if (awake.has(page)) return;
+    const release = platform.powerSaver.hold(`${new URL(origin).host} keeps the display awake`);
+    awake.set(page, release);
+    gone.addEventListener('abort', () => letSleep(page), { once: true });
+  },
+  'wakeLock.release': ({ page }) => letSleep(page),
+
+  async notify(caller, { title, body, actions, data }, shell) {
+    const { notifications } = shell.platform;
+    if (!notifications.supported) return;
+    const url = data.url || data.uri || data.path;
+    const note = await notifications.show({
+      title,
+      body: [new URL(caller.origin).host, body].filter(Boolean).join('\n'),
+      actions: actions.map((one, index) => ({ id: String(index), label: one.title || one.action })),
+    });
+    note.on('clicked', () => {
+      comeToFront(shell, caller);
+      caller.tell('push.notificationClick', { data: { url } });
+    });
+    note.on('action', (index) => {
+      const action = actions[Number(index)]?.action ?? '';
+      caller.tell('push.notificationClick', { action, data: { url, action } });
+    });
+  },
+  'notifications.requestPermission': (_caller, _, { platform }) => ({
+    permission: platform.notifications.supported ? 'granted' : 'denied',
+  }),
+
+  async 'gps.start'(caller, _, shell) {
+    const { positionService } = shell.settings;
+    if (!positionService) return;
+    const context = caller.kind === 'page' && contextOf(shell, caller.page);
+    if (context && !(await askPermission(context, caller.page, 'geolocation', caller.origin)))
+      throw new Error('NotAllowedError: The position may not be read');
+    const reply = await http(positionService, { timeoutMs: POSITION_MS }).catch(() => null);
+    const { lat, lon } = (reply?.ok ? parsed(reply.text()) : {}) as Record<string, unknown>;
+    if (typeof lat === 'number' && typeof lon === 'number')
+      caller.tell('gps.position', { lat, lng: lon, accuracy: ACCURACY_METRES, timestamp: Date.now() });
+  },
+  'gps.stop': nothing,
+
+  'browser.openApp'(caller, { url, closeCaller, ...app }, shell) {
+    if (!/^https?:/.test(URL.parse(url)?.protocol ?? '')) throw new Error('browser.openApp: this is no web address');
+    const window = windowOf(shell, caller);
+    if (!window) return;
+    void tell(window, 'vantle:open-app', { url, ...app });
+    if (closeCaller && caller.kind === 'page') void tell(window, 'vantle:close-tab-by-wc', { wcId: caller.page.id });
+  },
+  'browser.setSearchEngine'(_caller, { queryUrl }, shell) {
+    if (shell.settings.searchEngines.some(({ prefix }) => prefix === queryUrl))
+      searchEngine.of(shell).setPrefix(queryUrl, { fromAccount: true });
+    else console.warn('[quibNative] refused browser.setSearchEngine for an engine that is not offered');
+  },
+  async 'pwa.install'(caller, _, shell) {
+    const manifest = await readWebManifest(caller.page);
+    const window = windowOf(shell, caller);
+    if (!manifest?.hasManifest || !window) return;
+    const { startUrl: url, name: title, icon } = manifest;
+    void tell(window, 'vantle:open-app', { url, appId: '', title, icon });
+  },
+  'billing.purchase': (_caller, { productId }, shell) =>
+    openBilling(shell, `?product=${encodeURIComponent(productId)}`),
+  'billing.restore': (_caller, _, shell) => openBilling(shell, ''),
+};
+
+export const webApps: Capability = { name: 'desktop for web apps', calls: { ...calls, ...windowCalls } };
+
+const contextOf = (shell: Shell, page: Contents): ShellWindowContext | null =>
+  page.window && shell.contextOf(page.window);
+
+/** The page's own one, and for those without a page the one of their account that was used last. */
+function windowOf(shell: Shell, caller: Caller) {
+  const own = caller.kind === 'page' ? caller.page.window : null;
+  const all = shell.windows.ofIdentity(caller.identity.id);
+  return own ?? all.find((window) => window === shell.windows.active()) ?? all[0] ?? null;
+}
+
+function comeToFront(shell: Shell, caller: Caller): void {
+  const window = windowOf(shell, caller);
+  if (!window) return;
+  bringToFront(window, shell.env);
+  if (caller.kind === 'page' && !caller.page.destroyed) caller.page.show();
+}
+
+function letSleep(page: PageCaller['page']): void {
+  awake.get(page)?.();
+  awake.delete(page);
+}
+
+const openBilling = ({ platform, settings }: Shell, query: string): void =>
+  void platform.system.openExternal(`${settings.serviceOrigin}/account/billing${query}`).catch(() => {});
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text) ?? {};
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,48 @@
+/** What the desktop and the browser around a web app do for it. None of it reaches files or programs. */
+import { z } from 'zod';
+import { call, everyKind } from '../declared.ts';
+
+const rule = { from: everyKind, accounts: 'first', grant: null } as const;
+/** There must be a page to act for. Tasks and devices are told nothing went wrong. */
+const ofPages = { ...rule, from: ['page'], others: undefined } as const;
+const nothing = () => z.unknown();
+const text = () => z.string().catch('');
+
+export const desktop = {
+  /** Asks the user first, as for any site. */
+  'clipboard.read': call<{ text: string }>()({ ...rule, from: ['page'], takes: nothing }),
+  'clipboard.write': call<void>()({ ...rule, takes: () => z.object({ text: z.coerce.string() }) }),
+  /** Base64 of a PNG. */
+  'capture.screenshot': call<string>()({ ...rule, from: ['page'], others: '', perMinute: 60, takes: nothing }),
+  'system.openExternal': call<void>()({ ...rule, perMinute: 30, takes: () => z.object({ url: z.string() }) }),
+  'system.share': call<never>()({ ...rule, takes: nothing }),
+  'system.revealPath': call<Record<string, never>>()({
+    ...rule,
+    grant: 'fs',
+    takes: () => z.object({ path: z.string() }),
+  }),
+  'badge.set': call<void>()({ ...rule, takes: () => z.object({ count: z.number().catch(0) }) }),
+  'ui.getSafeArea': call<Record<'top' | 'right' | 'bottom' | 'left', number>>()({ ...rule, takes: nothing }),
+  /** Nothing to shake, turn or colour here; apps that also run on a phone ask for it. */
+  vibrate: call<void>()({ ...rule, takes: nothing }),
+  'orientation.lock': call<void>()({ ...rule, takes: nothing }),
+  'orientation.unlock': call<void>()({ ...rule, takes: nothing }),
+  'ui.setThemeColor': call<void>()({ ...rule, takes: nothing }),
+  'wakeLock.request': call<void>()({ ...ofPages, takes: nothing }),
+  'wakeLock.release': call<void>()({ ...ofPages, takes: nothing }),
+  notify: call<void>()({
+    ...rule,
+    perMinute: 60,
+    takes: () =>
+      z.object({
+        title: text(),
+        body: text(),
+        actions: z.array(z.object({ action: text(), title: text() })).catch([]),
+        data: z.object({ url: text(), uri: text(), path: text() }).catch({ url: '', uri: '', path: '' }),
+      }),
+  }),
+  'notifications.requestPermission': call<{ permission: 'granted' | 'denied' }>()({ ...rule, takes: nothing }),
+  /** Once, and coarse. "gps.position" tells it. */
+  'gps.start': call<void>()({ ...rule, perMinute: 10, takes: nothing }),
+  'gps.stop': call<void>()({ ...rule, takes: nothing }),
+};
