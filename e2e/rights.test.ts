@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { type Page, until } from './harness/page.ts';
+import { openTab, type Page, until } from './harness/page.ts';
 
 const begin = (page: Page, call: string) =>
   page.run(`globalThis.outcome = ${call}.then((answer) => answer, ({ message, code }) => ({ message, code })); 0`);
@@ -106,22 +106,31 @@ test('plain web calls of an app reach the desktop: its badge, its notices, its d
   await using app = await startApp({ args: ['--url=https://notes.quibnet.test/'] });
   const notes = await app.tab('notes.quibnet.test');
   const frame = await app.window();
+  await openTab(frame, 'alpha.test/page'); // what is in sight needs no badge
   await notes.run('navigator.setAppBadge("7.9")');
   await frame.until("document.querySelector('[data-drag-id] .badge')?.textContent === '7'");
   await notes.run('navigator.clearAppBadge()');
   await frame.until("!document.querySelector('[data-drag-id] .badge')");
-  expect(await ask(notes, 'capture.screenshot')).toMatch(/^iVBOR/);
   expect(await ask(notes, 'system.share')).toMatchObject({ message: 'No native share sheet on desktop' });
   expect(await ask(notes, 'ui.getSafeArea')).toEqual({ top: 0, right: 0, bottom: 0, left: 0 });
   expect(await ask(notes, 'system.openExternal', { url: 'file:///etc/passwd' })).toHaveProperty('message');
 
-  await notes.run(`QuibNative.subscribe('feedback.submit', (report) => {
-    globalThis.report = report;
-    QuibNative.invoke('feedback.complete', { requestId: report.requestId, ok: true });
-  })`);
+  // A report of the user goes to the app, which says that it took it.
+  await notes.run(`QuibNative.subscribe('feedback.submit', ({ text, requestId }) => {
+    document.title = text;
+    QuibNative.invoke('feedback.complete', { requestId, ok: true });
+  }); 0`);
   await ask(notes, 'feedback.register', { acks: true });
-  const page = await frame.run("vantle.invoke('media-control-list') && 0");
-  expect(page).toBe(0);
+  await frame.click('text=notes.quibnet.test');
+  await notes.hasKeyboard();
+  expect(await ask(notes, 'capture.screenshot')).toMatch(/^iVBOR/);
+  await notes.press('Control+j');
+  await frame.until(
+    "document.querySelector('[data-id=feedback]')?.innerText.includes('This report goes to notes.quibnet.test.')",
+  );
+  await frame.type('It should sing');
+  await frame.click('[data-id=feedback] [type=submit]');
+  await notes.until("document.title === 'It should sing'");
   await ask(notes, 'browser.openApp', { url: 'https://tasks.quibnet.test/', title: 'Tasks' });
   await app.tab('tasks.quibnet.test');
 }, 120_000);
