@@ -131,6 +131,10 @@ test('plain web calls of an app reach the desktop: its badge, its notices, its d
   await frame.type('It should sing');
   await frame.click('[data-id=feedback] [type=submit]');
   await notes.until("document.title === 'It should sing'");
+  // It sees other pages only by the user's word.
+  await begin(notes, "QuibNative.invoke('inspect.listTargets')");
+  expect(await app.answer('No')).toContain('wants to look into your open pages');
+  expect(await notes.run('outcome')).toMatchObject({ message: expect.stringContaining('(origin not permitted)') });
   await ask(notes, 'browser.openApp', { url: 'https://tasks.quibnet.test/', title: 'Tasks' });
   await app.tab('tasks.quibnet.test');
 }, 120_000);

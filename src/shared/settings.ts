@@ -165,13 +165,13 @@ export type Trust = Pick<Settings, 'serviceOrigin' | 'trustedOrigins'>;
 export const trustOf = ({ serviceOrigin, trustedOrigins }: Settings): Trust => ({ serviceOrigin, trustedOrigins });
 
 /** The service's own host or a subdomain of it, or an origin that the settings name; always over https. */
-export function isTrustedOrigin(address: string, settings: Trust): boolean {
+export const isTrustedOrigin = (address: string, settings: Trust): boolean =>
+  isServiceOrigin(address, settings) ||
+  (/^https:/i.test(address) && settings.trustedOrigins.includes(URL.parse(address)?.origin ?? ''));
+
+export function isServiceOrigin(address: string, { serviceOrigin }: Pick<Settings, 'serviceOrigin'>): boolean {
   const url = URL.parse(address);
-  if (!url || url.protocol !== 'https:') return false;
-  const service = new URL(settings.serviceOrigin);
-  return (
-    (url.port === service.port &&
-      (url.hostname === service.hostname || url.hostname.endsWith(`.${service.hostname}`))) ||
-    settings.trustedOrigins.includes(url.origin)
-  );
+  const service = new URL(serviceOrigin);
+  const isWithin = url?.hostname === service.hostname || url?.hostname.endsWith(`.${service.hostname}`) === true;
+  return url?.protocol === 'https:' && url.port === service.port && isWithin;
 }

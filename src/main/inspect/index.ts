@@ -1,5 +1,6 @@
 /** The chrome page tells what can be inspected, and its inspector asks and watches through the same window. */
 import { type Capability, perShell, perWindow, type ShellWindowContext, tell } from '../shell/index.ts';
+import { answersFor } from './from-apps.ts';
 import { InspectHost } from './host.ts';
 
 export { lastSnapshot, type PageSnapshot, slowSnapshot } from './snapshots.ts';
@@ -22,6 +23,7 @@ export const inspect: Capability = {
       host.engineDied();
     };
   },
+  calls: answersFor((shell) => hosts.of(shell)),
   routes: {
     'vantle:inspect:set-source': (context, snapshot) => {
       const host = hosts.of(context.shell);

@@ -2,6 +2,7 @@
 import { browser } from './browser.ts';
 import { desktop } from './desktop.ts';
 import { fs } from './fs.ts';
+import { inspectCalls } from './inspect.ts';
 import { permissions } from './permissions.ts';
 import { processCalls, processTopics } from './process.ts';
 import { secrets } from './secrets.ts';
@@ -17,5 +18,6 @@ export const APP_CALLS = {
   ...desktop,
   ...browser,
   ...windowCalls,
+  ...inspectCalls,
 } as const;
 export const APP_TOPICS = { ...processTopics } as const;

@@ -1,0 +1,39 @@
+/** Apps and devices of the user look into open pages, which may be those of a bank: the user allows it, for this run. */
+import { inspectCalls } from '../../shared/calls/apps/inspect.ts';
+import { isServiceOrigin } from '../../shared/settings.ts';
+import type { Caller } from '../calls/index.ts';
+import { type AppCalls, perShell, type Shell } from '../shell/index.ts';
+import type { InspectHost } from './host.ts';
+
+const allowed = perShell(() => new Map<string, Promise<boolean>>());
+
+export function answersFor(hostOf: (shell: Shell) => InspectHost): AppCalls {
+  const answer = (name: string) => async (caller: Caller, payload: unknown, shell: Shell) => {
+    if (!isServiceOrigin(caller.origin, shell.settings) || !(await isAllowed(shell, caller)))
+      throw new Error(`NativeUnavailable: ${name} (origin not permitted)`);
+    return hostOf(shell).dispatch(name, payload, null);
+  };
+  return Object.fromEntries(Object.keys(inspectCalls).map((name) => [name, answer(name)])) as AppCalls;
+}
+
+/** One question for each app, however often it asks. */
+function isAllowed(shell: Shell, caller: Caller): Promise<boolean> {
+  const { origin } = caller;
+  const known = allowed.of(shell);
+  const answer =
+    known.get(origin) ??
+    shell.platform.dialogs
+      .messageBox({
+        type: 'warning',
+        title: 'Inspect open pages',
+        message: `${new URL(origin).host} wants to look into your open pages`,
+        detail: 'It could read and change what they show, also where you are signed in.',
+        buttons: ['No', 'Allow until I quit'],
+        defaultId: 0,
+        cancelId: 0,
+        parent: caller.kind === 'page' ? caller.page.window : null,
+      })
+      .then((button) => button === 1);
+  known.set(origin, answer);
+  return answer;
+}
