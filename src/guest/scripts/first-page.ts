@@ -19,28 +19,26 @@ const EVENTS = [
 ];
 
 const run: PageScripts['first-page'] = ({ url, src, token, partition }) => {
-  const make = () => {
-    const element = makeControlledFrame(partition, token);
-    const unheard: Event[] = [];
-    for (const name of EVENTS) {
-      element.addEventListener(name, (event) => {
-        if (!globalThis.vantleFirst) return;
-        event.preventDefault(); // the answer comes later
-        unheard.push(event);
-      });
-    }
-    const card = box('main', 'content-card', box('div', 'guests', box('div', 'guest-frame', element)));
-    card.dataset.tabHost = 'webview';
-    globalThis.vantleFirst = { url, token, element, unheard };
-    document.body.prepend(card);
-    element.src = src;
-  };
-  // As soon as there is a place for it, which is a moment before the whole document has been read.
-  new MutationObserver((_, observer) => {
-    if (!document.body) return;
-    observer.disconnect();
-    make();
-  }).observe(document, { childList: true, subtree: true });
+  document.addEventListener(
+    'readystatechange',
+    () => {
+      const element = makeControlledFrame(partition, token);
+      const unheard: Event[] = [];
+      for (const name of EVENTS) {
+        element.addEventListener(name, (event) => {
+          if (!globalThis.vantleFirst) return;
+          event.preventDefault(); // the answer comes later
+          unheard.push(event);
+        });
+      }
+      const card = box('main', 'content-card', box('div', 'guests', box('div', 'guest-frame', element)));
+      card.dataset.tabHost = 'webview';
+      globalThis.vantleFirst = { url, token, element, unheard };
+      document.body.prepend(card);
+      element.src = src;
+    },
+    { once: true },
+  );
 };
 export default run;
 
