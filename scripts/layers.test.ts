@@ -27,4 +27,16 @@ test.each([
       'src/main/dock/docks.ts imports src/platform/chromium/page.ts: src/main may use src/platform, src/shared, src/windows.',
     ],
   ],
+  [
+    'up from a floor of the chrome page, or down to one',
+    [
+      { from: 'src/chrome/state/types.ts', to: 'src/chrome/dialogs/index.tsx' },
+      { from: 'src/chrome/state/types.ts', to: 'src/chrome/app.tsx' },
+      { from: 'src/chrome/app.tsx', to: 'src/chrome/state/types.ts' },
+    ],
+    [
+      'src/chrome/state/types.ts imports src/chrome/dialogs/index.tsx: in src/chrome, state is a floor below dialogs.',
+      'src/chrome/state/types.ts imports src/chrome/app.tsx: in src/chrome, state is a floor below what starts the page.',
+    ],
+  ],
 ])('%s', (_, imports, said) => expect(brokenLayers(imports)).toEqual(said));

@@ -16,13 +16,20 @@ const MAY: Record<string, readonly string[]> = {
   // Only the start knows which engine it is.
   'src/main/app': ['src/main', 'src/platform', 'src/platform/chromium', 'src/shared', 'src/windows'],
 };
+/** The chrome page's folders, from the ground up: each uses only itself and those before it. */
+const CHROME_FLOORS = ['bridge', 'state', 'ui', 'content', 'reader', 'dialogs', 'panels', 'commands', 'frame'];
 /** Files, log, HTTP, paths and children: for everybody, and standing on nobody. */
 const FLOOR = 'base';
 
 type Import = { from: string; to: string };
 
 export function brokenLayers(imports: Import[] = readImports()): string[] {
-  return [...imports.flatMap(brokenBorder), ...imports.flatMap(brokenDoor), ...circles(imports)];
+  return [
+    ...imports.flatMap(brokenBorder),
+    ...imports.flatMap(brokenFloor),
+    ...imports.flatMap(brokenDoor),
+    ...circles(imports),
+  ];
 }
 
 function brokenBorder({ from, to }: Import): string[] {
@@ -35,6 +42,20 @@ const folderOf = (file: string): string | undefined =>
   Object.keys(MAY)
     .filter((folder) => file.startsWith(`${folder}/`))
     .sort((a, b) => b.length - a.length)[0];
+
+function brokenFloor({ from, to }: Import): string[] {
+  const [own, other] = [chromeFloorOf(from), chromeFloorOf(to)];
+  if (own < 0 || other <= own) return [];
+  const [name, above] = [CHROME_FLOORS[own], CHROME_FLOORS[other] ?? 'what starts the page'];
+  return [`${from} imports ${to}: in src/chrome, ${name} is a floor below ${above}.`];
+}
+
+/** What lies in no folder of its own starts the page and stands on all of them. -1 for files elsewhere. */
+function chromeFloorOf(file: string): number {
+  if (!file.startsWith('src/chrome/')) return -1;
+  const floor = CHROME_FLOORS.indexOf(file.split('/')[2]!);
+  return floor < 0 ? CHROME_FLOORS.length : floor;
+}
 
 function brokenDoor({ from, to }: Import): string[] {
   const [own, other] = [capabilityOf(from), capabilityOf(to)];

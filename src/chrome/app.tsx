@@ -2,7 +2,7 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { sidebarWidth } from '../shared/chrome-config.ts';
 import { habitualCommand, keyToCommand } from '../shared/keys.ts';
-import { useCommand } from './commands/index.ts';
+import { commandNamed } from './commands/index.ts';
 import { cardInsets } from './content/card-geometry.ts';
 import { ContentHost } from './content/content-host.tsx';
 import { pdfResponses } from './content/pdf.ts';
@@ -16,6 +16,7 @@ import { IS_MOBILE } from './state/platform.ts';
 import { navRef } from './state/refs.ts';
 import { useGetState, useStore } from './state/store-context.ts';
 import { StoreProvider } from './state/store-provider.tsx';
+import { CommandNamed, useCommand } from './state/use-command.ts';
 import { isMac } from './ui/keys.ts';
 import { topDialog } from './ui/overlay/focus.ts';
 import { OverlayProvider, VANTLE_OVERLAY } from './ui/overlay/index.ts';
@@ -42,18 +43,20 @@ export function App() {
       <div className="backdrop" />
       <div className="notch" />
       <OverlayProvider value={VANTLE_OVERLAY}>
-        <StoreProvider>
-          <Keys />
-          <Theme />
-          <WindowLabel />
-          <InspectSource />
-          <SidebarWidthVar />
-          <PdfResponseEvents />
-          {IS_MOBILE ? null : <ContentHost />}
-          <Sidebar />
-          <FirstPicture />
-          <FrameLayers />
-        </StoreProvider>
+        <CommandNamed value={commandNamed}>
+          <StoreProvider>
+            <Keys />
+            <Theme />
+            <WindowLabel />
+            <InspectSource />
+            <SidebarWidthVar />
+            <PdfResponseEvents />
+            {IS_MOBILE ? null : <ContentHost />}
+            <Sidebar />
+            <FirstPicture />
+            <FrameLayers />
+          </StoreProvider>
+        </CommandNamed>
       </OverlayProvider>
     </>
   );

@@ -7,19 +7,10 @@ import type {
   RouteArguments,
 } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { CommandAnswer, CommandArguments, VantleCommand } from '../../shared/bridge/vantle-commands.ts';
-import type { ChromeConfig, DockPatch } from '../../shared/records.ts';
-import type { ChromePatch } from '../state/types.ts';
+import type { ToldState } from '../../shared/bridge/shell.ts';
 
 type Listen<Payload extends readonly unknown[]> = (listener: (...payload: Payload) => void) => () => void;
 type Ask<Route extends BridgeRoute> = (...request: RouteArguments<Route>) => Promise<RouteAnswer<Route>>;
-
-/** What main tells about its store: fields of the page's store, and how far the shared dock has come. */
-export type StatePatch = Exclude<ChromePatch, { tabPatch: object }> &
-  Partial<Pick<DockPatch, 'dockRevision' | 'dockVersion' | 'renamed'>> & {
-    sharedConfig?: Partial<ChromeConfig>;
-    /** This profile's data was deleted; what the page keeps for it goes as well. */
-    forgetProfile?: string;
-  };
 
 /** Each event that the main process may send has its listener: "vantle:new-tab" is heard with `onNewTab`. */
 export type BridgeEvents = {
@@ -41,7 +32,7 @@ export type VantleBridge = BridgeEvents & {
     command: Command,
     ...args: CommandArguments<Command>
   ): Promise<CommandAnswer<Command> | null>;
-  subscribe: Listen<[patch: StatePatch]>;
+  subscribe: Listen<[patch: ToldState]>;
   onFullscreenChange: Listen<[on: boolean, safeTop: number]>;
   getUpdateStatus: Ask<'get-update-status'>;
   installUpdate: Ask<'install-update'>;

@@ -2,13 +2,13 @@
 import { ArrowUp, CreditCard, Globe, RefreshCw, Search, User } from 'lucide-react';
 import type { AccountMenu } from '../../shared/records.ts';
 import { tell } from '../bridge/vantle.ts';
-import { searchProviders } from '../frame/palette/search-providers.ts';
+import { searchProviders } from '../state/search-providers.ts';
 import { later } from '../ui/later.tsx';
-import type { MenuRow } from '../ui/overlay/menu-items.ts';
+import type { MenuRow } from '../state/menu-items.ts';
 import { ask } from '../ui/shell.ts';
-import { type Command, type CommandContext, type MenuView, say } from './command.ts';
+import { type Command, type CommandContext, type MenuView, say } from '../state/command.ts';
 
-const AccountsPane = later(async () => (await import('../frame/menus/panes.tsx')).AccountsPane);
+const AccountsPane = later(async () => (await import('./panes.tsx')).AccountsPane);
 
 const openSettings = ({ dispatch }: CommandContext) => dispatch({ ui: { dialog: 'settings' } });
 

@@ -7,9 +7,9 @@ import { dockOf, hibernateTabs, selectTab } from '../state/app-model.ts';
 import type { ChromeState } from '../state/types.ts';
 import { Seg, type SegOption, Stepper } from '../ui/controls.tsx';
 import { chord } from '../ui/keys.ts';
-import type { MenuItem } from '../ui/overlay/menu-items.ts';
+import type { MenuItem } from '../state/menu-items.ts';
 import { ask } from '../ui/shell.ts';
-import { type Command, type CommandContext, type MenuView, onlyInOrdinaryWindows } from './command.ts';
+import { type Command, type CommandContext, type MenuView, onlyInOrdinaryWindows } from '../state/command.ts';
 
 type Theme = MenuView['themeSource'];
 const THEMES: (SegOption<Theme> & { command: string })[] = [

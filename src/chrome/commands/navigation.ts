@@ -2,7 +2,7 @@ import { tell } from '../bridge/vantle.ts';
 import { appHomeUrl } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { navRef, popupOf } from '../state/refs.ts';
-import { activeTab, type Command } from './command.ts';
+import { activeTab, type Command } from '../state/command.ts';
 
 /** On the phone the host shows the pages, so it is told where to go. */
 export const navigationCommands: Command[] = [

@@ -1,6 +1,6 @@
 import type { PanelPos } from '../../shared/records.ts';
 import { PANELS, panelOf } from '../panels/index.tsx';
-import type { Command, CommandContext } from './command.ts';
+import type { Command, CommandContext } from '../state/command.ts';
 
 export const panelCommands: Command[] = PANELS.flatMap(({ kind, title, icon, Content, command }) =>
   command
@@ -18,6 +18,7 @@ export const panelCommands: Command[] = PANELS.flatMap(({ kind, title, icon, Con
 export function togglePanel({ state, dispatch }: CommandContext, kind: string, at?: PanelPos): void {
   const panel = panelOf(kind);
   if (!panel) return;
-  const open = { kind, pos: at ?? panel.places[0], size: panel.size };
+  const { places, size, isBrief } = panel;
+  const open = { kind, pos: at ?? places[0], size, ...(isBrief && { isBrief }) };
   dispatch({ ui: { panel: state.ui.panel?.kind === kind ? null : open } });
 }

@@ -4,7 +4,7 @@ import { homePage } from '../state/boot-record.ts';
 import { browsingHistory } from '../state/browsing-history.ts';
 import { navRef } from '../state/refs.ts';
 import { ask } from '../ui/shell.ts';
-import { type Command, type CommandContext, say } from './command.ts';
+import { type Command, type CommandContext, say } from '../state/command.ts';
 
 export const tabCommands: Command[] = [
   {

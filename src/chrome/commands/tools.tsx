@@ -19,14 +19,14 @@ import { saveConfig } from '../state/config-writes.ts';
 import { reviewImport } from '../state/import-review.ts';
 import { IS_MOBILE } from '../state/platform.ts';
 import { later } from '../ui/later.tsx';
-import { SEPARATOR } from '../ui/overlay/menu-items.ts';
-import { type Command, type CommandContext, type MenuView, onlyInOrdinaryWindows } from './command.ts';
+import { SEPARATOR } from '../state/menu-items.ts';
+import { type Command, type CommandContext, type MenuView, onlyInOrdinaryWindows } from '../state/command.ts';
 import { togglePanel } from './panels.ts';
 import { shareChat } from './view.tsx';
 
-const PasskeyPane = later(async () => (await import('../frame/menus/panes.tsx')).PasskeyPane);
-const McpPane = later(async () => (await import('../frame/menus/panes.tsx')).McpPane);
-const ToolsPane = later(async () => (await import('../frame/menus/panes.tsx')).ToolsPane);
+const PasskeyPane = later(async () => (await import('./panes.tsx')).PasskeyPane);
+const McpPane = later(async () => (await import('./panes.tsx')).McpPane);
+const ToolsPane = later(async () => (await import('./panes.tsx')).ToolsPane);
 
 const SAMPLE_TOASTS: Record<string, string> = {
   update: 'Restart to update',

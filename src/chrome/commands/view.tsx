@@ -8,9 +8,9 @@ import { IS_MOBILE } from '../state/platform.ts';
 import { idInUse, navRef } from '../state/refs.ts';
 import { tabById } from '../state/store-context.ts';
 import { later } from '../ui/later.tsx';
-import { activePage, type Command, type CommandContext, say } from './command.ts';
+import { activePage, type Command, type CommandContext, say } from '../state/command.ts';
 
-const TranslationPane = later(async () => (await import('../frame/menus/translation-pane.tsx')).TranslationPane);
+const TranslationPane = later(async () => (await import('./translation-pane.tsx')).TranslationPane);
 
 export const viewCommands: Command[] = [
   {

@@ -26,7 +26,7 @@ import { tabById } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
 import { isPageCovered } from '../ui/page-covered.ts';
 import { coverPage } from './app-cover.ts';
-import { pruneDockStatuses, setDockMedia } from './dock-status.ts';
+import { pruneDockStatuses, setDockMedia } from '../state/dock-status.ts';
 import { dropFirstGuest } from './guest-element.ts';
 import { followFilm } from './floating-film.ts';
 import type { CreateGuestView, GuestView } from './guest-view.ts';

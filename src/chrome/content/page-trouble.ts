@@ -1,6 +1,6 @@
 /** What went wrong with the page of a tab, for the layer that says so and offers the way out. */
 import type { ThreatVerdict } from '../../shared/threats.ts';
-import { clearDockFailure, setDockFailure } from './dock-status.ts';
+import { clearDockFailure, setDockFailure } from '../state/dock-status.ts';
 
 export type Trouble =
   | { kind: 'failed'; url: string; code: number }

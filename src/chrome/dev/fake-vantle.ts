@@ -1,6 +1,7 @@
 import { defaultConfig } from '../../shared/chrome-config.ts';
+import type { ToldState } from '../../shared/bridge/shell.ts';
 import type { ChromeConfig } from '../../shared/records.ts';
-import type { StatePatch, VantleBridge } from '../bridge/vantle.ts';
+import type { VantleBridge } from '../bridge/vantle.ts';
 import { mkApp, mkTab } from '../state/app-model.ts';
 
 const SITES = [
@@ -16,7 +17,7 @@ const nothing = Promise.resolve(null);
 
 /** Answers like a main process that has nothing but a dock. Members that are not here do nothing. */
 export function fakeVantle(tabCount: number): VantleBridge {
-  let tell: (patch: StatePatch) => void = () => {};
+  let tell: (patch: ToldState) => void = () => {};
   let config: ChromeConfig = defaultConfig;
   const answers: Record<string, (args: any) => unknown> = {
     ready: () => tell(sampleState(tabCount)),
@@ -41,7 +42,7 @@ export function fakeVantle(tabCount: number): VantleBridge {
   };
   const own = {
     invoke: async (command: string, args: unknown) => answers[command]?.(args) ?? null,
-    subscribe: (listener: (patch: StatePatch) => void) => {
+    subscribe: (listener: (patch: ToldState) => void) => {
       tell = listener;
       return () => {};
     },
@@ -54,7 +55,7 @@ export function fakeVantle(tabCount: number): VantleBridge {
   return new Proxy(own, { get: (target, name) => Reflect.get(target, name) ?? silent }) as unknown as VantleBridge;
 }
 
-function sampleState(tabCount: number): StatePatch {
+function sampleState(tabCount: number): ToldState {
   const apps = APPS.map((title, order) => ({
     ...mkApp(order, title, undefined, `https://${title.toLowerCase()}.quibnet.test/`),
     pinned: true,

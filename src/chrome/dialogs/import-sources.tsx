@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import type { BrowserDataCategory, BrowserDataSource } from '../../shared/import-records.ts';
 import { isSidebarFloating } from '../../shared/chrome-config.ts';
 import { tell } from '../bridge/vantle.ts';
-import { onlyInOrdinaryWindows } from '../commands/command.ts';
+import { onlyInOrdinaryWindows } from '../state/command.ts';
 import { reviewImport } from '../state/import-review.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { ask } from '../ui/shell.ts';

@@ -1,32 +1,10 @@
 /**
- * Every dialog by its name. One that needs to know nothing opens with `ui: { dialog: name }`; one that is about something has a
- * field of its own in `ui`, which holds that while it is open.
+ * Every dialog by its name. One that needs to know nothing opens with `ui: { dialog: name }`; one that is about something is named
+ * in `DialogAbout` and opens with `ui: { name: something }`.
  */
 import type { ComponentType } from 'react';
-import type { ThreatFeedback } from '../../shared/bridge/threats.ts';
-import type { ChatShare } from '../../shared/chat-share.ts';
-import type { BookmarkImportReview, ReaderView } from '../state/types.ts';
+import type { DialogAbout } from '../state/types.ts';
 import { later } from '../ui/later.tsx';
-
-export type DialogAbout = {
-  appDialog: { mode: 'new' } | { mode: 'rename'; appId: string };
-  appStore: true;
-  bookmarkImportReview: BookmarkImportReview;
-  chatRemove: { id: string; title: string };
-  chatSettings: { id: string; title: string };
-  chatShareDialog: ChatShare;
-  clearData: { host: string };
-  extensions: true;
-  favoritePicker: { tabId: string };
-  groupChatDialog: { groupId: string };
-  groupDialog: { mode: 'new'; tabId: string } | { mode: 'edit'; groupId: string };
-  groupTabChatDialog: { groupId: string };
-  newChat: true;
-  protection: true;
-  reader: ReaderView;
-  sitePerms: true;
-  threatFeedback: ThreatFeedback;
-};
 
 /** Drawn while it is open. A title alone keeps the place of a dialog that is still to come. */
 export type DialogRecord = { title: string } | { Content: ComponentType };

@@ -1,7 +1,7 @@
 import { Suspense } from 'react';
-import { type DialogAbout, DIALOGS } from '../dialogs/index.tsx';
+import { DIALOGS } from '../dialogs/index.tsx';
 import { useDispatch, useStore } from '../state/store-context.ts';
-import type { ChromeUiState } from '../state/types.ts';
+import type { ChromeUiState, DialogAbout } from '../state/types.ts';
 import { IfFails } from '../ui/later.tsx';
 import { Dialog } from '../ui/overlay/index.ts';
 

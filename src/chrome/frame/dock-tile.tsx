@@ -8,7 +8,7 @@ import { prettyUrl } from '../ui/omni.ts';
 import type { usePagePreview } from '../ui/page-preview.tsx';
 import { StatusPips } from '../ui/status-pips.tsx';
 import { TileIcon } from '../ui/tile-icon.tsx';
-import { appName } from './app-name.ts';
+import { appName } from '../state/names.ts';
 
 type DockTileProps = {
   app: DockApp;

@@ -1,8 +1,8 @@
 import { Download, Printer } from 'lucide-react';
 import { type PdfDocument, pdfDocument, useTabPdfResponse } from '../content/pdf.ts';
-import { useCommand } from '../commands/index.ts';
 import { navRef } from '../state/refs.ts';
 import { useStore, useTab } from '../state/store-context.ts';
+import { useCommand } from '../state/use-command.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 
 export function useActivePdf(): PdfDocument | null {

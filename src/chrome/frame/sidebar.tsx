@@ -6,7 +6,7 @@ import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { coverWindow } from '../ui/drag.ts';
 import { focusPage } from '../ui/focus-page.ts';
 import { standIn } from '../ui/overlay/focus.ts';
-import { useScrollPlace } from '../ui/scroll-place.ts';
+import { useScrollPlace } from '../state/scroll-place.ts';
 import { giveSidebar } from '../ui/sidebar-room.ts';
 import { ChromeTransitionProvider } from '../ui/transitions.tsx';
 import '../ui/ui.css';

@@ -10,7 +10,7 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { withKeys } from '../ui/keys.ts';
 import { prettyUrl } from '../ui/omni.ts';
 import { Menu, type MenuItem, type MenuRow } from '../ui/overlay/index.ts';
-import { isNewlyActive, useScrollPlace } from '../ui/scroll-place.ts';
+import { isNewlyActive, useScrollPlace } from '../state/scroll-place.ts';
 import { useAppIcon } from '../ui/tile-icon.tsx';
 import {
   ALL_ROW,

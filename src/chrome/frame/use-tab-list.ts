@@ -16,7 +16,7 @@ import { parseTabWindowDragPayload, TAB_WINDOW_DRAG_TYPE } from '../../shared/ta
 import { tell } from '../bridge/vantle.ts';
 import { tabById, useGetState, useStore } from '../state/store-context.ts';
 import { type Load, useMetrics } from '../ui/metrics.ts';
-import { isNewlyActive } from '../ui/scroll-place.ts';
+import { isNewlyActive } from '../state/scroll-place.ts';
 import { type Line, linesHeight, SLOT, type TabSection } from './tab-lines.ts';
 
 export type Scroll = {

@@ -10,7 +10,7 @@ import {
 } from 'lucide-react';
 import type { ComponentType } from 'react';
 import type { PanelPos } from '../../shared/records.ts';
-import type { Command } from '../commands/command.ts';
+import type { Command } from '../state/command.ts';
 import { later } from '../ui/later.tsx';
 
 export type PanelRecord = {

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { paneMarker } from '../../shared/split.ts';
 import { hibernateTab, selectTab, wakeTab } from '../state/app-model.ts';
-import { useCommand } from '../commands/index.ts';
 import { useStore } from '../state/store-context.ts';
+import { useCommand } from '../state/use-command.ts';
 import { useMetrics } from '../ui/metrics.ts';
 import { prettyUrl } from '../ui/omni.ts';
 import { useDock } from '../ui/use-dock.ts';

@@ -1,7 +1,7 @@
 /** The part of the store that all windows of the identity share: taken from the main process, and written back. */
+import type { ToldState } from '../../shared/bridge/shell.ts';
 import { DockClient, type DockClientOptions, type DockModel } from '../../shared/dock-client.ts';
 import type { ChromeConfig, DockPatch } from '../../shared/records.ts';
-import type { StatePatch } from '../bridge/vantle.ts';
 import { addTab } from './app-model.ts';
 import { isConfigOutdated } from './config-writes.ts';
 import { markIds, primeIds } from './ids.ts';
@@ -15,7 +15,7 @@ const SETTLED_MS = 600;
 export type DockSync = {
   /** The main process has every change of this window. */
   readonly settled: boolean;
-  receive(message: StatePatch): void;
+  receive(message: ToldState): void;
   dispose(): void;
 };
 
@@ -58,7 +58,7 @@ export function syncDock(store: ChromeStore, send: DockClientOptions['send']): D
       return client.settled;
     },
     receive({ sharedConfig, dockRevision, dockVersion, renamed, ...message }) {
-      const patch: Exclude<ChromePatch, { tabPatch: object }> = message;
+      const patch = message as Exclude<ChromePatch, { tabPatch: object }>; // `ui` has the names that this page gives to what it shows
       if (started && isConfigOutdated()) delete patch.config;
       if (sharedConfig) patch.config = { ...getState().config, ...sharedConfig } satisfies ChromeConfig;
       if (message.primaryWindow !== undefined) markIds(message.primaryWindow);

@@ -1,6 +1,6 @@
 /** Tells the main process's page inspector which tabs this window has and which of them hold a page. */
 import { useContext, useEffect } from 'react';
-import { appName } from '../frame/app-name.ts';
+import { appName } from './names.ts';
 import { type ContentId, contentIdsRef } from './refs.ts';
 import { StateCtx } from './store-context.ts';
 import type { ChromeState } from './types.ts';

@@ -4,7 +4,7 @@
  */
 
 import { tell } from '../bridge/vantle.ts';
-import { isNewlyActive, LISTS, lastActive } from '../ui/scroll-place.ts';
+import { isNewlyActive, LISTS, lastActive } from './scroll-place.ts';
 import { bootRecord } from './boot-record.ts';
 import { pageStorage } from './storage.ts';
 import { whenLeaving } from './when-leaving.ts';

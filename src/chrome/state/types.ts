@@ -15,11 +15,11 @@ import type {
 } from '../../shared/records.ts';
 import type { ContextMenuParams } from '../../shared/bridge/pages.ts';
 import type { CertificateQuestion, ScreenQuestion, PermissionQuestion } from '../../shared/bridge/permissions.ts';
+import type { ThreatFeedback } from '../../shared/bridge/threats.ts';
 import type { BookmarkFormat, ImportedVisits, ImportFolder, TreeFolder } from '../../shared/import-records.ts';
 import type { ImportableSearchEngine } from '../../shared/importable-search-engine.ts';
 import type { ChatShare } from '../../shared/chat-share.ts';
-import type { DialogAbout } from '../dialogs/index.tsx';
-import type { MenuItem } from '../ui/overlay/menu-items.ts';
+import type { MenuItem } from './menu-items.ts';
 
 export type ChromeState = {
   primaryWindow: boolean;
@@ -43,6 +43,27 @@ export type ChromeState = {
   extensions: ExtensionListState;
 };
 
+/** The dialogs that are about something, and what that is: each has a field of its own in `ui`, which holds it while it is open. */
+export type DialogAbout = {
+  appDialog: { mode: 'new' } | { mode: 'rename'; appId: string };
+  appStore: true;
+  bookmarkImportReview: BookmarkImportReview;
+  chatRemove: { id: string; title: string };
+  chatSettings: { id: string; title: string };
+  chatShareDialog: ChatShare;
+  clearData: { host: string };
+  extensions: true;
+  favoritePicker: { tabId: string };
+  groupChatDialog: { groupId: string };
+  groupDialog: { mode: 'new'; tabId: string } | { mode: 'edit'; groupId: string };
+  groupTabChatDialog: { groupId: string };
+  newChat: true;
+  protection: true;
+  reader: ReaderView;
+  sitePerms: true;
+  threatFeedback: ThreatFeedback;
+};
+
 /** What is open over the frame. null, false and nothing are closed. */
 export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | null } & {
   cmdk: boolean;
@@ -53,7 +74,8 @@ export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | 
   /** The tab in which the last search came to nothing. */
   findsNothing: string | null;
   contextMenu: ContextMenuRequest | null;
-  panel: PanelState | null;
+  /** A brief one is not there again at the next start. */
+  panel: (PanelState & { isBrief?: true }) | null;
   chatShare: ChatShare | null;
   /** The name of a dialog that is about nothing in particular. */
   dialog: string | null;

@@ -1,6 +1,5 @@
 /** Tells the main process how this window looks, for its restore and the list of closed windows. */
 import type { WindowViewState } from '../../shared/records.ts';
-import { panelOf } from '../panels/index.tsx';
 import type { ChromeStore } from './store.ts';
 import type { ChromeState } from './types.ts';
 import { whenLeaving } from './when-leaving.ts';
@@ -48,6 +47,6 @@ function viewOf({ activeTabId, split, config, ui }: ChromeState): View {
     split,
     sidebar: { side, mode, autohide, width },
     fullscreen: ui.fullscreen,
-    panel: panelOf(ui.panel?.kind)?.isBrief ? null : ui.panel,
+    panel: ui.panel?.isBrief ? null : ui.panel,
   };
 }

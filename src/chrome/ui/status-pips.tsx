@@ -6,7 +6,7 @@ import {
   recoverDockTab,
   subscribeDockStatus,
   toggleDockMedia,
-} from '../content/dock-status.ts';
+} from '../state/dock-status.ts';
 
 export const useDockStatus = (): DockStatus => useSyncExternalStore(subscribeDockStatus, dockStatusSnapshot);
 

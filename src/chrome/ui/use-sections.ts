@@ -8,7 +8,7 @@ import {
   withSectionMode,
 } from '../../shared/chrome-config.ts';
 import type { ChromeConfig, SectionMode } from '../../shared/records.ts';
-import type { CommandContext } from '../commands/command.ts';
+import type { CommandContext } from '../state/command.ts';
 import { saveConfig } from '../state/config-writes.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import type { MenuItem } from './overlay/index.ts';

@@ -2,7 +2,7 @@ import { AppWindow, Columns2, House, Maximize, Moon, Pencil, ShieldCheck, Trash2
 import type { DockApp } from '../../../shared/records.ts';
 import { splitWith } from '../../../shared/split.ts';
 import { tell } from '../../bridge/vantle.ts';
-import type { CommandContext } from '../../commands/command.ts';
+import type { CommandContext } from '../../state/command.ts';
 import {
   appHomeUrl,
   appTabId,

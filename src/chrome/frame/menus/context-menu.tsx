@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
-import { useCommandContext } from '../../commands/index.ts';
 import { popupOf } from '../../state/refs.ts';
 import { useDispatch, useStore, useTab } from '../../state/store-context.ts';
 import type { ContextMenuRequest } from '../../state/types.ts';
+import { useCommandContext } from '../../state/use-command.ts';
 import { Menu, pointAnchor } from '../../ui/overlay/index.ts';
 import { chromeMenuItems, pageMenuItems } from './page-menu.tsx';
 

@@ -1,10 +1,11 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { MenuInfo } from '../../../shared/records.ts';
-import { type Command, MENU_SECTIONS, type MenuView } from '../../commands/command.ts';
-import { COMMANDS, useCommandContext } from '../../commands/index.ts';
+import { type Command, MENU_SECTIONS, type MenuView } from '../../state/command.ts';
+import { COMMANDS } from '../../commands/index.ts';
 import { IS_MOBILE } from '../../state/platform.ts';
 import { brandmarkRef } from '../../state/refs.ts';
 import { useDispatch, useStore } from '../../state/store-context.ts';
+import { useCommandContext } from '../../state/use-command.ts';
 import { Menu, type MenuItem, type MenuRow, sections } from '../../ui/overlay/index.ts';
 import { ask } from '../../ui/shell.ts';
 import { useAdblockStats } from '../../ui/use-adblock-stats.ts';

@@ -18,7 +18,7 @@ import {
 import type { ChromeTab, TabGroup } from '../../../shared/records.ts';
 import { paneOf, splitWith, swapPanes } from '../../../shared/split.ts';
 import { tell } from '../../bridge/vantle.ts';
-import type { CommandContext } from '../../commands/command.ts';
+import type { CommandContext } from '../../state/command.ts';
 import { shareTab } from '../../commands/view.tsx';
 import {
   closeTab,

@@ -1,5 +1,5 @@
 /** The commands that the palette offers. */
-import type { Command } from '../../commands/command.ts';
+import type { Command } from '../../state/command.ts';
 import { COMMANDS } from '../../commands/index.ts';
 
 export const commandCatalog: Command[] = COMMANDS.filter(({ palette }) => palette);

@@ -12,7 +12,6 @@ import {
 import { flushSync } from 'react-dom';
 import { failedAddress } from '../../content/page-trouble.ts';
 import { addTab, addTabBehind, selectApp, selectTab } from '../../state/app-model.ts';
-import { useCommand } from '../../commands/index.ts';
 import { navRef, popupOf } from '../../state/refs.ts';
 import { pageStorage } from '../../state/storage.ts';
 import { tabById, useDispatch, useGetState, useStore } from '../../state/store-context.ts';
@@ -31,7 +30,8 @@ import {
   moveCmdKSelection,
 } from './results.ts';
 import { LIST_ID, OpenHint, PaletteRows, rowId } from './rows.tsx';
-import { useSearchQueryUrl } from './search-providers.ts';
+import { useSearchQueryUrl } from '../../state/search-providers.ts';
+import { useCommand } from '../../state/use-command.ts';
 import { SearchWith } from './search-with.tsx';
 import {
   canSuggest,

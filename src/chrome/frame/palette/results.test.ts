@@ -70,7 +70,7 @@ test('commands are found by title first, then by further words', () => {
   const ids = (query: string) => filterCommands(commandCatalog, query).map(({ name }) => name);
   expect(ids('refresh')).toEqual(['reload']);
   expect(ids('theme').slice(0, 3)).toEqual(['theme-light', 'theme-dark', 'theme-system']);
-  expect(new Set(ids('')).size).toBe(50);
+  expect(new Set(ids('')).size).toBe(commandCatalog.length);
 });
 
 test('the keys held decide where a row opens', () => {

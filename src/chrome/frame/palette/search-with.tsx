@@ -1,7 +1,7 @@
 import type { MouseEvent } from 'react';
 import { useStore } from '../../state/store-context.ts';
 import { cmdKOpenDisposition, type Disposition } from './results.ts';
-import { searchProviders, useSearchQueryUrl } from './search-providers.ts';
+import { searchProviders, useSearchQueryUrl } from '../../state/search-providers.ts';
 import { canSuggest } from './suggestions.ts';
 
 type SearchWithProps = {

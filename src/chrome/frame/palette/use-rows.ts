@@ -1,5 +1,5 @@
 import { useDeferredValue, useMemo, useState } from 'react';
-import type { Command } from '../../commands/command.ts';
+import type { Command } from '../../state/command.ts';
 import { browsingHistory } from '../../state/browsing-history.ts';
 import { useStore } from '../../state/store-context.ts';
 import type { ChromeState } from '../../state/types.ts';

@@ -2,8 +2,8 @@
 import { Ellipsis, KeyRound, Plus, Search } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { CredentialMetadata } from '../../../shared/bridge/passwords.ts';
-import { useCommandContext } from '../../commands/index.ts';
 import { tabById, useStore } from '../../state/store-context.ts';
+import { useCommandContext } from '../../state/use-command.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { Menu, type MenuItem, sections } from '../../ui/overlay/index.ts';
 import '../../dialogs/dialogs.css';

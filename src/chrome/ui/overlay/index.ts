@@ -10,7 +10,7 @@ export {
   type MenuRow,
   type MenuSeparator,
   type PaneHandle,
-} from './menu-items.ts';
+} from '../../state/menu-items.ts';
 export { Overlay } from './overlay.tsx';
 export { OverlayProvider, useSurfaceStyle, VANTLE_OVERLAY, type OverlayStyle, type SurfaceKind } from './style.tsx';
 export { TooltipHost } from './tooltip.tsx';

@@ -3,7 +3,14 @@ import { Check, ChevronDown, ChevronRight, ChevronUp } from 'lucide-react';
 import { memo, useEffect, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
 import { type Align, type Anchor, type Side, useAnchor } from './anchor.ts';
 import { openedByKeyboard, useFocusReturn, useHoldKeyboard, watchModality } from './focus.ts';
-import { isHeading, isSeparator, sameItem, type MenuItem, type MenuRow, withoutService } from './menu-items.ts';
+import {
+  isHeading,
+  isSeparator,
+  sameItem,
+  type MenuItem,
+  type MenuRow,
+  withoutService,
+} from '../../state/menu-items.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 

@@ -2,11 +2,11 @@
 import type { LucideIcon } from 'lucide-react';
 import type { AdblockStats, ChromeTab, MenuInfo } from '../../shared/records.ts';
 import { tell } from '../bridge/vantle.ts';
-import { IS_MOBILE } from '../state/platform.ts';
-import { idInUse } from '../state/refs.ts';
-import { tabById } from '../state/store-context.ts';
-import type { ChromeState, Dispatch } from '../state/types.ts';
-import type { MenuRow } from '../ui/overlay/menu-items.ts';
+import { IS_MOBILE } from './platform.ts';
+import { idInUse } from './refs.ts';
+import { tabById } from './store-context.ts';
+import type { ChromeState, Dispatch } from './types.ts';
+import type { MenuRow } from './menu-items.ts';
 
 export type Command = {
   /** What keys (`shared/keys.ts`), menus and the main process call it. */

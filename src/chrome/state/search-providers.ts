@@ -1,6 +1,6 @@
-import { importableSearchEngines } from '../../../shared/importable-search-engine.ts';
-import { settings } from '../../state/boot-record.ts';
-import { useStore } from '../../state/store-context.ts';
+import { importableSearchEngines } from '../../shared/importable-search-engine.ts';
+import { settings } from './boot-record.ts';
+import { useStore } from './store-context.ts';
 
 export type SearchProvider = { id: string; name: string; queryUrl: string; url(text: string): string };
 

@@ -1,13 +1,13 @@
 import { Check } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import type { PageTranslationInfo } from '../../../shared/bridge/translation.ts';
-import type { TranslationRules } from '../../../shared/records.ts';
-import { normalizeTranslationRules, PAGE_TRANSLATION_TARGETS } from '../../../shared/translation-rules.ts';
-import { useCommand } from '../../commands/index.ts';
-import { idInUse } from '../../state/refs.ts';
-import { useDispatch, useStore } from '../../state/store-context.ts';
-import { PaneItem } from '../../ui/overlay/index.ts';
-import { ask } from '../../ui/shell.ts';
+import type { PageTranslationInfo } from '../../shared/bridge/translation.ts';
+import type { TranslationRules } from '../../shared/records.ts';
+import { normalizeTranslationRules, PAGE_TRANSLATION_TARGETS } from '../../shared/translation-rules.ts';
+import { idInUse } from '../state/refs.ts';
+import { useDispatch, useStore } from '../state/store-context.ts';
+import { useCommand } from '../state/use-command.ts';
+import { PaneItem } from '../ui/overlay/index.ts';
+import { ask } from '../ui/shell.ts';
 import { Note } from './panes.tsx';
 
 type Info = PageTranslationInfo & { host: string };

@@ -1,5 +1,5 @@
 import { isValidElement, type ReactNode } from 'react';
-import type { CommandContext } from '../../commands/command.ts';
+import type { CommandContext } from './command.ts';
 
 export type PaneHandle = { closeAll(): void };
 
