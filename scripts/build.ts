@@ -40,7 +40,7 @@ export async function buildAll({ development = false, pagesOnly = false } = {}):
   try {
     await Promise.all([
       build(chromePage(join(aside, 'chrome'), development)),
-      build(script('src/chrome/bridge/bridge-script.ts', 'bridge-script', join(aside, 'bridge'), development)),
+      build(script('src/chrome/host/desktop/bridge-script.ts', 'bridge-script', join(aside, 'bridge'), development)),
       ...readdirSync(join(root, pageScripts)).map((file) =>
         build(script(join(pageScripts, file), basename(file, '.ts'), join(aside, 'pages'), development)),
       ),

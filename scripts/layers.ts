@@ -17,7 +17,7 @@ const MAY: Record<string, readonly string[]> = {
   'src/main/app': ['src/main', 'src/platform', 'src/platform/chromium', 'src/shared', 'src/windows'],
 };
 /** The chrome page's folders, from the ground up: each uses only itself and those before it. */
-const CHROME_FLOORS = ['bridge', 'state', 'ui', 'content', 'reader', 'dialogs', 'panels', 'commands', 'frame'];
+const CHROME_FLOORS = ['host', 'state', 'ui', 'content', 'reader', 'dialogs', 'panels', 'commands', 'frame'];
 /** Files, log, HTTP, paths and children: for everybody, and standing on nobody. */
 const FLOOR = 'base';
 

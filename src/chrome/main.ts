@@ -3,8 +3,8 @@
  * the main process, the frame around it. The frame is a file of its own, many times as large as this one.
  */
 import { BRIDGE_PORT_MESSAGE, parseHandshake } from '../shared/bridge/bridge-port-protocol.ts';
-import { bridgeFromPort } from './bridge/bridge-client.ts';
-import { isOwnDocument } from './bridge/own-document.ts';
+import { bridgeFromPort } from './host/desktop/bridge-client.ts';
+import { isOwnDocument } from './host/desktop/own-document.ts';
 import { openFirstPage } from './content/page-card.ts';
 import { bootRecord } from './state/boot-record.ts';
 import { showLastPicture } from './state/last-picture.ts';

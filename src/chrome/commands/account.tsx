@@ -1,11 +1,10 @@
 /** Who uses the browser, what they pay, and how it is set up. */
 import { ArrowUp, CreditCard, Globe, RefreshCw, Search, User } from 'lucide-react';
 import type { AccountMenu } from '../../shared/records.ts';
-import { tell } from '../bridge/vantle.ts';
+import { ask, tell } from '../host/vantle.ts';
 import { searchProviders } from '../state/search-providers.ts';
 import { later } from '../ui/later.tsx';
 import type { MenuRow } from '../state/menu-items.ts';
-import { ask } from '../ui/shell.ts';
 import { type Command, type CommandContext, type MenuView, say } from '../state/command.ts';
 
 const AccountsPane = later(async () => (await import('./panes.tsx')).AccountsPane);

@@ -2,13 +2,12 @@
 import { AppWindow, Expand, EyeOff, Moon, PanelLeft, ZoomOut } from 'lucide-react';
 import type { ChromeConfig } from '../../shared/records.ts';
 import { enterSplit, paneOf, survivingTab } from '../../shared/split.ts';
-import { tell } from '../bridge/vantle.ts';
+import { ask, tell } from '../host/vantle.ts';
 import { dockOf, hibernateTabs, selectTab } from '../state/app-model.ts';
 import type { ChromeState } from '../state/types.ts';
 import { Seg, type SegOption, Stepper } from '../ui/controls.tsx';
 import { chord } from '../ui/keys.ts';
 import type { MenuItem } from '../state/menu-items.ts';
-import { ask } from '../ui/shell.ts';
 import { type Command, type CommandContext, type MenuView, onlyInOrdinaryWindows } from '../state/command.ts';
 
 type Theme = MenuView['themeSource'];

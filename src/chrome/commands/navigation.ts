@@ -1,4 +1,4 @@
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { appHomeUrl } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { navRef, popupOf } from '../state/refs.ts';

@@ -1,11 +1,10 @@
 import { Check, LockKeyhole, Plus, Trash2, User, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import type { Tool } from '../../shared/records.ts';
-import { tell } from '../bridge/vantle.ts';
+import { ask, tell } from '../host/vantle.ts';
 import { accountName } from '../state/names.ts';
 import { useDispatch } from '../state/store-context.ts';
 import { PaneItem } from '../ui/overlay/index.ts';
-import { ask } from '../ui/shell.ts';
 import './panes.css';
 
 type Progress = { name: string; phase: 'download' | 'extract' | 'done' | 'failed'; pct: number; detail?: string };

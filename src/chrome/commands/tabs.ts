@@ -1,9 +1,9 @@
 import { nearPast, storedStacks } from '../../shared/past.ts';
+import { ask } from '../host/vantle.ts';
 import { addTab, closeTab, dockOf, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { browsingHistory } from '../state/browsing-history.ts';
 import { navRef } from '../state/refs.ts';
-import { ask } from '../ui/shell.ts';
 import { type Command, type CommandContext, say } from '../state/command.ts';
 
 export const tabCommands: Command[] = [

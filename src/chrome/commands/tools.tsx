@@ -13,7 +13,7 @@ import {
   Wrench,
 } from 'lucide-react';
 import { CHAT_APP_ID, chatPanelPosition } from '../../shared/chrome-config.ts';
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { settings } from '../state/boot-record.ts';
 import { saveConfig } from '../state/config-writes.ts';
 import { reviewImport } from '../state/import-review.ts';

@@ -3,11 +3,11 @@ import { useEffect, useState } from 'react';
 import type { PageTranslationInfo } from '../../shared/bridge/translation.ts';
 import type { TranslationRules } from '../../shared/records.ts';
 import { normalizeTranslationRules, PAGE_TRANSLATION_TARGETS } from '../../shared/translation-rules.ts';
+import { ask } from '../host/vantle.ts';
 import { idInUse } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { useCommand } from '../state/use-command.ts';
 import { PaneItem } from '../ui/overlay/index.ts';
-import { ask } from '../ui/shell.ts';
 import { Note } from './panes.tsx';
 
 type Info = PageTranslationInfo & { host: string };

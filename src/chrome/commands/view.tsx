@@ -2,7 +2,7 @@
 import { BookOpen, Expand, Globe, Languages, MessageSquare, Printer, Search } from 'lucide-react';
 import { createChatShare } from '../../shared/chat-share.ts';
 import { PAGE_TRANSLATION_TARGETS } from '../../shared/translation-rules.ts';
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { dockOf, selectTab } from '../state/app-model.ts';
 import { IS_MOBILE } from '../state/platform.ts';
 import { idInUse, navRef } from '../state/refs.ts';

@@ -5,7 +5,7 @@
 import type { LeaveWord } from '../../shared/bridge/windows.ts';
 import { pastOf } from '../../shared/past.ts';
 import { paneRect } from '../../shared/split.ts';
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { addTab, dockOf, hibernateTabs, selectTab, wakeTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { isActing } from '../state/first-state.ts';

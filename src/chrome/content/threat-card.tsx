@@ -1,9 +1,9 @@
 import { type CSSProperties, useLayoutEffect, useRef, useState } from 'react';
 import { isThreatTestRoute, type ThreatVerdict } from '../../shared/threats.ts';
+import { ask } from '../host/vantle.ts';
 import { navRef } from '../state/refs.ts';
 import { useStore } from '../state/store-context.ts';
 import { openedByKeyboard } from '../ui/overlay/focus.ts';
-import { ask } from '../ui/shell.ts';
 import type { Threat } from './page-trouble.ts';
 import './threat-card.css';
 

@@ -1,6 +1,6 @@
 /** Warnings over tabs that were to go to known threats: asked for here before a page loads, told by the main process where a page leads. */
 import type { AssessThreat } from '../../shared/threats.ts';
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { homePage } from '../state/boot-record.ts';
 import { contentIdsRef, tabIdForWebContents } from '../state/refs.ts';
 import { focusPage } from '../ui/focus-page.ts';

@@ -1,7 +1,7 @@
 import { defaultConfig } from '../../shared/chrome-config.ts';
 import type { ToldState } from '../../shared/bridge/shell.ts';
 import type { ChromeConfig } from '../../shared/records.ts';
-import type { VantleBridge } from '../bridge/vantle.ts';
+import type { VantleBridge } from '../host/vantle.ts';
 import { mkApp, mkTab } from '../state/app-model.ts';
 
 const SITES = [

@@ -1,12 +1,12 @@
 import { Plus } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { CatalogSite, DockApp } from '../../shared/records.ts';
+import { ask } from '../host/vantle.ts';
 import { addApp, renameApp } from '../state/app-model.ts';
 import { homePage, settings } from '../state/boot-record.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { appTile } from '../ui/app-tile.ts';
 import { Dialog } from '../ui/overlay/index.ts';
-import { ask } from '../ui/shell.ts';
 import { TileIcon } from '../ui/tile-icon.tsx';
 import { useDock } from '../ui/use-dock.ts';
 import './dialogs.css';

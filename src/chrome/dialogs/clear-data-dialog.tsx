@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
+import { ask } from '../host/vantle.ts';
 import { browsingHistory } from '../state/browsing-history.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
-import { ask } from '../ui/shell.ts';
 import './dialogs.css';
 
 const TYPES: Record<string, string> = {

@@ -1,10 +1,10 @@
 import { Puzzle, Trash2 } from 'lucide-react';
 import { useState } from 'react';
+import { ask } from '../host/vantle.ts';
 import { settings } from '../state/boot-record.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Dialog } from '../ui/overlay/index.ts';
-import { ask } from '../ui/shell.ts';
 import { extensionRows } from './extension-rows.ts';
 import './dialogs.css';
 import './extensions.css';

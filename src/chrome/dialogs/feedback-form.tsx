@@ -1,8 +1,8 @@
 import { useEffect, useRef, useState } from 'react';
+import { ask } from '../host/vantle.ts';
 import { webContentsIdOf } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
-import { ask } from '../ui/shell.ts';
 import { ReportText, useReport } from './report-text.tsx';
 import './dialogs.css';
 

@@ -2,7 +2,7 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { careFrom } from '../../shared/care.ts';
 import { shortenSite } from '../../shared/web-address.ts';
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
 import { useSiteName } from '../ui/site-address.tsx';

@@ -7,7 +7,7 @@ import type {
   ImportNotice,
   TreeFolder,
 } from '../../shared/import-records.ts';
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { dockOf } from '../state/app-model.ts';
 import { browsingHistory, type ImportCounts } from '../state/browsing-history.ts';
 import { bookmarkImportCategoryFolderIds, bookmarkImportSelection } from '../state/import-selection.ts';

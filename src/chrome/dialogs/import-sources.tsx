@@ -2,11 +2,10 @@
 import { useEffect, useRef, useState } from 'react';
 import type { BrowserDataCategory, BrowserDataSource } from '../../shared/import-records.ts';
 import { isSidebarFloating } from '../../shared/chrome-config.ts';
-import { tell } from '../bridge/vantle.ts';
+import { ask, tell } from '../host/vantle.ts';
 import { onlyInOrdinaryWindows } from '../state/command.ts';
 import { reviewImport } from '../state/import-review.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
-import { ask } from '../ui/shell.ts';
 import { Surface } from '../ui/surface.tsx';
 import './import.css';
 

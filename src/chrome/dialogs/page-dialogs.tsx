@@ -1,6 +1,6 @@
 /** Pages of the service that belong to the browser: settings, billing, and the catalogue of apps. */
 import { useContext, useEffect, useRef } from 'react';
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { CreateGuest } from '../content/create-guest.ts';
 import { settings } from '../state/boot-record.ts';
 import { IS_MOBILE } from '../state/platform.ts';

@@ -3,12 +3,12 @@ import { Check, X } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import type { PageBlocking } from '../../shared/bridge/adblock.ts';
 import type { ThreatReputationStatus } from '../../shared/bridge/threats.ts';
+import { ask } from '../host/vantle.ts';
 import { brandmarkRef, idInUse } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { useCommand } from '../state/use-command.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Popup } from '../ui/popup.tsx';
-import { ask } from '../ui/shell.ts';
 import { useAdblockStats } from '../ui/use-adblock-stats.ts';
 import './protection.css';
 

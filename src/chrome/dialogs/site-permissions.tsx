@@ -2,12 +2,12 @@ import { Globe, Trash2 } from 'lucide-react';
 import { useCallback, useEffect, useState } from 'react';
 import type { SitePerms, SitePermState } from '../../shared/records.ts';
 import { shortenSite } from '../../shared/web-address.ts';
+import { ask } from '../host/vantle.ts';
 import { popupOf } from '../state/refs.ts';
 import { tabById, useDispatch, useStore } from '../state/store-context.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { useSiteName } from '../ui/site-address.tsx';
 import { Dialog } from '../ui/overlay/index.ts';
-import { ask } from '../ui/shell.ts';
 import './dialogs.css';
 
 const LABELS: Record<string, string> = {

@@ -1,6 +1,6 @@
+import { ask } from '../host/vantle.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
-import { ask } from '../ui/shell.ts';
 import { ReportText, useReport } from './report-text.tsx';
 import './dialogs.css';
 

@@ -2,10 +2,10 @@
 import { Puzzle } from 'lucide-react';
 import { memo, useContext, useEffect, useRef, useState } from 'react';
 import { CreateGuest } from '../content/create-guest.ts';
+import { ask } from '../host/vantle.ts';
 import { useStore } from '../state/store-context.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Popup } from '../ui/popup.tsx';
-import { ask } from '../ui/shell.ts';
 import { type ActionViewModel, actionViewModels } from './ext-actions.ts';
 import './action-bar.css';
 

@@ -3,7 +3,7 @@ import { type DragEvent, memo, type MouseEvent, type PointerEvent, useRef, useSt
 import type { ChromeTab } from '../../shared/records.ts';
 import { paneMarker } from '../../shared/split.ts';
 import { TAB_WINDOW_DRAG_TYPE, tabWindowDragPayload } from '../../shared/tab-transfer.ts';
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { closeTab, makeAppFromTab, selectTab } from '../state/app-model.ts';
 import { verdicts } from '../state/pwa-verdict-cache.ts';
 import { useStore, useTab } from '../state/store-context.ts';

@@ -1,6 +1,6 @@
 import { Menu, Minus, Square, X } from 'lucide-react';
 import { effectiveSide } from '../../shared/chrome-config.ts';
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { brandmarkRef } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import type { Dispatch } from '../state/types.ts';

@@ -3,7 +3,7 @@ import { useEffect, useMemo, useRef } from 'react';
 import { DOWNLOADS_TOAST_ID } from '../../shared/bridge/downloads.ts';
 import type { DownloadRecord, Toast, ToastAction } from '../../shared/records.ts';
 import { UPDATE_INSTALL_ACTION } from '../../shared/update-toast.ts';
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { dismissToast, runLocalToastAction } from '../state/toast-model.ts';
 import { IconButton } from '../ui/icon-button.tsx';

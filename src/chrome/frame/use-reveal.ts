@@ -1,9 +1,9 @@
 /** When a floating sidebar shows: the pointer reaches an edge of the window, or the main menu hangs on it. */
 import { useCallback, useEffect, useRef, useState, type PointerEvent } from 'react';
 import { effectiveSide, isSidebarFloating } from '../../shared/chrome-config.ts';
+import { ask } from '../host/vantle.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { holdsPanelOpen, leftIntoDragRegion, toCssPoint } from '../ui/drag-region-hover.ts';
-import { ask } from '../ui/shell.ts';
 import { useSlideFlag } from '../ui/transitions.tsx';
 
 /** As wide as the strips in the style. A page's scroll bar lies there too, and most of it must stay the page's. */

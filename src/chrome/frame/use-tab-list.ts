@@ -13,7 +13,7 @@ import {
 import { flushSync } from 'react-dom';
 import { UNGROUPED_SECTION } from '../../shared/chrome-config.ts';
 import { parseTabWindowDragPayload, TAB_WINDOW_DRAG_TYPE } from '../../shared/tab-transfer.ts';
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { tabById, useGetState, useStore } from '../state/store-context.ts';
 import { type Load, useMetrics } from '../ui/metrics.ts';
 import { isNewlyActive } from '../state/scroll-place.ts';

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { fileSize } from '../../shared/file-size.ts';
 import { DOWNLOADS_TOAST_ID, type DownloadAction } from '../../shared/bridge/downloads.ts';
 import type { DownloadRecord } from '../../shared/records.ts';
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { dismissToast } from '../state/toast-model.ts';
 import './panels.css';

@@ -1,12 +1,12 @@
 import { AppWindow, Search, X } from 'lucide-react';
 import { memo, type ReactNode, useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { ClosedWindow } from '../../shared/records.ts';
+import { ask } from '../host/vantle.ts';
 import { browsingHistory, type HistoryEntry } from '../state/browsing-history.ts';
 import { useCommand } from '../state/use-command.ts';
 import { appTile } from '../ui/app-tile.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { prettyUrl } from '../ui/omni.ts';
-import { ask } from '../ui/shell.ts';
 import { TileIcon } from '../ui/tile-icon.tsx';
 import { LongList } from './long-list.tsx';
 import './panels.css';

@@ -1,6 +1,6 @@
 /** Reads an article aloud, piece by piece, and marks the sentence that is heard. */
+import { ask } from '../host/vantle.ts';
 import { settings } from '../state/boot-record.ts';
-import { ask } from '../ui/shell.ts';
 import { Speech } from './speech.ts';
 import { domPos, extractText, nearestScrollDelta, sentence, splitSegments, type TextMap } from './text-map.ts';
 import { loadVoicePref } from './voices.ts';

@@ -1,7 +1,7 @@
 /** The voices of the Quibnet speech service, and the one that somebody likes. */
+import { ask } from '../host/vantle.ts';
 import { settings } from '../state/boot-record.ts';
 import { pageStorage } from '../state/storage.ts';
-import { ask } from '../ui/shell.ts';
 
 export type NarratorVoice = {
   id: string;

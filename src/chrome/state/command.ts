@@ -1,7 +1,7 @@
 /** One record for each thing that the browser can be told to do. Palette, menus, keys and the main process all use it. */
 import type { LucideIcon } from 'lucide-react';
 import type { AdblockStats, ChromeTab, MenuInfo } from '../../shared/records.ts';
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { IS_MOBILE } from './platform.ts';
 import { idInUse } from './refs.ts';
 import { tabById } from './store-context.ts';

@@ -3,7 +3,7 @@
  * must not see the first state again in between.
  */
 import type { ChromeConfig } from '../../shared/records.ts';
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 
 let unanswered = 0;
 

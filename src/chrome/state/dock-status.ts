@@ -1,6 +1,6 @@
 /** What the icons of tabs and apps tell about their pages: a failed one, and one that plays. The content host writes it. */
 import type { MediaEntry } from '../../shared/bridge/media.ts';
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { type ContentId, tabIdForWebContents } from './refs.ts';
 
 export type DockFailure = 'network' | 'renderer';

@@ -3,7 +3,7 @@
  * shows an empty dock and settings that are not the user's. Private windows keep none.
  */
 
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { isNewlyActive, LISTS, lastActive } from './scroll-place.ts';
 import { bootRecord } from './boot-record.ts';
 import { pageStorage } from './storage.ts';

@@ -1,7 +1,7 @@
 /** Owns the window's store: fills it from the main process, writes it back, and remembers what the user closes. */
 import { type ReactNode, useEffect, useMemo } from 'react';
 import { UPDATE_TOAST_ID, updateToast } from '../../shared/update-toast.ts';
-import { tell } from '../bridge/vantle.ts';
+import { tell } from '../host/vantle.ts';
 import { appHomeUrl, hibernateTabs } from './app-model.ts';
 import { foldBookmarks } from './bookmark-fold.ts';
 import { bookmarks } from './bookmarks.ts';

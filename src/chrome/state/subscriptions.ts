@@ -2,7 +2,7 @@
 import type { ContextMenuParams } from '../../shared/bridge/pages.ts';
 import { historySafeUrl } from '../../shared/history-url.ts';
 import type { CatalogSite, DockApp } from '../../shared/records.ts';
-import type { VantleBridge } from '../bridge/vantle.ts';
+import type { VantleBridge } from '../host/vantle.ts';
 import { contentIdsRef, navRef, tabIdForWebContents } from './refs.ts';
 import {
   addApp,

@@ -1,6 +1,6 @@
 /** The picture of a site: its own artwork when it can be shown, else a letter on a colour computed from its host. */
+import { ask } from '../host/vantle.ts';
 import { settings } from '../state/boot-record.ts';
-import { ask } from './shell.ts';
 
 export type Tile = {
   color: string;

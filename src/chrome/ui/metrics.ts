@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { Metrics, ViewMetrics } from '../../shared/records.ts';
+import { ask } from '../host/vantle.ts';
 import { contentIdsRef } from '../state/refs.ts';
-import { ask } from './shell.ts';
 
 const POLL_MS = 1500;
 

@@ -1,13 +1,13 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { effectiveSide } from '../../shared/chrome-config.ts';
+import { ask } from '../host/vantle.ts';
 import { contentIdsRef } from '../state/refs.ts';
 import { useStore, useTab } from '../state/store-context.ts';
 import { loadText, useMetrics } from './metrics.ts';
 import type { Rect } from './overlay/index.ts';
 import './page-preview.css';
 import { pointerMoved } from './pointer-moves.ts';
-import { ask } from './shell.ts';
 import { useChromeTransitioning } from './transitions.tsx';
 
 const WIDTH = 300;

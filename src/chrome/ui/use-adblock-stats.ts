@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { AdblockStats } from '../../shared/records.ts';
+import { ask } from '../host/vantle.ts';
 import { useStore } from '../state/store-context.ts';
-import { ask } from './shell.ts';
 
 /** All windows count together, and nobody tells of each other's ads. */
 const LOOK_MS = 1000;

@@ -1,7 +1,7 @@
 import { AppWindow, Columns2, House, Maximize, Moon, Pencil, ShieldCheck, Trash2, Undo2 } from 'lucide-react';
 import type { DockApp } from '../../../shared/records.ts';
 import { splitWith } from '../../../shared/split.ts';
-import { tell } from '../../bridge/vantle.ts';
+import { tell } from '../../host/vantle.ts';
 import type { CommandContext } from '../../state/command.ts';
 import {
   appHomeUrl,

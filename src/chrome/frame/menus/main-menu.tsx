@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { MenuInfo } from '../../../shared/records.ts';
+import { ask } from '../../host/vantle.ts';
 import { type Command, MENU_SECTIONS, type MenuView } from '../../state/command.ts';
 import { COMMANDS } from '../../commands/index.ts';
 import { IS_MOBILE } from '../../state/platform.ts';
@@ -7,7 +8,6 @@ import { brandmarkRef } from '../../state/refs.ts';
 import { useDispatch, useStore } from '../../state/store-context.ts';
 import { useCommandContext } from '../../state/use-command.ts';
 import { Menu, type MenuItem, type MenuRow, sections } from '../../ui/overlay/index.ts';
-import { ask } from '../../ui/shell.ts';
 import { useAdblockStats } from '../../ui/use-adblock-stats.ts';
 import { commandRow } from './command-row.tsx';
 

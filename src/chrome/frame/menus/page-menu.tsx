@@ -14,7 +14,7 @@ import {
 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { ChromeTab } from '../../../shared/records.ts';
-import { tell } from '../../bridge/vantle.ts';
+import { tell } from '../../host/vantle.ts';
 import { shareTab } from '../../commands/view.tsx';
 import { IS_MOBILE } from '../../state/platform.ts';
 import { navRef } from '../../state/refs.ts';

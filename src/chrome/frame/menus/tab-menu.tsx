@@ -17,7 +17,7 @@ import {
 } from 'lucide-react';
 import type { ChromeTab, TabGroup } from '../../../shared/records.ts';
 import { paneOf, splitWith, swapPanes } from '../../../shared/split.ts';
-import { tell } from '../../bridge/vantle.ts';
+import { tell } from '../../host/vantle.ts';
 import type { CommandContext } from '../../state/command.ts';
 import { shareTab } from '../../commands/view.tsx';
 import {

@@ -1,7 +1,7 @@
 import { Check, Copy, Eye, EyeOff } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { CredentialMetadata } from '../../../shared/bridge/passwords.ts';
-import { tell } from '../../bridge/vantle.ts';
+import { tell } from '../../host/vantle.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { SiteAddress } from '../../ui/site-address.tsx';
 import { asked } from './logins.ts';

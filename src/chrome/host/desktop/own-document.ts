@@ -1,4 +1,4 @@
-import { isTrustedBridgeDocument } from '../../shared/bridge/bridge-port-protocol.ts';
+import { isTrustedBridgeDocument } from '../../../shared/bridge/bridge-port-protocol.ts';
 
 /** The engine's profile has one installed app, ours, whose identity is made when it is installed. */
 const APP_SCHEME = 'isolated-app:';

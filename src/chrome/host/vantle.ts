@@ -81,3 +81,15 @@ export async function tell<Command extends VantleCommand>(
     .invoke(command, ...args)
     .catch((error) => console.warn(`${command}: ${error instanceof Error ? error.message : error}`));
 }
+
+/** The answer, or null when the main process failed or is not there. For acting without reading the answer use `tell`. */
+export async function ask<Command extends VantleCommand>(
+  command: Command,
+  ...args: CommandArguments<Command>
+): Promise<CommandAnswer<Command> | null> {
+  try {
+    return (await vantle.invoke(command, ...args)) ?? null;
+  } catch {
+    return null;
+  }
+}

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { bridgeFromPort } from './bridge-client.ts';
 import { serveBridgePort } from './bridge-port.ts';
-import type { VantleBridge } from './vantle.ts';
+import type { VantleBridge } from '../vantle.ts';
 
 /** Both ends over a real channel. `emit` speaks as the main process. */
 function connected(answer: (route: string, command: unknown, args: unknown) => unknown = () => null) {

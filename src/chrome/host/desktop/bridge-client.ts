@@ -13,14 +13,14 @@ import {
   replayModeFor,
   type RouteAnswer,
   type RouteArguments,
-} from '../../shared/bridge/bridge-port-protocol.ts';
+} from '../../../shared/bridge/bridge-port-protocol.ts';
 import {
   type CommandAnswer,
   type CommandArguments,
   isVantleCommand,
   type VantleCommand,
-} from '../../shared/bridge/vantle-commands.ts';
-import { type BridgeEvents, PASSWORD_ROUTES, type VantleBridge } from './vantle.ts';
+} from '../../../shared/bridge/vantle-commands.ts';
+import { type BridgeEvents, PASSWORD_ROUTES, type VantleBridge } from '../vantle.ts';
 
 type Listener = (payload: any, rest: unknown[]) => void;
 type Pending = {

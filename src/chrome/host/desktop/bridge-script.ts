@@ -2,8 +2,8 @@
  * Runs in every document of a shell window, out of the page's reach, and gives our chrome page the one port through which it
  * talks to the main process.
  */
-import { BRIDGE_HANDSHAKE_CHANNEL, BRIDGE_PORT_MESSAGE } from '../../shared/bridge/bridge-port-protocol.ts';
-import type {} from '../../shared/quib-host.ts';
+import { BRIDGE_HANDSHAKE_CHANNEL, BRIDGE_PORT_MESSAGE } from '../../../shared/bridge/bridge-port-protocol.ts';
+import type {} from '../../../shared/quib-host.ts';
 import { type BridgePortHost, serveBridgePort } from './bridge-port.ts';
 import { isOwnDocument } from './own-document.ts';
 

@@ -5,8 +5,8 @@ import {
   type BridgeReply,
   type BridgeRequest,
   isBridgeRoute,
-} from '../../shared/bridge/bridge-port-protocol.ts';
-import { isVantleCommand } from '../../shared/bridge/vantle-commands.ts';
+} from '../../../shared/bridge/bridge-port-protocol.ts';
+import { isVantleCommand } from '../../../shared/bridge/vantle-commands.ts';
 
 export type BridgePortHost = {
   invoke(route: string, command: string | undefined, args: unknown): Promise<unknown>;
