@@ -17,13 +17,18 @@ const run: PageScripts['shell-window'] = () => {
 export default run;
 
 function lendPort(): void {
+  // The window's first page may be there before the window's own scripts are, and is told of once.
+  const early: unknown[][] = [];
+  let tell = (message: unknown[]): void => void early.push(message);
+  quibHost.on(GUEST_PORT, (...message) => tell(message));
   const take = (event: MessageEvent) => {
     const port = event.ports[0];
     if (event.source !== window || event.data !== GUEST_PORT || !port) return;
     event.stopImmediatePropagation();
     removeEventListener('message', take, true);
     port.onmessage = (message) => quibHost.send(GUEST_PORT, ...message.data);
-    quibHost.on(GUEST_PORT, (...message) => port.postMessage(message));
+    tell = (message) => port.postMessage(message);
+    for (const message of early.splice(0)) tell(message);
   };
   addEventListener('message', take, true);
 }
