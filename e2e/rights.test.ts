@@ -83,9 +83,8 @@ test('a program is heard from its first word to its end, outlives a reload, and 
     (await QuibNative.invoke('process.spawn', { cmd: 'bash', args: ['-c', script] })).id; 0`;
   await notes.run(listen);
   expect(await notes.run("start('echo word; exit 3').then((id) => hear(id))")).toEqual({ stdout: 'word\n', code: 3 });
-  const long = "head -c 20000000 /dev/zero | tr '\\\\0' x; echo end";
-  const whole = '({ stdout, code }) => [stdout.length, stdout.endsWith("xend\\n"), code]';
-  expect(await notes.run(`start("${long}").then((id) => hear(id)).then(${whole})`)).toEqual([20_000_004, true, 0]);
+  const whole = `({ stdout, code }) => [stdout === Array.from({ length: 3e6 }, (_, index) => index + 1 + '\\n').join(''), code]`;
+  expect(await notes.run(`start('seq 3000000').then((id) => hear(id)).then(${whole})`)).toEqual([true, 0]);
 
   const id = await notes.run("start('(sleep 1000 & echo grandchild $!; wait) & read line; echo heard $line; wait')");
   const { stdout } = (await notes.run(`hear('${id}', '\\n')`)) as { stdout: string };
@@ -137,4 +136,40 @@ test('plain web calls of an app reach the desktop: its badge, its notices, its d
   expect(await notes.run('outcome')).toMatchObject({ message: expect.stringContaining('(origin not permitted)') });
   await ask(notes, 'browser.openApp', { url: 'https://tasks.quibnet.test/', title: 'Tasks' });
   await app.tab('tasks.quibnet.test');
+}, 120_000);
+
+test('every document of a trusted site finds QuibNative before its first script, and no other one does', async () => {
+  const env = { QUIB_TRUSTED_ORIGINS: 'https://alpha.test' };
+  await using app = await startApp({ args: ['--url=https://alpha.test/found?frames'], env, start: false });
+  const grants = join(app.home, '.quib-browser/grants.json');
+  mkdirSync(dirname(grants));
+  writeFileSync(grants, JSON.stringify({ origins: { 'https://alpha.test': { fs: 'scoped' } } }));
+  await app.start();
+  const page = await app.tab('/found?frames');
+  const own = 'https://alpha.test scoped';
+  const other = 'https://beta.test nothing';
+  await page.until('heard.length === 3');
+  expect((await page.run<string[]>('heard')).toSorted()).toEqual([own, own, other]);
+
+  for (let count = 0; count < 5; count++) {
+    await page.click('h1');
+    await page.run(`globalThis.popup = open('/found?${count}', '', 'width=300,height=200'); 0`);
+    await page.until('popup.heard?.length === 1');
+    expect(await page.run('popup.heard[0]')).toBe(own);
+    await page.run('popup.close()');
+  }
+
+  // Long texts go by a socket that the page itself may not open.
+  const every = 'String.fromCharCode(...Array.from({ length: 256 }, (_, code) => code)).repeat(8000)';
+  await page.run(`QuibNative.invoke('fs.writeFileBytes', { path: 'bytes', data: ${every} })`);
+  expect(
+    await page.run(`QuibNative.invoke('fs.readFileBytes', { path: 'bytes' }).then(({ data }) => data === ${every})`),
+  ).toBe(true);
+
+  await page.run("location.href = 'https://beta.test/found?frames'");
+  await page.until("location.host === 'beta.test' && heard.length === 3");
+  expect((await page.run<string[]>('heard')).toSorted()).toEqual([own, other, other]);
+  expect(await page.run('[typeof quibSend, typeof quibWiden, typeof quibHost].join()')).toBe(
+    'undefined,undefined,undefined',
+  );
 }, 120_000);

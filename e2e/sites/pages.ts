@@ -128,6 +128,21 @@ export const pages: Record<string, Page> = {
     body: ({ url }) =>
       `<iframe name="own" src="/page?title=Own"></iframe><iframe name="other" src="${elsewhere(url, '/form')}"></iframe>`,
   },
+  '/found': {
+    about:
+      'Allows only frames and its first script, which tells the page around it what QuibNative says; ?frames has some',
+    headers: { 'content-security-policy': "default-src 'none'; frame-src *; script-src 'nonce-first'" },
+    body: ({ url }) => {
+      const frames = `<iframe name="own" src="/found"></iframe><script nonce="first">own.touched = true</script><iframe src="${elsewhere(url, '/found')}"></iframe>`;
+      return `<script nonce="first">
+        globalThis.heard = [];
+        addEventListener('message', ({ origin, data }) => heard.push(origin + ' ' + data));
+        const tell = (words) => parent.postMessage(words, '*');
+        if (globalThis.QuibNative) QuibNative.invoke('permissions.query').then(({ granted }) => tell(granted.fs), ({ message }) => tell(message));
+        else tell('nothing');
+      </script>${url.searchParams.has('frames') ? frames : ''}`;
+    },
+  },
   '/beside': {
     about: 'Allows little, has frames, and tells what its first script saw of code that is not its own',
     headers: {

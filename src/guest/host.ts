@@ -3,13 +3,16 @@
  * connected the world waits in it.
  */
 import type { HostMessage, PageMessage, Plea } from '../shared/host-wire.ts';
+import { pack, unpack } from '../shared/long-texts.ts';
 import type { QuibHost } from '../shared/quib-host.ts';
 
 declare global {
   var quibSend: ((text: string) => void) | undefined;
   /** The main process calls these. */
   var quibReceive: (text: string, isPacked?: boolean) => void;
-  var quibConnect: () => void;
+  var quibConnect: (write?: (text: string) => void) => void;
+  /** Only in documents that can have a socket (scripts/lane.ts). Null: there is none. Answers whether it is open. */
+  var quibWiden: ((address: string | null) => Promise<boolean>) | undefined;
 }
 
 /** For what the page's own world says. */
@@ -33,10 +36,13 @@ export function installHost(): Voice | null {
   if ((globalThis as { quibHost?: QuibHost }).quibHost) return null;
   const early: string[] = [];
   let write = (text: string): void => void early.push(text);
-  const { host, voice, receive } = makeHost((message) => write(JSON.stringify(message)));
-  const connect = () => {
-    if (!globalThis.quibSend) return;
-    write = globalThis.quibSend;
+  // Only documents with much to say gain by packing; for all others it takes longer.
+  const { host, voice, receive } = makeHost((message) =>
+    write((globalThis.quibWiden ? pack : JSON.stringify)(message)),
+  );
+  const connect = (road = globalThis.quibSend) => {
+    if (!road) return;
+    write = road;
     if (origin === 'null') write('["opaque",0,"",[]]');
     for (const text of early.splice(0)) write(text);
     if (document === lastDocument) return;
@@ -44,7 +50,9 @@ export function installHost(): Voice | null {
     for (const run of perDocument) run();
   };
   Object.defineProperty(globalThis, 'quibHost', { value: host });
-  Object.defineProperty(globalThis, 'quibReceive', { value: unpacking((text) => receive(JSON.parse(text))) });
+  Object.defineProperty(globalThis, 'quibReceive', {
+    value: unpacking((text) => receive(unpack(text) as HostMessage)),
+  });
   Object.defineProperty(globalThis, 'quibConnect', { value: connect });
   connect(); // a page that was slow to start may have been connected before this ran
   return voice;

@@ -50,3 +50,7 @@ export type Doors = {
 /** In signs. Sites have little to say; what the user's own apps and extensions send may be files. */
 export const LONGEST_PLEA = 100_000;
 export const LONGEST_MESSAGE = 64_000_000;
+/** What is longer goes by a socket where there can be one: the engine takes up to half a second to hand a megabyte over (seen in 156). */
+export const LONG_TEXT = 50_000;
+/** Instead of a message: the document has much to say, and waits for its socket. */
+export const LANE_WANTED = 'lane';

@@ -25,6 +25,8 @@ export interface PageScripts {
   'stand-ins': (door: string) => void;
   /** In the pages of the user's own apps: the way to what only the browser can do, and the passkeys behind it. */
   'trusted-page': (place: Place, trust: Trust, hasPosition: boolean) => void;
+  /** There too, in the world that only our scripts share: a socket to the main process once there is much to say. */
+  lane: () => void;
   /** In the pages of all other sites, where the operating system has passkeys. */
   'system-passkeys': (place: Place, trust: Trust) => void;
   /** In the world apart of an extension's content scripts. */

@@ -6,18 +6,21 @@ import { preferDevices } from '../app-media.ts';
 import { offerBadge, offerPosition } from '../app-shims.ts';
 import { offerNative } from '../native.ts';
 import { offerPasskeys } from '../passkeys/own-apps.ts';
+import { openPrepared } from '../prepared-popups.ts';
 import { offerWindowApi } from '../window-api.ts';
 
 const run: PageScripts['trusted-page'] = (place, trust, hasPosition) => {
-  // A blank frame has the origin of its maker, and keeps this window for the next document of its site.
   if (!isTrustedOrigin(origin, trust)) return;
-  lay(place, (host) => {
+  // A blank frame or popup has the origin of its maker, and keeps this window for the next document of its site. That one's first
+  // script would come before ours, so it is offered at once; what a blank document asks for is refused.
+  lay({ ...place, match: null, frames: null }, (host) => {
     offerNative(host);
     offerPasskeys(host);
     offerWindowApi(host);
     offerBadge(host);
     if (hasPosition) offerPosition(host);
     preferDevices(host.invoke);
+    openPrepared();
   });
 };
 export default run;

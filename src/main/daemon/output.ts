@@ -1,7 +1,7 @@
 /** What a program writes, for pages that come and go. Nobody misses the beginning, and a slow reader holds the program. */
 import type { Readable } from 'node:stream';
 
-/** Resolves when the next part may come. */
+/** Resolves when it has been heard, with false when nobody was there any more. */
 export type Hear = (chunk: string) => unknown;
 
 /** So much waits for a reader in memory; then the program waits too. */
@@ -11,8 +11,12 @@ const PATIENCE_MS = 5000;
 
 export class Output {
   readonly #readers = new Set<Hear>();
+  /** What nobody has been told yet. It grows while they listen, so that a program with much to say says more at once. */
   #kept = '';
+  #telling: Promise<void> | null = null;
   #come: (() => void) | null = null;
+  /** Waited for a reader in vain. */
+  #isAlone = false;
   /** All of it was read and told, or nobody wanted it. */
   readonly ended: Promise<void>;
 
@@ -22,12 +26,9 @@ export class Output {
 
   /** Begins with what nobody has heard yet. */
   follow(hear: Hear): () => void {
-    const first = this.#readers.size === 0 ? this.#kept : '';
-    if (first) {
-      this.#kept = '';
-      void hear(first);
-    }
     this.#readers.add(hear);
+    this.#isAlone = false;
+    this.#wake();
     this.#come?.();
     return () => void this.#readers.delete(hear);
   }
@@ -35,15 +36,34 @@ export class Output {
   async #pump(stream: Readable): Promise<void> {
     try {
       for await (const chunk of stream as AsyncIterable<string>) {
-        if (this.#readers.size === 0) {
-          this.#kept += chunk;
-          if (this.#kept.length < KEPT_CHARACTERS || (await this.#waitForReader())) continue;
-          this.#kept = this.#kept.slice(-KEPT_CHARACTERS);
-        } else await Promise.all([...this.#readers].map((hear) => hear(chunk)));
+        this.#kept += chunk;
+        this.#wake();
+        while (this.#kept.length >= KEPT_CHARACTERS) {
+          if (this.#telling) await this.#telling;
+          else if (this.#isAlone || !(await this.#waitForReader())) this.#kept = this.#kept.slice(-KEPT_CHARACTERS / 2);
+        }
       }
     } catch {
       /* the program is gone, and what it had to say with it */
     }
+    await this.#telling;
+  }
+
+  #wake(): void {
+    if (this.#kept && this.#readers.size > 0) this.#telling ??= this.#tell();
+  }
+
+  /** Until there is nothing more, or nobody. */
+  async #tell(): Promise<void> {
+    while (this.#kept && this.#readers.size > 0) {
+      const text = this.#kept;
+      this.#kept = '';
+      const heard = await Promise.all(
+        [...this.#readers].map(async (hear) => (await hear(text)) !== false || !this.#readers.delete(hear)),
+      );
+      if (!heard.includes(true)) this.#kept = text + this.#kept; // the page went meanwhile: its next document hears it
+    }
+    this.#telling = null;
   }
 
   #waitForReader(): Promise<boolean> {
@@ -51,6 +71,7 @@ export class Output {
       const settle = (isThere: boolean) => {
         clearTimeout(timer);
         this.#come = null;
+        this.#isAlone = !isThere;
         resolve(isThere);
       };
       const timer = setTimeout(() => settle(false), PATIENCE_MS);

@@ -1,12 +1,19 @@
 import type { PageMessage } from '../../shared/host-wire.ts';
 import type { Access, Channels, Sender } from '../channels.ts';
 import type { Unlisten } from '../events.ts';
+import type { Roads } from './road.ts';
 
 type Handler = { access: Access; answer: (sender: Sender, ...args: unknown[]) => unknown };
 
 export class PageChannels implements Channels {
+  /** Where much can be said. */
+  readonly roads: Roads | null;
   readonly #handlers = new Map<string, Handler>();
   readonly #listeners = new Map<string, Set<Handler>>();
+
+  constructor(roads: Roads | null = null) {
+    this.roads = roads;
+  }
 
   handle(channel: string, access: Access, answer: Handler['answer']): Unlisten {
     if (this.#handlers.has(channel)) throw new Error(`The channel "${channel}" has a handler already.`);

@@ -5,10 +5,20 @@
  */
 import { setTimeout as delay } from 'node:timers/promises';
 import { deflateRawSync } from 'node:zlib';
-import { BINDING, HOST_WORLD, type HostMessage, LONGEST_MESSAGE, type PageMessage } from '../../shared/host-wire.ts';
+import {
+  BINDING,
+  HOST_WORLD,
+  type HostMessage,
+  LANE_WANTED,
+  LONG_TEXT,
+  LONGEST_MESSAGE,
+  type PageMessage,
+} from '../../shared/host-wire.ts';
+import { unpack } from '../../shared/long-texts.ts';
 import { fromEngineAddress } from '../../shared/own-address.ts';
 import type { Sender } from '../channels.ts';
 import type { Connection, Fields } from './connection.ts';
+import { Road, type Roads } from './road.ts';
 
 export type FrameRecord = { id: string; url: string; origin: string; top: boolean };
 export type Speaker = Omit<Sender, 'contents'> & { frame: FrameRecord };
@@ -28,6 +38,8 @@ type World = {
   apart: string | null;
   /** Aborted when its document is gone. */
   left: AbortController;
+  /** For documents that may have much to hear. */
+  road?: Road;
 };
 
 /** More than a page that loads can collect; one that never connects must not fill the memory. */
@@ -36,14 +48,15 @@ const MOST_TRIES = 6;
 const ROOM_FOR_PLEA = 1000;
 /** Instead of the page's own, which is not made for code that the page does not know. */
 const APART_POLICY = "script-src 'self'; object-src 'self'";
-/** The engine takes up to half a second to hand a megabyte over (seen in 156), so what is longer travels deflated. */
-const LONG_TEXT = 50_000;
+/** Our scripts there open sockets to us, whatever the page itself may do. */
+const LANE_POLICY = 'connect-src *';
 
 export class Frames {
   readonly #connection: Connection;
   readonly #receive: Receive;
   readonly #joined: (tell: Tell) => void;
   readonly #worldsAt: (url: string, isTop: boolean) => string[];
+  readonly #roads: Roads | null;
   readonly #worlds = new Map<string, World>();
   /** The newest document of each frame that is not connected yet. */
   readonly #newest = new Map<string, FrameRecord>();
@@ -57,8 +70,10 @@ export class Frames {
     receive: Receive,
     joined: (tell: Tell) => void,
     worldsAt: (url: string, isTop: boolean) => string[],
+    roads: Roads | null = null,
   ) {
     this.#connection = connection;
+    this.#roads = roads;
     this.#worldsAt = worldsAt;
     this.#receive = receive;
     this.#joined = joined;
@@ -106,7 +121,31 @@ export class Frames {
     this.#worlds.set(`${sessionId} ${contextId}`, world);
     const send = (method: string, params: Fields) => this.#connection.send(method, params, sessionId);
     void send('Runtime.addBinding', { name: BINDING, executionContextId: contextId });
-    void send('Runtime.evaluate', { contextId, expression: `${script}\nquibConnect()` });
+    const roads = world.apart === null && this.#roads?.areFor(world.frame.origin) ? this.#roads : null;
+    if (roads) world.road = this.#roadTo(world, roads);
+    void send('Runtime.evaluate', { contextId, expression: `${script}\nquibConnect();${roads?.script ?? ''}` });
+  }
+
+  #roadTo(world: World, { lanes, script }: Roads): Road {
+    const { sessionId, contextId, frameId, frame, left } = world;
+    const send = (method: string, params: Fields) => this.#connection.send(method, params, sessionId);
+    return new Road(lanes, {
+      origin: frame.origin,
+      gone: left.signal,
+      narrow: (text) => this.#hand(world, text),
+      async widen(address) {
+        // Our world is there already, and takes the policy over.
+        await send('Page.createIsolatedWorld', {
+          frameId,
+          worldName: HOST_WORLD,
+          contentSecurityPolicy: LANE_POLICY,
+        });
+        const expression = `globalThis.quibWiden || ${script}; quibWiden(${JSON.stringify(address)})`;
+        const params = { contextId, expression, awaitPromise: true, returnByValue: true };
+        return (await send('Runtime.evaluate', params)).result.value === true;
+      },
+      take: (text) => this.#heard(world, text),
+    });
   }
 
   async #connectApart(beside: World, name: string): Promise<void> {
@@ -165,11 +204,17 @@ export class Frames {
   /** A script of ours spoke. Anything unknown is from a document that is gone. */
   called(sessionId: string, params: Fields): void {
     const world = this.#worlds.get(`${sessionId} ${params.executionContextId}`);
+    if (!world || params.name !== BINDING) return;
+    if (params.payload === LANE_WANTED) void world.road?.widen();
+    else this.#heard(world, params.payload);
+  }
+
+  #heard(world: World, text: string): void {
     // What our world passes on it has measured already, and answered for.
-    if (!world || params.name !== BINDING || params.payload.length > LONGEST_MESSAGE + ROOM_FOR_PLEA) return;
-    const message = readMessage(params.payload);
+    if (text.length > LONGEST_MESSAGE + ROOM_FOR_PLEA) return;
+    const message = readMessage(text);
     if (!message) return; // a world apart may say anything
-    const { apart, contextId } = world;
+    const { sessionId, apart, contextId } = world;
     const [kind, id, , , plea] = message;
     if (kind === 'opaque') return apart === null ? this.#lostOrigin(world) : undefined;
     const { frame } = world;
@@ -186,11 +231,11 @@ export class Frames {
       apart: apart === null ? undefined : { world: apart, run },
       plea: apart === null ? plea : undefined,
       document: {
-        tell: (channel, ...args) => this.#deliver(world, [plea ? 'page-event' : 'event', channel, args]),
+        tell: (channel, ...args) => this.#say(world, [plea ? 'page-event' : 'event', channel, args]),
         gone: world.left.signal,
       },
     };
-    this.#receive(message, speaker, (ok, value, code) => this.#deliver(world, ['reply', id, ok, value, code]));
+    this.#receive(message, speaker, (ok, value, code) => this.#say(world, ['reply', id, ok, value, code]));
   }
 
   /** The engine names origins by their address, also those of sandboxed documents, which have none (seen in 156). */
@@ -249,8 +294,16 @@ export class Frames {
     return [...this.#worlds.values()].filter(({ apart }) => apart === null);
   }
 
-  #deliver({ sessionId, contextId }: World, message: HostMessage): Promise<boolean> {
-    const text = JSON.stringify(message);
+  /** In the order of the calls, however much it is. */
+  #say(world: World, message: HostMessage): Promise<boolean> {
+    return world.road?.say(message) ?? this.#deliver(world, message);
+  }
+
+  #deliver(world: World, message: HostMessage): Promise<boolean> {
+    return this.#hand(world, JSON.stringify(message));
+  }
+
+  #hand({ sessionId, contextId }: World, text: string): Promise<boolean> {
     const isPacked = text.length > LONG_TEXT;
     const call = {
       executionContextId: contextId,
@@ -270,7 +323,7 @@ export class Frames {
 
 function readMessage(text: string): PageMessage | null {
   try {
-    const message = JSON.parse(text) as PageMessage;
+    const message = unpack(text) as PageMessage;
     const [kind, id, channel, args] = message;
     const isWhole =
       ['invoke', 'send', 'opaque'].includes(kind) && Number.isSafeInteger(id) && typeof channel === 'string';

@@ -150,7 +150,8 @@ export class Guests {
     for (const { method, params } of sure?.preparations({ blank }) ?? likely?.framePreparations({ blank }) ?? [])
       void send(method, params);
     arrival.scriptsOf = sure ?? likely;
-    for (const { scripts } of [this.#pages, arrival.scriptsOf ?? []].flat()) scripts.arrived(sessionId, targetId, send);
+    for (const { scripts } of [this.#pages, arrival.scriptsOf ?? []].flat())
+      scripts.arrived(sessionId, targetId, send, { isOpened: openerId !== undefined });
     if (!waits) goOn();
     // Both share a process, which stands still in "window.open" until the opener, or the frame in it, is told to go on (seen in 156).
     if (opener) opener.sendToFrames('Runtime.runIfWaitingForDebugger', {});

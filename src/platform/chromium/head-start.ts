@@ -10,6 +10,7 @@ import { type Connection, NoSuchApp } from './connection.ts';
 import { type EngineProcess, lastStart } from './early-engine.ts';
 import { type Engine, startEngine } from './engine.ts';
 import type { EngineOptions } from './engine-command.ts';
+import { LANE_RULE, type LaneServer, startLaneServer } from './lane-server.ts';
 import { APP_PERMISSIONS, FREE_PERMISSIONS } from './permissions.ts';
 
 export type HeadStartOptions = {
@@ -30,6 +31,7 @@ export type HeadStartOptions = {
 
 export type HeadStart = {
   server: AppServer;
+  lanes: LaneServer;
   options: EngineOptions;
   engine: Promise<Engine>;
   /** The window that was asked for at once: whether the engine could open it. */
@@ -54,7 +56,11 @@ export async function startAhead(given: HeadStartOptions, early: EngineProcess |
     opensWindow = false,
   } = given;
   const profile = join(userData, 'engine');
-  const server = await startAppServer(join(dist, 'chrome'), lastPort(profile));
+  const last = lastStart(profile);
+  const [server, lanes] = await Promise.all([
+    startAppServer(join(dist, 'chrome'), portAfter(last, `MAP ${APP_HOST} 127.0.0.1:`)),
+    startLaneServer(portAfter(last, LANE_RULE)),
+  ]);
   const options: EngineOptions = {
     profile,
     headless,
@@ -62,6 +68,7 @@ export async function startAhead(given: HeadStartOptions, early: EngineProcess |
     hostRules: [`MAP ${APP_HOST} 127.0.0.1:${server.port}`, ...hostRules],
     switches: [
       SHARE_SWITCH,
+      `${LANE_RULE}${lanes.port}=public`,
       ...(trustedKeys.length ? [`--ignore-certificate-errors-spki-list=${trustedKeys.join(',')}`] : []),
       ...switches,
     ],
@@ -84,6 +91,7 @@ export async function startAhead(given: HeadStartOptions, early: EngineProcess |
   engine.catch(() => {}); // whoever takes over waits for it
   return {
     server,
+    lanes,
     options,
     engine,
     get window() {
@@ -92,9 +100,9 @@ export async function startAhead(given: HeadStartOptions, early: EngineProcess |
   };
 }
 
-/** The same port again, or the engine that was started before us would look for the chrome page in the wrong place. */
-const lastPort = (profile: string): number =>
-  Number(lastStart(profile).split(`MAP ${APP_HOST} 127.0.0.1:`)[1]?.match(/^\d+/)?.[0] ?? 0);
+/** The same ports again, or the engine that was started before us would look for us in the wrong places. */
+const portAfter = (lastStart: string, words: string): number =>
+  Number(lastStart.split(words)[1]?.match(/^\d+/)?.[0] ?? 0);
 
 /** The origin of the installed chrome page, for example "isolated-app://abc…"; null when the engine must be asked for it. */
 export function knownOrigin(profile: string): string | null {

@@ -5,7 +5,7 @@ import { GUEST_NAME, type PageRoom } from '../../shared/guest-wire.ts';
 import { HOST_WORLD } from '../../shared/host-wire.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import type { ChromeBoot } from '../../shared/records.ts';
-import { type Settings, trustOf } from '../../shared/settings.ts';
+import { isTrustedOrigin, type Settings, trustOf } from '../../shared/settings.ts';
 import type { Channels } from '../channels.ts';
 import type { ContentsRegistry } from '../contents.ts';
 import type { Secrets } from '../desktop.ts';
@@ -76,8 +76,12 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const { userData, dist, settings } = options;
   const profile = join(userData, 'engine');
   const ahead = options.ahead ?? (await startAhead(options));
-  const channels = new PageChannels();
   const scriptText = readPageScripts(dist);
+  const channels = new PageChannels({
+    lanes: ahead.lanes,
+    script: scriptText('lane'),
+    areFor: (origin) => isTrustedOrigin(origin, settings),
+  });
   const doors = { page: `quib-${crypto.randomUUID()}`, own: `quib-${crypto.randomUUID()}` };
   const scripts = new LaidScripts(scriptText, doors);
   const pages = new Pages(channels, scriptText, scripts);
@@ -153,6 +157,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     downloads.start();
   } catch (error) {
     ahead.server.close();
+    ahead.lanes.close();
     throw error;
   }
 
@@ -244,6 +249,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       roomFile.write(Buffer.from(JSON.stringify(guests.room)));
       await host.stop();
       ahead.server.close();
+      ahead.lanes.close();
     },
   };
 }

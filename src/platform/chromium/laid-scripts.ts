@@ -80,14 +80,14 @@ export class LaidScripts {
     return [...new Set(names.map(({ worldName }) => worldName!))];
   }
 
-  /** Still before its first script. */
-  arrived(sessionId: string, frameId: string, send: Send, isPage = true): void {
+  /** Still before its first script. `isOpened`: another page has opened it, and can look into it already. */
+  arrived(sessionId: string, frameId: string, send: Send, { isPage = true, isOpened = false } = {}): void {
     if (this.#spots.has(sessionId)) return;
     const spot: Spot = { send, top: isPage ? frameId : null, laid: new Map(), sure: new Set() };
     this.#spots.set(sessionId, spot);
     const url = this.#underway.get(frameId);
     this.#underway.delete(frameId);
-    for (const laid of this.#scripts) if (!laid.match || (url && fits(laid, url, isPage))) lay(spot, laid);
+    for (const laid of this.#scripts) if (!laid.match || (url && fits(laid, url, isPage))) lay(spot, laid, isOpened);
   }
 
   /** The page turned out to be another session's. */
@@ -139,10 +139,12 @@ const isOurs = (pattern: string): boolean => toEngineAddress(pattern) !== patter
 const fits = ({ match, frames }: Laid, url: string, isTop: boolean): boolean =>
   (isTop ? match : frames)?.test(url) ?? true;
 
-function lay({ send, laid: known, sure }: Spot, laid: Laid): void {
+/** A page that another one has opened may keep the window of its blank document, so the page's own world must have it there already. */
+function lay({ send, laid: known, sure }: Spot, laid: Laid, isOpened = false): void {
   if (known.has(laid)) return;
   const { source, worldName } = laid;
-  const answer = send('Page.addScriptToEvaluateOnNewDocument', { source, ...(worldName && { worldName }) });
+  const place = worldName ? { worldName } : { runImmediately: isOpened };
+  const answer = send('Page.addScriptToEvaluateOnNewDocument', { source, ...place });
   answer.then(
     () => known.get(laid) === answer && sure.add(laid),
     () => {}, // gone meanwhile

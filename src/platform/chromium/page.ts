@@ -144,6 +144,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
         this.emit('worlds-apart', { url: fromEngineAddress(url), worlds });
         return worlds;
       },
+      this.#channels.roads,
     );
     if (this.#consoleOn) void this.#link.send('Runtime.enable');
   }

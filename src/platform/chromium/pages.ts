@@ -159,7 +159,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
       void connection.send(method, params, sessionId);
     const send = (method: string, params: Fields) => connection.send(method, params, sessionId);
     for (const scripts of [this.scripts, page.session.scripts])
-      scripts.arrived(sessionId, targetInfo.targetId, send, false);
+      scripts.arrived(sessionId, targetInfo.targetId, send, { isPage: false });
     page.frameArrived(sessionId);
     void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
     if (NEEDS_NO_REQUEST.test(targetInfo.url))
