@@ -18,6 +18,8 @@ export async function measureCalls(): Promise<void> {
   const grants = join(app.home, '.quib-browser/grants.json');
   mkdirSync(dirname(grants));
   writeFileSync(grants, JSON.stringify({ origins: { 'https://notes.quibnet.test': { process: ['bash'] } } }));
+  const file = join(app.home, 'output');
+  writeFileSync(file, Buffer.alloc(SIZE, 'x'));
   await app.start();
   const page = await app.tab('notes.quibnet.test');
 
@@ -32,8 +34,7 @@ export async function measureCalls(): Promise<void> {
   })()`);
   const program = `(async () => {
     const start = performance.now();
-    const script = "head -c ${SIZE} /dev/zero | tr '\\\\0' x";
-    const { id } = await QuibNative.invoke('process.spawn', { cmd: 'bash', args: ['-c', script] });
+    const { id } = await QuibNative.invoke('process.spawn', { cmd: 'bash', args: ['-c', 'exec cat ${file}'] });
     let heard = 0;
     QuibNative.subscribe('process.stdout:' + id, ({ chunk }) => { heard += chunk.length; });
     await new Promise((resolve) => QuibNative.subscribe('process.exit:' + id, resolve));

@@ -1,15 +1,23 @@
 /**
- * One end of the socket between a document and the main process. Each text is answered once the other end has taken it, so that
- * whoever has much to say can wait for its listener.
+ * One end of the socket between a document and the main process. Each end says how much it has taken when it is asked, so that whoever
+ * has much to say can wait for its listener.
  */
 export type Said = { text: string; taken(): void };
 
-const TAKEN = '';
+// No message begins so.
+const ASK = '?';
+const TAKEN = '!';
+/** An answer is as much work as a message, so it is asked for after so many letters, or once nothing more is said for a moment. */
+const MUCH = 250_000;
+const PAUSE_MS = 2;
 
 export class Lane {
   readonly #write: (text: string) => void;
   readonly #take: (text: string) => void;
   #waiting: Said[] = [];
+  #unasked = 0;
+  #pause: ReturnType<typeof setTimeout> | undefined;
+  #taken = 0;
 
   constructor(write: (text: string) => void, take: (text: string) => void) {
     this.#write = write;
@@ -21,20 +29,37 @@ export class Lane {
     return new Promise((taken) => {
       this.#waiting.push({ text, taken });
       this.#write(text);
+      this.#unasked += text.length;
+      if (this.#unasked > MUCH) this.#ask();
+      else this.#pause ??= setTimeout(() => this.#ask(), PAUSE_MS);
     });
   }
 
   heard(text: string): void {
-    if (text === TAKEN) return this.#waiting.shift()?.taken();
-    try {
-      this.#take(text);
-    } finally {
-      queueMicrotask(() => this.#write(TAKEN)); // the page's own world hears it a moment later
+    if (text === ASK) return queueMicrotask(() => this.#answer()); // the page's own world hears the last one a moment later
+    if (text.startsWith(TAKEN)) {
+      for (const { taken } of this.#waiting.splice(0, Number(text.slice(TAKEN.length)))) taken();
+      return;
     }
+    this.#taken++;
+    this.#take(text);
   }
 
   /** The socket is gone: what nobody has taken. */
   rest(): Said[] {
+    clearTimeout(this.#pause);
     return this.#waiting.splice(0);
+  }
+
+  #ask(): void {
+    clearTimeout(this.#pause);
+    this.#pause = undefined;
+    this.#unasked = 0;
+    this.#write(ASK);
+  }
+
+  #answer(): void {
+    this.#write(TAKEN + this.#taken);
+    this.#taken = 0;
   }
 }

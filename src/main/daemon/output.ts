@@ -6,13 +6,15 @@ export type Hear = (chunk: string) => unknown;
 
 /** So much waits for a reader in memory; then the program waits too. */
 const KEPT_CHARACTERS = 1_000_000;
+/** Small parts are told as one. Large ones stay apart: to put them together is slower than to tell them. */
+const PART_CHARACTERS = 64_000;
 /** A page that is loaded anew is back by then. Without a reader the program goes on, and only its last words are kept. */
 const PATIENCE_MS = 5000;
 
 export class Output {
   readonly #readers = new Set<Hear>();
   /** What nobody has been told yet. It grows while they listen, so that a program with much to say says more at once. */
-  #kept = '';
+  #kept: string[] = [];
   #telling: Promise<void> | null = null;
   #come: (() => void) | null = null;
   /** Waited for a reader in vain. */
@@ -36,11 +38,13 @@ export class Output {
   async #pump(stream: Readable): Promise<void> {
     try {
       for await (const chunk of stream as AsyncIterable<string>) {
-        this.#kept += chunk;
+        const last = this.#kept.at(-1);
+        if (last !== undefined && last.length + chunk.length < PART_CHARACTERS) this.#kept.splice(-1, 1, last + chunk);
+        else this.#kept.push(chunk);
         this.#wake();
-        while (this.#kept.length >= KEPT_CHARACTERS) {
+        while (this.#isFull()) {
           if (this.#telling) await this.#telling;
-          else if (this.#isAlone || !(await this.#waitForReader())) this.#kept = this.#kept.slice(-KEPT_CHARACTERS / 2);
+          else if (this.#isAlone || !(await this.#waitForReader())) this.#kept.shift();
         }
       }
     } catch {
@@ -49,21 +53,29 @@ export class Output {
     await this.#telling;
   }
 
+  #isFull(): boolean {
+    return this.#kept.reduce((sum, { length }) => sum + length, 0) >= KEPT_CHARACTERS;
+  }
+
   #wake(): void {
-    if (this.#kept && this.#readers.size > 0) this.#telling ??= this.#tell();
+    if (this.#kept.length > 0 && this.#readers.size > 0) this.#telling ??= this.#tell();
   }
 
   /** Until there is nothing more, or nobody. */
   async #tell(): Promise<void> {
-    while (this.#kept && this.#readers.size > 0) {
-      const text = this.#kept;
-      this.#kept = '';
-      const heard = await Promise.all(
-        [...this.#readers].map(async (hear) => (await hear(text)) !== false || !this.#readers.delete(hear)),
-      );
-      if (!heard.includes(true)) this.#kept = text + this.#kept; // the page went meanwhile: its next document hears it
+    while (this.#kept.length > 0 && this.#readers.size > 0) {
+      const parts = this.#kept.splice(0);
+      const heard = await Promise.all(parts.map((part) => this.#tellAll(part)));
+      this.#kept.unshift(...parts.filter((_, index) => !heard[index])); // the page went meanwhile: its next document hears it
     }
     this.#telling = null;
+  }
+
+  async #tellAll(part: string): Promise<boolean> {
+    const heard = await Promise.all(
+      [...this.#readers].map(async (hear) => (await hear(part)) !== false || !this.#readers.delete(hear)),
+    );
+    return heard.includes(true);
   }
 
   #waitForReader(): Promise<boolean> {

@@ -1,6 +1,6 @@
 /** Programs that web apps run. They belong to a site of an account: its pages find them by id, and they end with the last one. */
 import { mkdir } from 'node:fs/promises';
-import { processCalls } from '../../shared/calls/apps/process.ts';
+import type { processCalls } from '../../shared/calls/apps/process.ts';
 import type { TakenBy } from '../../shared/calls/declared.ts';
 import { type Child, type Ended, startChild } from '../base/children.ts';
 import type { Caller } from '../calls/index.ts';
