@@ -209,6 +209,11 @@ export interface Sessions {
   filterRequests: Session['filterRequests'];
   /** `Session.addScript` for the same. A script of one session may miss the first document of a tab while windows of several are open. */
   addScript: Session['addScript'];
+  /**
+   * The engine keeps public sites from every server on this machine. This one's pages may reach them until the result is called: all of
+   * them, so it is for the time in which one of ours works for it.
+   */
+  letReachThisMachine(origin: string): Unlisten;
   /** One object per partition for the life of the process. */
   of(partition: string): Session;
   readonly default: Session;

@@ -27,6 +27,7 @@ import { passwords } from '../passwords/index.ts';
 import { performance } from '../performance/index.ts';
 import { permissions } from '../permissions/index.ts';
 import { reader } from '../reader/index.ts';
+import { serving } from '../serving/index.ts';
 import { settingsWindows } from '../settings-windows/index.ts';
 import { type Capability, shell } from '../shell/index.ts';
 import { spelling } from '../spelling/index.ts';
@@ -72,6 +73,7 @@ export const capabilities: readonly Capability[] = [
   background,
   updates,
   daemon,
+  serving,
   webApps,
   demo,
 ];

@@ -76,7 +76,7 @@ export class CapabilityGate {
 
   /** The folder that a program starts in; the app's own one when it names none. A right to files is not needed for that one. */
   async resolveProcessCwd(origin: string, folder?: string): Promise<string> {
-    return this.#resolve(origin, 'process', folder ?? '', 'target', this.#options.store.query(origin).fs === 'full');
+    return this.#resolve(origin, 'process', folder ?? '', 'target', this.#hasAllFiles(origin));
   }
 
   /** The app's own folder, which is there from then on. */
@@ -86,7 +86,33 @@ export class CapabilityGate {
     return realTarget(folder);
   }
 
+  /**
+   * A file below a folder that the app serves, judged like any other: the folder may hold what nobody may read. Not noted, since a film
+   * is asked for in hundreds of parts.
+   */
+  async resolveServed(origin: string, folder: string, path: string): Promise<string> {
+    const { target, isAllowed } = await this.#find(origin, join(folder, path), this.#hasAllFiles(origin));
+    if (!isAllowed || !isInside(folder, target)) throw new ScopeViolation(`ScopeViolation: ${path} is not served`);
+    return target;
+  }
+
+  #hasAllFiles(origin: string): boolean {
+    return this.#options.store.query(origin).fs === 'full';
+  }
+
   async #resolve(origin: string, right: string, path: string, use: PathUse, isFull: boolean): Promise<string> {
+    const { target, isAllowed } = await this.#find(origin, path, isFull, use);
+    this.#note(origin, right, target, isAllowed);
+    if (!isAllowed) throw new ScopeViolation(`ScopeViolation: ${path} lies outside what ${origin} may use`);
+    return target;
+  }
+
+  async #find(
+    origin: string,
+    path: string,
+    isFull: boolean,
+    use: PathUse = 'target',
+  ): Promise<{ target: string; isAllowed: boolean }> {
     if (typeof path !== 'string' || path.includes('\0')) throw new ScopeViolation('ScopeViolation: this is no path');
     const [scope, own] = await Promise.all([this.scopeOf(origin), realTarget(this.#options.baseDir)]);
     const target = await realTarget(resolve(scope, expandTilde(path)), { itself: use === 'itself' });
@@ -94,9 +120,7 @@ export class CapabilityGate {
     const isOwn = isInside(scope, target) && !(use === 'itself' && target === scope);
     // Whoever writes the grants needs none, so nobody reaches their folder, nor moves one that holds it.
     const isAllowed = isOwn || (isFull && !isInside(own, target) && !(use === 'itself' && isInside(target, own)));
-    this.#note(origin, right, target, isAllowed);
-    if (!isAllowed) throw new ScopeViolation(`ScopeViolation: ${path} lies outside what ${origin} may use`);
-    return target;
+    return { target, isAllowed };
   }
 
   #check(origin: string, use: string, subject: string, isGranted: (grant: OriginGrant) => boolean, what: string): void {

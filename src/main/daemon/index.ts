@@ -3,20 +3,41 @@ import { grantsFromDelta, type OriginGrant } from '../../shared/grants.ts';
 import type { AppGrants, GrantedApp } from '../../windows/app-grants/contract.ts';
 import { setBackgroundEnabled } from '../background/index.ts';
 import type { Caller } from '../calls/index.ts';
-import type { Capability, Shell } from '../shell/index.ts';
+import { type Capability, perShell, type Shell } from '../shell/index.ts';
 import { answers } from './answers.ts';
-import { rehydrateBootWorkers } from './boot-workers.ts';
+import type { CapabilityGate } from './capability-gate.ts';
+import { WorkersAdapter } from './workers.ts';
 import { processAnswers, processNews } from './processes.ts';
 import { rights } from './rights.ts';
+
+export type { CapabilityGate } from './capability-gate.ts';
+export { endWithRight, ownerOf } from './lifetime.ts';
+export { openRegular } from './node-fs.ts';
+export { Output } from './output.ts';
+
+/** Asked before each use of the machine by a web app. */
+export const gateOf = (shell: Shell): CapabilityGate => rights.of(shell).daemon.gate;
 
 /** Where a file lies that the app means, if it may use it. */
 export const resolveForApp = (shell: Shell, { origin }: Caller, path: string): Promise<string> =>
   rights.of(shell).daemon.gate.resolveFsPath(origin, path);
 
+/** Nothing runs pages without a tab yet, so all are refused. */
+const workers = perShell(
+  (shell) =>
+    new WorkersAdapter({ manager: null, setBackgroundEnabled: (enabled) => setBackgroundEnabled(shell, enabled) }),
+);
+
 export const daemon: Capability = {
   name: 'rights of web apps',
-  start: (shell) => rehydrateBootWorkers((enabled) => setBackgroundEnabled(shell, enabled)),
-  calls: { ...answers, ...processAnswers },
+  start: (shell) => void workers.of(shell).rehydrate(),
+  calls: {
+    ...answers,
+    ...processAnswers,
+    'workers.register': ({ origin }, { path, boot }, shell) => workers.of(shell).register(origin, path, boot),
+    'workers.unregister': ({ origin }, { id }, shell) => workers.of(shell).unregister(origin, id),
+    'workers.list': ({ origin }, _, shell) => ({ ids: workers.of(shell).list(origin) }),
+  },
   topics: processNews,
   isGranted: ({ origin }, grant, shell) => {
     const held = rights.of(shell).daemon.store.query(origin)[grant];

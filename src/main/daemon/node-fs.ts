@@ -1,6 +1,6 @@
 /** The files of this machine, as calls of web apps see them. Paths are absolute, and judged before. */
 import { constants, type Dirent, type Stats } from 'node:fs';
-import { access, mkdir, open, readdir, realpath, rename, rm, stat, statfs } from 'node:fs/promises';
+import { access, type FileHandle, mkdir, open, readdir, realpath, rename, rm, stat, statfs } from 'node:fs/promises';
 import type { HostDirent, HostDiskSpace, HostStat } from '../../shared/calls/apps/fs.ts';
 
 /** More does not fit into one answer. What is larger is served or read in parts. */
@@ -14,7 +14,7 @@ export const nodeFs = {
   async readFileRange(path: string, start: number, end: number): Promise<Uint8Array> {
     const length = end - start + 1;
     if (length <= 0) return new Uint8Array();
-    await using file = await openRegular(path, constants.O_RDONLY);
+    await using file = await openRegular(path);
     const bytes = Buffer.allocUnsafe(length);
     let filled = 0;
     while (filled < length) {
@@ -56,14 +56,14 @@ export const nodeFs = {
 };
 
 async function readWhole(path: string): Promise<Buffer> {
-  await using file = await openRegular(path, constants.O_RDONLY);
+  await using file = await openRegular(path);
   const { size } = await file.stat();
   if (size > MOST_BYTES) throw new Error(`EFBIG: ${path} is too large to be read at once`);
   return file.readFile();
 }
 
 /** A named pipe would hold its thread for ever, and four of them every file of the browser. */
-async function openRegular(path: string, flags: number) {
+export async function openRegular(path: string, flags: number = constants.O_RDONLY): Promise<FileHandle> {
   const file = await open(path, flags | constants.O_NONBLOCK | constants.O_NOCTTY, 0o666);
   try {
     const found = await file.stat();

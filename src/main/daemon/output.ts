@@ -11,7 +11,10 @@ const PART_CHARACTERS = 64_000;
 /** A page that is loaded anew is back by then. Without a reader the program goes on, and only its last words are kept. */
 const PATIENCE_MS = 5000;
 
+export type OutputOptions = { encoding?: BufferEncoding; patienceMs?: number };
+
 export class Output {
+  readonly #patienceMs: number;
   readonly #readers = new Set<Hear>();
   /** What nobody has been told yet. It grows while they listen, so that a program with much to say says more at once. */
   #kept: string[] = [];
@@ -22,8 +25,10 @@ export class Output {
   /** All of it was read and told, or nobody wanted it. */
   readonly ended: Promise<void>;
 
-  constructor(stream: Readable | null) {
-    this.ended = stream ? this.#pump(stream.setEncoding('utf8')) : Promise.resolve();
+  /** With endless patience nothing is ever lost, and whoever writes waits. */
+  constructor(stream: Readable | null, { encoding = 'utf8', patienceMs = PATIENCE_MS }: OutputOptions = {}) {
+    this.#patienceMs = patienceMs;
+    this.ended = stream ? this.#pump(stream.setEncoding(encoding)) : Promise.resolve();
   }
 
   /** Begins with what nobody has heard yet. */
@@ -86,7 +91,7 @@ export class Output {
         this.#isAlone = !isThere;
         resolve(isThere);
       };
-      const timer = setTimeout(() => settle(false), PATIENCE_MS);
+      const timer = this.#patienceMs === Infinity ? undefined : setTimeout(() => settle(false), this.#patienceMs);
       this.#come = () => settle(true);
     });
   }

@@ -4,8 +4,9 @@ import type { processCalls } from '../../shared/calls/apps/process.ts';
 import type { TakenBy } from '../../shared/calls/declared.ts';
 import { type Child, type Ended, startChild } from '../base/children.ts';
 import type { Caller } from '../calls/index.ts';
-import { type AppCalls, type AppTopics, perShell, type Shell, siteLife } from '../shell/index.ts';
+import { type AppCalls, type AppTopics, perShell, type Shell } from '../shell/index.ts';
 import { binariesRoot, bundledEnv, resolveBundledBinary, whenToolReady } from '../tools/index.ts';
+import { endWithRight, ownerOf } from './lifetime.ts';
 import { Output } from './output.ts';
 import { rights } from './rights.ts';
 
@@ -34,8 +35,6 @@ const MOST_AT_ONCE = 64;
 const REMEMBERED_MS = 60_000;
 
 const table = perShell(() => ({ running: new Map<string, Running>(), last: 0 }));
-
-const ownerOf = ({ identity, origin }: Caller): string => `${identity.id} ${origin}`;
 
 const find = (shell: Shell, caller: Caller, id: string): Running | null => {
   const found = table.of(shell).running.get(id);
@@ -92,15 +91,15 @@ async function spawn(
     await Promise.all([stdout.ended, stderr.ended]);
     return end;
   });
-  const stops = [
-    siteLife.of(shell).endWith(caller, () => void child.end()),
-    daemon.store.on('changed', (changed) => {
-      if (changed === origin && !daemon.store.query(origin).process.includes(cmd)) void child.end();
-    }),
-  ];
+  const forget = endWithRight(
+    shell,
+    caller,
+    ({ process }) => process.includes(cmd),
+    () => void child.end(),
+  );
   running.set(id, { owner, child, stdout, stderr, ended });
   void ended.then(() => {
-    for (const stop of stops) stop();
+    forget();
     setTimeout(() => running.delete(id), REMEMBERED_MS).unref();
   });
   return { id, pid: child.pid };

@@ -35,6 +35,7 @@ import { hearReports } from './reports.ts';
 import { readPageScripts } from './page-scripts.ts';
 import { serveMidi } from './midi.ts';
 import { servePermissionStates } from './permissions.ts';
+import { LoopbackSites } from './loopback.ts';
 import { RequestFilters } from './request-filters.ts';
 import { LaidScripts } from './laid-scripts.ts';
 import { servePointerLocks } from './pointer-lock.ts';
@@ -96,6 +97,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     scripts,
     mirror: new CookieMirror(options.storedFile(join(profile, 'vantle-cookies')), options.secrets ?? (() => null)),
     watched: { url: settings.serviceOrigin, names: [settings.authCookie, settings.ssoCookie] },
+    letReachThisMachine: (origin) => loopback.let(origin),
     canBorrow: () =>
       pages.all().some(({ kind, target, url, loading }) => kind === 'chrome' && target && url && !loading),
     async borrow(session, work) {
@@ -148,6 +150,8 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   });
   host.on('download', (method, params) => downloads.heard(method, params));
   host.on('restarted', () => downloads.start());
+  const loopback = new LoopbackSites((method, params) => host.connection.send(method, params));
+  host.on('restarted', () => loopback.restarted());
   host.on('detached', (targetId) => {
     pages.left(targetId);
     guests.left(targetId);

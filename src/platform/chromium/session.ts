@@ -35,6 +35,7 @@ export type SessionParts = {
   filters: RequestFilters;
   /** For the pages of all sessions. */
   scripts: LaidScripts;
+  letReachThisMachine: api.Sessions['letReachThisMachine'];
   canBorrow(): boolean;
   borrow<T>(session: PartitionSession, work: (command: CookieCommand) => Promise<T>): Promise<T>;
 };
@@ -236,6 +237,10 @@ export class PartitionSessions implements api.Sessions {
 
   addScript<Name extends LaidScript>(name: Name, ...more: ScriptRest<Name>): Unlisten {
     return this.#parts.scripts.add(name, ...more);
+  }
+
+  letReachThisMachine(origin: string): Unlisten {
+    return this.#parts.letReachThisMachine(origin);
   }
 
   themeChanged(): void {

@@ -97,6 +97,7 @@ export class FakeSessions implements Sessions {
   get default(): FakeSession {
     return this.of('');
   }
+  letReachThisMachine = () => () => {};
   filterRequests = () => () => {};
   addScript = () => () => {};
 }

@@ -6,8 +6,10 @@ import { inspectCalls } from './inspect.ts';
 import { permissions } from './permissions.ts';
 import { processCalls, processTopics } from './process.ts';
 import { secrets } from './secrets.ts';
+import { netCalls, netTopics, serveCalls } from './serving.ts';
 import { webauthn } from './webauthn.ts';
 import { windowCalls } from './window.ts';
+import { workerCalls } from './workers.ts';
 
 export const APP_CALLS = {
   ...webauthn,
@@ -19,5 +21,8 @@ export const APP_CALLS = {
   ...browser,
   ...windowCalls,
   ...inspectCalls,
+  ...serveCalls,
+  ...netCalls,
+  ...workerCalls,
 } as const;
-export const APP_TOPICS = { ...processTopics } as const;
+export const APP_TOPICS = { ...processTopics, ...netTopics } as const;

@@ -1,0 +1,34 @@
+/** News that wait until somebody hears them, one after another. */
+type Hear<News> = (news: News) => unknown;
+
+export class Held<News> {
+  readonly #readers = new Set<Hear<News>>();
+  readonly #unheard: News[] = [];
+  #isTelling = false;
+
+  tell(news: News): void {
+    this.#unheard.push(news);
+    void this.#tellAll();
+  }
+
+  /** `hear` answers false when its page was gone: then the next one hears it. */
+  follow(hear: Hear<News>): () => void {
+    this.#readers.add(hear);
+    void this.#tellAll();
+    return () => void this.#readers.delete(hear);
+  }
+
+  async #tellAll(): Promise<void> {
+    if (this.#isTelling) return;
+    this.#isTelling = true;
+    while (this.#unheard.length > 0 && this.#readers.size > 0) {
+      const heard = await Promise.all(
+        [...this.#readers].map(
+          async (hear) => (await hear(this.#unheard[0]!)) !== false || !this.#readers.delete(hear),
+        ),
+      );
+      if (heard.includes(true)) this.#unheard.shift();
+    }
+    this.#isTelling = false;
+  }
+}

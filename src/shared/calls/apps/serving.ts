@@ -1,0 +1,44 @@
+/** Folders that web apps serve on this machine, and their sockets. Both belong to the site and end with its last page. */
+import { z } from 'zod';
+import { call, everyKind, topic } from '../declared.ts';
+
+const rule = { from: everyKind, accounts: 'first' } as const;
+const own = { ...rule, grant: null } as const;
+const named = () => z.object({ id: z.string() });
+
+export const serveCalls = {
+  /** Without a folder it is the app's own one. */
+  'serve.start': call<{ port: number; url: string }>()({
+    ...rule,
+    grant: 'serve',
+    takes: () => z.object({ dir: z.string().optional() }),
+  }),
+  'serve.stop': call<void>()({ ...own, takes: () => z.object({ port: z.number() }) }),
+};
+
+/** Bytes travel as texts of one character for each. */
+export const netCalls = {
+  'net.connect': call<{ id: string }>()({
+    ...rule,
+    grant: 'net',
+    takes: () => z.object({ host: z.string(), port: z.number() }),
+  }),
+  'net.listen': call<{ id: string; port: number }>()({
+    ...rule,
+    grant: 'net',
+    takes: () => z.object({ port: z.number().optional() }),
+  }),
+  /** Answered when the next bytes may come, so who waits for it never sends more than the other side takes. */
+  'net.write': call<void>()({ ...own, takes: () => z.object({ id: z.string(), data: z.string() }) }),
+  'net.end': call<void>()({ ...own, takes: named }),
+  'net.close': call<void>()({ ...own, takes: named }),
+};
+
+/** Each with the id of a socket as its key, "net.connection" with that of a listener. The end comes after all bytes. */
+export const netTopics = {
+  'net.connect': topic<Record<string, never>>()(own),
+  'net.data': topic<{ data: string }>()(own),
+  'net.error': topic<{ err: string }>()(own),
+  'net.close': topic<Record<string, never>>()(own),
+  'net.connection': topic<{ socketId: string }>()(own),
+};
