@@ -23,7 +23,7 @@ const seeks = (media: string) => `(async () => {
   });
   media.currentTime = 550;
   await new Promise((resolve) => (media.onseeked = resolve));
-  return [Math.round(media.duration), media.currentTime];
+  return [media.duration, media.currentTime].map(Math.round);
 })()`;
 
 test('an app serves a film to itself and to a tab, and its socket outlives a reload; both end with its last page', async () => {
@@ -59,6 +59,7 @@ test('an app serves a film to itself and to a tab, and its socket outlives a rel
   await openTab(frame, 'alpha.test/page');
   const alpha = await app.tab('alpha.test/page');
   expect(await alpha.run(film(url))).toBe('refused');
+  expect(await alpha.run(`${seeks(`new Audio('${url}/tone.wav')`)}.catch(() => 'refused')`)).toBe('refused');
   await openTab(frame, `${url}/tone.wav`);
   const tab = await app.tab(url);
   expect(await tab.run(seeks("document.querySelector('video, audio')"))).toEqual([600, 550]);
@@ -76,8 +77,9 @@ test('an app serves a film to itself and to a tab, and its socket outlives a rel
   expect(await notes.run(`${heard(`net.data:${accepted}`, 'data')}.then((data) => data === ${bytes})`)).toBe(true);
 
   expect([await isOpen(port), await isOpen(listener.port)]).toEqual([true, true]);
-  await frame.click('text=notes.quibnet.test');
-  await notes.hasKeyboard();
-  await frame.press('Control+w');
+  for (let left = (await app.tabs()).length; left > 0; left--) {
+    await frame.press('Control+w');
+    await until(async () => (await app.tabs()).length < left, 'the end of the tab in front');
+  }
   await until(async () => !(await isOpen(port)) && !(await isOpen(listener.port)), 'the end of both');
 }, 180_000);

@@ -18,6 +18,7 @@ import type { Source } from './events.ts';
 import type { OpenOwnWindow } from './own-window.ts';
 import type { Pictures } from './pictures.ts';
 import type { Sessions } from './session.ts';
+import type { OpenUnseen } from './unseen.ts';
 import type { Windows } from './window.ts';
 
 export type * from './channels.ts';
@@ -31,6 +32,7 @@ export type * from './inspection.ts';
 export type * from './own-window.ts';
 export type * from './pictures.ts';
 export type * from './session.ts';
+export type * from './unseen.ts';
 export type * from './window.ts';
 
 export interface Platform {
@@ -52,6 +54,8 @@ export interface Platform {
   readonly shortcuts: Shortcuts;
   readonly powerSaver: PowerSaver;
   readonly pictures: Pictures;
+  /** Starts an engine for pages that nobody sees. */
+  readonly openUnseen: OpenUnseen;
   readonly system: System;
   /** An engine that ends by itself is started again and the windows come back with their pages; a lost one cannot be. */
   readonly engine: Source<{ died: [{ reason: string }]; restarted: []; lost: [{ reason: string }] }>;

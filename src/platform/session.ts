@@ -16,6 +16,8 @@ export type Cookie = {
   sameSite: 'no_restriction' | 'lax' | 'strict' | 'unspecified';
   /** Seconds since the epoch; absent for a cookie that ends with the session. */
   expirationDate?: number;
+  /** Sent only while the site is embedded in one certain other site. */
+  partitioned?: true;
 };
 export type CookieToSet = { url: string } & Partial<Cookie> & Pick<Cookie, 'name' | 'value'>;
 

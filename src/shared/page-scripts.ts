@@ -39,6 +39,8 @@ export interface PageScripts {
   'web-manifest': (guess: boolean) => Promise<ManifestFacts>;
   'link-text': (url: string) => string;
   article: () => Article | NoArticle;
+  /** In pages that apps browse unseen. */
+  'unseen-page': (order: UnseenOrder) => unknown;
   /** Whether the page takes reports about itself; or, with one, whether it has taken that. Runs among the page's own scripts. */
   'page-feedback': (report: PageReport | null) => Promise<boolean>;
   translate: (order: { target: string; frames: boolean } | 'restore') => Promise<TranslationOutcome>;
@@ -81,6 +83,16 @@ export interface PageScripts {
   /** `data` are compiled filter lists; on the spared sites and their subdomains nothing is refused. */
   'block-ads': (order: FilterOrder, sparedSites: string[]) => void;
 }
+
+/** "click" and "type" answer whether there was such an element. */
+export type UnseenOrder =
+  | { do: 'read'; as: 'html' | 'text' }
+  /** The words of an article's markup. */
+  | { do: 'plain'; markup: string }
+  | { do: 'links' }
+  | { do: 'has' | 'click'; selector: string }
+  | { do: 'type'; selector: string; text: string; clear: boolean; submit: boolean };
+export type PageLink = { href: string; text: string };
 
 /**
  * Where a script is laid: `match` is the source of a regular expression for addresses, null for everywhere, and `frames` the same for

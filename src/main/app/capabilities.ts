@@ -6,6 +6,7 @@ import { accounts } from '../accounts/index.ts';
 import { adblock } from '../adblock/index.ts';
 import { autofill } from '../autofill/index.ts';
 import { background } from '../background/index.ts';
+import { browse } from '../browse/index.ts';
 import { configuration } from '../configuration/index.ts';
 import { daemon } from '../daemon/index.ts';
 import { demo } from '../demo/index.ts';
@@ -74,6 +75,7 @@ export const capabilities: readonly Capability[] = [
   updates,
   daemon,
   serving,
+  browse,
   webApps,
   demo,
 ];

@@ -25,6 +25,11 @@ const WRAPPED = '64:ff9b::';
 
 let near: BlockList | null = null;
 
+export class NearAddress extends Error {
+  override name = 'NearAddress';
+  override message = 'Refused an address on this machine or its network, which a page from elsewhere named.';
+}
+
 /** Of an IP address. */
 export function isNear(address: string): boolean {
   if (!near) {
@@ -40,8 +45,7 @@ export function isNear(address: string): boolean {
 
 /** For a host as addresses write it: refuses an IP address at once, and otherwise looks the name up for the connection itself. */
 export function farLookup(host: string): LookupFunction {
-  const refused = () =>
-    new Error('Refused an address on this machine or its network, which a page from elsewhere named.');
+  const refused = () => new NearAddress();
   const address = host.replace(/^\[|\]$/g, '');
   // A proxy, which looks names up by itself, may know more of ours; the ones that can never be outside are refused here.
   if (isIP(address) ? isNear(address) : /^[^.]+\.?$|\.localhost\.?$/.test(host)) throw refused();

@@ -209,7 +209,17 @@ function domainsSentTo(host: string): string[] {
 
 const SAME_SITE = { None: 'no_restriction', Lax: 'lax', Strict: 'strict' } as const;
 
-function fromEngine({ name, value, domain, path, secure, httpOnly, sameSite, expires }: Fields): Cookie {
+export function fromEngine({
+  name,
+  value,
+  domain,
+  path,
+  secure,
+  httpOnly,
+  sameSite,
+  expires,
+  partitionKey,
+}: Fields): Cookie {
   return {
     name,
     value,
@@ -219,10 +229,21 @@ function fromEngine({ name, value, domain, path, secure, httpOnly, sameSite, exp
     httpOnly: httpOnly ?? false,
     sameSite: SAME_SITE[sameSite as keyof typeof SAME_SITE] ?? 'unspecified',
     ...(expires > 0 && { expirationDate: expires }),
+    ...(partitionKey && { partitioned: true as const }),
   };
 }
 
-function toEngine({ url, name, value, domain, path, secure, httpOnly, sameSite, expirationDate }: CookieToSet): Fields {
+export function toEngine({
+  url,
+  name,
+  value,
+  domain,
+  path,
+  secure,
+  httpOnly,
+  sameSite,
+  expirationDate,
+}: CookieToSet): Fields {
   const rule = Object.entries(SAME_SITE).find(([, own]) => own === sameSite)?.[0];
   return { url, name, value, domain, path, secure, httpOnly, sameSite: rule, expires: expirationDate };
 }

@@ -79,7 +79,6 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     '--allow-pre-commit-input', // else a new document swallows keys until it is painted, for half a second, the browser's shortcuts too
     // Its windows are seen before the page in them. Pages are told of the theme one by one.
     ...(lastTheme(profile) === 'dark' ? ['--force-dark-mode'] : []),
-    ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []), // containers; it would crash there
     // Runs that nobody watches fetch nothing either; for people it brings lists of bad certificates and translation models.
     ...(headless
       ? [
@@ -89,10 +88,16 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
           '--disable-component-update',
         ]
       : []),
-    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []), // root cannot have the sandbox; the second hides the warning bar
+    ...switchesForMachine(),
     ...switches,
   ];
 }
+
+/** What any engine needs to run here at all. */
+export const switchesForMachine = (): string[] => [
+  ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []), // containers; it would crash there
+  ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []), // root cannot have the sandbox; the second hides the warning bar
+];
 
 /** The engine starts before anybody has asked the desktop for its theme, so the last one counts. */
 export function rememberTheme(profile: string, theme: string): void {
@@ -112,7 +117,7 @@ function lastTheme(profile: string): string {
   }
 }
 
-export function programFor({ program = findProgram() }: EngineOptions): string {
+export function programFor({ program = findProgram() }: { program?: string | undefined }): string {
   if (program.includes('/') && !existsSync(program)) throw new EngineError(`Chromium at ${program} does not exist.`);
   return program;
 }

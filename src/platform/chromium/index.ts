@@ -13,6 +13,7 @@ import { redraw, type RunOnPage } from '../desktop/engine-page.ts';
 import type { Source } from '../events.ts';
 import type { Pictures } from '../pictures.ts';
 import type { Sessions } from '../session.ts';
+import type { OpenUnseen } from '../unseen.ts';
 import type { ShellWindowOptions, Windows } from '../window.ts';
 import { PageChannels } from './channels.ts';
 import { copyImage } from './copy-image.ts';
@@ -43,6 +44,7 @@ import { serveScreenShares } from './screen-share.ts';
 import { serveSecurityKeys } from './security-keys.ts';
 import { type PartitionSession, PartitionSessions } from './session.ts';
 import { prepareSmall } from './small-window.ts';
+import { startUnseen } from './unseen/browser.ts';
 import { EngineWindows, type Launch } from './windows.ts';
 
 export type ChromiumOptions = HeadStartOptions & {
@@ -62,6 +64,7 @@ export type ChromiumPlatform = {
   readonly sessions: Sessions;
   readonly channels: Channels;
   readonly pictures: Pictures;
+  readonly openUnseen: OpenUnseen;
   readonly engine: Source<{ died: [{ reason: string }]; restarted: []; lost: [{ reason: string }] }>;
   /** Runs a script on a hidden page of our own app, which has the clipboard, the displays and a canvas. */
   readonly runOnOwnPage: RunOnPage;
@@ -248,6 +251,17 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     sessions,
     channels,
     pictures: enginePictures,
+    async openUnseen({ proxy }) {
+      const { userAgent } = await host.connection.send('Browser.getVersion');
+      return startUnseen({
+        profile: join(userData, 'unseen-engine'),
+        program: options.program,
+        proxy,
+        userAgent: userAgent.replace('Headless', ''),
+        trustedKeys: options.trustedKeys ?? [],
+        scriptText,
+      });
+    },
     engine: host,
     async dispose() {
       roomFile.write(Buffer.from(JSON.stringify(guests.room)));

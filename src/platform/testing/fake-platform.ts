@@ -76,6 +76,7 @@ class FakePlatform implements Platform {
       return this.text;
     },
   };
+  readonly openUnseen = cannotYet('open unseen pages');
   readonly notifications: Notifications = { supported: false, show: cannotYet('show notifications') };
   readonly tray: Tray = { supported: false, show: cannotYet('show a tray icon') };
   readonly shortcuts: Shortcuts = { register: async () => false, unregister() {} };

@@ -1,5 +1,6 @@
 /** Every call and every topic for the user's own apps, a file for each subject. */
 import { browser } from './browser.ts';
+import { browseCalls } from './browse.ts';
 import { desktop } from './desktop.ts';
 import { fs } from './fs.ts';
 import { inspectCalls } from './inspect.ts';
@@ -24,5 +25,6 @@ export const APP_CALLS = {
   ...serveCalls,
   ...netCalls,
   ...workerCalls,
+  ...browseCalls,
 } as const;
 export const APP_TOPICS = { ...processTopics, ...netTopics } as const;

@@ -1,0 +1,112 @@
+/**
+ * Everything that unseen pages ask for comes through here: it looks each name up, judges the address, and goes to that very one. So
+ * neither a redirect, a picture in a page nor a name that changes its address leads to this machine or its network.
+ */
+import { createServer, type IncomingMessage, request as forward, type ServerResponse } from 'node:http';
+import { type AddressInfo, connect, type Socket } from 'node:net';
+import type { Duplex } from 'node:stream';
+import { localHost } from '../base/http.ts';
+import { farLookup, NearAddress } from '../base/near.ts';
+import { refusal } from './private-hosts.ts';
+
+export type FarProxy = {
+  readonly port: number;
+  /** Why a host could not be reached the last time: the engine does not learn it. */
+  failureOf(host: string): Error | undefined;
+  close(): void;
+};
+
+const MOST_FAILURES = 200;
+/** They speak of the way to us alone. */
+const OWN_HEADERS = ['proxy-connection', 'proxy-authorization', 'connection', 'keep-alive', 'te', 'upgrade'];
+
+export async function startFarProxy(): Promise<FarProxy> {
+  const failures = new Map<string, Error>();
+  const sockets = new Set<Duplex>();
+  const failed = (host: string, error: Error) => {
+    failures.delete(host);
+    failures.set(host, error instanceof NearAddress ? refusal(host) : error);
+    if (failures.size > MOST_FAILURES) failures.delete(failures.keys().next().value!);
+  };
+
+  const server = createServer((asked, answer) => {
+    const url = URL.parse(asked.url ?? '');
+    if (url?.protocol !== 'http:') return void answer.destroy();
+    pass(url, asked, answer, (error) => {
+      failed(url.hostname, error);
+      answer.destroy(); // an answer of ours would look like the page
+    });
+  });
+  server.on('connection', (socket) => {
+    sockets.add(socket);
+    socket.on('close', () => sockets.delete(socket));
+  });
+  server.on('connect', (asked, socket, head) => {
+    const { hostname, port } = URL.parse(`https://${asked.url}`) ?? { hostname: '', port: '' };
+    socket.on('error', () => {});
+    let way: Socket;
+    try {
+      way = connect(placeOf(hostname, Number(port) || 443));
+    } catch (error) {
+      return refuse(error as Error);
+    }
+    way.on('error', refuse);
+    way.on('connect', () => {
+      failures.delete(hostname);
+      socket.write('HTTP/1.1 200 Connection Established\r\n\r\n');
+      if (head.length) way.write(head);
+      way.pipe(socket).pipe(way);
+    });
+    socket.on('close', () => way.destroy());
+    way.on('close', () => socket.destroy());
+
+    function refuse(error: Error): void {
+      failed(hostname, error);
+      socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
+    }
+  });
+  server.unref();
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject).listen(0, '127.0.0.1', resolve);
+  });
+  return {
+    port: (server.address() as AddressInfo).port,
+    failureOf: (host) => failures.get(host),
+    close() {
+      server.close();
+      for (const socket of sockets) socket.destroy();
+    },
+  };
+}
+
+function pass(url: URL, asked: IncomingMessage, answer: ServerResponse, fail: (error: Error) => void): void {
+  const headers = Object.fromEntries(Object.entries(asked.headers).filter(([name]) => !OWN_HEADERS.includes(name)));
+  try {
+    const request = forward({
+      ...placeOf(url.hostname, Number(url.port) || 80),
+      path: url.pathname + url.search,
+      method: asked.method,
+      headers,
+      agent: false,
+    });
+    request.on('error', fail);
+    request.on('response', (reply) => {
+      answer.writeHead(reply.statusCode ?? 502, reply.statusMessage, reply.headers);
+      reply.pipe(answer);
+      reply.on('error', () => answer.destroy());
+    });
+    answer.on('close', () => request.destroy());
+    asked.pipe(request);
+  } catch (error) {
+    fail(error as Error);
+  }
+}
+
+/** Names that are served on this machine for this run stand for sites outside, and lead to their own two ports alone. */
+function placeOf(hostname: string, port: number) {
+  const local = localHost(hostname);
+  if (!local) return { host: hostname.replace(/^\[|\]$/g, ''), port, lookup: farLookup(hostname) };
+  const place = { 443: local.port, 80: local.plainPort }[port];
+  if (!place) throw new NearAddress();
+  return { host: local.address, port: place };
+}

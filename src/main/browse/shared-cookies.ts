@@ -1,0 +1,68 @@
+/**
+ * Unseen pages are signed in where the user is: their engine has a cookie jar of its own, and what changes in one is copied to the
+ * other.
+ */
+import type { Cookie, Cookies, CookieToSet, UnseenBrowser } from '../../platform/index.ts';
+
+/** A jar near its limit throws old cookies out by itself. The user's must not follow them. */
+const NEARLY_FULL = 2500;
+
+const keyOf = ({ name, domain, path }: Cookie): string => `${name}\n${domain}\n${path}`;
+/** Those that belong to a site only within another one stay where they are. */
+const byKey = (cookies: Cookie[]): Map<string, Cookie> =>
+  new Map(cookies.filter(({ partitioned }) => !partitioned).map((cookie) => [keyOf(cookie), cookie]));
+
+function toSet({ domain, ...cookie }: Cookie): CookieToSet {
+  const url = `${cookie.secure ? 'https' : 'http'}://${domain.replace(/^\./, '')}${cookie.path}`;
+  return { url, ...cookie, ...(domain.startsWith('.') && { domain }) }; // without a dot it is for this host alone
+}
+
+type Unseen = Pick<UnseenBrowser, 'cookies' | 'setCookies'>;
+
+export class SharedCookies {
+  readonly #users: Cookies;
+  readonly #unseen: Unseen;
+  /** What both had the last time. */
+  #common = new Map<string, Cookie>();
+  #queue: Promise<void> = Promise.resolve();
+
+  constructor(users: Cookies, unseen: Unseen) {
+    this.#users = users;
+    this.#unseen = unseen;
+  }
+
+  /** Before a page asks for its address. */
+  bring(): Promise<void> {
+    return this.#next(async () => {
+      const users = byKey(await this.#users.get({}));
+      const changed = [...users].filter(([key, { value }]) => this.#common.get(key)?.value !== value);
+      const gone = [...this.#common].filter(([key]) => !users.has(key));
+      if (changed.length + gone.length === 0) return;
+      await this.#unseen.setCookies([
+        ...gone.map(([, cookie]) => ({ ...toSet(cookie), expirationDate: 1 })),
+        ...changed.map(([, cookie]) => toSet(cookie)),
+      ]);
+      // What it did not take is not common, or it would count as removed there.
+      const taken = byKey(await this.#unseen.cookies());
+      this.#common = new Map([...users].filter(([key, { value }]) => taken.get(key)?.value === value));
+    });
+  }
+
+  /** After a page has done something. */
+  takeBack(): Promise<void> {
+    return this.#next(async () => {
+      const unseen = byKey(await this.#unseen.cookies());
+      const changed = [...unseen].filter(([key, { value }]) => this.#common.get(key)?.value !== value);
+      const gone = unseen.size < NEARLY_FULL ? [...this.#common.keys()].filter((key) => !unseen.has(key)) : [];
+      this.#common = unseen;
+      if (gone.length > 0) await this.#users.clear((cookie) => !cookie.partitioned && gone.includes(keyOf(cookie)));
+      await Promise.allSettled(changed.map(([, cookie]) => this.#users.set(toSet(cookie))));
+    });
+  }
+
+  #next(work: () => Promise<void>): Promise<void> {
+    const done = this.#queue.then(work);
+    this.#queue = done.catch(() => {});
+    return done;
+  }
+}

@@ -1,0 +1,110 @@
+import { spawn } from 'node:child_process';
+import { rm } from 'node:fs/promises';
+import type { Readable, Writable } from 'node:stream';
+import type { Cookie, CookieToSet } from '../../session.ts';
+import type { UnseenBrowser, UnseenPage } from '../../unseen.ts';
+import { Connection, type Fields } from '../connection.ts';
+import { fromEngine, toEngine } from '../cookies.ts';
+import { programFor, switchesForMachine } from '../engine-command.ts';
+import { LEAVING_MS, waitForProfile } from '../engine-profile.ts';
+import type { ScriptText } from '../page-scripts.ts';
+import { EnginePage } from './page.ts';
+
+export type UnseenOptions = {
+  /** A folder that is its own and goes with it. */
+  profile: string;
+  program?: string | undefined;
+  proxy: number;
+  /** What the user's own pages say; an engine without windows would say that it has none. */
+  userAgent: string;
+  /** Base64 SHA-256 of public keys whose certificates need no authority. */
+  trustedKeys: string[];
+  scriptText: ScriptText;
+};
+
+export async function startUnseen(options: UnseenOptions): Promise<UnseenBrowser> {
+  const { profile, proxy, userAgent, trustedKeys, scriptText } = options;
+  await waitForProfile(profile);
+  await rm(profile, { recursive: true, force: true });
+  const child = spawn(
+    programFor(options),
+    [
+      '--remote-debugging-pipe',
+      '--no-startup-window',
+      `--user-data-dir=${profile}`,
+      '--headless=new',
+      `--user-agent=${userAgent}`,
+      // Everything else goes through the proxy.
+      '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+      '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
+      `--proxy-server=http://127.0.0.1:${proxy}`,
+      '--proxy-bypass-list=<-loopback>',
+      '--disable-quic',
+      '--disable-background-networking',
+      '--disable-component-update',
+      '--disable-sync',
+      '--disable-domain-reliability',
+      '--disable-pings',
+      '--no-first-run',
+      '--noerrdialogs',
+      '--mute-audio',
+      '--disable-blink-features=AutomationControlled',
+      ...(trustedKeys.length ? [`--ignore-certificate-errors-spki-list=${trustedKeys.join(',')}`] : []),
+      ...switchesForMachine(),
+    ],
+    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+  );
+  const pages = new Map<string, EnginePage>();
+  const ended = new Promise<string>((resolve) => {
+    child.once('error', (error) => resolve(error.message));
+    child.once('exit', (code, signal) => resolve(signal ? `signal ${signal}` : `exit code ${code}`));
+  });
+  const connection = new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable);
+  void ended.then((reason) => {
+    connection.close(`the engine ended (${reason})`);
+    for (const page of pages.values()) page.close();
+    void rm(profile, { recursive: true, force: true, maxRetries: 5 }).catch(() => {}); // the next start tries again
+  });
+  const { browserContextId } = await connection.send('Target.createBrowserContext', {
+    proxyServer: `http://127.0.0.1:${proxy}`,
+    proxyBypassList: '<-loopback>',
+  });
+  connection.listen('', (method, params) => heard(connection, pages, method, params));
+  void connection.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId });
+  void connection.send('Target.setDiscoverTargets', { discover: true });
+
+  return {
+    ended,
+    async open(): Promise<UnseenPage> {
+      const { targetId } = await connection.send('Target.createTarget', { url: 'about:blank', browserContextId });
+      const { sessionId } = await connection.send('Target.attachToTarget', { targetId, flatten: true });
+      const page = new EnginePage(connection, { targetId, sessionId }, scriptText);
+      pages.set(targetId, page);
+      return page;
+    },
+    async cookies(): Promise<Cookie[]> {
+      const { cookies } = await connection.send('Storage.getCookies', { browserContextId });
+      return cookies.map(fromEngine);
+    },
+    async setCookies(cookies: CookieToSet[]): Promise<void> {
+      const set = (some: CookieToSet[]) =>
+        connection.send('Storage.setCookies', { browserContextId, cookies: some.map(toEngine) });
+      // It takes all of them or none, and what it does not like of one nobody knows.
+      await set(cookies).catch(() => Promise.allSettled(cookies.map((cookie) => set([cookie]))));
+    },
+    async stop(): Promise<void> {
+      void connection.send('Browser.close');
+      const forced = setTimeout(() => child.kill('SIGKILL'), LEAVING_MS);
+      await ended;
+      clearTimeout(forced);
+    },
+  };
+}
+
+function heard(connection: Connection, pages: Map<string, EnginePage>, method: string, params: Fields): void {
+  const { targetId, openerId } = params.targetInfo ?? params;
+  if (method === 'Target.targetCreated' && openerId) void connection.send('Target.closeTarget', { targetId });
+  if (method !== 'Target.targetCrashed' && method !== 'Target.targetDestroyed') return;
+  pages.get(targetId)?.close();
+  pages.delete(targetId);
+}

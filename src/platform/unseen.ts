@@ -1,0 +1,45 @@
+/** Pages that nobody sees, in an engine of their own: what hangs, crashes or floods there takes nothing of the user's along. */
+import type { PageScripts } from '../shared/page-scripts.ts';
+import type { Cookie, CookieToSet } from './session.ts';
+
+/** The page could not be shown. `address` is where it went wrong, which a redirect may have led to. */
+export class UnseenLoadError extends Error {
+  override name = 'UnseenLoadError';
+  readonly address: string;
+  constructor(address: string, reason: string) {
+    super(`${reason} (${address})`);
+    this.address = address;
+  }
+}
+
+export interface UnseenPage {
+  /** Aborted when it has crashed or closed. What still waits for it fails then. */
+  readonly gone: AbortSignal;
+  address(): Promise<{ url: string; title: string }>;
+  /** Resolves when everything in it is loaded. Rejects with an `UnseenLoadError`. */
+  load(url: string): Promise<void>;
+  stopLoading(): void;
+  /** Among the page's own scripts. A promise is waited for. */
+  run(expression: string): Promise<unknown>;
+  /** Apart from them. */
+  call<Name extends keyof PageScripts>(
+    name: Name,
+    ...given: Parameters<PageScripts[Name]>
+  ): Promise<Awaited<ReturnType<PageScripts[Name]>>>;
+  /** As a PNG file in Base64. */
+  capture(): Promise<string>;
+  close(): void;
+}
+
+/** All its pages have the same cookies, which end with it. It shows no boxes, opens no windows and keeps no downloads. */
+export interface UnseenBrowser {
+  readonly ended: Promise<string>;
+  open(): Promise<UnseenPage>;
+  cookies(): Promise<Cookie[]>;
+  /** One that has expired takes the old one away. */
+  setCookies(cookies: CookieToSet[]): Promise<void>;
+  stop(): Promise<void>;
+}
+
+/** `proxy` is the port on this machine through which everything goes. */
+export type OpenUnseen = (options: { proxy: number }) => Promise<UnseenBrowser>;
