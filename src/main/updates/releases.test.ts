@@ -41,12 +41,11 @@ const server = createServer({ key, cert: certificate }, (request, response) => {
   if (!cutAfter) return response.end(archive.subarray(start));
   response.write(archive.subarray(start, start + cutAfter));
   const looking = setInterval(() => {
-    const versions = join(home, 'versions');
-    const part = readdirSync(versions).find((name) => name.endsWith('.part'));
-    if (!part || statSync(join(versions, part)).size === 0) return; // it has not been written down yet
-    clearInterval(looking);
-    response.destroy();
+    const place = join(home, 'versions');
+    const part = existsSync(place) && readdirSync(place).find((name) => name.endsWith('.part'));
+    if (part && statSync(join(place, part)).size > 0) response.destroy(); // else nothing of it was written down yet
   }, 5);
+  response.on('close', () => clearInterval(looking));
   cutAfter = 0;
 });
 
