@@ -8,8 +8,8 @@ test('a slow reader holds the program, and what a page did not hear any more its
   const program = new Readable({
     read() {
       if (written === 10_000_000) return void this.push(null);
+      this.push(String(written).padEnd(10_000));
       written += 10_000;
-      this.push('x'.repeat(10_000));
     },
   });
   const output = new Output(program);
@@ -18,11 +18,11 @@ test('a slow reader holds the program, and what a page did not hear any more its
   for (let count = 0; count < 2000; count++) await turn();
   expect(written).toBeLessThan(1_500_000);
 
-  let heard = 0;
+  let heard = '';
   first.resolve(false);
   output.follow((text) => {
-    heard += text.length;
+    heard += text;
   });
   await output.ended;
-  expect(heard).toBe(10_000_000);
+  expect(heard.trim().split(/ +/).map(Number)).toEqual(Array.from({ length: 1000 }, (_, index) => index * 10_000));
 });

@@ -16,9 +16,15 @@ export type OutputOptions = { encoding?: BufferEncoding; patienceMs?: number };
 export class Output {
   readonly #patienceMs: number;
   readonly #readers = new Set<Hear>();
-  /** What nobody has been told yet. It grows while they listen, so that a program with much to say says more at once. */
+  /** What nobody has been told yet. */
   #kept: string[] = [];
-  #telling: Promise<void> | null = null;
+  /** Told, and not heard yet: the next parts are on their way while the readers still have some. */
+  #underway = 0;
+  /** So many at the beginning of what is kept were told to a page that had gone. */
+  #returned = 0;
+  /** Nothing more is told until that is heard or has returned, or somebody would hear it in another order. */
+  #isSettling = false;
+  #heard = Promise.withResolvers<void>();
   #come: (() => void) | null = null;
   /** Waited for a reader in vain. */
   #isAlone = false;
@@ -35,7 +41,8 @@ export class Output {
   follow(hear: Hear): () => void {
     this.#readers.add(hear);
     this.#isAlone = false;
-    this.#wake();
+    this.#isSettling = this.#underway > 0;
+    this.#tell();
     this.#come?.();
     return () => void this.#readers.delete(hear);
   }
@@ -46,39 +53,47 @@ export class Output {
         const last = this.#kept.at(-1);
         if (last !== undefined && last.length + chunk.length < PART_CHARACTERS) this.#kept.splice(-1, 1, last + chunk);
         else this.#kept.push(chunk);
-        this.#wake();
+        this.#tell();
         while (this.#isFull()) {
-          if (this.#telling) await this.#telling;
+          if (this.#underway > 0) await this.#heard.promise;
           else if (this.#isAlone || !(await this.#waitForReader())) this.#kept.shift();
         }
       }
     } catch {
       /* the program is gone, and what it had to say with it */
     }
-    await this.#telling;
+    while (this.#underway > 0) await this.#heard.promise;
   }
 
   #isFull(): boolean {
-    return this.#kept.reduce((sum, { length }) => sum + length, 0) >= KEPT_CHARACTERS;
+    return this.#kept.reduce((sum, { length }) => sum + length, this.#underway) >= KEPT_CHARACTERS;
   }
 
-  #wake(): void {
-    if (this.#kept.length > 0 && this.#readers.size > 0) this.#telling ??= this.#tell();
-  }
-
-  /** Until there is nothing more, or nobody. */
-  async #tell(): Promise<void> {
-    while (this.#kept.length > 0 && this.#readers.size > 0) {
-      const parts = this.#kept.splice(0);
-      const heard = await Promise.all(parts.map((part) => this.#tellAll(part)));
-      this.#kept.unshift(...parts.filter((_, index) => !heard[index])); // the page went meanwhile: its next document hears it
+  #tell(): void {
+    while (this.#readers.size > 0 && !this.#isSettling && this.#kept.length > 0) {
+      const isWorthwhile = this.#underway === 0 || this.#kept.length > 1 || this.#kept[0]!.length > PART_CHARACTERS / 2;
+      if (!isWorthwhile) return; // more comes while they listen
+      const part = this.#kept.shift()!;
+      this.#underway += part.length;
+      void this.#tellAll(part).then((isHeard) => {
+        this.#underway -= part.length;
+        if (!isHeard) this.#kept.splice(this.#returned++, 0, part); // its next document hears it
+        this.#isSettling = this.#underway > 0 && (this.#isSettling || !isHeard);
+        if (this.#underway === 0) this.#returned = 0;
+        this.#tell();
+        this.#heard.resolve();
+        this.#heard = Promise.withResolvers();
+      });
     }
-    this.#telling = null;
   }
 
   async #tellAll(part: string): Promise<boolean> {
     const heard = await Promise.all(
-      [...this.#readers].map(async (hear) => (await hear(part)) !== false || !this.#readers.delete(hear)),
+      [...this.#readers].map(async (hear) => {
+        const isHeard = (await hear(part)) !== false;
+        if (!isHeard) this.#readers.delete(hear);
+        return isHeard;
+      }),
     );
     return heard.includes(true);
   }
