@@ -150,7 +150,7 @@ function mainProcess(outDir: string, development: boolean): InlineConfig {
         },
       },
     ],
-    ssr: { noExternal: true, external: ['@napi-rs/keyring'] }, // that one brings compiled code
+    ssr: { noExternal: true, external: ['@napi-rs/keyring', '@lydell/node-pty'] }, // they bring compiled code
     build: {
       ...common(development).build,
       outDir,

@@ -10,6 +10,7 @@ import { answerPage } from './pages.ts';
 import { answerRelease } from './releases.ts';
 import { speechSocket } from './speech.ts';
 import { Store } from './store.ts';
+import { answerTool } from './tools.ts';
 
 export type Received = {
   method: string;
@@ -93,7 +94,9 @@ export async function startService({
       name,
       subdomain: url.hostname === name ? '' : url.hostname.slice(0, -name.length - 1),
     };
-    if (!(await answerApi(call)) && !(await answerPage(call)) && !(await answerRelease(call, releases))) {
+    const isAnswered =
+      answerTool(call) || (await answerApi(call)) || (await answerPage(call)) || (await answerRelease(call, releases));
+    if (!isAnswered) {
       response.writeHead(404, { 'content-type': 'text/plain' }).end('There is no such page.');
     }
   };

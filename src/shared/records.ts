@@ -216,7 +216,10 @@ export type Tool = {
   description: string;
   installed: boolean;
   version: string | null;
+  /** It can be fetched. */
   available: boolean;
+  /** The system has one, which is used as long as none is installed. */
+  inSystem: boolean;
 };
 
 /** What an extension has made of its button. Null is what its manifest says. */

@@ -50,6 +50,8 @@ export const DEFAULT_SERVICE_ORIGIN = 'https://quibnet.test';
 
 export const THREAT_LIST_PATH = '/threat-list.json';
 export const RELEASES_PATH = '/releases';
+/** With ".json" the list of command-line tools, and below it their archives. */
+export const TOOLS_PATH = '/-/tools';
 /** The local service signs with a key that everybody can know, so no other service is trusted with it. */
 const LOCAL_SERVICE_KEY = `-----BEGIN PUBLIC KEY-----
 MCowBQYDK2VwAyEAMaY+pWJLW7IQ8pwlF3LXxlRs6+AomjEMkhoKC7kwA3g=
@@ -70,7 +72,7 @@ export function settingsFor(serviceOrigin: string): Settings {
     trustedOrigins: [],
     fullGrantOrigins: [],
     positionService: '',
-    toolManifest: `${serviceOrigin}/-/tools.json`,
+    toolManifest: `${serviceOrigin}${TOOLS_PATH}.json`,
     hostedSidebarOrigin: '',
     searchEngines: [
       { id: 'quib-search', name: 'quibnet', prefix: `https://search.${host}/?q=` },

@@ -1,13 +1,12 @@
 import { Check, LockKeyhole, Plus, Trash2, User, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
+import type { ToolProgress as Progress } from '../../shared/bridge/tools.ts';
 import type { Tool } from '../../shared/records.ts';
 import { ask, tell } from '../host/vantle.ts';
 import { accountName } from '../state/names.ts';
 import { useDispatch } from '../state/store-context.ts';
 import { PaneItem } from '../ui/overlay/index.ts';
 import './panes.css';
-
-type Progress = { name: string; phase: 'download' | 'extract' | 'done' | 'failed'; pct: number; detail?: string };
 
 /** Read out like a row that cannot be chosen: a menu holds nothing but rows. */
 export const Note = ({ children }: { children: ReactNode }) => (
@@ -172,11 +171,11 @@ function Removable({ name, detail, label, lit, onRemove }: RemovableProps) {
 }
 
 const CATEGORIES: Record<string, string> = {
-  toolchain: 'Toolchain',
-  net: 'Network',
-  data: 'Data',
-  media: 'Media',
-  doc: 'Documents',
+  runtime: 'Languages',
+  packages: 'Packages',
+  code: 'Code',
+  network: 'Network',
+  search: 'Search',
 };
 
 const readTools = () => ask('binaries-list');
@@ -267,5 +266,5 @@ function ToolState({
         Download
       </PaneItem>
     );
-  return <span className="pane-detail">System</span>;
+  return <span className="pane-detail">{tool.inSystem ? 'System' : 'Not offered'}</span>;
 }

@@ -131,7 +131,6 @@ export const toolCommands: Command[] = [
     label: 'Bundled tools',
     icon: Wrench,
     menu: { in: 'services', at: 50, row: () => ({ submenu: () => <ToolsPane /> }) },
-    noService: true,
   },
   {
     name: 'sync',

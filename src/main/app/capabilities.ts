@@ -33,8 +33,10 @@ import { settingsWindows } from '../settings-windows/index.ts';
 import { type Capability, shell } from '../shell/index.ts';
 import { spelling } from '../spelling/index.ts';
 import { sites } from '../sites/index.ts';
-import { threats } from '../threats/index.ts';
 import { suggestions } from '../suggestions/index.ts';
+import { terminals } from '../terminals/index.ts';
+import { threats } from '../threats/index.ts';
+import { tools } from '../tools/index.ts';
 import { translation } from '../translation/index.ts';
 import { updates } from '../updates/index.ts';
 import { webApps } from '../web-apps/index.ts';
@@ -72,10 +74,12 @@ export const capabilities: readonly Capability[] = [
   performance,
   suggestions,
   background,
-  updates,
+  tools,
   daemon,
   serving,
   browse,
   webApps,
+  terminals,
+  updates,
   demo,
 ];

@@ -2,7 +2,7 @@
  * Every program that the main process starts. It runs in a session of its own, so that whatever it starts in turn can be found and ends
  * with it: when it is told to, when the browser quits, and when the browser itself is killed.
  */
-import { type ChildProcess, spawn, type StdioOptions } from 'node:child_process';
+import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { PassThrough, type Readable, type Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
@@ -190,7 +190,7 @@ function hasSession(leader: number): boolean {
 }
 
 /** Dead ones that nobody has collected do not count. Only Linux tells; elsewhere there is nothing to read. */
-function inSession(leader: number): { pid: number; group: number }[] {
+export function inSession(leader: number): { pid: number; group: number }[] {
   if (process.platform !== 'linux') return [];
   return readdirSync('/proc').flatMap((name) => {
     if (!/^\d+$/.test(name)) return [];

@@ -1,6 +1,6 @@
 /** What web apps are answered about their rights, files and secrets. Every path goes through the gate first. */
 import type { Contents } from '../../platform/index.ts';
-import { grantToRecord, type GrantRecord } from '../../shared/calls/apps/permissions.ts';
+import { type GrantRecord, grantToRecord } from '../../shared/calls/apps/permissions.ts';
 import { type CapabilityRequest, isHostBinaryName } from '../../shared/grants.ts';
 import type { Caller } from '../calls/index.ts';
 import type { AppCalls, Shell } from '../shell/index.ts';
@@ -97,10 +97,11 @@ function waitForUser(page: Contents, origin: string): void {
 
 /** Pages send what they like. The account at the code host is no right that a page can ask for. */
 export function readRequest(grants: Record<string, unknown>): CapabilityRequest {
-  const { fs, process, serve, workers, secrets, net, browse } = grants;
+  const { fs, process, terminal, serve, workers, secrets, net, browse } = grants;
   const request: CapabilityRequest = {};
   if (fs) request.fs = fs === 'scoped' ? 'scoped' : 'full';
   if (Array.isArray(process)) request.process = process.filter(isHostBinaryName);
+  if (terminal) request.process = [...new Set([...(request.process ?? []), 'bash'])];
   if (workers)
     request.workers = typeof workers === 'object' ? { boot: (workers as { boot?: unknown }).boot === true } : true;
   for (const [key, value] of Object.entries({ serve, secrets, net, browse }))

@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { BrowserDaemon, type BrowserDaemonConfig, ToolInstallError } from './browser-daemon.ts';
+import { BrowserDaemon, type BrowserDaemonConfig } from './browser-daemon.ts';
 import type { GrantSnapshot } from './grant-store.ts';
 
 const notes = 'https://notes.quibnet.test';
@@ -59,22 +59,15 @@ test('what settings give for this run is asked about by nobody, and ends with it
   expect(saved.at(-1)?.origins[notes]).toMatchObject({ fs: 'none', serve: true });
 });
 
-test('a tool that cannot be fetched leaves the grant, and is tried again with the next request', async () => {
-  const download = Promise.withResolvers<void>();
-  const ensureBinary = vi.fn().mockReturnValueOnce(download.promise);
+test('nobody waits for tools, and they are looked for with each request', async () => {
+  const ensureBinary = vi.fn();
   const { daemon } = daemonWith({ ensureBinary });
-  vi.spyOn(console, 'error').mockImplementation(() => {});
-  const request = daemon.requestPermissions(notes, { process: ['bash', 'git'] });
-  await vi.waitFor(() => expect(daemon.isInstalling(notes)).toBe(true));
-  download.reject(new ToolInstallError(['git'], new Error('offline')));
-  await daemon.whenAllReady();
-  expect((await request).process).toEqual(['bash', 'git']);
-  expect([daemon.installFailure(notes, 'bash'), daemon.installFailure(notes, 'git')]).toEqual([
-    null,
-    '[binaries] install failed for git: offline',
-  ]);
+  await daemon.requestPermissions(notes, { process: ['bash', 'git'] });
   await daemon.requestPermissions(notes, { process: ['git'] });
-  expect(daemon.installFailure(notes, 'git')).toBeNull();
+  expect(ensureBinary.mock.calls).toEqual([
+    [notes, ['bash', 'git']],
+    [notes, ['git']],
+  ]);
 });
 
 test('a snapshot gives back what of it can be understood', () => {

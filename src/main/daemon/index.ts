@@ -14,6 +14,8 @@ export type { CapabilityGate } from './capability-gate.ts';
 export { endWithRight, ownerOf } from './lifetime.ts';
 export { openRegular } from './node-fs.ts';
 export { Output } from './output.ts';
+export { isProgramRunning } from './processes.ts';
+export { expandTilde } from './scoped-path.ts';
 
 /** Asked before each use of the machine by a web app. */
 export const gateOf = (shell: Shell): CapabilityGate => rights.of(shell).daemon.gate;

@@ -65,8 +65,7 @@ async function spawn(
   const { daemon } = rights.of(shell);
   const { origin } = caller;
   daemon.gate.checkProcess(origin, cmd);
-  await whenToolReady(binariesRoot(), cmd);
-  const failure = daemon.installFailure(origin, cmd);
+  const failure = await whenToolReady(binariesRoot(), cmd);
   if (failure) throw new ToolUnavailableError(cmd, failure);
   const cwd = await daemon.gate.resolveProcessCwd(origin, opts.cwd);
   await mkdir(cwd, { recursive: true }).catch(() => {}); // the start says what is wrong
@@ -104,3 +103,9 @@ async function spawn(
   });
   return { id, pid: child.pid };
 }
+
+/** Whether a program runs that somebody may wait for. */
+export const isProgramRunning = (shell: Shell): boolean =>
+  [...table.of(shell).running.values()].some(
+    ({ child }) => child.process.exitCode === null && child.process.signalCode === null,
+  );

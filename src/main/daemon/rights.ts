@@ -1,13 +1,13 @@
 /** The one daemon of this program: where its files lie, and what it is given. */
 import { join } from 'node:path';
-import { HOST_GRANTABLE_BINARIES, type CapabilityRequest } from '../../shared/grants.ts';
+import { type CapabilityRequest, HOST_GRANTABLE_BINARIES } from '../../shared/grants.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { homePath } from '../base/paths.ts';
-import { perShell, type Shell } from '../shell/index.ts';
-import { binariesRoot, ensureTools } from '../tools/index.ts';
+import { perShell } from '../shell/index.ts';
+import { fetchTools } from '../tools/index.ts';
 import { AppSecrets } from './app-secrets.ts';
 import { createAuditFile } from './audit.ts';
-import { BrowserDaemon, ToolInstallError } from './browser-daemon.ts';
+import { BrowserDaemon } from './browser-daemon.ts';
 import { askForGrant } from './prompt.ts';
 
 const EVERYTHING: CapabilityRequest = {
@@ -32,7 +32,7 @@ export const rights = perShell((shell) => {
     bundledBinaries: HOST_GRANTABLE_BINARIES,
     trustedOrigins: settings.fullGrantOrigins,
     prompt: (request) => askForGrant(platform.openWindow, request),
-    ensureBinary: (_origin, names) => fetchTools(shell, names),
+    ensureBinary: (_origin, names) => void fetchTools(shell, names),
     audit: audit.log,
     persistence: {
       load: () => readJson(grants, (value) => value),
@@ -44,13 +44,3 @@ export const rights = perShell((shell) => {
   for (const origin of settings.fullGrantOrigins) daemon.store.grant(origin, EVERYTHING, { forThisRun: true });
   return { daemon, audit, auditFile, secrets: new AppSecrets(userData, platform.secrets) };
 });
-
-/** Tools that come with the system need no download. Those that fail are named, each with its own reason. */
-async function fetchTools({ settings }: Shell, names: readonly string[]): Promise<void> {
-  const results = await Promise.allSettled(
-    names.map((name) => ensureTools(binariesRoot(), [name], { manifest: settings.toolManifest })),
-  );
-  const failed = names.filter((_, index) => results[index]?.status === 'rejected');
-  const first = results.find((result) => result.status === 'rejected');
-  if (first) throw new ToolInstallError(failed, first.reason);
-}

@@ -7,6 +7,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { zstdCompressSync } from 'node:zlib';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { ToolProgress } from '../../shared/bridge/tools.ts';
 import { setLocalHosts } from '../base/http.ts';
 import { authority, certificate, key } from '../base/testing/certificate.ts';
 import {
@@ -15,7 +16,7 @@ import {
   findTool,
   installedVersion,
   resolveBundledBinary,
-  type ToolProgress,
+  whenToolReady,
 } from './installer.ts';
 import { clearManifestCache } from './manifest.ts';
 
@@ -115,4 +116,6 @@ test('without a network an installed tool works, and another one says what is wr
   clearManifestCache();
   await ensure();
   await expect(ensureTools(root, ['cloudflared'], { manifest })).rejects.toThrow();
+  expect(await whenToolReady(root, 'gh')).toBeNull();
+  expect(await whenToolReady(root, 'cloudflared')).toMatch(/./);
 });

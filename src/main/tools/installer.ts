@@ -5,13 +5,16 @@
 import { existsSync, lstatSync, readdirSync } from 'node:fs';
 import { mkdir, rename, rm } from 'node:fs/promises';
 import { delimiter, dirname, join } from 'node:path';
+import type { ToolProgress } from '../../shared/bridge/tools.ts';
+import type { Tool } from '../../shared/records.ts';
 import { BUNDLED_TOOLS } from '../../shared/tools.ts';
 import { unpack, withArchive } from '../base/archives.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { quibDir } from '../base/paths.ts';
 import { resolveDescriptor } from './manifest.ts';
 
-export type ToolProgress = { name: string; phase: 'download' | 'extract' | 'done'; pct: number };
+/** These come with a tool and have no archive of their own. */
+const COMPANIONS: Readonly<Record<string, string>> = { npx: 'node', npm: 'node', uvx: 'uv' };
 type Installed = { version: string; sha256: string };
 
 export const binariesRoot = (): string => join(quibDir(), 'binaries');
@@ -36,7 +39,14 @@ export async function ensureTools(
         const tell = (progress: ToolProgress) => {
           for (const listener of listeners) listener(progress);
         };
-        install = { listeners, done: ensure(root, name, manifest, tell).finally(() => running.delete(place)) };
+        failures.delete(place);
+        const done = ensure(root, name, manifest, tell)
+          .catch((error: Error) => {
+            failures.set(place, error.message);
+            throw error;
+          })
+          .finally(() => running.delete(place));
+        install = { listeners, done };
         running.set(place, install);
       }
       if (onProgress) install.listeners.add(onProgress);
@@ -45,9 +55,26 @@ export async function ensureTools(
   );
 }
 
-/** When the tool is on its way: settles with it, however that ends. */
-export const whenToolReady = (root: string, name: string): Promise<void> =>
-  running.get(join(root, name))?.done.catch(() => {}) ?? Promise.resolve();
+/** Why the last try to fetch each of them failed. */
+const failures = new Map<string, string>();
+
+/** Those that have to be fetched before these programs can be run. */
+export const toolsFor = (programs: readonly string[]): string[] => [
+  ...new Set(programs.map(toolOf).filter((name) => BUNDLED_TOOLS.some((tool) => tool.name === name))),
+];
+
+const toolOf = (program: string): string => COMPANIONS[program] ?? program;
+
+/**
+ * Waits for the program when it is on its way. Answers why it could not be had, or null when it can be run: also in an older
+ * version, or as the system has it.
+ */
+export async function whenToolReady(root: string, program: string): Promise<string | null> {
+  const name = toolOf(program);
+  const place = join(root, name);
+  await running.get(place)?.done.catch(() => {});
+  return isUsable(root, name) ? null : (failures.get(place) ?? null);
+}
 
 /** The executable's path, or null when the tool is not installed. */
 export function findTool(root: string, name: string, exe = exeOf(name)): string | null {
@@ -76,29 +103,30 @@ export const installedVersion = (root: string, name: string): string | null => i
 /** Where a command leads that an app or a server names: to the fetched tool, to what lies beside one, or to the system's. */
 export function resolveBundledBinary(name: string, root = binariesRoot()): string {
   if (BUNDLED_TOOLS.some((tool) => tool.name === name)) return findTool(root, name) ?? name;
-  const host = { npx: 'node', npm: 'node', uvx: 'uv' }[name];
+  const host = COMPANIONS[name];
   const beside = host && findTool(root, host);
   const file = beside && join(dirname(beside), process.platform === 'win32' ? `${name}.cmd` : name);
   return file && existsSync(file) ? file : name;
 }
 
-export type BundledToolStatus = {
-  name: string;
-  category: string;
-  description: string;
-  installed: boolean;
-  version: string | null;
-};
-
-export const listBundledTools = (root: string): BundledToolStatus[] =>
+/** `available` names what can be fetched for this machine; without it that is not known. */
+export const listBundledTools = (root: string, available?: ReadonlySet<string>): Tool[] =>
   BUNDLED_TOOLS.map(({ name, category, description }) => {
     const version = findTool(root, name) && installedVersion(root, name);
-    return { name, category, description, installed: version !== null, version };
+    return {
+      name,
+      category,
+      description,
+      installed: version !== null,
+      version,
+      available: available?.has(name) ?? true,
+      inSystem: isOnPath(exeOf(name)),
+    };
   });
 
 export async function deleteBundledTool(root: string, name: string): Promise<void> {
   if (!BUNDLED_TOOLS.some((tool) => tool.name === name)) throw new Error(`unknown tool: ${name}`);
-  await whenToolReady(root, name);
+  await running.get(join(root, name))?.done.catch(() => {});
   await rm(join(root, name), { recursive: true, force: true });
 }
 
@@ -111,11 +139,11 @@ async function ensure(
   const has = installed(root, name);
   const isThere = findTool(root, name) !== null;
   const descriptor = await resolveDescriptor(manifest, name).catch((error) => {
-    if (isThere) return null; // it works as it is
+    if (isUsable(root, name)) return null; // as it is
     throw error;
   });
   if (!descriptor) {
-    if (isThere || isOnPath(exeOf(name))) return;
+    if (isUsable(root, name)) return;
     throw new Error(`"${name}" is not offered for this machine, and the system has none.`);
   }
   const { version, sha256 } = descriptor;
@@ -125,6 +153,7 @@ async function ensure(
   const [part, aside] = [join(folder, `.${version}.part`), join(folder, `.new-${process.pid}`)];
   const progress = (received: number, total: number) =>
     tell({ name, phase: 'download', pct: Math.floor((received / total) * 100) });
+  progress(0, 1); // the answer may be long in coming
   await withArchive(descriptor, { part, what: `"${name}"`, progress }, async () => {
     tell({ name, phase: 'extract', pct: 100 });
     try {
@@ -161,6 +190,8 @@ function foldersIn(folder: string): string[] {
     return [];
   }
 }
+
+const isUsable = (root: string, name: string): boolean => findTool(root, name) !== null || isOnPath(exeOf(name));
 
 const isOnPath = (name: string): boolean =>
   (process.env.PATH ?? '').split(delimiter).some((folder) => folder !== '' && existsSync(join(folder, name)));

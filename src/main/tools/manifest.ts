@@ -25,6 +25,21 @@ let last: { address: string; at: number; tools: Promise<z.infer<typeof readManif
 
 /** Null for a tool that is not offered for this machine. Rejects when the list cannot be had. */
 export async function resolveDescriptor(address: string, name: string): Promise<ToolDescriptor | null> {
+  const tools = await readTools(address);
+  const tool = Object.hasOwn(tools, name) ? tools[name] : undefined;
+  const archive = tool?.archives[PLATFORM];
+  return tool && archive ? { ...archive, url: new URL(archive.url, address).href, version: tool.version } : null;
+}
+
+/** What can be fetched for this machine. */
+export const offeredTools = async (address: string): Promise<Set<string>> =>
+  new Set(
+    Object.entries(await readTools(address))
+      .filter(([, { archives }]) => archives[PLATFORM])
+      .map(([name]) => name),
+  );
+
+async function readTools(address: string): ReturnType<typeof fetchManifest> {
   if (last?.address !== address || Date.now() - last.at > FRESH_MS) {
     const mine = { address, at: Date.now(), tools: fetchManifest(address) };
     last = mine;
@@ -32,10 +47,7 @@ export async function resolveDescriptor(address: string, name: string): Promise<
       if (last === mine) last = null;
     });
   }
-  const tools = await last.tools;
-  const tool = Object.hasOwn(tools, name) ? tools[name] : undefined;
-  const archive = tool?.archives[PLATFORM];
-  return tool && archive ? { ...archive, url: new URL(archive.url, address).href, version: tool.version } : null;
+  return last.tools;
 }
 
 export function clearManifestCache(): void {

@@ -4,8 +4,10 @@ import type { UpdateStatus } from '../../shared/records.ts';
 import { homePath, installedIn } from '../base/paths.ts';
 import { captureUpdateOutcome } from '../base/telemetry.ts';
 import { log } from '../base/ulog.ts';
+import { isProgramRunning } from '../daemon/index.ts';
 import { isDownloading } from '../downloads/index.ts';
 import { type Capability, perShell, type Program, type Shell, tell } from '../shell/index.ts';
+import { isTerminalOpen } from '../terminals/index.ts';
 import { holdsWork, mayQuit } from '../windows/index.ts';
 import { defaultHealPaths, defaultHealProbe, healIO, healWedgedUpdater } from './heal.ts';
 import { Installation } from './installation.ts';
@@ -77,7 +79,9 @@ function createUpdater(shell: Shell, program: Program, installation: Installatio
     hasWindows: () => platform.windows.all().length > 0,
     async isBusy() {
       const pages = platform.contents.all();
-      if (isDownloading(shell) || hasPrivateWindow(shell) || pages.some(({ audible }) => audible)) return true;
+      if (isDownloading(shell) || hasPrivateWindow(shell) || isTerminalOpen(shell) || isProgramRunning(shell))
+        return true;
+      if (pages.some(({ audible }) => audible)) return true;
       const held = await Promise.all(pages.filter(({ touched }) => touched).map(holdsWork));
       return held.includes(true);
     },
@@ -107,6 +111,7 @@ async function mayLoseRest(shell: Shell): Promise<boolean> {
   const lost = [
     ...(hasPrivateWindow(shell) ? ['Private windows close and do not come back.'] : []),
     ...(isDownloading(shell) ? ['Downloads that are still running break off.'] : []),
+    ...(isTerminalOpen(shell) ? ['Terminals close, and what runs in them ends.'] : []),
   ];
   if (lost.length === 0) return true;
   const answer = await shell.platform.dialogs.messageBox({

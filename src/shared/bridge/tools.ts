@@ -8,20 +8,16 @@ export type ToolProgress = {
   name: string;
   phase: 'download' | 'extract' | 'done' | 'failed';
   pct: number;
+  /** Why it failed. */
   detail?: string;
 };
 
 export const toolsBridge = {
   commands: {
-    'binaries-list': request<() => { tools: Tool[] }>({ from: everyWindow, absent: { tools: [] } }),
-    'binaries-install': request<(tool: { name: string }) => { ok: boolean }>({
-      from: everyWindow,
-      absent: { ok: false },
-    }),
-    'binaries-delete': request<(tool: { name: string }) => Done | { ok: false; error: string }>({
-      from: everyWindow,
-      absent: { ok: false, error: 'Error: This build has no downloadable tools.' },
-    }),
+    'binaries-list': request<() => { tools: Tool[] }>({ from: everyWindow }),
+    /** Answers at once; how it goes is told by the event. */
+    'binaries-install': request<(tool: { name: string }) => { ok: boolean }>({ from: everyWindow }),
+    'binaries-delete': request<(tool: { name: string }) => Done | { ok: false; error: string }>({ from: everyWindow }),
     'mcp-list': request<() => { servers: ToolServer[] }>({ from: everyWindow, absent: { servers: [] } }),
     'mcp-remove': request<(server: { name: string }) => Done | Refused>({
       from: everyWindow,

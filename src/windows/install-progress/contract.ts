@@ -1,8 +1,10 @@
+import type { ToolProgress } from '../../shared/bridge/tools.ts';
+
 /** Tools that an app needs are on their way. */
 export type InstallProgress = {
   name: 'install-progress';
   given: { tools: string[] };
-  says: Record<string, never>;
-  hears: { progress: [{ name: string; phase: string; pct: number }] };
+  says: { height: [pixels: number] };
+  hears: { progress: [ToolProgress] };
   answer: never;
 };

@@ -3,9 +3,9 @@ import { make } from '../grant-rows.ts';
 import type { InstallProgress } from './contract.ts';
 import './page.css';
 
-const WORDS: Record<string, string> = { download: 'Downloading', extract: 'Extracting', done: 'Ready' };
+const WORDS = { download: 'Downloading', extract: 'Extracting', done: 'Ready', failed: 'Failed' };
 
-const installProgress: WindowScript<InstallProgress> = ({ given: { tools }, on, close }) => {
+const installProgress: WindowScript<InstallProgress> = ({ given: { tools }, say, on, close }) => {
   document.getElementById('line')!.textContent =
     `Setting up ${tools.length} ${tools.length === 1 ? 'tool' : 'tools'} this site needs…`;
   const rows = new Map(
@@ -15,14 +15,19 @@ const installProgress: WindowScript<InstallProgress> = ({ given: { tools }, on, 
       return [name, { bar, status, row: make('li', make('strong', name), bar, status) }];
     }),
   );
-  document.getElementById('tools')!.append(...[...rows.values()].map(({ row }) => row));
-  on('progress', ({ name, phase, pct }) => {
+  const list = document.getElementById('tools')!;
+  list.append(...[...rows.values()].map(({ row }) => row));
+  const fit = () => say('height', innerHeight - list.clientHeight + list.scrollHeight);
+  on('progress', ({ name, phase, pct, detail }) => {
     const tool = rows.get(name);
     if (!tool) return;
     tool.bar.value = Math.min(100, Math.max(0, pct));
-    tool.status.textContent = WORDS[phase] ?? phase;
-    tool.row.classList.toggle('done', phase === 'done');
+    tool.status.textContent = WORDS[phase];
+    tool.row.className = phase;
+    if (detail) tool.row.append(make('p', detail));
+    fit();
   });
+  fit();
   addEventListener('keydown', ({ key }) => {
     if (key === 'Escape') close();
   });

@@ -8,6 +8,7 @@ import { permissions } from './permissions.ts';
 import { processCalls, processTopics } from './process.ts';
 import { secrets } from './secrets.ts';
 import { netCalls, netTopics, serveCalls } from './serving.ts';
+import { terminal } from './terminal.ts';
 import { webauthn } from './webauthn.ts';
 import { windowCalls } from './window.ts';
 import { workerCalls } from './workers.ts';
@@ -18,6 +19,7 @@ export const APP_CALLS = {
   ...fs,
   ...secrets,
   ...processCalls,
+  ...terminal,
   ...desktop,
   ...browser,
   ...windowCalls,

@@ -34,6 +34,6 @@ export function grantToRecord(grant: OriginGrant): GrantRecord {
     secrets: word(grant.secrets),
     browse: word(grant.browse),
     mcp: 'granted',
-    terminal: 'granted',
+    terminal: word(grant.process.includes('bash')), // in one everything can be started
   };
 }

@@ -1,0 +1,129 @@
+/** Terminals that web apps open for the user. Each is a window of its own with a program in it, and one ends with the other. */
+import { randomUUID } from 'node:crypto';
+import { resolve } from 'node:path';
+import type { OwnWindow } from '../../platform/own-window.ts';
+import type { terminal as declared } from '../../shared/calls/apps/terminal.ts';
+import type { TakenBy } from '../../shared/calls/declared.ts';
+import type { Terminal, TerminalSize } from '../../windows/terminal/contract.ts';
+import { homePath } from '../base/paths.ts';
+import type { Caller } from '../calls/index.ts';
+import { expandTilde, gateOf, ownerOf } from '../daemon/index.ts';
+import { type Capability, perShell, type Shell } from '../shell/index.ts';
+import { binariesRoot, bundledEnv, resolveBundledBinary, whenToolReady } from '../tools/index.ts';
+import { isMissing, type Program, startProgram } from './program.ts';
+
+type Options = TakenBy<(typeof declared)['terminal.open']>;
+type Session = {
+  id: string;
+  owner: string;
+  window: OwnWindow<Terminal>;
+  program: Program | null;
+  /** Null when the window was closed before there was a program. */
+  exited: Promise<number | null>;
+};
+
+const WIDTH = 780;
+const HEIGHT = 480;
+
+const sessions = perShell(() => new Map<string, Session>());
+
+export const terminals: Capability = {
+  name: 'terminals',
+  calls: {
+    'terminal.open': async (caller, options, shell) => ({ id: (await open(caller, options, shell)).id }),
+    async 'terminal.run'(caller, options, shell) {
+      const { id, exited } = await open(caller, options, shell);
+      return { id, exitCode: await exited };
+    },
+    'terminal.write'(caller, { id, data }, shell) {
+      checkShell(caller, shell);
+      find(caller, id, shell)?.program?.write(data);
+    },
+    'terminal.close': (caller, { id }, shell) => find(caller, id, shell)?.window.close(),
+  },
+};
+
+/** Whether a program still runs in one. */
+export const isTerminalOpen = (shell: Shell): boolean =>
+  [...sessions.of(shell).values()].some(({ program }) => program !== null);
+
+/** In a terminal everything can be started, whatever it begins with. */
+const checkShell = ({ origin }: Caller, shell: Shell) => gateOf(shell).checkProcess(origin, 'bash');
+
+const find = (caller: Caller, id: string, shell: Shell): Session | null => {
+  const session = sessions.of(shell).get(id);
+  return session?.owner === ownerOf(caller) ? session : null;
+};
+
+async function open(caller: Caller, options: Options, shell: Shell): Promise<Session> {
+  checkShell(caller, shell);
+  const { cmd, title = cmd ? `${cmd} — Terminal` : 'Terminal' } = options;
+  if (cmd) await whenToolReady(binariesRoot(), cmd);
+  const window = await shell.platform.openWindow<Terminal>('terminal', {
+    title,
+    width: WIDTH,
+    height: HEIGHT,
+    resizable: true,
+    given: null,
+  });
+  const ready = Promise.withResolvers<TerminalSize | null>();
+  const exited = Promise.withResolvers<number | null>();
+  const session: Session = {
+    id: randomUUID(),
+    owner: ownerOf(caller),
+    window,
+    program: null,
+    exited: exited.promise,
+  };
+  sessions.of(shell).set(session.id, session);
+  void window.answer.then(() => {
+    sessions.of(shell).delete(session.id);
+    ready.resolve(null);
+    if (session.program) void session.program.hangUp();
+    else exited.resolve(null);
+  });
+  window.on('ready', (size) => {
+    ready.resolve(size);
+    session.program?.forget(); // a page that was loaded anew knows nothing of it
+    session.program?.resize(size);
+  });
+  window.on('resize', (size) => session.program?.resize(size));
+  window.on('input', (text) => session.program?.write(text));
+  window.on('bytes', (text) => session.program?.write(Buffer.from(text, 'latin1')));
+  window.on('shown', (characters) => session.program?.shown(characters));
+  window.on('open', (url) => {
+    if (/^https?:$/.test(URL.parse(url)?.protocol ?? '')) shell.platform.system.openHere?.(url);
+  });
+
+  // It starts when there is something to write on, of the right size.
+  const size = await ready.promise;
+  if (!size) return session;
+  const program = await start(session, options, size);
+  const end = (code: number) => {
+    session.program = null;
+    window.say('exit', code);
+    exited.resolve(code);
+  };
+  if (isMissing(program)) {
+    window.say('data', `${program.reason}\r\n`);
+    end(program.code);
+  } else {
+    session.program = program;
+    void program.exited.then(end);
+    if (window.window.destroyed) void program.hangUp();
+  }
+  return session;
+}
+
+function start({ id, window }: Session, { cmd, args, cwd = '.' }: Options, size: TerminalSize) {
+  const env = Object.fromEntries(Object.entries(process.env).filter((entry): entry is [string, string] => !!entry[1]));
+  return startProgram({
+    label: `pty:${id}`,
+    command: cmd ? resolveBundledBinary(cmd) : process.env.SHELL || '/bin/bash',
+    args: cmd ? args : [],
+    cwd: resolve(homePath(), expandTilde(cwd)),
+    env: { ...env, ...bundledEnv(binariesRoot(), env.PATH) },
+    size,
+    hear: (text) => window.say('data', text),
+  });
+}

@@ -1,0 +1,171 @@
+/** A program behind a screen of characters. It never writes faster than the screen can show, so a key is always answered at once. */
+import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs';
+import { delimiter, isAbsolute, join, resolve } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { TerminalSize } from '../../windows/terminal/contract.ts';
+import { inSession } from '../base/children.ts';
+import { reaper } from '../base/reaper.ts';
+
+export type ProgramOptions = {
+  label: string;
+  command: string;
+  args: readonly string[];
+  cwd: string;
+  env: Readonly<Record<string, string>>;
+  size: TerminalSize;
+  hear(text: string): void;
+};
+
+export type Program = {
+  /** Its exit code, or 128 and the number of the signal that ended it, as shells say it. */
+  readonly exited: Promise<number>;
+  write(input: string | Buffer): void;
+  resize(size: TerminalSize): void;
+  /** So many characters of what was heard are on the screen. */
+  shown(characters: number): void;
+  /** Nothing of what was heard before will be shown any more. */
+  forget(): void;
+  /** As when a terminal is switched off. What was told to outlive that, as by "nohup", does. */
+  hangUp(): Promise<void>;
+};
+
+/** More is not shown yet when the program is held. */
+const AHEAD_CHARACTERS = 400_000;
+const GRACE_MS = 1000;
+const LOOK_MS = 50;
+
+export async function startProgram({
+  label,
+  command,
+  args,
+  cwd,
+  env,
+  size,
+  hear,
+}: ProgramOptions): Promise<Program | Missing> {
+  const missing = whatIsMissing(command, cwd, env.PATH ?? '');
+  if (missing) return missing;
+  const { spawn } = await import('@lydell/node-pty');
+  const child = spawn(command, [...args], {
+    name: 'xterm-256color',
+    cols: size.columns,
+    rows: size.rows,
+    cwd,
+    env: { ...env, COLORTERM: 'truecolor' },
+  });
+  const { pid } = child;
+  const exited = Promise.withResolvers<number>();
+  let [unshown, heard, held]: [number, string, NodeJS.Timeout | null] = [0, '', null];
+
+  /** What comes in one turn of the loop goes out as one message. */
+  const pass = () => {
+    if (!heard) return;
+    unshown += heard.length;
+    hear(heard);
+    heard = '';
+    if (unshown > AHEAD_CHARACTERS) hold();
+  };
+  const hold = () => {
+    if (held) return;
+    child.pause();
+    // The end of a held program would cut off its last words.
+    held = setInterval(() => !isAlive(pid) && goOn(), LOOK_MS);
+  };
+  const goOn = () => {
+    if (!held) return;
+    clearInterval(held);
+    held = null;
+    child.resume();
+  };
+  child.onData((text) => {
+    if (!heard) setImmediate(pass);
+    heard += text;
+  });
+  const hangUp = async () => {
+    goOn();
+    child.kill('SIGHUP');
+    await Promise.race([exited.promise, delay(GRACE_MS, null, { ref: false })]);
+    if (!isAlive(pid)) return;
+    // A shell that does not listen has not told its jobs either.
+    for (const one of inSession(pid)) if (one.pid === pid || !ignoresHangUp(one.pid)) end(one.pid);
+  };
+  const unregister = reaper.register({ label, pid, detached: true, kill: () => void hangUp() });
+  child.onExit(({ exitCode, signal }) => {
+    goOn();
+    pass();
+    unregister();
+    exited.resolve(signal ? 128 + signal : exitCode);
+  });
+
+  return {
+    exited: exited.promise,
+    write: (input) => child.write(input as string), // takes bytes as well, though its types do not say so
+    resize({ columns, rows }) {
+      try {
+        child.resize(columns, rows);
+      } catch {
+        /* it has ended */
+      }
+    },
+    shown(characters) {
+      unshown -= characters;
+      if (unshown < AHEAD_CHARACTERS / 2) goOn();
+    },
+    forget() {
+      unshown = 0;
+      goOn();
+    },
+    hangUp,
+  };
+}
+
+/** One sentence, and the exit code that shells have for it. */
+export type Missing = { reason: string; code: number };
+export const isMissing = (started: Program | Missing): started is Missing => 'reason' in started;
+
+function whatIsMissing(command: string, cwd: string, path: string): Missing | null {
+  if (!statSync(cwd, { throwIfNoEntry: false })?.isDirectory())
+    return { reason: `The folder "${cwd}" does not exist.`, code: 1 };
+  const isPath = isAbsolute(command) || command.includes('/');
+  const places = isPath
+    ? [resolve(cwd, command)]
+    : path.split(delimiter).map((folder) => join(resolve(cwd, folder), command));
+  if (places.some(isProgram)) return null;
+  return places.some((file) => existsSync(file)) && isPath
+    ? { reason: `"${command}" is no program.`, code: 126 }
+    : { reason: `The program "${command}" was not found on this computer.`, code: 127 };
+}
+
+function isProgram(file: string): boolean {
+  try {
+    accessSync(file, constants.X_OK);
+    return statSync(file).isFile();
+  } catch {
+    return false;
+  }
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+function end(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch {
+    /* gone already */
+  }
+}
+
+function ignoresHangUp(pid: number): boolean {
+  try {
+    const ignored = /^SigIgn:\s*([0-9a-f]+)$/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))?.[1] ?? '0';
+    return (Number.parseInt(ignored.slice(-1), 16) & 1) === 1; // the first signal of all
+  } catch {
+    return false;
+  }
+}

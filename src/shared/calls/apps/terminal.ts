@@ -1,0 +1,21 @@
+/** Terminals on the user's machine, each in a window of its own. Whoever may run a shell may open one. */
+import { z } from 'zod';
+import { call } from '../declared.ts';
+
+const rule = { from: ['page', 'task', 'device'], accounts: 'first', grant: 'process' } as const;
+const options = () =>
+  z.object({
+    /** The user's shell when there is none; `args` belong to it. */
+    cmd: z.string().min(1).optional(),
+    args: z.array(z.string()).default([]),
+    cwd: z.string().optional(),
+    title: z.string().optional(),
+  });
+
+export const terminal = {
+  'terminal.open': call<{ id: string }>()({ ...rule, takes: options }),
+  /** Answers when the program has ended. */
+  'terminal.run': call<{ id: string; exitCode: number | null }>()({ ...rule, takes: options }),
+  'terminal.write': call<void>()({ ...rule, takes: () => z.object({ id: z.string(), data: z.string() }) }),
+  'terminal.close': call<void>()({ ...rule, takes: () => z.object({ id: z.string() }) }),
+};
