@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { afterEach, expect, test, vi } from 'vitest';
 import { isMissing, type Program, startProgram } from './program.ts';
@@ -70,6 +70,8 @@ test.each([
   // A job that is started after the trap would not listen either.
   program.write(`sleep 1001 & job=$!; nohup sleep 1002 >/dev/null 2>&1 & ${first}echo pids $job $! $$.\r`);
   const [, job, kept, shell] = await hears(/pids (\d+) (\d+) (\d+)\./);
+  // "nohup" becomes what it starts once it no longer listens.
+  await vi.waitFor(() => expect(readFileSync(`/proc/${kept}/comm`, 'utf8')).toBe('sleep\n'), { timeout: 10_000 });
   try {
     await program.hangUp();
     await program.exited;
