@@ -51,6 +51,33 @@ test('a name that leads to this machine is refused, for plain and for secure pag
   server.close();
 });
 
+test("where the system has a proxy of its own, the way leads through it, but not for this machine's names", async () => {
+  const asked: string[] = [];
+  const outer = createServer().listen(0, '127.0.0.1');
+  outer.on('connect', ({ url }, socket) => {
+    asked.push(url ?? '');
+    socket.end('HTTP/1.1 200 OK\r\n\r\nhello');
+  });
+  await new Promise((resolve) => outer.once('listening', resolve));
+  vi.stubEnv('https_proxy', `http://127.0.0.1:${(outer.address() as AddressInfo).port}`);
+  const proxy = await startFarProxy();
+  const connect = (path: string) =>
+    new Promise<[number | undefined, string]>((resolve) =>
+      request({ host: '127.0.0.1', port: proxy.port, agent: false, method: 'CONNECT', path })
+        .on('connect', async ({ statusCode }, socket, head) =>
+          resolve([statusCode, head.toString() + (await socket.setEncoding('utf8').toArray()).join('')]),
+        )
+        .end(),
+    );
+  expect(await connect('far.example:443')).toEqual([200, 'hello']);
+  for (const near of ['router:443', 'app.localhost:443', '10.0.0.1:443'])
+    expect(await connect(near)).toMatchObject([502, '']);
+  expect(asked).toEqual(['far.example:443']);
+  vi.unstubAllEnvs();
+  proxy.close();
+  outer.close();
+});
+
 test('what changes in one cookie jar changes in the other, and what was not taken there is kept here', async () => {
   const users = new FakeSessions().default.cookies;
   const others = new FakeSessions().default.cookies;

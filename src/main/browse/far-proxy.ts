@@ -2,7 +2,8 @@
  * Everything that unseen pages ask for comes through here: it looks each name up, judges the address, and goes to that very one. So
  * neither a redirect, a picture in a page nor a name that changes its address leads to this machine or its network.
  */
-import { createServer, type IncomingMessage, request as forward, type ServerResponse } from 'node:http';
+import { once } from 'node:events';
+import { Agent, createServer, type IncomingMessage, request as forward, type ServerResponse } from 'node:http';
 import { type AddressInfo, connect, type Socket } from 'node:net';
 import type { Duplex } from 'node:stream';
 import { localHost } from '../base/http.ts';
@@ -15,6 +16,9 @@ export type FarProxy = {
   failureOf(host: string): Error | undefined;
   close(): void;
 };
+
+/** Follows the proxy that the environment names. */
+let outside: Agent | null = null;
 
 const MOST_FAILURES = 200;
 /** They speak of the way to us alone. */
@@ -44,26 +48,22 @@ export async function startFarProxy(): Promise<FarProxy> {
   server.on('connect', (asked, socket, head) => {
     const { hostname, port } = URL.parse(`https://${asked.url}`) ?? { hostname: '', port: '' };
     socket.on('error', () => {});
-    let way: Socket;
-    try {
-      way = connect(placeOf(hostname, Number(port) || 443));
-    } catch (error) {
-      return refuse(error as Error);
-    }
-    way.on('error', refuse);
-    way.on('connect', () => {
-      failures.delete(hostname);
-      socket.write('HTTP/1.1 200 Connection Established\r\n\r\n');
-      if (head.length) way.write(head);
-      way.pipe(socket).pipe(way);
-    });
-    socket.on('close', () => way.destroy());
-    way.on('close', () => socket.destroy());
-
-    function refuse(error: Error): void {
-      failed(hostname, error);
-      socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
-    }
+    wayTo(hostname, Number(port) || 443).then(
+      (way) => {
+        failures.delete(hostname);
+        way.on('error', () => socket.destroy());
+        way.on('close', () => way.readableEnded || socket.destroy());
+        socket.on('close', () => way.destroy());
+        if (socket.destroyed) return void way.destroy();
+        socket.write('HTTP/1.1 200 Connection Established\r\n\r\n');
+        if (head.length) way.write(head);
+        way.pipe(socket).pipe(way);
+      },
+      (error: Error) => {
+        failed(hostname, error);
+        socket.end('HTTP/1.1 502 Bad Gateway\r\n\r\n');
+      },
+    );
   });
   server.unref();
   await new Promise<void>((resolve, reject) => {
@@ -79,15 +79,49 @@ export async function startFarProxy(): Promise<FarProxy> {
   };
 }
 
+/** Where the system prescribes a proxy of its own, the way leads through that one, which looks the name up. */
+async function wayTo(hostname: string, port: number): Promise<Socket> {
+  const place = placeOf(hostname, port);
+  const outer = 'lookup' in place ? systemProxy(hostname) : null;
+  if (!outer) {
+    const way = connect(place);
+    await once(way, 'connect');
+    return way;
+  }
+  const { username, password } = outer;
+  const login = Buffer.from(`${decodeURIComponent(username)}:${decodeURIComponent(password)}`).toString('base64');
+  const asked = forward({
+    host: outer.hostname,
+    port: outer.port || 80,
+    method: 'CONNECT',
+    path: `${hostname}:${port}`,
+    headers: { host: `${hostname}:${port}`, ...(username && { 'proxy-authorization': `Basic ${login}` }) },
+  }).end();
+  const [reply, way, head] = (await once(asked, 'connect')) as [IncomingMessage, Socket, Buffer];
+  if (head.length) way.unshift(head);
+  if (reply.statusCode === 200) return way;
+  way.destroy();
+  throw new Error(`The system's proxy refused ${hostname}: ${reply.statusCode} ${reply.statusMessage}`);
+}
+
+function systemProxy(hostname: string): URL | null {
+  const { https_proxy, HTTPS_PROXY, no_proxy, NO_PROXY } = process.env;
+  const isSpared = (no_proxy ?? NO_PROXY ?? '')
+    .split(/[\s,]+/)
+    .some((name) => name === '*' || (name && `.${hostname}`.endsWith(`.${name.replace(/^\*?\./, '')}`)));
+  return isSpared ? null : URL.parse(https_proxy || HTTPS_PROXY || '');
+}
+
 function pass(url: URL, asked: IncomingMessage, answer: ServerResponse, fail: (error: Error) => void): void {
   const headers = Object.fromEntries(Object.entries(asked.headers).filter(([name]) => !OWN_HEADERS.includes(name)));
   try {
+    const place = placeOf(url.hostname, Number(url.port) || 80);
     const request = forward({
-      ...placeOf(url.hostname, Number(url.port) || 80),
+      ...place,
       path: url.pathname + url.search,
       method: asked.method,
       headers,
-      agent: false,
+      agent: 'lookup' in place ? (outside ??= new Agent({ proxyEnv: process.env })) : false,
     });
     request.on('error', fail);
     request.on('response', (reply) => {

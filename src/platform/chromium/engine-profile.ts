@@ -95,13 +95,14 @@ export function linkDesktop(profile: string): void {
     const file = join(own, toolkit, 'settings.ini');
     if (!statSync(file, { throwIfNoEntry: false })?.size) writeFileSync(file, '[Settings]\ngtk-decoration-layout=:\n');
   }
-  withoutDesktopTools(join(profile, NO_TOOLS_FOLDER));
+  // With these the engine would enter the chrome page in the desktop's menu as an app of its own, which also takes seconds.
+  withoutTools(join(profile, NO_TOOLS_FOLDER), ['xdg-desktop-menu', 'xdg-icon-resource']);
 }
 
-/** With these the engine would enter the chrome page in the desktop's menu as an app of its own, which also takes seconds. */
-function withoutDesktopTools(folder: string): void {
+/** An engine that finds this folder first calls programs that do nothing. */
+export function withoutTools(folder: string, names: string[]): void {
   mkdirSync(folder, { recursive: true });
-  for (const name of ['xdg-desktop-menu', 'xdg-icon-resource']) {
+  for (const name of names) {
     if (!lstatSync(join(folder, name), { throwIfNoEntry: false })) symlinkSync('/bin/true', join(folder, name));
   }
 }

@@ -1,14 +1,19 @@
 import { spawn } from 'node:child_process';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
+import { delimiter, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import type { Cookie, CookieToSet } from '../../session.ts';
 import type { UnseenBrowser, UnseenPage } from '../../unseen.ts';
 import { Connection, type Fields } from '../connection.ts';
 import { fromEngine, toEngine } from '../cookies.ts';
 import { programFor, switchesForMachine } from '../engine-command.ts';
-import { LEAVING_MS, waitForProfile } from '../engine-profile.ts';
+import { LEAVING_MS, NO_TOOLS_FOLDER, waitForProfile, withoutTools } from '../engine-profile.ts';
 import type { ScriptText } from '../page-scripts.ts';
 import { EnginePage } from './page.ts';
+
+/** With these a page would open the user's mail program, or any other. */
+const OPENERS = ['xdg-open', 'xdg-email', 'gio', 'gvfs-open', 'kde-open', 'kde-open5'];
 
 export type UnseenOptions = {
   /** A folder that is its own and goes with it. */
@@ -26,6 +31,10 @@ export async function startUnseen(options: UnseenOptions): Promise<UnseenBrowser
   const { profile, proxy, userAgent, trustedKeys, scriptText } = options;
   await waitForProfile(profile);
   await rm(profile, { recursive: true, force: true });
+  const tools = join(profile, NO_TOOLS_FOLDER);
+  withoutTools(tools, OPENERS);
+  mkdirSync(join(profile, 'Default'));
+  writeFileSync(join(profile, 'Default/Preferences'), '{"enable_do_not_track":true}');
   const child = spawn(
     programFor(options),
     [
@@ -39,6 +48,9 @@ export async function startUnseen(options: UnseenOptions): Promise<UnseenBrowser
       '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
       `--proxy-server=http://127.0.0.1:${proxy}`,
       '--proxy-bypass-list=<-loopback>',
+      '--enable-features=GlobalPrivacyControl,GlobalPrivacyControlForce', // as in the user's own pages
+      '--disable-features=HardwareMediaKeyHandling,GlobalMediaControls,MediaRouter', // the user's keys are not for it
+      '--password-store=basic', // nor is the keyring
       '--disable-quic',
       '--disable-background-networking',
       '--disable-component-update',
@@ -52,7 +64,10 @@ export async function startUnseen(options: UnseenOptions): Promise<UnseenBrowser
       ...(trustedKeys.length ? [`--ignore-certificate-errors-spki-list=${trustedKeys.join(',')}`] : []),
       ...switchesForMachine(),
     ],
-    { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] },
+    {
+      stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
+      env: { ...process.env, PATH: `${tools}${delimiter}${process.env.PATH}` },
+    },
   );
   const pages = new Map<string, EnginePage>();
   const ended = new Promise<string>((resolve) => {
