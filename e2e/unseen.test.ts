@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { processesNaming, startApp } from './harness/app.ts';
@@ -7,7 +7,14 @@ import { openTab, until } from './harness/page.ts';
 type Session = { id: string; url: string; title: string };
 
 test('an app uses pages that nobody sees, signed in as the user is; nothing they do reaches the user or this machine', async () => {
-  await using app = await startApp({ args: ['--url=https://notes.quibnet.test/'], start: false });
+  const programs = join(import.meta.dirname, '../.cache', `programs-${process.pid}`);
+  mkdirSync(programs, { recursive: true });
+  writeFileSync(join(programs, 'xdg-email'), '#!/bin/sh\ntouch "$0-called"\n', { mode: 0o755 });
+  await using app = await startApp({
+    args: ['--url=https://notes.quibnet.test/'],
+    env: { PATH: `${programs}:${process.env.PATH}` },
+    start: false,
+  });
   const grants = join(app.home, '.quib-browser/grants.json');
   mkdirSync(dirname(grants));
   writeFileSync(grants, JSON.stringify({ origins: { 'https://notes.quibnet.test': { browse: true } } }));
@@ -69,7 +76,8 @@ test('an app uses pages that nobody sees, signed in as the user is; nothing they
 
   // Ten at once, of which some are a nuisance.
   const tabs = await app.tabs();
-  const boxes = "[alert('a'), confirm('b'), Boolean(open('/page'))]";
+  const boxes =
+    "[alert('a'), confirm('b'), Boolean(open('/page')), (location.href = 'mailto:a@alpha.test')].slice(0, 3)";
   expect(await ask('eval', { id, expression: boxes })).toEqual([null, false, true]);
   expect(await refusal('open', { url: 'https://alpha.test/download' })).toContain('download');
   const all = await notes.run<Session[]>(
@@ -82,6 +90,7 @@ test('an app uses pages that nobody sees, signed in as the user is; nothing they
   await ask('close', { id: hanging });
   expect(await refusal('info', { id: hanging })).toContain('not owned by https://notes.quibnet.test');
   expect([await app.tabs(), await app.questions()]).toEqual([tabs, 0]);
+  expect(readdirSync(programs)).toEqual(['xdg-email']);
 
   expect(engine()).toBeGreaterThan(0);
   for (let left = tabs.length; left > 0; left--) {

@@ -27,9 +27,13 @@ export type UnseenOptions = {
   scriptText: ScriptText;
 };
 
+/** The one before has ended, and its folder is gone. */
+let before: Promise<unknown> = Promise.resolve();
+
 export async function startUnseen(options: UnseenOptions): Promise<UnseenBrowser> {
   const { profile, proxy, userAgent, trustedKeys, scriptText } = options;
-  await waitForProfile(profile);
+  await before;
+  await waitForProfile(profile); // one of a browser that was killed
   await rm(profile, { recursive: true, force: true });
   const tools = join(profile, NO_TOOLS_FOLDER);
   withoutTools(tools, OPENERS);
@@ -75,10 +79,10 @@ export async function startUnseen(options: UnseenOptions): Promise<UnseenBrowser
     child.once('exit', (code, signal) => resolve(signal ? `signal ${signal}` : `exit code ${code}`));
   });
   const connection = new Connection(child.stdio[3] as Writable, child.stdio[4] as Readable);
-  void ended.then((reason) => {
+  before = ended.then((reason) => {
     connection.close(`the engine ended (${reason})`);
     for (const page of pages.values()) page.close();
-    void rm(profile, { recursive: true, force: true, maxRetries: 5 }).catch(() => {}); // the next start tries again
+    return rm(profile, { recursive: true, force: true, maxRetries: 5 }).catch(() => {}); // the next start tries again
   });
   const { browserContextId } = await connection.send('Target.createBrowserContext', {
     proxyServer: `http://127.0.0.1:${proxy}`,
