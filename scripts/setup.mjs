@@ -61,13 +61,17 @@ function chromiumVersion() {
   return version;
 }
 
-/** A message bus with a keyring, for the tests of what talks to the desktop. */
+/** A message bus with a keyring, for the tests of what talks to the desktop, and an ordinary user, for those of other accounts. */
 export function installTestPrograms() {
-  const missing = Object.entries({ 'dbus-daemon': 'dbus', 'gnome-keyring-daemon': 'gnome-keyring', Xvfb: 'xvfb' })
+  const isRoot = process.getuid?.() === 0; // nobody else can make accounts, and those tests say so
+  const needed = { 'dbus-daemon': 'dbus', 'gnome-keyring-daemon': 'gnome-keyring', Xvfb: 'xvfb' };
+  const missing = Object.entries({ ...needed, ...(isRoot && { sudo: 'sudo', setfacl: 'acl' }) })
     .filter(([program]) => !findOnPath(program))
     .map(([, name]) => name);
   if (missing.length)
     installSystemPackages(missing, `The tests need ${missing.join(', ')}; please install what is missing.`);
+  if (isRoot && spawnSync('id', ['-u', 'quib-tests'], { stdio: 'ignore' }).status !== 0)
+    spawnSync('useradd', ['--create-home', 'quib-tests'], { stdio: 'inherit' });
 }
 
 let listsAreFresh = false;

@@ -23,6 +23,8 @@ export type AppOptions = {
   newcomer?: boolean;
   /** False: nothing is started yet, so that a test can lay files into the folders first; then call `start`. */
   start?: boolean;
+  /** Another user than the one who tests; the home folder must be given to them before the start. */
+  as?: { uid: number; gid: number };
   /** The folder from which the service offers newer versions. */
   releases?: string;
   sites?: Parameters<typeof startSites>[0];
@@ -101,6 +103,7 @@ export class App implements AsyncDisposable {
   launch(args: string[] = []): ChildProcess {
     const [program, ...own] = this.program;
     const child = spawn(program!, [...own, '--headless', ...(this.#options.args ?? []), ...args], {
+      ...this.#options.as,
       cwd: this.home,
       detached: true,
       stdio: ['ignore', 'pipe', 'pipe'],

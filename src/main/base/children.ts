@@ -82,13 +82,19 @@ export function startChild(command: string, args: readonly string[], options: Ch
   const pid = started.pid ?? null;
   started.stdin?.on('error', () => {}); // a program that closes its input early must not end us
 
-  const kill = (signal: NodeJS.Signals = 'SIGTERM') => {
-    if (pid === null) return;
+  /** Null when it has arrived; else another program delivers it. */
+  const send = (signal: NodeJS.Signals): Promise<unknown> | null => {
+    if (pid === null) return null;
     const line = killCmd?.(pid, signal);
-    if (line?.length) spawn(line[0]!, line.slice(1), { stdio: 'ignore', windowsHide: true }).on('error', () => {});
-    else if (detached) signalSession(pid, signal);
+    if (line?.length) {
+      const helper = spawn(line[0]!, line.slice(1), { stdio: 'ignore', windowsHide: true });
+      return new Promise((resolve) => helper.on('error', resolve).on('exit', resolve));
+    }
+    if (detached) signalSession(pid, signal);
     else started.kill(signal);
+    return null;
   };
+  const kill = (signal: NodeJS.Signals = 'SIGTERM') => void send(signal);
   const isLeft = () =>
     pid !== null && ((started.exitCode === null && started.signalCode === null) || (detached && hasSession(pid)));
   const child: Child = {
@@ -101,9 +107,11 @@ export function startChild(command: string, args: readonly string[], options: Ch
     ...endsOf(started),
     kill,
     async end(graceMs = GRACE_MS) {
-      kill();
-      if (await becomes(() => !isLeft(), graceMs)) return;
-      kill('SIGKILL');
+      const delivered = send('SIGTERM');
+      await delivered;
+      // A program of another account may have left its session, which is all that we see.
+      if ((await becomes(() => !isLeft(), graceMs)) && !delivered) return;
+      await send('SIGKILL');
       await becomes(() => !isLeft(), GRACE_MS);
     },
   };

@@ -1,7 +1,7 @@
 /** Where this installation keeps its things. Read afresh on each call, so that a test can move them by the environment. */
 import { existsSync, readFileSync } from 'node:fs';
 import { homedir } from 'node:os';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve, sep } from 'node:path';
 import { userFolder } from '../../platform/desktop/user-folders.ts';
 
 /** The folder that holds package.json, `src` and `dist`. */
@@ -46,6 +46,10 @@ export const quibDir = (): string => join(homePath(), '.quib-vantle');
 export const logsPath = (): string => join(quibDir(), 'logs');
 
 export const downloadsPath = (): string => process.env.QUIB_DOWNLOADS || userFolder('Downloads', homePath());
+
+/** The folder itself counts. */
+export const isInside = (folder: string, path: string): boolean =>
+  path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 
 type Package = { version: string; packaged: boolean };
 let facts: Package | undefined;

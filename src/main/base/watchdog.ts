@@ -5,7 +5,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
 
-/** "g": a session of its own, with everything in it; "p": one process. */
+/** "g": a session of its own, with everything in it; "p": one process; "a": all of an account that is there for our programs alone. */
 const SCRIPT = `
 left=
 while read -r sign child; do
@@ -17,6 +17,7 @@ done
 for child in $left; do
   pid=\${child#?}
   if [ "$child" = "p$pid" ]; then kill -KILL "$pid"; continue; fi
+  if [ "$child" = "a$pid" ]; then sudo -n -u "$pid" /bin/kill -KILL -- -1; continue; fi
   for stat in /proc/[0-9]*/stat; do
     read -r line < "$stat" || continue
     set -- \${line##*) }
@@ -48,6 +49,15 @@ export function startParentDeathWatchdog({ childPid, detached }: { childPid: num
   return () => {
     if (watched.delete(child)) write(`- ${child}`);
   };
+}
+
+/** For programs under another account, which we may not end ourselves: whatever is left of them ends with us, however we end. */
+export function endAccountWithUs(account: string): void {
+  const child = `a${account}`;
+  if (watched.has(child)) return;
+  watched.add(child);
+  if (watchdog) write(`+ ${child}`);
+  else start();
 }
 
 function start(): void {

@@ -19,6 +19,8 @@ export type BrowserDaemonConfig = {
   /** False when the user did not sign in to the code host. */
   ensureGithubAuth?(): Promise<boolean>;
   audit?: AuditLog;
+  /** Folders in which programs of another account may put links. */
+  confined?(): readonly string[];
   persistence?: GrantPersistence;
 };
 
@@ -39,10 +41,10 @@ export class BrowserDaemon {
   readonly #asking = new Map<string, Promise<unknown>>();
 
   constructor(config: BrowserDaemonConfig) {
-    const { baseDir, bundledBinaries, audit, trustedOrigins = [] } = config;
+    const { baseDir, bundledBinaries, audit, confined, trustedOrigins = [] } = config;
     this.#config = config;
     this.store = new GrantStore({ trustedOrigins });
-    this.gate = new CapabilityGate({ store: this.store, baseDir, bundledBinaries, audit });
+    this.gate = new CapabilityGate({ store: this.store, baseDir, bundledBinaries, audit, confined });
   }
 
   load(): void {

@@ -28,6 +28,7 @@ function setUp() {
     baseDir,
     bundledBinaries: ['bash', 'git'],
     audit: (entry) => void audit.push(entry),
+    confined: () => [join(home, 'project')],
   });
   return { home, baseDir, own, store, gate, audit };
 }
@@ -69,6 +70,19 @@ test('an app with a folder of its own gets nowhere else, whatever it writes', as
   expect(await gate.resolveFsPath(notes, 'out', 'itself')).toBe(join(own, 'out'));
   await expect(gate.resolveFsPath(notes, '', 'itself')).rejects.toThrow(/^ScopeViolation: /);
   expect(readdirSync(join(home, 'documents'))).toEqual(['letter']);
+});
+
+test('programs of a project get nothing from outside by a link that an app with all files reads for them', async () => {
+  const { home, store, gate } = setUp();
+  store.grant(notes, { fs: 'full' });
+  mkdirSync(join(home, 'project'));
+  symlinkSync('../documents', join(home, 'project/out'));
+  symlinkSync('in', join(home, 'project/link'));
+  symlinkSync('project', join(home, 'way'));
+  for (const path of ['project/out/letter', 'way/out'])
+    await expect(gate.resolveFsPath(notes, join(home, path)), path).rejects.toThrow(/^ScopeViolation: /);
+  expect(await gate.resolveFsPath(notes, join(home, 'way/link'))).toBe(join(home, 'project/in'));
+  expect(await gate.resolveFsPath(notes, join(home, 'project/out'), 'itself')).toBe(join(home, 'project/out'));
 });
 
 test('nobody with a right to all files reaches the rights themselves', async () => {

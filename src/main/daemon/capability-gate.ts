@@ -2,9 +2,11 @@
 import { mkdir } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import type { OriginGrant } from '../../shared/grants.ts';
+import { isInside } from '../base/paths.ts';
+import { ancestorsOf } from '../sandbox/index.ts';
 import type { AuditLog } from './audit.ts';
 import type { GrantStore } from './grant-store.ts';
-import { expandTilde, isInside, realTarget } from './scoped-path.ts';
+import { expandTilde, realTarget } from './scoped-path.ts';
 
 export class PermissionDenied extends Error {
   override name = 'PermissionDenied';
@@ -20,6 +22,8 @@ export type CapabilityGateOptions = {
   /** What can be granted at all. */
   bundledBinaries: readonly string[];
   audit?: AuditLog | undefined;
+  /** Folders of projects whose programs may use nothing else of the user's. */
+  confined?: (() => readonly string[]) | undefined;
 };
 
 /** How the path is used: "itself" is for what removes or renames, which means a link and not its end. */
@@ -115,12 +119,24 @@ export class CapabilityGate {
   ): Promise<{ target: string; isAllowed: boolean }> {
     if (typeof path !== 'string' || path.includes('\0')) throw new ScopeViolation('ScopeViolation: this is no path');
     const [scope, own] = await Promise.all([this.scopeOf(origin), realTarget(this.#options.baseDir)]);
-    const target = await realTarget(resolve(scope, expandTilde(path)), { itself: use === 'itself' });
+    const asked = resolve(scope, expandTilde(path));
+    const target = await realTarget(asked, { itself: use === 'itself' });
     // The own folder itself stays: another one in its place could lead anywhere.
     const isOwn = isInside(scope, target) && !(use === 'itself' && target === scope);
     // Whoever writes the grants needs none, so nobody reaches their folder, nor moves one that holds it.
-    const isAllowed = isOwn || (isFull && !isInside(own, target) && !(use === 'itself' && isInside(target, own)));
+    const isAllowed =
+      (await this.#staysConfined(asked, target)) &&
+      (isOwn || (isFull && !isInside(own, target) && !(use === 'itself' && isInside(target, own))));
     return { target, isAllowed };
+  }
+
+  /** A link out of a project may be one that its programs made, to have the app read there for them. */
+  async #staysConfined(asked: string, target: string): Promise<boolean> {
+    const folders = this.#options.confined?.() ?? [];
+    if (folders.length === 0) return true;
+    const steps = await Promise.all([asked, ...ancestorsOf(asked)].map((path) => realTarget(path)));
+    const project = folders.find((folder) => steps.some((step) => isInside(folder, step)));
+    return project === undefined || isInside(project, target);
   }
 
   #check(origin: string, use: string, subject: string, isGranted: (grant: OriginGrant) => boolean, what: string): void {

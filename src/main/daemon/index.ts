@@ -8,6 +8,7 @@ import { answers } from './answers.ts';
 import type { CapabilityGate } from './capability-gate.ts';
 import { WorkersAdapter } from './workers.ts';
 import { processAnswers, processNews } from './processes.ts';
+import { projectAnswers } from './projects.ts';
 import { rights } from './rights.ts';
 
 export type { CapabilityGate } from './capability-gate.ts';
@@ -36,6 +37,7 @@ export const daemon: Capability = {
   calls: {
     ...answers,
     ...processAnswers,
+    ...projectAnswers,
     'workers.register': ({ origin }, { path, boot }, shell) => workers.of(shell).register(origin, path, boot),
     'workers.unregister': ({ origin }, { id }, shell) => workers.of(shell).unregister(origin, id),
     'workers.list': ({ origin }, _, shell) => ({ ids: workers.of(shell).list(origin) }),

@@ -2,12 +2,13 @@
 import { mkdir } from 'node:fs/promises';
 import type { processCalls } from '../../shared/calls/apps/process.ts';
 import type { TakenBy } from '../../shared/calls/declared.ts';
-import { type Child, type Ended, startChild } from '../base/children.ts';
+import type { Child, Ended } from '../base/children.ts';
 import type { Caller } from '../calls/index.ts';
 import { type AppCalls, type AppTopics, perShell, type Shell } from '../shell/index.ts';
 import { binariesRoot, bundledEnv, resolveBundledBinary, whenToolReady } from '../tools/index.ts';
 import { endWithRight, ownerOf } from './lifetime.ts';
 import { Output } from './output.ts';
+import { startAt, startPlace } from './projects.ts';
 import { rights } from './rights.ts';
 
 export class ToolUnavailableError extends Error {
@@ -67,22 +68,24 @@ async function spawn(
   daemon.gate.checkProcess(origin, cmd);
   const failure = await whenToolReady(binariesRoot(), cmd);
   if (failure) throw new ToolUnavailableError(cmd, failure);
-  const cwd = await daemon.gate.resolveProcessCwd(origin, opts.cwd);
-  await mkdir(cwd, { recursive: true }).catch(() => {}); // the start says what is wrong
+  const place = await startPlace(caller, cmd, opts, shell);
+  await mkdir(place.cwd, { recursive: true }).catch(() => {}); // the start says what is wrong
 
   const own = Object.fromEntries(Object.entries(opts.env ?? {}).map(([name, value]) => [name, value ?? undefined]));
   const path = own.PATH ?? process.env.PATH ?? '';
+  const env = { ...own, ...bundledEnv(binariesRoot(), path) };
   const owner = ownerOf(caller);
-  const child = startChild(resolveBundledBinary(cmd), args, {
+  const argv = [resolveBundledBinary(cmd), ...args];
+  const child = await startAt(shell, place, argv, {
     label: `gated:${cmd}`,
     owner,
-    cwd,
-    env: { ...own, ...bundledEnv(binariesRoot(), path) },
+    env,
     replaceEnv: opts.replaceEnv ?? false,
     detached: opts.detached ?? true,
     mostAtOnce: MOST_AT_ONCE,
   });
 
+  if (!daemon.store.query(origin).process.includes(cmd)) void child.end(); // taken back meanwhile
   const { running } = table.of(shell);
   const id = `p${table.of(shell).last++}`;
   const [stdout, stderr] = [new Output(child.stdout), new Output(child.stderr)];

@@ -1,10 +1,13 @@
 /** The one daemon of this program: where its files lie, and what it is given. */
+import { realpathSync } from 'node:fs';
+import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { type CapabilityRequest, HOST_GRANTABLE_BINARIES } from '../../shared/grants.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
-import { homePath } from '../base/paths.ts';
+import { homePath, quibDir } from '../base/paths.ts';
+import { ProjectAccounts, toolPlaces } from '../sandbox/index.ts';
 import { perShell } from '../shell/index.ts';
-import { fetchTools } from '../tools/index.ts';
+import { binariesRoot, bundledEnv, fetchTools } from '../tools/index.ts';
 import { AppSecrets } from './app-secrets.ts';
 import { createAuditFile } from './audit.ts';
 import { BrowserDaemon } from './browser-daemon.ts';
@@ -27,6 +30,7 @@ export const rights = perShell((shell) => {
   const grants = join(baseDir, 'grants.json');
   const auditFile = join(baseDir, 'audit.jsonl');
   const audit = createAuditFile(auditFile);
+  const projects = projectAccounts(baseDir, [userData, quibDir()].map(real));
   const daemon = new BrowserDaemon({
     baseDir,
     bundledBinaries: HOST_GRANTABLE_BINARIES,
@@ -34,6 +38,7 @@ export const rights = perShell((shell) => {
     prompt: (request) => askForGrant(platform.openWindow, request),
     ensureBinary: (_origin, names) => void fetchTools(shell, names),
     audit: audit.log,
+    confined: () => projects.folders(),
     persistence: {
       load: () => readJson(grants, (value) => value),
       save: (snapshot) => writeJsonAtomic(grants, snapshot, { secret: true, indent: 2 }),
@@ -42,5 +47,30 @@ export const rights = perShell((shell) => {
   daemon.load();
   shell.identities.default.ends.defer(() => audit.end());
   for (const origin of settings.fullGrantOrigins) daemon.store.grant(origin, EVERYTHING, { forThisRun: true });
-  return { daemon, audit, auditFile, secrets: new AppSecrets(userData, platform.secrets) };
+  return { daemon, projects, audit, auditFile, secrets: new AppSecrets(userData, platform.secrets) };
 });
+
+function projectAccounts(baseDir: string, ours: string[]): ProjectAccounts {
+  const home = real(homePath());
+  const tools = () =>
+    toolPlaces({
+      home,
+      path: bundledEnv(binariesRoot(), process.env.PATH).PATH,
+      names: HOST_GRANTABLE_BINARIES,
+      root: real(binariesRoot()),
+    });
+  return new ProjectAccounts({
+    file: join(baseDir, 'projects.json'),
+    own: [home, real(homedir()), real(baseDir), ...ours],
+    ours,
+    tools,
+  });
+}
+
+function real(path: string): string {
+  try {
+    return realpathSync(path);
+  } catch {
+    return path; // it comes later
+  }
+}

@@ -1,6 +1,6 @@
 /** Where a path really leads, whatever links, dots and spellings it is made of. */
 import { readlink, realpath } from 'node:fs/promises';
-import { dirname, join, resolve, sep } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import { homePath } from '../base/paths.ts';
 
 const MOST_LINKS = 40;
@@ -24,9 +24,6 @@ export async function realTarget(path: string, { itself = false } = {}, links = 
   if (links.left-- === 0) throw new Error(`Too many links: ${path}`);
   return realTarget(resolve(dirname(place), end), {}, links);
 }
-
-export const isInside = (folder: string, path: string): boolean =>
-  path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 
 /** A leading "~" is the home folder, of this user alone. */
 export function expandTilde(path: string, home = homePath()): string {

@@ -6,6 +6,7 @@ import { fs } from './fs.ts';
 import { inspectCalls } from './inspect.ts';
 import { permissions } from './permissions.ts';
 import { processCalls, processTopics } from './process.ts';
+import { sandbox } from './sandbox.ts';
 import { secrets } from './secrets.ts';
 import { netCalls, netTopics, serveCalls } from './serving.ts';
 import { terminal } from './terminal.ts';
@@ -20,6 +21,7 @@ export const APP_CALLS = {
   ...secrets,
   ...processCalls,
   ...terminal,
+  ...sandbox,
   ...desktop,
   ...browser,
   ...windowCalls,

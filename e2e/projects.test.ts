@@ -1,0 +1,82 @@
+import { randomUUID } from 'node:crypto';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { forget, idsOfUser, sayYes, sh, USER, whyNot } from '../src/main/sandbox/testing/ordinary-user.ts';
+import { startApp } from './harness/app.ts';
+import type { Page } from './harness/page.ts';
+
+const ask = (page: Page, channel: string, payload: object) =>
+  page.run(`QuibNative.invoke('${channel}', ${JSON.stringify(payload)}).catch(({ message }) => message)`);
+/** What a program has written when it ends. */
+const run = (page: Page, script: string, opts: object) =>
+  page.run(`(async () => {
+    const { id } = await QuibNative.invoke('process.spawn', ${JSON.stringify({ cmd: 'bash', args: ['-c', script], opts })});
+    return new Promise((resolve) => {
+      let heard = '';
+      for (const name of ['stdout', 'stderr'])
+        QuibNative.subscribe('process.' + name + ':' + id, ({ chunk }) => (heard += chunk));
+      QuibNative.subscribe('process.exit:' + id, () => resolve(heard.trim()));
+    });
+  })().catch(({ message }) => message)`);
+
+test.skipIf(whyNot !== '')(
+  'an app has a project set up, and its programs run there under another account',
+  async () => {
+    const programs = mkdtempSync(join(tmpdir(), 'quib-e2e-path-'));
+    const sayNo = sayYes(join(programs, 'bin'));
+    sh(`chmod 755 ${programs}`, 'root');
+    const projectId = `e${randomUUID().slice(0, 6)}`;
+    const account = `qvt-${projectId}`;
+    const env = { PATH: `${programs}/bin:${process.env.PATH}`, SECRET_OF_USER: 'private' };
+    await using app = await startApp({
+      ...{ as: idsOfUser(), env, start: false },
+      args: ['--url=https://notes.quibnet.test/'],
+    });
+    try {
+      const grants = join(app.home, '.quib-browser/grants.json');
+      mkdirSync(dirname(grants));
+      const grant = { fs: 'scoped', process: ['bash'] };
+      const origins = { 'https://notes.quibnet.test': grant, 'https://quibnet.test': grant };
+      writeFileSync(grants, JSON.stringify({ origins }));
+      sh(`chown -R ${USER}: ${app.home}`, 'root');
+      await app.start();
+      let notes = await app.tab('notes.quibnet.test');
+      await ask(notes, 'fs.mkdir', { path: 'shop' });
+      const project = { projectId, projectDir: 'shop' };
+      await notes.run(`globalThis.outcome = QuibNative.invoke('sandbox.initialize', ${JSON.stringify(project)}); 0`);
+      const asked = await app.answer('Set up');
+      expect(asked).toMatch(new RegExp(`notes\\.quibnet\\.test.*shop.*${account}.*password`, 's'));
+      expect(await notes.run('outcome')).toEqual({ ok: true });
+
+      const script = 'id -un; echo "$TOKEN$SECRET_OF_USER"; cat ../../../grants.json 2>&1';
+      const confined = new RegExp(`^${account}\ntoken\n.*Permission denied$`);
+      expect(await run(notes, script, { cwd: 'shop', env: { TOKEN: 'token' } })).toMatch(confined);
+      await app.stop();
+      await app.start();
+      notes = await app.tab('notes.quibnet.test');
+      expect(await run(notes, script, { cwd: 'shop', env: { TOKEN: 'token' } })).toMatch(confined);
+      expect(await run(notes, 'id -un', { sandbox: { projectId, mode: 'yolo' } })).toBe(USER);
+
+      app.launch(['https://quibnet.test/']);
+      const other = await app.tab('//quibnet.test');
+      const refused = expect.stringContaining('belongs to another app');
+      expect(await run(other, 'id -un', { sandbox: { projectId, mode: 'edit' } })).toEqual(refused);
+      expect(await ask(other, 'sandbox.teardown', project)).toEqual({ ok: false, error: refused });
+
+      const wrong = JSON.stringify({ projectId, projectDir: '/elsewhere' });
+      await notes.run(`globalThis.outcome = QuibNative.invoke('sandbox.teardown', ${wrong}); 0`);
+      await app.answer('Remove');
+      expect(await notes.run('outcome')).toEqual({ ok: true });
+      expect(sh(`id ${account}`).output).toContain('no such user');
+      await app.stop();
+      const audit = readFileSync(join(app.home, '.quib-browser/audit.jsonl'), 'utf8');
+      expect(audit).toMatch(/"runsAs":"the user","because":"mode \\"yolo\\""/);
+    } finally {
+      forget(projectId);
+      sayNo();
+      rmSync(programs, { recursive: true, force: true });
+    }
+  },
+);

@@ -1,0 +1,169 @@
+/** Projects of web apps whose programs run under an account of their own, and where a program starts because of that. */
+import { mkdirSync } from 'node:fs';
+import { lstat } from 'node:fs/promises';
+import { basename } from 'node:path';
+import type { processCalls } from '../../shared/calls/apps/process.ts';
+import type { SandboxChange } from '../../shared/calls/apps/sandbox.ts';
+import type { TakenBy } from '../../shared/calls/declared.ts';
+import { type Child, type ChildOptions, startChild } from '../base/children.ts';
+import type { Caller } from '../calls/index.ts';
+import {
+  type Project,
+  ProjectAccounts,
+  projectEnv,
+  projectHomeDir,
+  projectTmpDir,
+  usernameFor,
+} from '../sandbox/index.ts';
+import type { AppCalls, Shell } from '../shell/index.ts';
+import { PermissionDenied, ScopeViolation } from './capability-gate.ts';
+import { rights } from './rights.ts';
+
+export const projectAnswers: AppCalls = {
+  async 'sandbox.status'({ origin }, { projectId }, shell) {
+    if (!ProjectAccounts.isSupported())
+      return { supported: false, initialized: false, platform: 'unsupported', username: null };
+    const all = rights.of(shell).projects;
+    const isOwn = all.find(projectId)?.origin === origin;
+    const initialized = isOwn && (await all.isInitialized(projectId));
+    return { supported: true, initialized, platform: 'linux', username: isOwn ? usernameFor(projectId) : null };
+  },
+  'sandbox.initialize': (caller, { projectId, projectDir }, shell) =>
+    changed(async () => {
+      const folder = await folderOf(caller, projectDir, shell);
+      await rights.of(shell).projects.initialize(projectId, caller.origin, folder, () =>
+        agreed(caller, shell, 'Set up', {
+          message: `Let ${hostOf(caller)} work on “${basename(folder)}” under an account of its own?`,
+          detail:
+            `Its programs can then change everything in ${folder}, and read none of your other files.\n\n` +
+            `This adds the account “${usernameFor(projectId)}” to your computer, a rule that lets you start programs as it, and ` +
+            'its rights to this folder. Your system asks for your password next.',
+        }),
+      );
+    }),
+  'sandbox.teardown': (caller, { projectId }, shell) =>
+    changed(() =>
+      rights.of(shell).projects.teardown(projectId, caller.origin, ({ folder }) =>
+        agreed(caller, shell, 'Remove', {
+          message: `Remove the account of “${basename(folder)}”?`,
+          detail:
+            `Programs that ${hostOf(caller)} runs there end. Everything in ${folder} stays and is yours; the account ` +
+            `“${usernameFor(projectId)}” and its rights go. Your system asks for your password next.`,
+        }),
+      ),
+    ),
+};
+
+type Asked = TakenBy<(typeof processCalls)['process.spawn']>['opts'];
+export type StartPlace = {
+  cwd: string;
+  /** Whose account the program gets; null: the user's own. */
+  project: Project | null;
+  /** For one that runs as the user, but keeps its files in the project. */
+  env: Record<string, string>;
+};
+
+/** What lies in the folder of a project may have been put there to run as the user. So the folder decides, whatever the app says. */
+export async function startPlace(
+  { origin }: Caller,
+  cmd: string,
+  { cwd, sandbox }: Asked,
+  shell: Shell,
+): Promise<StartPlace> {
+  const all = rights.of(shell).projects;
+  const { daemon, audit } = rights.of(shell);
+  const found = sandbox?.projectId ? all.find(sandbox.projectId) : null;
+  const named = found?.ready ? found : null;
+  if (named && named.origin !== origin)
+    throw new PermissionDenied(`PermissionDenied: the project "${named.id}" belongs to another app`);
+  const place = await daemon.gate.resolveProcessCwd(origin, cwd ?? named?.folder);
+  const project = all.at(place);
+  if (named && project?.id !== named.id)
+    throw new ScopeViolation(`ScopeViolation: ${place} lies outside the project "${named.id}"`);
+
+  const isFree = sandbox?.mode === 'yolo';
+  if (isFree && project && project.origin !== origin)
+    throw new PermissionDenied(`PermissionDenied: ${project.folder} belongs to another app`);
+  const isConfined = project !== null && !isFree;
+  if (project || sandbox?.projectId) {
+    const runsAs = isConfined ? usernameFor(project.id) : 'the user';
+    const why = isConfined ? {} : { because: isFree ? 'mode "yolo"' : 'the project is not set up' };
+    audit.log({
+      origin,
+      use: 'project',
+      subject: project?.folder ?? place,
+      allowed: true,
+      program: cmd,
+      runsAs,
+      ...why,
+    });
+  }
+  if (isConfined) return { cwd: place, project, env: {} };
+  if (!sandbox?.projectId) return { cwd: place, project: null, env: {} };
+  const folder =
+    project?.folder ?? (sandbox.projectDir ? await daemon.gate.resolveProcessCwd(origin, sandbox.projectDir) : place);
+  for (const own of [projectTmpDir(folder), projectHomeDir(folder)]) mkdirSync(own, { recursive: true });
+  return { cwd: place, project: null, env: projectEnv(folder) };
+}
+
+/** `env` is laid over our own environment, of which another account gets only what tells of language and terminal. */
+export async function startAt(
+  shell: Shell,
+  { cwd, project, env: own }: StartPlace,
+  argv: readonly string[],
+  options: ChildOptions,
+): Promise<Child> {
+  const env = { ...options.env, ...own };
+  if (!project) return startChild(argv[0]!, argv.slice(1), { ...options, cwd, env });
+  const given = options.replaceEnv ? env : { ...surroundings(), ...env };
+  const confined = await rights.of(shell).projects.confine(project, argv, given);
+  try {
+    const { argv: all, env: carried, killCmd } = confined;
+    const how = { ...options, cwd, env: carried, replaceEnv: true, detached: true, killCmd };
+    const child = startChild(all[0]!, all.slice(1), how);
+    void child.ended.then(confined.ended);
+    return child;
+  } catch (error) {
+    confined.ended();
+    throw error;
+  }
+}
+
+const surroundings = (): NodeJS.ProcessEnv =>
+  Object.fromEntries(Object.entries(process.env).filter(([name]) => /^(LANG|LC_.*|TZ|TERM|COLORTERM)$/.test(name)));
+
+async function folderOf({ origin }: Caller, asked: string, shell: Shell): Promise<string> {
+  const { daemon } = rights.of(shell);
+  if (daemon.store.query(origin).process.length === 0)
+    throw new PermissionDenied(`PermissionDenied: ${origin} may not run programs`);
+  const folder = await daemon.gate.resolveProcessCwd(origin, asked);
+  const found = await lstat(folder).catch(() => null);
+  if (!found?.isDirectory()) throw new Error(`There is no folder ${folder}`);
+  if (found.uid !== process.getuid?.()) throw new Error(`${folder} does not belong to you.`);
+  return folder;
+}
+
+async function agreed(
+  caller: Caller,
+  { platform }: Shell,
+  yes: string,
+  text: { message: string; detail: string },
+): Promise<boolean> {
+  const parent = caller.kind === 'page' ? caller.page.window : null;
+  const buttons = ['Cancel', yes];
+  return (
+    (await platform.dialogs.messageBox({ type: 'question', buttons, defaultId: 0, cancelId: 0, parent, ...text })) === 1
+  );
+}
+
+async function changed(change: () => Promise<void>): Promise<SandboxChange> {
+  if (!ProjectAccounts.isSupported()) return { ok: false, error: `sandbox not supported on ${process.platform}` };
+  try {
+    await change();
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, error: (error as Error).message };
+  }
+}
+
+const hostOf = ({ origin }: Caller): string => URL.parse(origin)?.host || origin;

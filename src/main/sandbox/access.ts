@@ -1,0 +1,186 @@
+/**
+ * Who may use which files, on Linux. The account of a project gets an entry of its own on everything that it uses and on everything of
+ * the user's beside the way there: without one it would be "everybody else", who may read more than one thinks.
+ */
+import { closeSync, constants, fstatSync, openSync } from 'node:fs';
+import { lstat, readdir } from 'node:fs/promises';
+import { basename, dirname, join, relative } from 'node:path';
+import { asAccount } from './linux.ts';
+import type { Places } from './model.ts';
+import { run } from './run.ts';
+
+/** The account by its name, the user by the number. */
+export type Parties = { account: string; user: number };
+
+/** Command lines have a length, and programs a number of open files. */
+const AT_ONCE = 200;
+/** The system's clock for files runs a little behind. */
+const MARGIN_MS = 1000;
+/** Opens whatever it is, and reads nothing of it. */
+const PATH_ONLY = 0o10000000;
+
+const me = (): number => process.getuid!();
+
+/** The whole project, while nothing of the account runs. */
+export async function openProject(parties: Parties, folder: string): Promise<void> {
+  const entries = `u:${parties.account}:rwX,${defaults(parties)}`;
+  const { code, stderr } = await run(['setfacl', '-R', '-m', entries, '--', folder]);
+  // What the account has made before is its own, and open to the user already.
+  const problems = stderr.split('\n').filter((line) => line.trim() && !/operation not permitted/i.test(line));
+  if (code !== 0 && (problems.length > 0 || !stderr.trim()))
+    throw new Error(`No access to ${folder} could be given (${code}): ${problems.slice(0, 3).join(' ')}`);
+}
+
+/** The way to what is open, and nothing beside it. `since`: what did not change after that is done already. */
+export async function guardWay({ account }: Parties, { open: used, passages, shut }: Places, since = 0): Promise<void> {
+  const isToSet = await Promise.all(
+    passages.map(async (path) => {
+      const { uid, mode } = await lstat(path);
+      if (uid !== me() || (uid === 0 && (mode & 0o001) !== 0)) return false;
+      return since === 0 || (mode & 0o010) === 0; // a "chmod" closes it for the account too
+    }),
+  );
+  const closed = passages.filter((_, index) => isToSet[index]);
+  await entry(`u:${account}:--x`, closed);
+  const known = new Set([...used, ...passages]);
+  const beside = await Promise.all(passages.map((folder) => besides(folder, known, since)));
+  await entry(`u:${account}:---`, [...(since === 0 ? shut : []), ...beside.flat()]);
+}
+
+/** What came into a folder on the way just now. */
+export async function guardNewcomer({ account }: Parties, { open: used, passages }: Places, path: string) {
+  if (used.includes(path) || passages.includes(path) || !(await isForeign(path, 0))) return;
+  await entry(`u:${account}:---`, [path]);
+}
+
+/** Programs that lie among the user's files. */
+export async function openTools({ account }: Parties, tools: readonly string[]): Promise<void> {
+  for (const path of tools) await run(['setfacl', '-R', '-m', `u:${account}:rX`, '--', path]);
+}
+
+const CLOSED = ['-perm', '-u=w', '!', '-perm', '-g=w', '-o', '-perm', '-u=r', '!', '-perm', '-g=r'];
+const changedSince = (since: number): string[] => [
+  '-newerct',
+  `@${Math.max(0, Math.floor((since - MARGIN_MS) / 1000))}`,
+];
+
+/** What programs of the account have made, moved or closed since then is open to the user again. */
+export async function openToUser(parties: Parties, folder: string, since: number): Promise<void> {
+  const { account, user } = parties;
+  const set = (entries: string) => ['-exec', 'setfacl', '-m', entries, '--', '{}', '+'];
+  const find = ['find', folder, '-user', account, '!', '-type', 'l', '(', ...changedSince(since), '-o', ...CLOSED, ')'];
+  find.push('(', '-type', 'd', ...set(`u:${user}:rwX,${defaults(parties)}`), '-o', ...set(`u:${user}:rwX`), ')');
+  const { code, stderr } = await run(asAccount(account, ...find));
+  const problems = stderr.split('\n').filter((line) => line.trim() && !/permission denied|no such file/i.test(line));
+  if (code !== 0 && problems.length > 0) console.error(`[sandbox] ${folder}: ${problems.slice(0, 3).join(' ')}`);
+}
+
+/** And the other way round. What is made in the project is open to both by itself, and to nobody else: that tells it from the rest. */
+export async function openToAccount(parties: Parties, folder: string, since: number): Promise<void> {
+  const list = async (where: readonly string[], which: readonly string[]) => {
+    const from = ['find', ...where, '-user', String(parties.user), '!', '-type', 'l'];
+    const { stdout } = await run([...from, ...which, '-printf', '%y%m %p\\0']);
+    return stdout.split('\0').filter((line) => line && nameOf(line) !== folder);
+  };
+  const found = await list([folder], ['(', ...changedSince(since), '-perm', '/o=rwx', '-o', ...CLOSED, ')']);
+  // What is in a folder that was moved here has not changed itself.
+  const within: string[] = [];
+  for (const some of chunks(found.filter((line) => line[0] === 'd').map(nameOf)))
+    within.push(...(await list(some, [])));
+  const all = [...new Set([...found, ...within])];
+  const named = (isFolder: boolean) =>
+    all.filter((line) => (line[0] === 'd') === isFolder).map((line) => relative(folder, nameOf(line)));
+  await grantBelow(folder, named(true), `u:${parties.account}:rwX,${defaults(parties)}`);
+  await grantBelow(folder, named(false), `u:${parties.account}:rwX`);
+}
+
+const nameOf = (line: string): string => line.slice(line.indexOf(' ') + 1);
+
+/** What is made in a folder later belongs to both, and to nobody else. */
+const defaults = ({ account, user }: Parties): string => `d:u:${account}:rwX,d:u:${user}:rwX,d:g::-,d:o::-`;
+
+/** Everything that names the account, by its number: it is gone already. */
+export async function removeEntries(uid: number, folder: string, { open: used, passages, shut }: Places) {
+  const beside = await Promise.all(passages.map((path) => besides(path, new Set(), 0)));
+  const single = [...new Set([...shut, ...passages, ...beside.flat()])];
+  await strip(`u:${uid}`, single, []);
+  await strip(
+    `u:${uid}`,
+    used.filter((path) => path !== folder),
+    ['-R'],
+  );
+  await run(['setfacl', '-R', '-k', '--', folder]);
+  await strip(`u:${uid},u:${me()}`, [folder], ['-R']);
+}
+
+/** The mask goes too where nothing is left that needs it: else a later "chmod" would mean the mask, and not the group. */
+async function strip(entries: string, paths: readonly string[], how: readonly string[]): Promise<void> {
+  for (const some of chunks(paths))
+    for (const which of [`${entries},m`, entries]) await run(['setfacl', ...how, '-x', which, '--', ...some]);
+}
+
+async function entry(which: string, paths: readonly string[]): Promise<void> {
+  for (const some of chunks(paths)) {
+    const { stderr } = await run(['setfacl', '-m', which, '--', ...some]);
+    const problems = stderr.split('\n').filter((line) => line.trim() && !/no such file/i.test(line)); // it went away
+    if (problems.length > 0) console.error(`[sandbox] ${which}: ${problems.slice(0, 3).join(' ')}`);
+  }
+}
+
+async function besides(folder: string, known: ReadonlySet<string>, since: number): Promise<string[]> {
+  const names = await readdir(folder).catch(() => []);
+  const paths = names.map((name) => join(folder, name)).filter((path) => !known.has(path));
+  const wanted = await Promise.all(paths.map((path) => isForeign(path, since)));
+  return paths.filter((_, index) => wanted[index]);
+}
+
+/** The user's, and no link: an entry on one would be set on its end. Root owns the system too, which every program needs. */
+async function isForeign(path: string, since: number): Promise<boolean> {
+  const found = await lstat(path).catch(() => null);
+  if (!found || found.isSymbolicLink() || found.uid !== me()) return false;
+  return found.ctimeMs >= since - MARGIN_MS && (me() !== 0 || dirname(path) !== '/');
+}
+
+/**
+ * While programs of the account run, they may put a link where a folder was a moment ago. So each step is opened without following any,
+ * and the entry is set on what was opened. At once, since thousands of files would each wait for a thread otherwise.
+ */
+async function grantBelow(folder: string, paths: readonly string[], which: string): Promise<void> {
+  for (const some of chunks(paths)) {
+    const opened = new Map<string, number | null>();
+    const reach = (path: string): number | null => {
+      const known = opened.get(path);
+      if (known !== undefined) return known;
+      const above = path === '' ? null : reach(path.includes('/') ? dirname(path) : '');
+      const place = path === '' ? folder : `/proc/self/fd/${above}/${basename(path)}`;
+      const handle = path !== '' && above === null ? null : openPath(place);
+      opened.set(path, handle);
+      return handle;
+    };
+    try {
+      const hand = some.map(reach).filter((handle) => handle !== null && isMine(handle)) as number[];
+      const files = hand.map((_, index) => `/proc/self/fd/${index + 3}`);
+      if (hand.length > 0) await run(['setfacl', '-m', which, '--', ...files], { hand });
+    } finally {
+      for (const handle of opened.values()) if (handle !== null) closeSync(handle);
+    }
+  }
+}
+
+function openPath(path: string): number | null {
+  try {
+    return openSync(path, PATH_ONLY | constants.O_NOFOLLOW);
+  } catch {
+    return null; // it went away
+  }
+}
+
+function isMine(handle: number): boolean {
+  const found = fstatSync(handle);
+  return found.uid === me() && !found.isSymbolicLink();
+}
+
+const chunks = <T>(all: readonly T[]): T[][] =>
+  Array.from({ length: Math.ceil(all.length / AT_ONCE) }, (_, index) =>
+    all.slice(index * AT_ONCE, (index + 1) * AT_ONCE),
+  );

@@ -1,0 +1,206 @@
+import { type ChildProcess, execFileSync, fork } from 'node:child_process';
+import { randomUUID } from 'node:crypto';
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
+import { dirname, join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { shellQuote } from './model.ts';
+import { forget, idsOfUser, sayYes, sh, USER, whyNot } from './testing/ordinary-user.ts';
+import type { Work } from './testing/user.ts';
+
+const realTest = test.skipIf(whyNot !== '');
+
+const number = randomUUID().slice(0, 6);
+const home = `/home/${USER}/${number}`;
+const [one, two] = [`a${number}`, `b${number}`];
+const [first, second] = [join(home, "code/it's one"), join(home, 'code/two')];
+const place = shellQuote(first);
+const app = 'https://notes.test';
+const browsers: ChildProcess[] = [];
+let sayNo = () => {};
+
+beforeAll(() => {
+  if (whyNot) return;
+  sayNo = sayYes(join(home, 'bin'));
+  for (const folder of [first, second, join(home, '.local/bin'), join(home, '.quib-browser')])
+    mkdirSync(folder, { recursive: true });
+  // The only Node that it finds lies in the home folder.
+  const npm = dirname(dirname(realpathSync(execFileSync('which', ['npm'], { encoding: 'utf8' }).trim())));
+  cpSync(process.execPath, join(home, '.local/bin/node'));
+  cpSync(npm, join(home, '.local/lib/node_modules/npm'), { recursive: true });
+  symlinkSync('../lib/node_modules/npm/bin/npm-cli.js', join(home, '.local/bin/npm'));
+  for (const [name, mode] of [
+    ['open', 0o644],
+    ['closed', 0o600],
+    ['.quib-browser/grants.json', 0o644],
+  ] as const)
+    writeFileSync(join(home, name), 'private', { mode });
+  writeFileSync(join(home, '.gitconfig'), "[user]\n\tname = It's me\n\temail = me@notes.test\n");
+  execFileSync('chown', ['-R', `${USER}:`, home]);
+  chmodSync(home, 0o700);
+}, 60_000);
+
+afterAll(() => {
+  for (const browser of browsers) browser.kill('SIGKILL');
+  if (whyNot) return;
+  for (const id of [one, two]) forget(id);
+  sayNo();
+  rmSync(home, { recursive: true, force: true });
+});
+
+type Browser = Work & { pid: number; kill(): void };
+
+function startBrowser(): Browser {
+  const child = fork(join(import.meta.dirname, 'testing/user.ts'), {
+    ...idsOfUser(),
+    cwd: '/',
+    env: { HOME: home, PATH: `${home}/bin:${home}/.local/bin:/usr/bin:/bin`, USER },
+    execArgv: ['--disable-warning=ExperimentalWarning'],
+  });
+  browsers.push(child);
+  const ask = (name: string, args: unknown[]) =>
+    new Promise((resolve, reject) => {
+      child.once('message', (answer: { value?: unknown; error?: string }) =>
+        answer.error === undefined ? resolve(answer.value) : reject(new Error(answer.error)),
+      );
+      child.send({ name, args });
+    });
+  return new Proxy({} as Browser, {
+    get(_, name: string) {
+      if (name === 'pid') return child.pid;
+      return name === 'kill' ? () => child.kill('SIGKILL') : (...args: unknown[]) => ask(name, args);
+    },
+  });
+}
+
+let browser: Browser;
+const output = async (folder: string, script: string, env?: Record<string, string>) =>
+  (await browser.run(folder, script, env)).output.trim();
+const left = (account: string) =>
+  sh(`ps -o pid,ppid,sess,args -u ${account} | tail -n +2 | grep -v defunct`, 'root').output.trim();
+
+realTest('programs of a project work in it, and read nothing else of the user', async () => {
+  browser = startBrowser();
+  await browser.initialize(one, app, first);
+  await browser.initialize(two, app, second);
+  sh(`cd '${second}'; echo private > other; echo private > ${home}/late`); // while nothing runs
+
+  const files = ['open', 'closed', 'late', 'code/two/other', '.quib-browser/grants.json'];
+  const tries = files.map((name) => `cat ${home}/${name}`).join('; ');
+  const own = browser.pid;
+  expect(await output(first, `id -un; ${tries}; ls ${home}; kill ${own}; echo end`)).not.toContain('private');
+  expect(await output(first, `${tries}; ls ${home} ${home}/code; kill -0 ${own}`)).toMatch(
+    /^(.*(Permission denied|not permitted)\s*){8}$/i,
+  );
+  // What comes while it runs is closed at once.
+  await browser.begin(first, `echo; while :; do cat ${home}/later 2>/dev/null && echo > seen; sleep 0.3; done`);
+  sh(`echo private > ${home}/new; mv ${home}/new ${home}/later; sleep 1`);
+  await browser.end();
+  expect(sh(`getfacl -p ${home}/later`).output).toContain(`user:qvt-${one}:---`);
+
+  const see =
+    'case "$(cat /proc/[0-9]*/cmdline 2>/dev/null | tr "\\0" " ")" in *"$TOKEN"*) echo seen;; *) echo unseen;; esac';
+  expect(await output(first, `id -un; echo "$TOKEN"; ${see}`, { TOKEN: `it's "${number}" %` })).toBe(
+    `qvt-${one}\nit's "${number}" %\nunseen`,
+  );
+});
+
+realTest(
+  'it builds a project, with the only Node in the home folder, and both can change what the other made',
+  async () => {
+    const files = {
+      'package.json': { name: 'it', dependencies: { dep: 'file:dep' }, scripts: { build: 'node build.js > built' } },
+      'dep/package.json': { name: 'dep', version: '1.0.0', main: 'main.js' },
+    };
+    mkdirSync(join(first, 'dep'));
+    for (const [name, content] of Object.entries(files)) writeFileSync(join(first, name), JSON.stringify(content));
+    writeFileSync(join(first, 'dep/main.js'), 'module.exports = process.execPath;');
+    writeFileSync(join(first, 'build.js'), "console.log(require('dep'));");
+    execFileSync('chown', ['-R', `${USER}:`, join(first, 'dep'), join(first, 'package.json'), join(first, 'build.js')]);
+    expect(
+      await output(first, 'npm install --offline --no-audit --no-fund && npm run build --silent && cat built'),
+    ).toMatch(new RegExp(`${home}/.local/bin/node$`));
+    const begin = `cd ${place}; git init -q; echo node_modules > .gitignore; git add . && git commit -qm One && echo done`;
+    expect(sh(`HOME=${home}; ${begin}`).output).toBe('done\n');
+    const branch = 'git checkout -qb other && mkdir src && echo a > src/a && git add . && git commit -qm Two';
+    expect(await output(first, `${branch} && git log --format=%an`)).toBe("It's me\nIt's me");
+
+    // Made by the program, then changed and removed by the user.
+    const make =
+      'umask 077; mkdir -p made/deep; echo a > made/deep/file; echo a > made/secret; chmod 700 made; mv made/deep moved';
+    expect(await output(first, make)).toBe('');
+    await expect.poll(() => sh(`test -w ${place}/made/secret`).code).toBe(0);
+    expect(sh(`stat -c %a ${place}/made/secret`).output.trim()).toMatch(/0$/);
+    const change = 'echo b >> moved/file && echo b >> made/secret && echo b >> src/a && rm -r made moved built';
+    const back = 'git commit -qam Three && git checkout -q - && git checkout -q other && echo done';
+    expect(sh(`HOME=${home}; cd ${place}; ${change} && ${back}`).output).toBe('done\n');
+
+    // And the other way round, with what the user copies, moves and closes.
+    sh(`cd ${home}; umask 002; mkdir -p from/in; echo a > from/in/file; chmod 600 from/in/file; cp -r from ${place}/copied
+    mv from ${place}/moved; cp closed ${place}/; ln -s ${home}/closed ${place}/link; chown -h ${USER} ${place}/link`);
+    expect(
+      await output(
+        first,
+        'echo b >> src/a && echo b >> copied/in/file && echo b >> moved/in/file && echo b >> closed && rm -r copied moved',
+      ),
+    ).toBe('');
+    expect(await output(first, 'cat link')).toContain('Permission denied');
+  },
+);
+
+realTest(
+  'it ends with all that it started, also when the browser is killed, and the next browser confines it again',
+  async () => {
+    const stubborn = 'trap "" TERM; (setsid sh -c "trap \'\' TERM; sleep 1000" &); sleep 1000 & echo ready; wait; wait';
+    await browser.begin(first, stubborn);
+    expect(left(`qvt-${one}`)).not.toBe('');
+    await browser.end();
+    expect(left(`qvt-${one}`)).toBe('');
+    await browser.begin(first, stubborn);
+    browser.kill();
+    await expect.poll(() => left(`qvt-${one}`)).toBe('');
+    browser = startBrowser();
+    expect(await output(first, 'id -un')).toBe(`qvt-${one}`);
+  },
+);
+
+realTest(
+  'only its own app changes a project, and taking it down leaves nothing',
+  async () => {
+    const other = 'https://other.test';
+    await expect(browser.initialize(one, other, first)).rejects.toThrow('belongs to another app');
+    await expect(browser.teardown(one, other)).rejects.toThrow('belongs to another app');
+    await expect(browser.initialize('new', app, home)).rejects.toThrow('holds more than a project');
+    await expect(browser.initialize('new', app, join(first, 'dep'))).rejects.toThrow('lie in each other');
+    await browser.initialize(one, app, first); // once more does no harm
+
+    // The system's question is answered with no: everything stays, and can be repeated.
+    writeFileSync(join(home, 'bin/pkexec'), '#!/bin/sh\nexit 126\n');
+    await expect(browser.teardown(one, app)).rejects.toThrow('code=126');
+    expect(await output(first, 'id -un')).toBe(`qvt-${one}`);
+    writeFileSync(join(home, 'bin/pkexec'), '#!/bin/sh\nexec sudo -n "$@"\n');
+
+    const uid = sh(`id -u qvt-${one}`).output.trim();
+    await browser.begin(first, 'echo > /tmp/quib-left; echo ready; sleep 1000');
+    await browser.teardown(one, app);
+    await browser.teardown(one, app);
+    expect(sh(`id qvt-${one}`).output).toContain('no such user');
+    expect(existsSync(`/etc/sudoers.d/qvt-${one}`)).toBe(false);
+    expect(sh(`(getfacl -Rpn ${home}; getfacl -pn / /home /tmp) | grep -c :${uid}:`, 'root').output.trim()).toBe('0');
+    expect(sh(`find ${home} /tmp -uid ${uid}`, 'root').output).toBe('');
+    expect(readFileSync(join(home, '.quib-browser/projects.json'), 'utf8')).not.toContain(one);
+    expect(await output(first, 'id -un')).toBe(USER);
+    expect(await output(second, 'id -un; cat other')).toBe(`qvt-${two}\nprivate`);
+    await browser.teardown(two, app);
+  },
+  60_000,
+);

@@ -1,0 +1,90 @@
+/** What the accounts of projects have in common on every system. */
+import { dirname, join } from 'node:path';
+import { isInside } from '../base/paths.ts';
+
+/** "yolo" runs programs as the user; the other two as the project's account. */
+export type SandboxMode = 'edit' | 'yolo' | 'claude-plan';
+export type SandboxPlatform = 'linux' | 'macos' | 'windows' | 'unsupported';
+
+export const SANDBOX_USER_PREFIX = 'qvt-';
+export const QUIB_VANTLE_DIR = '.quib-vantle';
+
+/** Its name stands in scripts that root runs, so nothing but these characters gets through. */
+export function usernameFor(projectId: string, platform: NodeJS.Platform = process.platform): string {
+  const longest = platform === 'win32' ? 16 : 20; // Windows cuts longer names down, to those of others
+  if (!new RegExp(`^[A-Za-z0-9_-]{1,${longest}}$`).test(projectId))
+    throw new Error(
+      `sandbox: projectId '${projectId}' failed sanitization; expected [A-Za-z0-9_-]{1,${longest}}` +
+        (platform === 'win32' ? ' on Windows' : ''),
+    );
+  return SANDBOX_USER_PREFIX + projectId;
+}
+
+export const projectTmpDir = (folder: string): string => join(folder, QUIB_VANTLE_DIR, 'tmp');
+export const projectHomeDir = (folder: string): string => join(folder, QUIB_VANTLE_DIR, 'home');
+
+/** Caches and settings of a project's programs stay in the project, whoever runs them: no account reads those of another. */
+export function projectEnv(folder: string): Record<string, string> {
+  const [tmp, home] = [projectTmpDir(folder), projectHomeDir(folder)];
+  return {
+    TMPDIR: tmp,
+    TMP: tmp,
+    TEMP: tmp,
+    HOME: home,
+    USERPROFILE: home,
+    XDG_CONFIG_HOME: `${home}/.config`,
+    XDG_CACHE_HOME: `${home}/.cache`,
+    XDG_DATA_HOME: `${home}/.local/share`,
+  };
+}
+
+/** As one word of a shell. */
+export const shellQuote = (text: string): string => `'${text.replaceAll("'", `'"'"'`)}'`;
+
+/** The nearest first, and the root of the disk last. */
+export function ancestorsOf(path: string): string[] {
+  const found: string[] = [];
+  for (let at = dirname(path); ; at = dirname(at)) {
+    found.push(at);
+    if (at === dirname(at)) return found;
+  }
+}
+
+export type Places = {
+  /** What the account may use. Nothing in the list lies in another one. */
+  open: string[];
+  /** Folders that it walks through. It sees nothing there but the next step. */
+  passages: string[];
+  /** What it must not even enter, although everybody else may. */
+  shut: string[];
+};
+
+/** `own`: the home folder and whatever else holds things of the user's, wherever that lies. */
+export function placesFor({
+  folder,
+  tools,
+  own,
+}: {
+  folder: string;
+  tools: readonly string[];
+  own: readonly string[];
+}): Places {
+  const all = [...new Set([folder, ...tools])];
+  const open = all.filter((path) => !all.some((other) => other !== path && isInside(other, path)));
+  const passages = [...new Set(open.flatMap(ancestorsOf))];
+  const shut = own.filter((path) => !passages.includes(path) && !open.some((one) => isInside(one, path)));
+  return { open, passages, shut: [...new Set(shut)] };
+}
+
+/** Why a folder cannot become a project's, or null. What the account may change must hold nothing that it must not. */
+export function folderProblem(
+  folder: string,
+  { own, ours, others }: { own: readonly string[]; ours: readonly string[]; others: readonly string[] },
+): string | null {
+  if (own.some((path) => isInside(folder, path)))
+    return `${folder} holds more than a project: choose a folder of its own.`;
+  if (ours.some((path) => isInside(path, folder))) return `${folder} belongs to the browser: choose another one.`;
+  const other = others.find((path) => isInside(path, folder) || isInside(folder, path));
+  if (other) return `${folder} and ${other} lie in each other, and that one is set up already.`;
+  return null;
+}

@@ -1,0 +1,30 @@
+/** Programs that lie among the user's own files, where a project's account cannot read them. */
+import { existsSync, realpathSync } from 'node:fs';
+import { delimiter, join, relative, sep } from 'node:path';
+import { isInside } from '../base/paths.ts';
+
+export type Wanted = {
+  home: string;
+  /** As the programs of a project get it. */
+  path: string;
+  names: readonly string[];
+  /** Below it lie fetched tools: TOOL/VERSION/… */
+  root: string;
+};
+
+/** As little as works: a fetched tool as a whole, any other program alone, or with the package that it is made of. */
+export function toolPlaces({ home, path, names, root }: Wanted): string[] {
+  const places = new Set<string>();
+  for (const folder of path.split(delimiter).filter((one) => isInside(home, one))) {
+    if (isInside(root, folder)) {
+      places.add(join(root, ...relative(root, folder).split(sep).slice(0, 2)));
+      continue;
+    }
+    for (const file of names.map((name) => join(folder, name)).filter(existsSync)) {
+      const real = realpathSync(file);
+      places.add(file);
+      if (isInside(home, real)) places.add(/^.*?\/node_modules\/(@[^/]+\/)?[^/]+(?=\/)/.exec(real)?.[0] ?? real);
+    }
+  }
+  return [...places];
+}
