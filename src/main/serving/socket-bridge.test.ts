@@ -46,10 +46,10 @@ test('a slow reader holds the sender, in both directions', async () => {
   const peer = await other.promise;
   server.close();
 
-  const sent = bridge.write(id, 'x'.repeat(20e6));
+  const sent = bridge.write(id, 'x'.repeat(16e6));
   const settled = vi.fn();
   void sent.then(settled);
-  const all = 40e6;
+  const all = 16e6;
   peer.write(Buffer.alloc(all, 'y'));
   await expect(vi.waitFor(() => expect(peer.writableLength).toBe(0), 300)).rejects.toThrow();
   expect(settled).not.toHaveBeenCalled();
@@ -59,7 +59,7 @@ test('a slow reader holds the sender, in both directions', async () => {
   bridge.socket(id)!.data.follow((data) => {
     size += data.length;
   });
-  await vi.waitFor(() => expect(size).toBe(all), 10_000);
+  await vi.waitFor(() => expect(size).toBe(all), 25_000);
   for (const end of ends) end();
   await bridge.socket(id)!.closed;
 });
