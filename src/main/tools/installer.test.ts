@@ -117,5 +117,5 @@ test('without a network an installed tool works, and another one says what is wr
   await ensure();
   await expect(ensureTools(root, ['cloudflared'], { manifest })).rejects.toThrow();
   expect(await whenToolReady(root, 'gh')).toBeNull();
-  expect(await whenToolReady(root, 'cloudflared')).toMatch(/./);
+  expect(await whenToolReady(root, 'cloudflared')).toBe('"cloudflared" could not be fetched: the connection failed.');
 });

@@ -42,8 +42,9 @@ export async function ensureTools(
         failures.delete(place);
         const done = ensure(root, name, manifest, tell)
           .catch((error: Error) => {
-            failures.set(place, error.message);
-            throw error;
+            const reason = reasonOf(name, error);
+            failures.set(place, reason);
+            throw new Error(reason, { cause: error });
           })
           .finally(() => running.delete(place));
         install = { listeners, done };
@@ -65,13 +66,18 @@ export const toolsFor = (programs: readonly string[]): string[] => [
 
 const toolOf = (program: string): string => COMPANIONS[program] ?? program;
 
+/** What the system says of a connection is for nobody to read. */
+const reasonOf = (name: string, { message, name: kind, code }: NodeJS.ErrnoException): string =>
+  code || kind === 'TimeoutError' ? `"${name}" could not be fetched: the connection failed.` : message;
+
 /**
- * Waits for the program when it is on its way. Answers why it could not be had, or null when it can be run: also in an older
- * version, or as the system has it.
+ * Null as soon as the program can be run: also in an older version, or as the system has it. Otherwise waits while it is on its way,
+ * and answers why it could not be had.
  */
 export async function whenToolReady(root: string, program: string): Promise<string | null> {
   const name = toolOf(program);
   const place = join(root, name);
+  if (isUsable(root, name)) return null;
   await running.get(place)?.done.catch(() => {});
   return isUsable(root, name) ? null : (failures.get(place) ?? null);
 }
