@@ -53,6 +53,11 @@ test.skipIf(whyNot !== '')(
       const script = 'id -un; echo "$TOKEN$SECRET_OF_USER"; cat ../../../grants.json 2>&1';
       const confined = new RegExp(`^${account}\ntoken\n.*Permission denied$`);
       expect(await run(notes, script, { cwd: 'shop', env: { TOKEN: 'token' } })).toMatch(confined);
+      const folder = join(app.home, '.quib-browser/apps/notes.quibnet.test/shop');
+      const inTerminal = { cmd: 'bash', args: ['-c', 'id -un > who; tty | cut -c1-8 >> who'], cwd: folder };
+      expect(await ask(notes, 'terminal.run', inTerminal)).toMatchObject({ exitCode: 0 });
+      expect(readFileSync(join(folder, 'who'), 'utf8')).toBe(`${account}\n/dev/pts\n`);
+
       await app.stop();
       await app.start();
       notes = await app.tab('notes.quibnet.test');

@@ -16,6 +16,7 @@ export { endWithRight, ownerOf } from './lifetime.ts';
 export { openRegular } from './node-fs.ts';
 export { Output } from './output.ts';
 export { isProgramRunning } from './processes.ts';
+export { confineAt } from './projects.ts';
 export { expandTilde } from './scoped-path.ts';
 
 /** Asked before each use of the machine by a web app. */

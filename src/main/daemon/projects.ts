@@ -8,6 +8,8 @@ import type { TakenBy } from '../../shared/calls/declared.ts';
 import { type Child, type ChildOptions, startChild } from '../base/children.ts';
 import type { Caller } from '../calls/index.ts';
 import {
+  type ConfinedProgram,
+  isProjectId,
   type Project,
   ProjectAccounts,
   projectEnv,
@@ -18,15 +20,16 @@ import {
 import type { AppCalls, Shell } from '../shell/index.ts';
 import { PermissionDenied, ScopeViolation } from './capability-gate.ts';
 import { rights } from './rights.ts';
+import { realTarget } from './scoped-path.ts';
 
 export const projectAnswers: AppCalls = {
   async 'sandbox.status'({ origin }, { projectId }, shell) {
     if (!ProjectAccounts.isSupported())
       return { supported: false, initialized: false, platform: 'unsupported', username: null };
-    const all = rights.of(shell).projects;
-    const isOwn = all.find(projectId)?.origin === origin;
-    const initialized = isOwn && (await all.isInitialized(projectId));
-    return { supported: true, initialized, platform: 'linux', username: isOwn ? usernameFor(projectId) : null };
+    const { projects } = rights.of(shell);
+    const initialized = projects.find(projectId)?.origin === origin && (await projects.isInitialized(projectId));
+    const username = isProjectId(projectId) ? usernameFor(projectId) : null;
+    return { supported: true, initialized, platform: 'linux', username };
   },
   'sandbox.initialize': (caller, { projectId, projectDir }, shell) =>
     changed(async () => {
@@ -127,6 +130,22 @@ export async function startAt(
     confined.ended();
     throw error;
   }
+}
+
+/** For programs that something else starts, such as those in a terminal. Null: it is no folder of a project. */
+export async function confineAt(
+  shell: Shell,
+  { origin }: Caller,
+  folder: string,
+  argv: readonly string[],
+  env: Readonly<Record<string, string>>,
+): Promise<ConfinedProgram | null> {
+  const { projects, audit } = rights.of(shell);
+  const project = projects.at(await realTarget(folder));
+  if (!project) return null;
+  const runsAs = usernameFor(project.id);
+  audit.log({ origin, use: 'project', subject: project.folder, allowed: true, program: argv[0], runsAs });
+  return projects.confine(project, argv, { ...surroundings(), ...env });
 }
 
 const surroundings = (): NodeJS.ProcessEnv =>

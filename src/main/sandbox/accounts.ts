@@ -25,6 +25,8 @@ export type AccountsOptions = {
 
 export type ConfinedProgram = Confined & {
   killCmd(pid: number, signal: NodeJS.Signals): string[];
+  /** For who has no use for a command line. */
+  kill(pid: number, signal: NodeJS.Signals): Promise<unknown>;
   /** To be called when it has ended. */
   ended(): void;
 };
@@ -163,7 +165,8 @@ export class ProjectAccounts {
       this.#identity ??= gitIdentity();
       const identity = await this.#identity;
       const confined = wrap({ account, folder, mark, identity }, argv, env);
-      return { ...confined, ended, killCmd: (pid, signal) => killLine(account, mark, pid, signal) };
+      const killCmd = (pid: number, signal: NodeJS.Signals) => killLine(account, mark, pid, signal);
+      return { ...confined, ended, killCmd, kill: (pid, signal) => run(killCmd(pid, signal)) };
     } catch (error) {
       ended();
       throw error;

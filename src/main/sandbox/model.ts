@@ -9,15 +9,17 @@ export type SandboxPlatform = 'linux' | 'macos' | 'windows' | 'unsupported';
 export const SANDBOX_USER_PREFIX = 'qvt-';
 export const QUIB_VANTLE_DIR = '.quib-vantle';
 
+/** Windows cuts longer names down, to those of others. */
+const longest = (platform: NodeJS.Platform): number => (platform === 'win32' ? 16 : 20);
+
+export const isProjectId = (text: string, platform: NodeJS.Platform = process.platform): boolean =>
+  new RegExp(`^[A-Za-z0-9_-]{1,${longest(platform)}}$`).test(text);
+
 /** Its name stands in scripts that root runs, so nothing but these characters gets through. */
 export function usernameFor(projectId: string, platform: NodeJS.Platform = process.platform): string {
-  const longest = platform === 'win32' ? 16 : 20; // Windows cuts longer names down, to those of others
-  if (!new RegExp(`^[A-Za-z0-9_-]{1,${longest}}$`).test(projectId))
-    throw new Error(
-      `sandbox: projectId '${projectId}' failed sanitization; expected [A-Za-z0-9_-]{1,${longest}}` +
-        (platform === 'win32' ? ' on Windows' : ''),
-    );
-  return SANDBOX_USER_PREFIX + projectId;
+  if (isProjectId(projectId, platform)) return SANDBOX_USER_PREFIX + projectId;
+  const expected = `[A-Za-z0-9_-]{1,${longest(platform)}}${platform === 'win32' ? ' on Windows' : ''}`;
+  throw new Error(`sandbox: projectId '${projectId}' failed sanitization; expected ${expected}`);
 }
 
 export const projectTmpDir = (folder: string): string => join(folder, QUIB_VANTLE_DIR, 'tmp');

@@ -7,10 +7,10 @@ import type { TakenBy } from '../../shared/calls/declared.ts';
 import type { Terminal, TerminalSize } from '../../windows/terminal/contract.ts';
 import { homePath } from '../base/paths.ts';
 import type { Caller } from '../calls/index.ts';
-import { expandTilde, gateOf, ownerOf } from '../daemon/index.ts';
+import { confineAt, expandTilde, gateOf, ownerOf } from '../daemon/index.ts';
 import { type Capability, perShell, type Shell } from '../shell/index.ts';
 import { binariesRoot, bundledEnv, resolveBundledBinary, whenToolReady } from '../tools/index.ts';
-import { isMissing, type Program, startProgram } from './program.ts';
+import { isMissing, type Missing, type Program, startProgram } from './program.ts';
 
 type Options = TakenBy<(typeof declared)['terminal.open']>;
 type Session = {
@@ -98,7 +98,9 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
   // It starts when there is something to write on, of the right size.
   const size = await ready.promise;
   if (!size) return session;
-  const program = await start(session, options, size);
+  const program = await start(session, options, size, caller, shell).catch(
+    ({ message }: Error): Missing => ({ reason: message, code: 1 }),
+  );
   const end = (code: number) => {
     session.program = null;
     window.say('exit', code);
@@ -115,15 +117,18 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
   return session;
 }
 
-function start({ id, window }: Session, { cmd, args, cwd = '.' }: Options, size: TerminalSize) {
-  const env = Object.fromEntries(Object.entries(process.env).filter((entry): entry is [string, string] => !!entry[1]));
-  return startProgram({
-    label: `pty:${id}`,
-    command: cmd ? resolveBundledBinary(cmd) : process.env.SHELL || '/bin/bash',
-    args: cmd ? args : [],
-    cwd: resolve(homePath(), expandTilde(cwd)),
-    env: { ...env, ...bundledEnv(binariesRoot(), env.PATH) },
-    size,
-    hear: (text) => window.say('data', text),
-  });
+async function start(
+  { id, window }: Session,
+  { cmd, args, cwd = '.' }: Options,
+  size: TerminalSize,
+  caller: Caller,
+  shell: Shell,
+) {
+  const own = Object.fromEntries(Object.entries(process.env).filter((entry): entry is [string, string] => !!entry[1]));
+  const env = { ...own, ...bundledEnv(binariesRoot(), own.PATH) };
+  const command = cmd ? resolveBundledBinary(cmd) : process.env.SHELL || '/bin/bash';
+  const what = { command, args: cmd ? args : [], cwd: resolve(homePath(), expandTilde(cwd)) };
+  const seen = { PATH: env.PATH, SHELL: '/bin/bash', TERM: 'xterm-256color', COLORTERM: 'truecolor' };
+  const confined = await confineAt(shell, caller, what.cwd, [command, ...what.args], seen);
+  return startProgram({ label: `pty:${id}`, ...what, env, size, confined, hear: (text) => window.say('data', text) });
 }

@@ -5,6 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { TerminalSize } from '../../windows/terminal/contract.ts';
 import { inSession } from '../base/children.ts';
 import { reaper } from '../base/reaper.ts';
+import type { ConfinedProgram } from '../sandbox/index.ts';
 
 export type ProgramOptions = {
   label: string;
@@ -13,6 +14,8 @@ export type ProgramOptions = {
   cwd: string;
   env: Readonly<Record<string, string>>;
   size: TerminalSize;
+  /** It runs under another account: these start and end it. */
+  confined?: ConfinedProgram | null;
   hear(text: string): void;
 };
 
@@ -41,17 +44,22 @@ export async function startProgram({
   cwd,
   env,
   size,
+  confined = null,
   hear,
 }: ProgramOptions): Promise<Program | Missing> {
   const missing = whatIsMissing(command, cwd, env.PATH ?? '');
-  if (missing) return missing;
+  if (missing) {
+    confined?.ended();
+    return missing;
+  }
   const { spawn } = await import('@lydell/node-pty');
-  const child = spawn(command, [...args], {
+  const [program = command, ...rest] = confined?.argv ?? [command, ...args];
+  const child = spawn(program, rest, {
     name: 'xterm-256color',
     cols: size.columns,
     rows: size.rows,
     cwd,
-    env: { ...env, COLORTERM: 'truecolor' },
+    env: confined?.env ?? { ...env, COLORTERM: 'truecolor' },
   });
   const { pid } = child;
   const exited = Promise.withResolvers<number>();
@@ -83,6 +91,12 @@ export async function startProgram({
   });
   const hangUp = async () => {
     goOn();
+    if (confined) {
+      await confined.kill(pid, 'SIGHUP');
+      await Promise.race([exited.promise, delay(GRACE_MS, null, { ref: false })]);
+      if (isAlive(pid)) await confined.kill(pid, 'SIGKILL');
+      return;
+    }
     child.kill('SIGHUP');
     await Promise.race([exited.promise, delay(GRACE_MS, null, { ref: false })]);
     if (!isAlive(pid)) return;
@@ -94,6 +108,7 @@ export async function startProgram({
     goOn();
     pass();
     unregister();
+    confined?.ended();
     exited.resolve(signal ? 128 + signal : exitCode);
   });
 
@@ -148,8 +163,8 @@ function isProgram(file: string): boolean {
 function isAlive(pid: number): boolean {
   try {
     return process.kill(pid, 0);
-  } catch {
-    return false;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'EPERM'; // another account's
   }
 }
 
