@@ -2,6 +2,9 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
 import { until } from './harness/page.ts';
+import { shareApp } from './harness/shared.ts';
+
+const sharedApp = shareApp();
 
 /** As a person does: the address field, the address, Enter. */
 async function go(app: App, address: string, window = 0) {
@@ -26,7 +29,7 @@ test('a new person signs in and is at home', async () => {
 });
 
 test('pages open from the address field, from links and from another start of the program', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Start'] });
+  const app = await sharedApp('https://alpha.test/page?title=Start');
   await app.tab('Start');
   await go(app, 'https://alpha.test/page?title=First');
   const tab = await app.tab('First');
@@ -45,7 +48,7 @@ test('pages open from the address field, from links and from another start of th
 });
 
 test("a private window knows nothing of the other windows' cookies", async () => {
-  await using app = await startApp();
+  const app = await sharedApp('https://alpha.test/page');
   await go(app, 'https://alpha.test/cookie?first');
   await app.tab('cookie?first');
   await go(app, 'https://alpha.test/cookie?second');
@@ -58,7 +61,7 @@ test("a private window knows nothing of the other windows' cookies", async () =>
 });
 
 test('a site that refuses the connection says so and can be tried again', async () => {
-  await using app = await startApp();
+  const app = await sharedApp('https://alpha.test/page');
   await go(app, 'https://closed.test/');
   const frame = await app.window();
   await frame.until("document.body.innerText.includes('Reload')");

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
+import { shareApp } from './harness/shared.ts';
+
+const sharedApp = shareApp();
 
 test('pages have what web applications are built on, and keep their data over a restart', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/abilities'] });
@@ -22,7 +25,7 @@ test('pages have what web applications are built on, and keep their data over a 
 });
 
 test('a field with suggestions offers them, to the keyboard and to the pointer; a misspelled word has some too', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/fields'] });
+  const app = await sharedApp('https://alpha.test/fields');
   const page = await app.tab('/fields');
   const isOpen = "document.querySelector('html > [role=listbox]')";
   await page.hasKeyboard();
@@ -65,7 +68,7 @@ test('a field with suggestions offers them, to the keyboard and to the pointer; 
 });
 
 test("closing a page that never stops, or never stops asking, does not leave the site's other tabs hanging", async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Other'] });
+  const app = await sharedApp('https://alpha.test/page?title=Other');
   const frame = await app.window();
   const other = await app.tab('Other');
   for (const [name, script] of [
@@ -86,7 +89,7 @@ test("closing a page that never stops, or never stops asking, does not leave the
 });
 
 test('a page that never stops, or never stops asking, can be left for another address', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=First'] });
+  const app = await sharedApp('https://alpha.test/page?title=First');
   const frame = await app.window();
   let title = 'First';
   for (const [next, script] of [
@@ -115,7 +118,7 @@ test('a page that never stops, or never stops asking, can be left for another ad
 });
 
 test('text is found in a page and its frames, one after another as they are read, and brought into view', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/frames'] });
+  const app = await sharedApp('https://alpha.test/frames');
   const frame = await app.window();
   const page = await app.tab('/frames');
   await page.until("frames.own.document.body?.innerText.includes('Next')");
@@ -144,7 +147,7 @@ test('text is found in a page and its frames, one after another as they are read
 });
 
 test('a PDF file is known by what its server says, leaves the browser its keys, and says that it cannot be searched', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/report'] });
+  const app = await sharedApp('https://alpha.test/report');
   const frame = await app.window();
   const page = await app.tab('/report');
   await frame.until("document.querySelector('[data-id=address]').innerText.includes('PDF')");
@@ -156,7 +159,7 @@ test('a PDF file is known by what its server says, leaves the browser its keys, 
 });
 
 test('the developer tools of a page open by key', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const app = await sharedApp('https://alpha.test/page');
   const page = await app.tab('/page');
   await page.click('h1');
   await page.press('F12');
@@ -166,7 +169,7 @@ test('the developer tools of a page open by key', async () => {
 });
 
 test('a frame of another site has its cookies, as a sign-in within a page needs', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const app = await sharedApp('https://alpha.test/page');
   const page = await app.tab('/page');
   await page.run(
     "addEventListener('message', ({ data }) => { document.title = data; }); document.body.insertAdjacentHTML('beforeend', '<iframe src=\"https://beta.test/in-frame\"></iframe>'); 0",

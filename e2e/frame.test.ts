@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
-import { type App, startApp } from './harness/app.ts';
-import { type Page, until, pickInPalette } from './harness/page.ts';
+import type { App } from './harness/app.ts';
+import { type Page, pickInPalette, until } from './harness/page.ts';
+import { shareApp } from './harness/shared.ts';
+
+const sharedApp = shareApp();
 
 const titled = (title: string) => `alpha.test/page?title=${title}`;
 
@@ -26,7 +29,7 @@ const group = (frame: Page, title: string) =>
 })()`);
 
 test('the palette opens over a focused page, leads to tabs and commands, and gives the keys back', async () => {
-  await using app = await startApp();
+  const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const first = await go(app, frame, 'First');
   const second = await go(app, frame, 'Second');
@@ -44,7 +47,7 @@ test('the palette opens over a focused page, leads to tabs and commands, and giv
 });
 
 test('nothing is lost when one types right after Ctrl+K', async () => {
-  await using app = await startApp();
+  const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const page = await go(app, frame, 'Letters');
   await page.run("addEventListener('keydown', ({ key }) => { document.title += key; })");
@@ -72,7 +75,7 @@ test('nothing is lost when one types right after Ctrl+K', async () => {
 });
 
 test('without a mouse: a tab is found in the list, its menu makes a group, and the group is there', async () => {
-  await using app = await startApp();
+  const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   await go(app, frame, 'Reading');
   await go(app, frame, 'Other');
@@ -91,7 +94,7 @@ test('without a mouse: a tab is found in the list, its menu makes a group, and t
 });
 
 test('a tab is dragged into a group, also by way of the page, and lands where the list showed it', async () => {
-  await using app = await startApp();
+  const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   for (const title of ['One', 'Two', 'Three']) await go(app, frame, title);
   await frame.drag('text=Three', 'text=One', {

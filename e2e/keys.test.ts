@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest';
-import { startApp } from './harness/app.ts';
 import { openTab, type Page, until } from './harness/page.ts';
+import { shareApp } from './harness/shared.ts';
+
+const sharedApp = shareApp();
 
 test('keys are not lost while pages come and go, a dialog opened from a menu has them, and a page prints', async () => {
-  await using app = await startApp();
+  const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   await openTab(frame, 'alpha.test/page?title=First');
   await openTab(frame, 'alpha.test/endless'); // the other new tab has no page yet
@@ -27,7 +29,7 @@ test('keys are not lost while pages come and go, a dialog opened from a menu has
 });
 
 test('who presses a tab goes on typing in its page, from the first letter', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/form?title=One'] });
+  const app = await sharedApp('https://alpha.test/form?title=One');
   const frame = await app.window();
   const one = await app.tab('One');
   await openTab(frame, 'alpha.test/form?title=Two');
@@ -45,7 +47,7 @@ test('who presses a tab goes on typing in its page, from the first letter', asyn
 });
 
 test('who types on after Escape or Ctrl+T loses no letter, and none of them is a command of the page left behind', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/form?title=One'] });
+  const app = await sharedApp('https://alpha.test/form?title=One');
   const frame = await app.window();
   const page = await app.tab('One');
   await frame.until("document.querySelector('.tab')");
@@ -77,7 +79,7 @@ test('who types on after Escape or Ctrl+T loses no letter, and none of them is a
 });
 
 test('a tab that is opened just as the page before it gets the keyboard takes what is typed', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   await (await app.tab('/page')).hasKeyboard();
   await frame.run(`{
@@ -93,7 +95,7 @@ test('a tab that is opened just as the page before it gets the keyboard takes wh
 });
 
 test('an editor in a frame keeps the keyboard through the address field and other tabs', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/frames'] });
+  const app = await sharedApp('https://alpha.test/frames');
   const frame = await app.window();
   const page = await app.tab('/frames');
   await frame.until("document.querySelector('.tab')");
@@ -126,7 +128,7 @@ test('an editor in a frame keeps the keyboard through the address field and othe
 });
 
 test('a page that writes itself anew still gives the browser its keys and its name', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const page = await app.tab('/page');
   await page.until("document.readyState === 'complete' && document.hasFocus()");

@@ -2,6 +2,9 @@ import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { openTab, type Page } from './harness/page.ts';
 import { startWith, testApp } from './harness/session.ts';
+import { shareApp } from './harness/shared.ts';
+
+const sharedApp = shareApp();
 
 const asksToLeave = (frame: Page) =>
   frame.until(
@@ -9,7 +12,7 @@ const asksToLeave = (frame: Page) =>
   );
 
 test('what was typed into a page that minds is not lost without a question, whoever takes the page away', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Before'] });
+  const app = await sharedApp('https://alpha.test/page?title=Before');
   const frame = await app.window();
   const before = await app.tab('Before');
   await before.run("location.href = '/leave'");
@@ -194,7 +197,7 @@ test('a page with something to lose stays awake, however many tabs are open', as
 });
 
 test('a frame within the page may mind as well', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const page = await app.tab('/page');
   await page.run("document.body.insertAdjacentHTML('beforeend', '<iframe src=\"/leave\"></iframe>'); 0");

@@ -3,9 +3,12 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { openTab, Page, type Point, until } from './harness/page.ts';
+import { shareApp } from './harness/shared.ts';
+
+const sharedApp = shareApp();
 
 test('a page has one popup at a time, over itself alone, and Escape closes it', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/popup'] });
+  const app = await sharedApp('https://alpha.test/popup');
   const frame = await app.window();
   const opener = await app.tab('/popup');
   const popups = () => frame.run<number>("document.querySelectorAll('.popup-frame').length");
@@ -60,7 +63,7 @@ test('a page has one popup at a time, over itself alone, and Escape closes it', 
 });
 
 test('frames open windows: the sign-in button of another site, and the link in a letter', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const app = await sharedApp('https://alpha.test/page');
   await (await app.tab('/page')).run(
     "document.body.insertAdjacentHTML('beforeend', '<iframe src=\"https://beta.test/popup\"></iframe>'); 0",
   );
@@ -94,7 +97,7 @@ test('frames open windows: the sign-in button of another site, and the link in a
 });
 
 test('a sign-in that ends in the popup goes on in the tab', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/popup'] });
+  const app = await sharedApp('https://alpha.test/popup');
   const opener = await app.tab('/popup');
   await opener.run("tab.onclick = () => open('https://beta.test/oauth/authorize'); 0");
   await opener.click('#tab');
@@ -105,7 +108,7 @@ test('a sign-in that ends in the popup goes on in the tab', async () => {
 });
 
 test('a question lies over the page that asks, wherever that page is shown, and has the keys', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/popup'] });
+  const app = await sharedApp('https://alpha.test/popup');
   const frame = await app.window();
   const opener = await app.tab('/popup');
   const isSeen = () => frame.run<boolean>("document.querySelector('.page-dialog')?.checkVisibility() ?? false");
@@ -131,7 +134,7 @@ test('a question lies over the page that asks, wherever that page is shown, and 
 });
 
 test('a page can close its tab', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   void (await app.tab('/page')).run('close()').catch(() => {});
   await until(async () => !(await app.tabs()).some((url) => url.includes('/page')), 'the end of the page');
@@ -140,7 +143,7 @@ test('a page can close its tab', async () => {
 });
 
 test('one click opens one window, and a clicked link leads where it says, whatever the page puts in its place', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const page = await app.tab('alpha.test/page');
   await page.run(

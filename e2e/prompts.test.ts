@@ -5,6 +5,9 @@ import { connectBus } from '../src/platform/desktop/bus.ts';
 import { installed, startPrivateBus } from '../src/platform/desktop/testing/private-bus.ts';
 import { startApp } from './harness/app.ts';
 import { openTab, type Page, until } from './harness/page.ts';
+import { shareApp } from './harness/shared.ts';
+
+const sharedApp = shareApp();
 
 const SOON = { timeout: 20_000 };
 /** A question takes no answer until it could be read. */
@@ -44,7 +47,7 @@ test('a site asks for the location once; the answer holds and can be taken back'
 });
 
 test('a game has the mouse once that was allowed by key, and no longer after it was taken back in the permissions of its site', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Game'] });
+  const app = await sharedApp('https://alpha.test/page?title=Game');
   const frame = await app.window();
   const page = await app.tab('Game');
   await page.run(`document.body.innerHTML = '<button id="play" style="font-size: 60px">Play</button>';
@@ -176,7 +179,7 @@ test.skipIf(!hasBus)(
 );
 
 test('a page sees the clipboard and the screen only after a question that it cannot raise by itself', async () => {
-  await using app = await startApp();
+  const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   app.launch(['https://alpha.test/page?title=Looks']);
   const page = await app.tab('Looks');

@@ -2,6 +2,9 @@ import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { openTab, type Page, until } from './harness/page.ts';
 import { startWith } from './harness/session.ts';
+import { shareApp } from './harness/shared.ts';
+
+const sharedApp = shareApp();
 
 const page = (title: string) => `https://alpha.test/page?title=${title}`;
 
@@ -119,7 +122,7 @@ test('over the cap a tab sleeps, and wakes where it was: page, way back, scroll 
 });
 
 test('a reopened tab stands where it was closed, with Back and Forward', async () => {
-  await using app = await startApp({ args: [`--url=${page('A')}`] });
+  const app = await sharedApp(page('A'));
   const frame = await app.window();
   const tab = await app.tab('title=A');
   await tab.until("document.readyState === 'complete'");
@@ -186,7 +189,7 @@ test("an app's tab keeps to the app; what leads out gets a tab of its own", asyn
 });
 
 test('a refused host, a crash and a page that hangs say so and offer the way out', async () => {
-  await using app = await startApp({ args: ['--url=https://closed.test/'] });
+  const app = await sharedApp('https://closed.test/');
   const frame = await app.window();
   await frame.until("document.querySelector('.trouble.failed')?.innerText.includes('closed.test')");
   await openTab(frame, 'ftp://alpha.test/');
@@ -211,7 +214,7 @@ test('a refused host, a crash and a page that hangs say so and offer the way out
 }, 120_000);
 
 test('a page that is stopped before anything of it came says so, and Reload asks for it again', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/page'] }); // of the same site, so that both share a process
+  const app = await sharedApp('https://alpha.test/page'); // of the same site, so that both share a process
   const frame = await app.window();
   await (await app.tab('/page')).until("document.readyState === 'complete'");
   await openTab(frame, 'https://alpha.test/slow?ms=5000');
@@ -223,7 +226,7 @@ test('a page that is stopped before anything of it came says so, and Reload asks
 });
 
 test('reload and the familiar keys act on the page, also from within it', async () => {
-  await using app = await startApp({ args: [`--url=${page('One')}`] });
+  const app = await sharedApp(page('One'));
   const frame = await app.window();
   const tab = await app.tab('title=One');
   await tab.until("document.readyState === 'complete'");
@@ -309,7 +312,7 @@ test('what is kept of a closed tab names no password and no token', async () => 
 });
 
 test('a private window adds nothing to the history', async () => {
-  await using app = await startApp({ args: [`--url=${page('Common')}`] });
+  const app = await sharedApp(page('Common'));
   const first = await app.window();
   await app.tab('title=Common');
   const known = (text: string) => (app.read('history/quib-browser-history-v1') ?? '').includes(text);

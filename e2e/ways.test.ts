@@ -4,6 +4,9 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { until } from './harness/page.ts';
+import { shareApp } from './harness/shared.ts';
+
+const sharedApp = shareApp();
 
 test("a mail or a call is offered to the user's program after a press and a question, and the page stays", async () => {
   const programs = mkdtempSync(join(tmpdir(), 'quib-programs-'));
@@ -42,7 +45,7 @@ test("a mail or a call is offered to the user's program after a press and a ques
 });
 
 test('the answer to a form is loaded again only when the user wants to send it again', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/ways'] });
+  const app = await sharedApp('https://alpha.test/ways');
   const frame = await app.window();
   const tab = await app.tab('/ways');
   const sent = () => app.sites.visitsOf('/echo').length;
@@ -67,7 +70,7 @@ test('the answer to a form is loaded again only when the user wants to send it a
 });
 
 test('Back takes a step within a frame back, not the whole page', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Before'] });
+  const app = await sharedApp('https://alpha.test/page?title=Before');
   const frame = await app.window();
   const tab = await app.tab('Before');
   await tab.run("location.href = '/frameset'");

@@ -4,6 +4,9 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
 import { type Page, until } from './harness/page.ts';
+import { shareApp } from './harness/shared.ts';
+
+const sharedApp = shareApp();
 
 const SOON = { timeout: 15_000 };
 type Place = { x: number; y: number; width: number; height: number };
@@ -160,7 +163,7 @@ test('damaged files cost only what cannot be read', async () => {
 });
 
 test('closing a window while it opens leaves the others alone', async () => {
-  await using app = await startApp();
+  const app = await sharedApp('https://alpha.test/page');
   const first = await app.window(0);
   await first.run("Promise.all([vantle.invoke('open-new-window'), vantle.invoke('open-new-window')])");
   const late = await app.window(1);
@@ -192,7 +195,7 @@ test.each([
   ['its own history', 'chrome://history/', 0],
   ['a page', 'https://alpha.test/page?title=Stray', 1],
 ])('a window that the engine opens by itself for %s is closed', async (_, url, more) => {
-  await using app = await startApp();
+  const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const tabs = () => frame.run<number>("document.querySelectorAll('.tab').length");
   const before = await tabs();

@@ -231,7 +231,7 @@ export async function until<Value>(
   what: string,
   timeout = TIMEOUT,
 ): Promise<Value> {
-  const end = Date.now() + timeout;
+  const start = Date.now();
   for (let last: unknown = ''; ; ) {
     try {
       const value = await read();
@@ -241,8 +241,10 @@ export async function until<Value>(
       if (error instanceof Ended) throw error;
       last = ` (${(error as Error).message})`;
     }
-    if (Date.now() > end) throw new Error(`Not within ${timeout / 1000} s: ${what}${last}`);
-    await new Promise((resolve) => setTimeout(resolve, 20));
+    const waited = Date.now() - start;
+    if (waited > timeout) throw new Error(`Not within ${timeout / 1000} s: ${what}${last}`);
+    // Each question is work for the engine, which on a busy machine would have less and less time for what is waited for.
+    await new Promise((resolve) => setTimeout(resolve, Math.min(100, Math.max(20, waited / 20))));
   }
 }
 

@@ -4,6 +4,18 @@ import type { ChromeTab, DockApp, SessionPayload } from '../../src/shared/record
 import type { App } from './app.ts';
 import type { Page } from './page.ts';
 
+export const asleep = (tab: Partial<ChromeTab> & { id: string; url: string }): ChromeTab => ({
+  app: null,
+  group: null,
+  title: '',
+  loading: false,
+  canGoBack: false,
+  canGoForward: false,
+  hibernated: true,
+  crashed: false,
+  ...tab,
+});
+
 /** Starts with these tabs, as after a restart: the first is shown, the others sleep. */
 export async function startWith(
   app: App,
@@ -11,18 +23,7 @@ export async function startWith(
   more: Partial<SessionPayload> = {},
 ): Promise<Page> {
   const session: SessionPayload = {
-    tabs: tabs.map((tab, index) => ({
-      id: `t${index + 1}`,
-      app: null,
-      group: null,
-      title: '',
-      loading: false,
-      canGoBack: false,
-      canGoForward: false,
-      hibernated: true,
-      crashed: false,
-      ...tab,
-    })),
+    tabs: tabs.map((tab, index) => asleep({ id: `t${index + 1}`, ...tab })),
     apps: [],
     groups: [],
     activeTabId: 't1',

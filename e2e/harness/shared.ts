@@ -1,0 +1,126 @@
+/**
+ * One running browser for those tests of a file that need no start of their own: a start takes longer than most of them. Each
+ * finds one window with its page alone, and dock and settings of the frame as at a first start. What the browser keeps stays:
+ * history, closed tabs, site data, decisions about sites, downloads. Who must find none of it, or ends the browser, has `startApp`.
+ */
+import { afterAll, onTestFailed } from 'vitest';
+import { FAVORITES_GROUP_ID } from '../../src/main/dock/dock-store.ts';
+import { defaultConfig } from '../../src/shared/chrome-config.ts';
+import type { DockPatch, DockStructure } from '../../src/shared/records.ts';
+import { type App, startApp } from './app.ts';
+import { type Page, until } from './page.ts';
+import type { Fields } from './protocol.ts';
+import { asleep } from './session.ts';
+
+type State = DockStructure & Pick<DockPatch, 'dockRevision' | 'dockVersion'>;
+type Running = { app: App; size: string; round: number };
+
+const OPEN = '[role=dialog], .menu:not([data-closed]), .reader, .panel, .find-bar, .toast, .sb.rail';
+const SOON = 20_000;
+const SIZE = '[innerWidth, innerHeight, screenX, screenY].join()';
+
+/** Call it once in a file. What it answers is called by each test: it opens an address and hands the browser over. */
+export function shareApp(): (address: string) => Promise<App> {
+  let running: Running | null = null;
+  const end = async () => {
+    const last = running;
+    running = null;
+    await last?.app[Symbol.asyncDispose]();
+  };
+  afterAll(end);
+  return async (address) => {
+    onTestFailed(end);
+    if (running)
+      await startAfresh(running, address).catch((error: Error) => {
+        console.log(`A new browser, since the last test left something behind: ${error.message}`);
+        return end();
+      });
+    if (running) return running.app;
+    const app = await startApp({ args: [`--url=${address}`] });
+    try {
+      running = { app, size: await (await app.window()).run(SIZE), round: 0 };
+    } catch (error) {
+      await app[Symbol.asyncDispose]();
+      throw error;
+    }
+    return app;
+  };
+}
+
+/** Closes whatever lies open over the window, and all others. */
+export async function putAway(app: App, frame: Page): Promise<void> {
+  for (let left = await app.questions(); left > 0; left = await app.questions()) {
+    await (await app.page('blank.html')).press('Escape');
+    await until(async () => (await app.questions()) < left, 'the end of a question', SOON);
+  }
+  for (const targetId of (await app.windows()).slice(1)) await app.protocol.send('Target.closeTarget', { targetId });
+  await until(
+    async () => {
+      if (await frame.run("!!document.querySelector('[role=dialog], .menu:not([data-closed]), .reader')"))
+        await frame.press('Escape');
+      return frame.run(`(() => {
+      const CLOSE = '.panel header [aria-label=Close], .find-bar [aria-label^=Close], .toast [aria-label=Dismiss]';
+      for (const button of document.querySelectorAll(CLOSE)) button.click();
+      return !document.querySelector('${OPEN}');
+    })()`);
+    },
+    'a tidy window',
+    SOON,
+  );
+}
+
+async function startAfresh(running: Running, address: string): Promise<void> {
+  const { app, size } = running;
+  const frame = await app.window();
+  await frame.run(
+    `Promise.all([vantle.invoke('set-chrome-config', ${JSON.stringify(defaultConfig)}), vantle.invoke('set-theme', 'system')])`,
+  );
+  await putAway(app, frame);
+
+  const before = await pagesOf(app);
+  const { apps, groups, dockRevision, dockVersion } = await stateOf(frame);
+  const round = ++running.round; // with ids of their own, so that no page of the last test is taken for one of these
+  const named = (id: string) => `${id}-${round}`;
+  const activeTabId = named('shared');
+  const dock = {
+    tabs: [
+      asleep({ id: activeTabId, url: address, hibernated: false }),
+      ...apps.map(({ id, startUrl }) => asleep({ id: named(id), app: id, url: startUrl ?? '' })),
+    ],
+    apps: apps.map((one) => ({ ...one, selectedTabId: named(one.id) })),
+    groups: groups.filter(({ id }) => id === FAVORITES_GROUP_ID),
+  };
+  app.sites.visits.splice(0);
+  app.service.received.splice(0);
+  const view = { activeTabId, activeAppId: null, split: null };
+  await frame.run(`vantle.invoke('set-session', ${JSON.stringify({ ...dock, ...view, dockRevision, dockVersion })})`);
+  await stateOf(frame); // it takes the dock over as if another window had changed it
+  await until(
+    async () => {
+      const now = await pagesOf(app);
+      if (now.length === 0 || now.some((id) => before.includes(id))) return false;
+      return frame.run(`document.querySelectorAll('.tab').length === 1 && ${SIZE} === '${size}'`);
+    },
+    'the page alone',
+    SOON,
+  );
+}
+
+/** What the main process tells a window that asks, which also brings the window up to date. */
+const stateOf = (frame: Page): Promise<State> =>
+  frame.run(`new Promise((resolve) => {
+    const stop = vantle.onState((state) => {
+      if (state.privateWindow === undefined) return;
+      stop?.();
+      resolve(state);
+    });
+    void vantle.invoke('ready');
+  })`);
+
+/** Those that show an address; the engine may keep an empty one ready, or one that was stopped before it had any. */
+async function pagesOf(app: App): Promise<string[]> {
+  const { targetInfos } = await app.protocol.send('Target.getTargets', { filter: [{}] });
+  return targetInfos
+    .filter(({ type, url }: Fields) => type === 'webview' && url && url !== 'about:blank')
+    .map(({ targetId }: Fields) => targetId);
+}
