@@ -66,7 +66,7 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
     resizable: true,
     given: null,
   });
-  const ready = Promise.withResolvers<TerminalSize | null>();
+  const ready = Promise.withResolvers<void>();
   const exited = Promise.withResolvers<number | null>();
   const session: Session = {
     id: randomUUID(),
@@ -78,16 +78,21 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
   sessions.of(shell).set(session.id, session);
   void window.answer.then(() => {
     sessions.of(shell).delete(session.id);
-    ready.resolve(null);
+    ready.resolve();
     if (session.program) void session.program.hangUp();
     else exited.resolve(null);
   });
-  window.on('ready', (size) => {
-    ready.resolve(size);
+  let size: TerminalSize | null = null;
+  const resize = (now: TerminalSize) => {
+    size = now;
+    session.program?.resize(now);
+  };
+  window.on('ready', (now) => {
     session.program?.forget(); // a page that was loaded anew knows nothing of it
-    session.program?.resize(size);
+    resize(now);
+    ready.resolve();
   });
-  window.on('resize', (size) => session.program?.resize(size));
+  window.on('resize', resize);
   window.on('input', (text) => session.program?.write(text));
   window.on('bytes', (text) => session.program?.write(Buffer.from(text, 'latin1')));
   window.on('shown', (characters) => session.program?.shown(characters));
@@ -96,7 +101,7 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
   });
 
   // It starts when there is something to write on, of the right size.
-  const size = await ready.promise;
+  await ready.promise;
   if (!size) return session;
   const program = await start(session, options, size, caller, shell).catch(
     ({ message }: Error): Missing => ({ reason: message, code: 1 }),
@@ -111,6 +116,7 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
     end(program.code);
   } else {
     session.program = program;
+    program.resize(size); // it may have changed meanwhile
     void program.exited.then(end);
     if (window.window.destroyed) void program.hangUp();
   }
