@@ -28,13 +28,16 @@ test.each([
     ],
   ],
   [
-    'up from a floor of the chrome page, or down to one',
+    'up from a floor of the chrome page, down to one, or past what the host promises',
     [
+      { from: 'src/chrome/commands/view.tsx', to: 'src/chrome/host/host.ts' },
+      { from: 'src/chrome/commands/view.tsx', to: 'src/chrome/host/vantle.ts' },
       { from: 'src/chrome/state/types.ts', to: 'src/chrome/dialogs/index.tsx' },
       { from: 'src/chrome/state/types.ts', to: 'src/chrome/app.tsx' },
       { from: 'src/chrome/app.tsx', to: 'src/chrome/state/types.ts' },
     ],
     [
+      "src/chrome/commands/view.tsx imports src/chrome/host/vantle.ts: import { host } from '#host', which may be a phone.",
       'src/chrome/state/types.ts imports src/chrome/dialogs/index.tsx: in src/chrome, state is a floor below dialogs.',
       'src/chrome/state/types.ts imports src/chrome/app.tsx: in src/chrome, state is a floor below what starts the page.',
     ],

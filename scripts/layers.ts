@@ -18,6 +18,9 @@ const MAY: Record<string, readonly string[]> = {
 };
 /** The chrome page's folders, from the ground up: each uses only itself and those before it. */
 const CHROME_FLOORS = ['host', 'state', 'ui', 'content', 'reader', 'dialogs', 'panels', 'commands', 'frame'];
+/** These are for phones as well, so they know their host only by what it promises. */
+const FOR_ANY_HOST = ['state', 'ui', 'commands', 'frame'];
+const HOST_PROMISE = 'src/chrome/host/host.ts';
 /** Files, log, HTTP, paths and children: for everybody, and standing on nobody. */
 const FLOOR = 'base';
 
@@ -45,7 +48,10 @@ const folderOf = (file: string): string | undefined =>
 
 function brokenFloor({ from, to }: Import): string[] {
   const [own, other] = [chromeFloorOf(from), chromeFloorOf(to)];
-  if (own < 0 || other <= own) return [];
+  if (own < 0 || other < 0) return [];
+  if (FOR_ANY_HOST.includes(CHROME_FLOORS[own]!) && other === 0 && to !== HOST_PROMISE)
+    return [`${from} imports ${to}: import { host } from '#host', which may be a phone.`];
+  if (other <= own) return [];
   const [name, above] = [CHROME_FLOORS[own], CHROME_FLOORS[other] ?? 'what starts the page'];
   return [`${from} imports ${to}: in src/chrome, ${name} is a floor below ${above}.`];
 }

@@ -1,4 +1,5 @@
 /** What the window consists of; later entries lie over earlier ones. */
+import { host } from '#host';
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { sidebarWidth } from '../shared/chrome-config.ts';
 import { habitualCommand, keyToCommand } from '../shared/keys.ts';
@@ -12,7 +13,6 @@ import { Sidebar } from './frame/sidebar.tsx';
 import { filled, whenFilled } from './state/first-state.ts';
 import { InspectSource } from './state/inspect-source.ts';
 import { forgetPicture, keepPicture, showFrame } from './state/last-picture.ts';
-import { IS_MOBILE } from './state/platform.ts';
 import { navRef } from './state/refs.ts';
 import { useGetState, useStore } from './state/store-context.ts';
 import { StoreProvider } from './state/store-provider.tsx';
@@ -51,7 +51,7 @@ export function App() {
             <InspectSource />
             <SidebarWidthVar />
             <PdfResponseEvents />
-            {IS_MOBILE ? null : <ContentHost />}
+            {host.desktop ? <ContentHost /> : null}
             <Sidebar />
             <FirstPicture />
             <FrameLayers />
@@ -83,12 +83,12 @@ function Keys() {
     };
     addEventListener('keydown', press);
     const stops = [
-      vantle.onMenuAction?.((action) => Object.hasOwn(MENU_CMD, action) && run(MENU_CMD[action]!)),
-      vantle.onRunCommand?.((command, touched) => {
+      host.bridge.onMenuAction?.((action) => Object.hasOwn(MENU_CMD, action) && run(MENU_CMD[action]!)),
+      host.bridge.onRunCommand?.((command, touched) => {
         if (touched) navRef.current?.noteTouched();
         if (command !== 'stop' || !escapeDialog()) run(command);
       }),
-      vantle.onTyped?.((typed) => {
+      host.bridge.onTyped?.((typed) => {
         if (getState().ui.cmdk || navRef.current?.takeBack(typed) !== false) return;
         if (!/^\S$/u.test(typed.key.text ?? '')) return;
         typeAhead(typed);
@@ -153,7 +153,7 @@ function FirstPicture() {
 }
 
 function PdfResponseEvents() {
-  useEffect(() => vantle.onPdfResponse?.(pdfResponses.apply), []);
+  useEffect(() => host.bridge.onPdfResponse?.(pdfResponses.apply), []);
   return null;
 }
 

@@ -2,13 +2,12 @@
  * Starts the chrome page: first the page that the user wants to see, then, as soon as the bridge script hands over the port to
  * the main process, the frame around it. The frame is a file of its own, many times as large as this one.
  */
-import { BRIDGE_PORT_MESSAGE, parseHandshake } from '../shared/bridge/bridge-port-protocol.ts';
+import { BRIDGE_PORT_MESSAGE } from '../shared/bridge/bridge-port-protocol.ts';
 import { bridgeFromPort } from './host/desktop/bridge-client.ts';
 import { isOwnDocument } from './host/desktop/own-document.ts';
 import { openFirstPage } from './content/page-card.ts';
 import { bootRecord } from './state/boot-record.ts';
 import { showLastPicture } from './state/last-picture.ts';
-import { applyHostHandshake } from './state/platform.ts';
 import './fonts.css';
 import './theme.css';
 
@@ -35,7 +34,6 @@ function awaitShellPort(): void {
     if (source !== window || data?.type !== BRIDGE_PORT_MESSAGE || !port) return;
     removeEventListener('message', receive);
     clearTimeout(timer);
-    applyHostHandshake(parseHandshake(data.handshake));
     globalThis.vantle = bridgeFromPort(port);
     clearConnecting(root);
     if (root) void frame.then(({ showFrame }) => showFrame(root));

@@ -1,7 +1,7 @@
 /** Who uses the browser, what they pay, and how it is set up. */
+import { host } from '#host';
 import { ArrowUp, CreditCard, Globe, RefreshCw, Search, User } from 'lucide-react';
 import type { AccountMenu } from '../../shared/records.ts';
-import { ask, tell } from '../host/vantle.ts';
 import { searchProviders } from '../state/search-providers.ts';
 import { later } from '../ui/later.tsx';
 import type { MenuRow } from '../state/menu-items.ts';
@@ -30,13 +30,13 @@ export const accountCommands: Command[] = [
     icon: RefreshCw,
     palette: { group: 'Account', keywords: 'update version' },
     menu: { in: 'account', at: 20, row: (view) => (updateRow(view) ? null : {}) },
-    run: () => tell('check-for-updates'),
+    run: () => host.desktop?.tell('check-for-updates'),
   },
   {
     name: 'update',
     label: 'Update',
     menu: { in: 'account', at: 21, row: updateRow },
-    run: () => vantle.installUpdate().catch(() => {}),
+    run: () => host.desktop?.bridge.installUpdate().catch(() => {}),
   },
   {
     name: 'billing',
@@ -135,7 +135,7 @@ function engineRows({ info, searchQueryUrl, changeInfo }: MenuView): MenuRow[] {
     stays: true,
     run: ({ dispatch }) => {
       const { queryUrl } = provider;
-      tell('set-search-engine', { queryUrl });
+      host.tell('set-search-engine', { queryUrl });
       changeInfo({ searchQueryUrl: queryUrl });
       dispatch({ ui: { searchQueryUrl: queryUrl } });
     },
@@ -147,7 +147,7 @@ function defaultBrowserRow({ info, changeInfo }: MenuView): Partial<MenuRow> {
   return {
     stays: true, // so that the mark is seen
     run: () =>
-      void ask('make-default-browser').then((answer) => {
+      void host.desktop?.ask('make-default-browser').then((answer) => {
         if (answer) changeInfo({ isDefaultBrowser: answer.isDefault });
         if (!answer?.isDefault)
           say('default-browser', 'Your desktop did not take the change', 'Choose the browser in its settings instead.');

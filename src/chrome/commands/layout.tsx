@@ -1,8 +1,8 @@
 /** What stands where: sidebar, panes, sleeping tabs, windows; and how the frame looks. */
+import { host } from '#host';
 import { AppWindow, Expand, EyeOff, Moon, PanelLeft, ZoomOut } from 'lucide-react';
 import type { ChromeConfig } from '../../shared/records.ts';
 import { enterSplit, paneOf, survivingTab } from '../../shared/split.ts';
-import { ask, tell } from '../host/vantle.ts';
 import { dockOf, hibernateTabs, selectTab } from '../state/app-model.ts';
 import type { ChromeState } from '../state/types.ts';
 import { Seg, type SegOption, Stepper } from '../ui/controls.tsx';
@@ -22,13 +22,13 @@ export const layoutCommands: Command[] = [
     name: 'toggle-sidebar-side',
     label: 'Toggle sidebar side',
     palette: { group: 'Layout', keywords: 'left right move' },
-    run: () => tell('toggle-chrome-config', { field: 'side' }),
+    run: () => host.desktop?.tell('toggle-chrome-config', { field: 'side' }),
   },
   {
     name: 'toggle-sidebar-mode',
     label: 'Collapse / expand sidebar',
     palette: { group: 'Layout', keywords: 'rail min compact narrow' },
-    run: () => tell('toggle-chrome-config', { field: 'mode' }),
+    run: () => host.desktop?.tell('toggle-chrome-config', { field: 'mode' }),
   },
   {
     name: 'split',
@@ -61,14 +61,14 @@ export const layoutCommands: Command[] = [
     palette: { group: 'Tabs', keywords: 'move send transfer desktop shared dock' },
     menu: { in: 'page', at: 80 },
     unless: (state) => onlyInOrdinaryWindows(state) ?? (state.activeTabId === null ? 'No tab is open' : null),
-    run: ({ state }) => state.activeTabId && tell('show-tab-in-window', { tabId: state.activeTabId }),
+    run: ({ state }) => state.activeTabId && host.desktop?.tell('show-tab-in-window', { tabId: state.activeTabId }),
   },
   ...THEMES.map(
     ({ v, command }): Command => ({
       name: `theme-${v}`,
       label: `Theme: ${command}`,
       palette: { group: 'Appearance', keywords: `appearance color${v === 'system' ? ' auto' : ''}` },
-      run: () => tell('set-theme', v),
+      run: () => host.desktop?.tell('set-theme', v),
     }),
   ),
   {
@@ -89,7 +89,7 @@ export const layoutCommands: Command[] = [
     icon: AppWindow,
     palette: { group: 'Tabs', keywords: 'open create' },
     menu: { in: 'window', at: 50, row: () => ({ accel: chord('N') }) },
-    run: () => tell('open-new-window'),
+    run: () => host.desktop?.tell('open-new-window'),
   },
   {
     name: 'new-private-window',
@@ -97,7 +97,7 @@ export const layoutCommands: Command[] = [
     icon: EyeOff,
     palette: { group: 'Tabs', keywords: 'open create secret hidden anonymous history' },
     menu: { in: 'window', at: 55, row: () => ({ accel: chord('N', true) }) },
-    run: () => tell('open-private-window'),
+    run: () => host.desktop?.tell('open-private-window'),
   },
   {
     name: 'sidebar',
@@ -118,7 +118,7 @@ function closeSplit({ state, dispatch }: CommandContext): void {
 }
 
 function themeRow({ themeSource }: MenuView) {
-  const set = (theme: Theme) => void tell('set-theme', theme);
+  const set = (theme: Theme) => void host.desktop?.tell('set-theme', theme);
   return {
     control: <Seg value={themeSource} options={THEMES} onPick={set} />,
     step: (direction: 1 | -1) => {
@@ -132,7 +132,7 @@ function themeRow({ themeSource }: MenuView) {
 function zoomRow({ info, changeInfo }: MenuView) {
   const value = `${info?.zoomPct ?? 100}%`;
   const step = (dir: 1 | -1) =>
-    void ask('zoom-step', { dir }).then((answer) => {
+    void host.desktop?.ask('zoom-step', { dir }).then((answer) => {
       if (answer) changeInfo({ zoomPct: answer.zoomPct });
     });
   return { control: <Stepper value={value} onStep={step} />, step, spoken: value };
@@ -144,7 +144,7 @@ function sidebarRows({ mode, side, autohide, metrics }: ChromeConfig): MenuItem[
     label,
     checked,
     stays: true,
-    run: () => tell('set-chrome-config', change),
+    run: () => host.tell('set-chrome-config', change),
   });
   return [
     row('left', 'Left', mode === 'full' && side === 'left', { side: 'left', mode: 'full' }),

@@ -1,4 +1,4 @@
-import { tell } from '../host/vantle.ts';
+import { host } from '#host';
 import { appHomeUrl } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { navRef, popupOf } from '../state/refs.ts';
@@ -10,14 +10,15 @@ export const navigationCommands: Command[] = [
     name: 'reload',
     label: 'Reload',
     palette: { group: 'Navigation', keywords: 'refresh' },
-    run: () => (navRef.current ? navRef.current.reload() : tell('nav-reload')),
+    run: () => (navRef.current ? navRef.current.reload() : host.phone?.tell('nav-reload')),
   },
   {
     name: 'back',
     label: 'Back',
     palette: { group: 'Navigation' },
     isIdle: (state) => !(popupOf(state.activeTabId) ?? activeTab(state))?.canGoBack,
-    run: ({ state }) => (navRef.current ? navRef.current.back() : tell('nav-back', { id: state.activeTabId ?? '' })),
+    run: ({ state }) =>
+      navRef.current ? navRef.current.back() : host.phone?.tell('nav-back', { id: state.activeTabId ?? '' }),
   },
   {
     name: 'forward',
@@ -25,7 +26,7 @@ export const navigationCommands: Command[] = [
     palette: { group: 'Navigation' },
     isIdle: (state) => !(popupOf(state.activeTabId) ?? activeTab(state))?.canGoForward,
     run: ({ state }) =>
-      navRef.current ? navRef.current.forward() : tell('nav-forward', { id: state.activeTabId ?? '' }),
+      navRef.current ? navRef.current.forward() : host.phone?.tell('nav-forward', { id: state.activeTabId ?? '' }),
   },
   {
     name: 'go-home',
@@ -35,7 +36,7 @@ export const navigationCommands: Command[] = [
       const app = state.apps.find(({ id }) => id === activeTab(state)?.app);
       const url = (app && appHomeUrl(app)) ?? homePage();
       if (navRef.current) navRef.current.loadURL(url);
-      else tell('navigate', { id: state.activeTabId ?? '', url });
+      else host.phone?.tell('navigate', { id: state.activeTabId ?? '', url });
     },
   },
   { name: 'stop', label: 'Stop', run: ({ state }) => activeTab(state)?.loading && navRef.current?.stop() },

@@ -1,8 +1,8 @@
+import { host } from '#host';
 import { Check, LockKeyhole, Plus, Trash2, User, X } from 'lucide-react';
 import { type ReactNode, useCallback, useEffect, useState } from 'react';
 import type { ToolProgress as Progress } from '../../shared/bridge/tools.ts';
 import type { Tool } from '../../shared/records.ts';
-import { ask, tell } from '../host/vantle.ts';
 import { accountName } from '../state/names.ts';
 import { useDispatch } from '../state/store-context.ts';
 import { PaneItem } from '../ui/overlay/index.ts';
@@ -16,14 +16,14 @@ export const Note = ({ children }: { children: ReactNode }) => (
 );
 
 /** Asks when the pane opens, and again after each change. Undefined while waiting, null when refused. */
-function useList<Answer>(read: () => Promise<Answer | null>): [Answer | null | undefined, () => void] {
+function useList<Answer>(read: () => Promise<Answer | null> | undefined): [Answer | null | undefined, () => void] {
   const [answer, setAnswer] = useState<Answer | null>();
-  const load = useCallback(() => void read().then(setAnswer), [read]);
+  const load = useCallback(() => void read()?.then(setAnswer), [read]);
   useEffect(load, [load]);
   return [answer, load];
 }
 
-const readAccounts = () => ask('accounts-list');
+const readAccounts = () => host.ask('accounts-list');
 /** Its data lies with that of the whole browser. */
 const DEFAULT_ACCOUNT = 'default';
 const DECLINED = 'Cancelled.';
@@ -36,9 +36,13 @@ export function AccountsPane() {
   const [leaving, setLeaving] = useState<string | null>(null);
   const remove = async (localId: string) => {
     setLeaving(localId);
-    const outcome = await ask('accounts-delete-data', { id: localId });
+    const outcome = await host.desktop?.ask('accounts-delete-data', { id: localId });
     if (outcome && !outcome.ok && outcome.error !== DECLINED)
-      tell('show-browser-toast', { id: 'account-delete', title: 'The account is still here', meta: outcome.error });
+      host.desktop?.tell('show-browser-toast', {
+        id: 'account-delete',
+        title: 'The account is still here',
+        meta: outcome.error,
+      });
     setLeaving(null);
     reload();
   };
@@ -55,7 +59,7 @@ export function AccountsPane() {
               data-id={`account-open-${localId}`}
               disabled={current || localId === leaving}
               onPick={() => {
-                tell('accounts-switch', { localId });
+                host.tell('accounts-switch', { localId });
                 leave();
               }}
             >
@@ -84,7 +88,7 @@ export function AccountsPane() {
       <PaneItem
         data-id="account-add-menu"
         onPick={() => {
-          tell('accounts-add');
+          host.tell('accounts-add');
           leave();
         }}
       >
@@ -97,7 +101,7 @@ export function AccountsPane() {
   );
 }
 
-const readPasskeys = () => ask('passkey-list');
+const readPasskeys = () => host.desktop?.ask('passkey-list');
 
 export function PasskeyPane() {
   const [answer, reload] = useList(readPasskeys);
@@ -117,10 +121,10 @@ export function PasskeyPane() {
           label="Remove passkey"
           name={rpId}
           detail={userName}
-          onRemove={() => void ask('passkey-delete', { credentialId }).then(reload)}
+          onRemove={() => void host.desktop?.ask('passkey-delete', { credentialId }).then(reload)}
         />
       ))}
-      <PaneItem onPick={() => void ask('passkey-pin').then(reload)}>
+      <PaneItem onPick={() => void host.desktop?.ask('passkey-pin').then(reload)}>
         <LockKeyhole size={14} />
         {answer.pin ? (answer.passkeys.length > 0 ? 'Change PIN…' : 'Choose another PIN…') : 'Set a PIN…'}
       </PaneItem>
@@ -128,7 +132,7 @@ export function PasskeyPane() {
   );
 }
 
-const readServers = () => ask('mcp-list');
+const readServers = () => host.desktop?.ask('mcp-list');
 
 export function McpPane() {
   const [answer, reload] = useList(readServers);
@@ -147,7 +151,7 @@ export function McpPane() {
           name={name}
           detail={toolCount === undefined ? transport : `${transport} · ${toolCount} tools`}
           lit={status === 'connected'}
-          onRemove={() => void ask('mcp-remove', { name }).then(reload)}
+          onRemove={() => void host.desktop?.ask('mcp-remove', { name }).then(reload)}
         />
       ))}
       <Note>Connect tools & services. Apps you run in Vantle can use these.</Note>
@@ -178,14 +182,14 @@ const CATEGORIES: Record<string, string> = {
   search: 'Search',
 };
 
-const readTools = () => ask('binaries-list');
+const readTools = () => host.desktop?.ask('binaries-list');
 
 export function ToolsPane() {
   const [answer, reload] = useList(readTools);
   const [progress, setProgress] = useState<Record<string, Progress | undefined>>({});
   useEffect(
     () =>
-      vantle.onBinariesProgress?.((event: Progress) => {
+      host.desktop?.bridge.onBinariesProgress?.((event: Progress) => {
         setProgress((now) => ({ ...now, [event.name]: event.phase === 'done' ? undefined : event }));
         if (event.phase === 'done') reload();
       }),
@@ -194,9 +198,9 @@ export function ToolsPane() {
 
   const install = (name: string) => {
     setProgress((now) => ({ ...now, [name]: { name, phase: 'download', pct: 0 } }));
-    void ask('binaries-install', { name });
+    void host.desktop?.ask('binaries-install', { name });
   };
-  const remove = (name: string) => void ask('binaries-delete', { name }).then(reload);
+  const remove = (name: string) => void host.desktop?.ask('binaries-delete', { name }).then(reload);
   const groups = Map.groupBy(answer?.tools ?? [], (tool) => tool.category);
   return (
     <>

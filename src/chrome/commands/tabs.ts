@@ -1,5 +1,5 @@
+import { host } from '#host';
 import { nearPast, storedStacks } from '../../shared/past.ts';
-import { ask } from '../host/vantle.ts';
 import { addTab, closeTab, dockOf, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { browsingHistory } from '../state/browsing-history.ts';
@@ -31,7 +31,7 @@ export const tabCommands: Command[] = [
     label: 'Reopen closed window',
     palette: { group: 'Tabs', keywords: 'restore recently closed window undo' },
     run: async () => {
-      const answer = await ask('reopen-closed-window', {});
+      const answer = await host.desktop?.ask('reopen-closed-window', {});
       if (!answer?.ok) say('reopen', 'No closed window to bring back');
     },
   },

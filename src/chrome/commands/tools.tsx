@@ -1,3 +1,4 @@
+import { host } from '#host';
 import {
   Bell,
   Camera,
@@ -13,11 +14,9 @@ import {
   Wrench,
 } from 'lucide-react';
 import { CHAT_APP_ID, chatPanelPosition } from '../../shared/chrome-config.ts';
-import { tell } from '../host/vantle.ts';
 import { settings } from '../state/boot-record.ts';
 import { saveConfig } from '../state/config-writes.ts';
 import { reviewImport } from '../state/import-review.ts';
-import { IS_MOBILE } from '../state/platform.ts';
 import { later } from '../ui/later.tsx';
 import { SEPARATOR } from '../state/menu-items.ts';
 import { type Command, type CommandContext, type MenuView, onlyInOrdinaryWindows } from '../state/command.ts';
@@ -65,9 +64,9 @@ export const toolCommands: Command[] = [
     noService: true,
     run: (context) => {
       const { apps, config } = context.state;
-      if (!IS_MOBILE) togglePanel(context, 'chat', chatPanelPosition(config));
-      else if (apps.some(({ id }) => id === CHAT_APP_ID)) tell('open-app', { appId: CHAT_APP_ID });
-      else tell('new-tab', { url: settings().chatUrl });
+      if (!host.phone) togglePanel(context, 'chat', chatPanelPosition(config));
+      else if (apps.some(({ id }) => id === CHAT_APP_ID)) host.phone.tell('open-app', { appId: CHAT_APP_ID });
+      else host.phone.tell('new-tab', { url: settings().chatUrl });
     },
   },
   shareChat,
@@ -141,10 +140,19 @@ export const toolCommands: Command[] = [
       at: 60,
       row: () => ({
         submenu: [
-          { id: 'sync:set', label: 'Set recovery passphrase…', run: () => tell('sync-set-passphrase') },
-          { id: 'sync:recover', label: 'Recover with passphrase…', run: () => tell('sync-recover-passphrase') },
+          { id: 'sync:set', label: 'Set recovery passphrase…', run: () => host.desktop?.tell('sync-set-passphrase') },
+          {
+            id: 'sync:recover',
+            label: 'Recover with passphrase…',
+            run: () => host.desktop?.tell('sync-recover-passphrase'),
+          },
           SEPARATOR,
-          { id: 'sync:destroy', label: 'Destroy sync key…', danger: true, run: () => tell('sync-destroy-key') },
+          {
+            id: 'sync:destroy',
+            label: 'Destroy sync key…',
+            danger: true,
+            run: () => host.desktop?.tell('sync-destroy-key'),
+          },
         ],
       }),
     },
@@ -162,7 +170,7 @@ export const toolCommands: Command[] = [
           id: `toast:${kind}`,
           label,
           stays: true,
-          run: () => tell('demo-toast', { kind }),
+          run: () => host.desktop?.tell('demo-toast', { kind }),
         })),
       }),
     },
@@ -175,7 +183,7 @@ let isPicturing = false;
 async function openFeedback({ state, getState, dispatch }: CommandContext): Promise<void> {
   if (isPicturing || state.ui.dialog === 'feedback') return;
   isPicturing = true;
-  await vantle.invoke('feedback-precapture').catch(() => {});
+  await host.ask('feedback-precapture');
   isPicturing = false;
   const { cmdk, quibMenu, dialog } = getState().ui;
   if (!cmdk && !quibMenu && !dialog) dispatch({ ui: { dialog: 'feedback' } }); // else something else was wanted meanwhile

@@ -1,9 +1,9 @@
+import { host } from '#host';
 import { Check } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import type { PageTranslationInfo } from '../../shared/bridge/translation.ts';
 import type { TranslationRules } from '../../shared/records.ts';
 import { normalizeTranslationRules, PAGE_TRANSLATION_TARGETS } from '../../shared/translation-rules.ts';
-import { ask } from '../host/vantle.ts';
 import { idInUse } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { useCommand } from '../state/use-command.ts';
@@ -35,7 +35,7 @@ export function TranslationPane() {
   const save = (change: Partial<TranslationRules>) => {
     const translationRules = normalizeTranslationRules({ ...rules, ...change });
     dispatch({ config: { ...config, translationRules } });
-    void ask('set-chrome-config', { translationRules });
+    void host.ask('set-chrome-config', { translationRules });
   };
   const translate = (target: string) => {
     if (target !== 'restore' && target !== rules.targetLanguage) save({ targetLanguage: target });
@@ -96,7 +96,7 @@ function useInfo(targetLanguage: string): Info | null {
     setInfo(null);
     const webContentsId = idInUse(activeTabId);
     if (webContentsId > 0)
-      void ask('page-translation-info', { webContentsId, targetLanguage }).then((answer) => {
+      void host.ask('page-translation-info', { webContentsId, targetLanguage }).then((answer) => {
         if (!isOver) setInfo(answer);
       });
     return () => {

@@ -1,10 +1,9 @@
 /** What can be done with the page in front. */
+import { host } from '#host';
 import { BookOpen, Expand, Globe, Languages, MessageSquare, Printer, Search } from 'lucide-react';
 import { createChatShare } from '../../shared/chat-share.ts';
 import { PAGE_TRANSLATION_TARGETS } from '../../shared/translation-rules.ts';
-import { tell } from '../host/vantle.ts';
 import { dockOf, selectTab } from '../state/app-model.ts';
-import { IS_MOBILE } from '../state/platform.ts';
 import { idInUse, navRef } from '../state/refs.ts';
 import { tabById } from '../state/store-context.ts';
 import { later } from '../ui/later.tsx';
@@ -28,14 +27,14 @@ export const viewCommands: Command[] = [
     palette: { group: 'View', keywords: 'print pdf paper' },
     run: ({ state }, tabId) => {
       const webContentsId = idInUse(tabId ?? state.activeTabId);
-      if (webContentsId > 0) tell('print-webview', { webContentsId });
+      if (webContentsId > 0) host.desktop?.tell('print-webview', { webContentsId });
     },
   },
   {
     name: 'picture-in-picture',
     label: 'Picture in Picture',
     palette: { group: 'View', keywords: 'video media floating pip' },
-    run: ({ state }) => !IS_MOBILE && tell('picture-in-picture', { webContentsId: activePage(state) }),
+    run: ({ state }) => host.desktop?.tell('picture-in-picture', { webContentsId: activePage(state) }),
   },
   {
     name: 'translate-page',
@@ -48,7 +47,7 @@ export const viewCommands: Command[] = [
     },
     run: ({ state }, target) => {
       const action = target === 'restore' ? 'restore' : 'translate';
-      if (!IS_MOBILE) tell('page-translation', { webContentsId: activePage(state), action, targetLanguage: target });
+      host.desktop?.tell('page-translation', { webContentsId: activePage(state), action, targetLanguage: target });
     },
   },
   ...PAGE_TRANSLATION_TARGETS.map(
@@ -72,13 +71,13 @@ export const viewCommands: Command[] = [
     icon: Expand,
     palette: { group: 'View' },
     menu: { in: 'window', at: 40 },
-    run: () => tell('toggle-fullscreen'),
+    run: () => host.desktop?.tell('toggle-fullscreen'),
   },
   {
     name: 'find',
     label: 'Find…',
     icon: Search,
-    run: ({ dispatch }) => !IS_MOBILE && dispatch({ ui: { find: true } }),
+    run: ({ dispatch }) => host.desktop && dispatch({ ui: { find: true } }),
   },
 ];
 
@@ -94,7 +93,7 @@ export const shareChat: Command = {
 
 export function shareTab({ state, dispatch }: CommandContext, tabId: string | null, excerpt?: string): void {
   const tab = tabById(state.tabs, tabId);
-  const share = !IS_MOBILE && tab && createChatShare({ title: tab.title, url: tab.url, excerpt });
+  const share = host.desktop && tab && createChatShare({ title: tab.title, url: tab.url, excerpt });
   if (share) dispatch({ ui: { chatShareDialog: share } });
 }
 
@@ -103,10 +102,10 @@ async function toggleReader({ state, getState, dispatch }: CommandContext, wante
   if (state.ui.reader?.tabId === tabId) return dispatch({ ui: { reader: null, find: false } });
   if (!tabId) return;
   if (tabId !== state.activeTabId) dispatch(selectTab(dockOf(state), tabId));
-  if (IS_MOBILE) return tell('reader-toggle');
+  if (host.phone) return host.phone.tell('reader-toggle');
   const webContentsId = idInUse(tabId);
   if (webContentsId <= 0) return;
-  const page = await vantle.invoke('reader-extract', { webContentsId }).catch(() => null);
+  const page = await host.desktop.ask('reader-extract', { webContentsId });
   // Another tab may be in front by now.
   if (getState().activeTabId !== tabId) return;
   if (page?.ok && page.content) {

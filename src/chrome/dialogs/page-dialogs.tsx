@@ -3,7 +3,6 @@ import { useContext, useEffect, useRef } from 'react';
 import { tell } from '../host/vantle.ts';
 import { CreateGuest } from '../content/create-guest.ts';
 import { settings } from '../state/boot-record.ts';
-import { IS_MOBILE } from '../state/platform.ts';
 import { useDispatch } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
 import { BrowserDataSettingsEntry } from './import-sources.tsx';
@@ -50,7 +49,6 @@ export function Billing() {
 
 export function AppStore() {
   const dispatch = useDispatch();
-  if (IS_MOBILE) return null;
   return (
     <Dialog
       title="Browse"

@@ -1,8 +1,8 @@
 /** A button for each extension that is on. */
+import { host } from '#host';
 import { Puzzle } from 'lucide-react';
 import { memo, useContext, useEffect, useRef, useState } from 'react';
 import { CreateGuest } from '../content/create-guest.ts';
-import { ask } from '../host/vantle.ts';
 import { useStore } from '../state/store-context.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { Popup } from '../ui/popup.tsx';
@@ -31,7 +31,7 @@ export const ActionBar = memo(function ActionBar() {
           aria-haspopup={action.popupUrl ? 'dialog' : undefined}
           onClick={({ currentTarget }) => {
             if (action.popupUrl) setOpened({ action, button: currentTarget });
-            else void ask('ext-action-click', { bundleId: action.bundleId });
+            else void host.ask('ext-action-click', { bundleId: action.bundleId });
           }}
         >
           <ActionIcon {...action} />
@@ -51,7 +51,8 @@ function ActionIcon({ bundleId, iconPath }: ActionViewModel) {
   const [picture, setPicture] = useState<string | null>(null);
   useEffect(() => {
     let isCurrent = true;
-    if (iconPath) void ask('ext-icon', { bundleId, path: iconPath }).then((found) => isCurrent && setPicture(found));
+    if (iconPath)
+      void host.desktop?.ask('ext-icon', { bundleId, path: iconPath }).then((found) => isCurrent && setPicture(found));
     else setPicture(null);
     return () => {
       isCurrent = false;
@@ -82,7 +83,7 @@ function ActionPage({ bundleId, popupUrl, title, onClose }: ActionViewModel & { 
   useEffect(() => {
     let end = () => {};
     let isOpen = true;
-    void ask('ext-popup', { bundleId, open: true }).then((answer) => {
+    void host.desktop?.ask('ext-popup', { bundleId, open: true }).then((answer) => {
       if (!isOpen || !answer?.ok || !popupUrl) return;
       const page = create({ url: popupUrl, tabId: '' });
       page.element.ariaLabel = title;
@@ -94,7 +95,7 @@ function ActionPage({ bundleId, popupUrl, title, onClose }: ActionViewModel & { 
     return () => {
       isOpen = false;
       end();
-      void ask('ext-popup', { bundleId, open: false });
+      void host.desktop?.ask('ext-popup', { bundleId, open: false });
     };
   }, [create, bundleId, popupUrl, title]);
   return <div className="extension-popup" data-id="extension-popup" ref={place} />;

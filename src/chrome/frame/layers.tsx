@@ -1,3 +1,4 @@
+import { host } from '#host';
 import { Suspense, useEffect, useState } from 'react';
 import { GuestPrompts } from '../dialogs/guest-prompts.tsx';
 import { later, loadWhenIdle } from '../ui/later.tsx';
@@ -29,7 +30,7 @@ export function FrameLayers() {
   }, []);
   return (
     <>
-      <QuibMenu />
+      {host.desktop ? <QuibMenu /> : null}
       <Panels />
       <BillingBar />
       <CmdK />

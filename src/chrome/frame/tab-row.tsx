@@ -1,9 +1,9 @@
+import { host } from '#host';
 import { AppWindow, LayoutGrid, X } from 'lucide-react';
 import { type DragEvent, memo, type MouseEvent, type PointerEvent, useRef, useState } from 'react';
 import type { ChromeTab } from '../../shared/records.ts';
 import { paneMarker } from '../../shared/split.ts';
 import { TAB_WINDOW_DRAG_TYPE, tabWindowDragPayload } from '../../shared/tab-transfer.ts';
-import { tell } from '../host/vantle.ts';
 import { closeTab, makeAppFromTab, selectTab } from '../state/app-model.ts';
 import { verdicts } from '../state/pwa-verdict-cache.ts';
 import { useStore, useTab } from '../state/store-context.ts';
@@ -188,7 +188,7 @@ function WindowHandle({ tabId }: { tabId: string }) {
     }
     event.dataTransfer.effectAllowed = 'link';
     event.dataTransfer.setData(TAB_WINDOW_DRAG_TYPE, payload);
-    tell('show-tab-in-window', { mode: 'drag-start', tabId });
+    host.desktop?.tell('show-tab-in-window', { mode: 'drag-start', tabId });
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the menu opens the tab in another window too

@@ -1,6 +1,6 @@
+import { host } from '#host';
 import { Menu, Minus, Square, X } from 'lucide-react';
 import { effectiveSide } from '../../shared/chrome-config.ts';
-import { tell } from '../host/vantle.ts';
 import { brandmarkRef } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import type { Dispatch } from '../state/types.ts';
@@ -52,9 +52,9 @@ export function BrandButton({ wordmark = false, side }: { wordmark?: boolean; si
 }
 
 export function WindowControls({ vertical = false }: { vertical?: boolean }) {
-  const minimize = () => tell('window-minimize');
-  const maximize = () => tell('window-maximize');
-  const close = () => tell('window-close');
+  const minimize = () => host.desktop?.tell('window-minimize');
+  const maximize = () => host.desktop?.tell('window-maximize');
+  const close = () => host.desktop?.tell('window-close');
   const shape = vertical ? 'vertical' : '';
   if (isMac) {
     return (

@@ -1,9 +1,9 @@
+import { host } from '#host';
 import { X } from 'lucide-react';
 import { useEffect, useMemo, useRef } from 'react';
 import { DOWNLOADS_TOAST_ID } from '../../shared/bridge/downloads.ts';
 import type { DownloadRecord, Toast, ToastAction } from '../../shared/records.ts';
 import { UPDATE_INSTALL_ACTION } from '../../shared/update-toast.ts';
-import { tell } from '../host/vantle.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { dismissToast, runLocalToastAction } from '../state/toast-model.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -44,9 +44,10 @@ function ToastCard({ item: toast, cls }: TransitionRow<Toast>) {
   const downloads = (toast.downloads ?? []) as ToastDownload[];
   const dispatch = useDispatch();
   const act = (actionId: string) => {
-    if (actionId === UPDATE_INSTALL_ACTION && toast.kind === 'update') vantle.installUpdate().catch(() => {});
+    if (actionId === UPDATE_INSTALL_ACTION && toast.kind === 'update')
+      host.desktop?.bridge.installUpdate().catch(() => {});
     else if (!runLocalToastAction(toast.id, actionId)) {
-      tell('toast-action', { id: toast.id, actionId });
+      host.desktop?.tell('toast-action', { id: toast.id, actionId });
       // It goes from the window where it was answered, whoever sent it there. A file can be opened and then shown.
       if (!downloads.some(({ actions = [] }) => actions.some(({ id }) => id === actionId)))
         dispatch(({ toasts }) => ({ toasts: dismissToast(toasts, toast.id) }));

@@ -1,7 +1,7 @@
 /** When a floating sidebar shows: the pointer reaches an edge of the window, or the main menu hangs on it. */
+import { host } from '#host';
 import { useCallback, useEffect, useRef, useState, type PointerEvent } from 'react';
 import { effectiveSide, isSidebarFloating } from '../../shared/chrome-config.ts';
-import { ask } from '../host/vantle.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { holdsPanelOpen, leftIntoDragRegion, toCssPoint } from '../ui/drag-region-hover.ts';
 import { useSlideFlag } from '../ui/transitions.tsx';
@@ -109,7 +109,7 @@ export function useReveal() {
     let delay = CURSOR_POLL_MS;
     let timer = setTimeout(poll, delay);
     async function poll() {
-      const point = toCssPoint(await ask('cursor-point'), innerWidth, innerHeight);
+      const point = toCssPoint(await host.desktop?.ask('cursor-point'), innerWidth, innerHeight);
       if (stopped) return;
       if (!point) return; // not every desktop tells
       if (isOver(point.x, point.y)) keep();

@@ -1,3 +1,4 @@
+import { host } from '#host';
 import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/react-virtual';
 import {
   type DragEvent,
@@ -13,7 +14,6 @@ import {
 import { flushSync } from 'react-dom';
 import { UNGROUPED_SECTION } from '../../shared/chrome-config.ts';
 import { parseTabWindowDragPayload, TAB_WINDOW_DRAG_TYPE } from '../../shared/tab-transfer.ts';
-import { tell } from '../host/vantle.ts';
 import { tabById, useGetState, useStore } from '../state/store-context.ts';
 import { type Load, useMetrics } from '../ui/metrics.ts';
 import { isNewlyActive } from '../state/scroll-place.ts';
@@ -167,7 +167,7 @@ export function useWindowDrop() {
       const tabId = parseTabWindowDragPayload(event.dataTransfer.getData(TAB_WINDOW_DRAG_TYPE));
       if (!tabId) return;
       event.preventDefault();
-      tell('show-tab-in-window', { mode: 'drag-drop', tabId });
+      host.desktop?.tell('show-tab-in-window', { mode: 'drag-drop', tabId });
     },
   };
   return { over, handlers };

@@ -2,7 +2,6 @@
 import type { ChromeTab, DockApp, TabGroup } from '../../shared/records.ts';
 import { closeApp, closeTab, dockOf, setSelected } from './app-model.ts';
 import { browsingHistory, type RecentlyClosedEntry } from './browsing-history.ts';
-import { IS_MOBILE } from './platform.ts';
 import type { ChromeStore } from './store.ts';
 import type { ChromeAction, ChromePatch, ChromeState, DockSlice } from './types.ts';
 
@@ -27,7 +26,7 @@ export function rememberRemovedTabs(state: ChromeState, patch: ChromeAction): Ma
 /** A page that closes itself is remembered too, but nobody is offered to undo what they did not do. */
 export function closeTabOfPage({ getState, dispatch }: ChromeStore, tabId: string): void {
   const patch = closeTab(dockOf(getState()), tabId);
-  if (!IS_MOBILE) rememberRemovedTabs(getState(), patch);
+  rememberRemovedTabs(getState(), patch);
   dispatch(patch);
 }
 

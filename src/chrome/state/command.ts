@@ -1,8 +1,7 @@
 /** One record for each thing that the browser can be told to do. Palette, menus, keys and the main process all use it. */
+import { host } from '#host';
 import type { LucideIcon } from 'lucide-react';
 import type { AdblockStats, ChromeTab, MenuInfo } from '../../shared/records.ts';
-import { tell } from '../host/vantle.ts';
-import { IS_MOBILE } from './platform.ts';
 import { idInUse } from './refs.ts';
 import { tabById } from './store-context.ts';
 import type { ChromeState, Dispatch } from './types.ts';
@@ -61,14 +60,14 @@ export type MenuView = WindowState &
 
 export function onlyInOrdinaryWindows({ privateWindow, profile }: WindowState): string | null {
   if (privateWindow) return 'Not in a private window';
-  return IS_MOBILE || profile ? 'Only in windows of the default account' : null;
+  return host.phone || profile ? 'Only in windows of the default account' : null;
 }
 
 export const activeTab = (state: ChromeState): ChromeTab | null => tabById(state.tabs, state.activeTabId);
 
 /** An answer in words, for what else would end in silence. */
 export function say(id: string, title: string, meta?: string): void {
-  tell('show-browser-toast', { id, title, meta });
+  void host.desktop?.tell('show-browser-toast', { id, title, meta });
 }
 
 export function activePage(state: ChromeState): number | undefined {

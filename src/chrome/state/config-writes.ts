@@ -2,14 +2,14 @@
  * Settings that this window changes at once and then hands to the main process, which sends them back. Who presses twice quickly
  * must not see the first state again in between.
  */
+import { host } from '#host';
 import type { ChromeConfig } from '../../shared/records.ts';
-import { tell } from '../host/vantle.ts';
 
 let unanswered = 0;
 
 export function saveConfig(change: Partial<ChromeConfig>): void {
   unanswered++;
-  void tell('set-chrome-config', change).then(() => {
+  void host.tell('set-chrome-config', change).then(() => {
     unanswered--;
   });
 }

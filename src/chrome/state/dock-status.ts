@@ -1,6 +1,6 @@
 /** What the icons of tabs and apps tell about their pages: a failed one, and one that plays. The content host writes it. */
+import { host } from '#host';
 import type { MediaEntry } from '../../shared/bridge/media.ts';
-import { tell } from '../host/vantle.ts';
 import { type ContentId, tabIdForWebContents } from './refs.ts';
 
 export type DockFailure = 'network' | 'renderer';
@@ -70,7 +70,7 @@ export function setMobileDockMedia(entries: unknown): void {
 
 export function toggleDockMedia(tabId: string): void {
   const webContentsId = status.media.get(tabId)?.webContentsId;
-  tell('media-control', { ...(webContentsId ? { webContentsId } : { tabId }), action: 'toggle' });
+  host.tell('media-control', { ...(webContentsId ? { webContentsId } : { tabId }), action: 'toggle' });
 }
 
 function publishMedia(media: Map<string, DockMedia>): void {

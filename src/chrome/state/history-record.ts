@@ -1,6 +1,6 @@
 /** The stored record of visited pages and recently closed tabs: how it is read, what it keeps, and how changes go into it. */
+import { host } from '#host';
 import { type ClosedTabNavigation, normalizeClosedNavigation } from './closed-navigation.ts';
-import { IS_MOBILE } from './platform.ts';
 
 export type HistoryEntry = { id: string; url: string; title: string; lastVisitedAt: number; visitCount: number };
 export type RecentlyClosedEntry = {
@@ -31,8 +31,6 @@ export type HistoryChange = {
 const DAY_MS = 24 * 3_600_000;
 export const HISTORY_RETENTION_MS = 90 * DAY_MS;
 export const HISTORY_LIMIT = 10_000;
-/** In characters: some pages give themselves thousands of long addresses. On phones all that the frame stores has five million. */
-const historySize = () => (IS_MOBILE ? 2_000_000 : 8_000_000);
 const ENTRY_SIZE = 120;
 const CLOSED_RETENTION_MS = 30 * DAY_MS;
 export const CLOSED_LIMIT = 50;
@@ -136,7 +134,7 @@ function withRoom(history: HistoryEntry[]): HistoryEntry[] {
   const sizeOf = ({ url, title }: HistoryEntry) => url.length + title.length + ENTRY_SIZE;
   let size = history.reduce((sum, entry) => sum + sizeOf(entry), 0);
   let count = history.length;
-  const isFull = () => count > HISTORY_LIMIT || size > historySize();
+  const isFull = () => count > HISTORY_LIMIT || size > host.historySize;
   if (!isFull()) return history;
 
   const site = `${new URL(history[0]!.url).origin}/`;

@@ -2,20 +2,21 @@
  * Where an account's history is kept: in files of the main process, which are read once and answered from memory. What is deleted
  * there is gone; the engine's storage keeps old values for long, so what it holds from earlier versions moves over.
  */
-import { IS_MOBILE } from './platform.ts';
+import { host } from '#host';
 import { type PageStorage, pageStorage } from './storage.ts';
 
 export function historyStorage(prefix: string): PageStorage {
   const before = pageStorage();
-  if (!before.isLasting || IS_MOBILE) return before;
+  const { desktop } = host;
+  if (!before.isLasting || !desktop) return before;
   const values = new Map<string, string>();
   let written: Promise<unknown> = Promise.resolve();
   const write = (name: string, text: string | null) => {
-    written = vantle.invoke('write-history', { name, text }).catch(console.error);
+    written = desktop.bridge.invoke('write-history', { name, text }).catch(console.error);
     return written;
   };
   const read = async () => {
-    const files = (await vantle.invoke('read-history')) ?? {};
+    const files = (await desktop.bridge.invoke('read-history')) ?? {};
     for (const [name, text] of Object.entries(files)) if (!values.has(name)) values.set(name, text);
     for (const key of before.keys().filter((name) => name.startsWith(prefix))) {
       const text = before.getItem(key)!;
@@ -41,7 +42,7 @@ export function historyStorage(prefix: string): PageStorage {
       if (values.delete(key)) void write(key, null);
     },
     onChange: (listener) =>
-      vantle.onHistoryWritten(({ name, text }) => {
+      desktop.bridge.onHistoryWritten(({ name, text }) => {
         if (text === null) values.delete(name);
         else values.set(name, text);
         listener(name);

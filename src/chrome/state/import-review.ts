@@ -1,4 +1,5 @@
 /** Turns what the main process found in another browser's files into what the review dialog shows, within fixed limits. */
+import { host } from '#host';
 import { importableSearchEngine } from '../../shared/importable-search-engine.ts';
 import { settings } from './boot-record.ts';
 import type { ImportedBookmark, ImportedVisit } from '../../shared/import-records.ts';
@@ -10,7 +11,7 @@ const MAX_BOOKMARKS = 10_000;
 
 /** Without a source the user is asked for a file. Why one cannot be read is said by the main process. */
 export async function reviewImport(dispatch: Dispatch, sourceId?: string): Promise<void> {
-  const reply = await vantle.invoke('import-bookmarks', sourceId ? { sourceId } : undefined).catch(() => null);
+  const reply = await host.desktop?.ask('import-bookmarks', sourceId ? { sourceId } : undefined);
   const review = importReview(reply);
   if (review) dispatch({ ui: { bookmarkImportReview: review } });
 }

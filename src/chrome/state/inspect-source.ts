@@ -1,4 +1,5 @@
 /** Tells the main process's page inspector which tabs this window has and which of them hold a page. */
+import { host } from '#host';
 import { useContext, useEffect } from 'react';
 import { appName } from './names.ts';
 import { type ContentId, contentIdsRef } from './refs.ts';
@@ -55,7 +56,7 @@ export function InspectSource(): null {
       if (!changes) return;
       published = snapshot;
       pause = PAUSE_MS;
-      vantle.inspect.setSource({ ...changes, revision: ++revision }).then(
+      host.desktop?.bridge.inspect.setSource({ ...changes, revision: ++revision }).then(
         (answer) => {
           if (answer?.unwatched && !lookers) [published, pause] = [null, UNWATCHED_MS]; // whoever comes then gets everything
           isTold(answer?.isRefused ? 'refused' : 'ready');

@@ -3,7 +3,7 @@
  * shows an empty dock and settings that are not the user's. Private windows keep none.
  */
 
-import { tell } from '../host/vantle.ts';
+import { host } from '#host';
 import { isNewlyActive, LISTS, lastActive } from './scroll-place.ts';
 import { bootRecord } from './boot-record.ts';
 import { pageStorage } from './storage.ts';
@@ -104,10 +104,10 @@ function take(): unknown {
     list.dataset.active = lastActive(name) ?? '';
   }
   const html = [...document.querySelectorAll(PARTS)].map((part) => part.outerHTML).join('');
-  return html && html.length < LONGEST ? tell('keep-picture', { html }) : undefined;
+  return html && html.length < LONGEST ? host.desktop?.tell('keep-picture', { html }) : undefined;
 }
 
-export const forgetPicture = (): void => void tell('keep-picture', { html: '' });
+export const forgetPicture = (): void => void host.desktop?.tell('keep-picture', { html: '' });
 
 /** It is our own markup, in which React has made all that pages say into text. */
 function trusted(html: string): string {

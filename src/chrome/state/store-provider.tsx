@@ -1,7 +1,7 @@
 /** Owns the window's store: fills it from the main process, writes it back, and remembers what the user closes. */
+import { host } from '#host';
 import { type ReactNode, useEffect, useMemo } from 'react';
 import { UPDATE_TOAST_ID, updateToast } from '../../shared/update-toast.ts';
-import { tell } from '../host/vantle.ts';
 import { appHomeUrl, hibernateTabs } from './app-model.ts';
 import { foldBookmarks } from './bookmark-fold.ts';
 import { bookmarks } from './bookmarks.ts';
@@ -16,7 +16,6 @@ import {
   tabsThatSleep,
 } from './closed-tabs.ts';
 import { syncDock } from './dock-sync.ts';
-import { IS_MOBILE } from './platform.ts';
 import { navRef } from './refs.ts';
 import { verdicts } from './pwa-verdict-cache.ts';
 import { pageStorage } from './storage.ts';
@@ -36,17 +35,18 @@ export function StoreProvider({ children }: { children: ReactNode }) {
   const store = useMemo(() => createChromeStore(), []);
   const dispatch = useMemo(() => offeringUndo(store), [store]);
   useEffect(() => {
-    const dock = syncDock(store, (payload) => vantle.invoke('set-session', payload));
+    const { desktop } = host;
+    const dock = syncDock(store, (payload) => desktop?.bridge.invoke('set-session', payload) ?? Promise.resolve(null));
     const stops = [
       dock.dispose,
-      IS_MOBILE ? () => {} : keepViewWritten(store, (view) => tell('set-window-view-state', view)),
+      desktop && keepViewWritten(store, (view) => desktop.tell('set-window-view-state', view)),
       follow(store, ({ primaryWindow, update }) => `${primaryWindow}${JSON.stringify(update)}`, tellUpdates()),
       follow(store, ({ activeAppId, apps }) => apps.find(({ id }) => id === activeAppId)?.badge, clearBadge),
-      connect(store, dock, vantle),
-      IS_MOBILE ? () => {} : foldBookmarks(store, dock, bookmarks(), pageStorage()),
+      connect(store, dock, host.bridge),
+      desktop && foldBookmarks(store, dock, bookmarks(), pageStorage()),
     ];
     return () => {
-      for (const stop of stops) stop();
+      for (const stop of stops) stop?.();
     };
   }, [store]);
   return (

@@ -2,7 +2,7 @@
 import type { ContextMenuParams } from '../../shared/bridge/pages.ts';
 import { historySafeUrl } from '../../shared/history-url.ts';
 import type { CatalogSite, DockApp } from '../../shared/records.ts';
-import type { VantleBridge } from '../host/vantle.ts';
+import type { Host } from '../host/host.ts';
 import { contentIdsRef, navRef, tabIdForWebContents } from './refs.ts';
 import {
   addApp,
@@ -29,12 +29,7 @@ import { setUnverifiedHosts } from './unsafe-sites.ts';
 
 const STATE_WAIT_MS = 8000;
 
-/** Each listener is missing where the phone's host does not offer it. */
-export function connect(
-  store: ChromeStore,
-  dock: DockSync,
-  bridge: Partial<VantleBridge> & Pick<VantleBridge, 'invoke'>,
-): () => void {
+export function connect(store: ChromeStore, dock: DockSync, bridge: Host['bridge']): () => void {
   const { dispatch, getState } = store;
   let catalog: CatalogSite[] = [];
   const closeAppStore = () => dispatch({ ui: { appStore: null } });

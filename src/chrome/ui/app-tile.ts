@@ -1,5 +1,5 @@
 /** The picture of a site: its own artwork when it can be shown, else a letter on a colour computed from its host. */
-import { ask } from '../host/vantle.ts';
+import { host } from '#host';
 import { settings } from '../state/boot-record.ts';
 
 export type Tile = {
@@ -62,7 +62,8 @@ export function fetchIcon(url: string, site = ''): Promise<string | null> {
   const key = isOwn ? `own ${url}` : url;
   let load = loads.get(key);
   if (!load) {
-    load = ask('fetch-icon', { url, ...(isOwn && { site }) }).then((answer) => {
+    const answered = host.desktop?.ask('fetch-icon', { url, ...(isOwn && { site }) }) ?? Promise.resolve(null);
+    load = answered.then((answer) => {
       const icon = (typeof answer === 'string' && answer) || fetched.get(url) || null;
       fetched.set(url, icon);
       return icon;

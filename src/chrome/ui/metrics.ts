@@ -1,6 +1,6 @@
+import { host } from '#host';
 import { useEffect, useState } from 'react';
 import type { Metrics, ViewMetrics } from '../../shared/records.ts';
-import { ask } from '../host/vantle.ts';
 import { contentIdsRef } from '../state/refs.ts';
 
 const POLL_MS = 1500;
@@ -17,7 +17,7 @@ export function useMetrics(open: boolean): Metrics | null {
     }
     let shown = true;
     const read = () =>
-      ask('read-metrics', { views: contentIdsRef.current() }).then((answer) => {
+      host.desktop?.ask('read-metrics', { views: contentIdsRef.current() }).then((answer) => {
         if (shown && answer) setMetrics(answer);
       });
     void read();

@@ -1,7 +1,7 @@
+import { host } from '#host';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { effectiveSide } from '../../shared/chrome-config.ts';
-import { ask } from '../host/vantle.ts';
 import { contentIdsRef } from '../state/refs.ts';
 import { useStore, useTab } from '../state/store-context.ts';
 import { loadText, useMetrics } from './metrics.ts';
@@ -106,9 +106,11 @@ function useShot(tabId: string | null): string | null {
     if (!tabId) return;
     let shown = true;
     const view = contentIdsRef.current().find((entry) => entry.tabId === tabId);
-    void ask('capture-webview', { tabId, webContentsId: view?.live ? view.webContentsId : -1, url }).then((picture) => {
-      if (shown && picture) setShot({ of: wanted, picture });
-    });
+    void host
+      .ask('capture-webview', { tabId, webContentsId: view?.live ? view.webContentsId : -1, url })
+      .then((picture) => {
+        if (shown && picture) setShot({ of: wanted, picture });
+      });
     return () => {
       shown = false;
     };

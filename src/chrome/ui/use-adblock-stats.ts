@@ -1,6 +1,6 @@
+import { host } from '#host';
 import { useEffect, useState } from 'react';
 import type { AdblockStats } from '../../shared/records.ts';
-import { ask } from '../host/vantle.ts';
 import { useStore } from '../state/store-context.ts';
 
 /** All windows count together, and nobody tells of each other's ads. */
@@ -13,7 +13,7 @@ export function useAdblockStats(isSeen = true): AdblockStats | null {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the switch changes them at once
   useEffect(() => {
     if (!isSeen) return;
-    const look = () => void ask('adblock-stats').then(setStats);
+    const look = () => void host.desktop?.ask('adblock-stats').then(setStats);
     look();
     const timer = setInterval(look, LOOK_MS);
     return () => clearInterval(timer);

@@ -1,6 +1,6 @@
 /** One shell window from its creation until it is gone. */
 import type { Contents, Window } from '../../platform/index.ts';
-import { BRIDGE_HANDSHAKE_CHANNEL, type HostHandshake } from '../../shared/bridge/bridge-port-protocol.ts';
+import { BRIDGE_HANDSHAKE_CHANNEL } from '../../shared/bridge/bridge-port-protocol.ts';
 import { mouseButtonToCommand } from '../../shared/keys.ts';
 import type { FirstPage } from '../../shared/records.ts';
 import { ulog } from '../base/ulog.ts';
@@ -63,7 +63,7 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
   contents.on('finished-load', () => {
     if (win.destroyed) return;
     crashed = false;
-    contents.send(BRIDGE_HANDSHAKE_CHANNEL, handshake(shell));
+    contents.send(BRIDGE_HANDSHAKE_CHANNEL);
     if (loaded) return;
     loaded = true;
     context.opening = undefined;
@@ -75,15 +75,6 @@ export function openShellWindow(shell: Shell, init: NewWindow): ShellWindowConte
     init.gone(context);
   });
   return context;
-
-  function handshake({ version }: Shell): HostHandshake {
-    return {
-      platform: 'desktop',
-      appVersion: version,
-      safeArea: { top: 0, right: 0, bottom: 0, left: 0 },
-      theme: platform.theme.dark ? 'dark' : 'light',
-    };
-  }
 }
 
 function openWindow(

@@ -10,13 +10,13 @@ import {
 import { joined } from './rooms.ts';
 import type { VantleCommand } from './vantle-commands.ts';
 
+/** The main process is ready for the document that has loaded. */
 export const BRIDGE_HANDSHAKE_CHANNEL = 'vantle:bridge-handshake';
 export const BRIDGE_PORT_MESSAGE = 'quib-vantle:bridge-port';
 export const BRIDGE_REQUEST_TIMEOUT_MS = 5 * 60_000;
 export const BRIDGE_EVENT_BUFFER_LIMIT = 200;
 export const DESKTOP_CHROME_DOCUMENT = 'chrome.html';
 export const HOSTED_SIDEBAR_PATH = '/sidebar';
-export const PLATFORMS = ['desktop', 'ios', 'android'] as const;
 
 /** What the chrome page can ask for. */
 export const BRIDGE_ROUTES = {
@@ -36,9 +36,6 @@ export type RouteAnswer<Route extends BridgeRoute> = AnswerOf<(typeof BRIDGE_ROU
 export type BridgeEventChannel = keyof typeof BRIDGE_EVENTS;
 export type EventPayload<Channel extends BridgeEventChannel> =
   (typeof BRIDGE_EVENTS)[Channel] extends DeclaredEvent<infer Payload> ? Payload : never;
-export type HostPlatform = (typeof PLATFORMS)[number];
-export type SafeArea = { top: number; right: number; bottom: number; left: number };
-export type HostHandshake = { platform: HostPlatform; appVersion: string; safeArea: SafeArea; theme: 'light' | 'dark' };
 
 export type BridgeRequest = { id: string; route: BridgeRoute; command?: string; args?: unknown };
 /** `code` tells errors apart, whose words may change. */
@@ -99,18 +96,6 @@ export function isTrustedBridgeDocument(
   if (own && origin === own.replace(/\/$/, '')) return url.pathname === `/${DESKTOP_CHROME_DOCUMENT}`;
   if (!hosted || origin !== hosted) return false;
   return url.pathname === HOSTED_SIDEBAR_PATH || url.pathname.startsWith(`${HOSTED_SIDEBAR_PATH}/`);
-}
-
-export function parseHandshake(raw: unknown): HostHandshake | null {
-  if (!isRecord(raw) || !PLATFORMS.includes(raw.platform as HostPlatform)) return null;
-  const area = isRecord(raw.safeArea) ? raw.safeArea : {};
-  const inset = (value: unknown) => (Number.isFinite(value) ? (value as number) : 0);
-  return {
-    platform: raw.platform as HostPlatform,
-    appVersion: typeof raw.appVersion === 'string' ? raw.appVersion.slice(0, 40) : '',
-    safeArea: { top: inset(area.top), right: inset(area.right), bottom: inset(area.bottom), left: inset(area.left) },
-    theme: raw.theme === 'dark' ? 'dark' : 'light',
-  };
 }
 
 function isRecord(value: unknown): value is Record<string, unknown> {

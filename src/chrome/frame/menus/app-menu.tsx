@@ -1,7 +1,7 @@
+import { host } from '#host';
 import { AppWindow, Columns2, House, Maximize, Moon, Pencil, ShieldCheck, Trash2, Undo2 } from 'lucide-react';
 import type { DockApp } from '../../../shared/records.ts';
 import { splitWith } from '../../../shared/split.ts';
-import { tell } from '../../host/vantle.ts';
 import type { CommandContext } from '../../state/command.ts';
 import {
   appHomeUrl,
@@ -89,7 +89,7 @@ export function appMenuItems(state: ChromeState, appId: string): MenuItem[] {
         label: 'Open in new window',
         icon: <AppWindow />,
         ...notRunning,
-        ...on((_, { tabId }) => tabId && tell('open-new-window', { tabId })),
+        ...on((_, { tabId }) => tabId && host.desktop?.tell('open-new-window', { tabId })),
       },
       {
         id: 'demote',

@@ -1,9 +1,8 @@
+import { host } from '#host';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { MenuInfo } from '../../../shared/records.ts';
-import { ask } from '../../host/vantle.ts';
 import { type Command, MENU_SECTIONS, type MenuView } from '../../state/command.ts';
 import { COMMANDS } from '../../commands/index.ts';
-import { IS_MOBILE } from '../../state/platform.ts';
 import { brandmarkRef } from '../../state/refs.ts';
 import { useDispatch, useStore } from '../../state/store-context.ts';
 import { useCommandContext } from '../../state/use-command.ts';
@@ -13,10 +12,6 @@ import { commandRow } from './command-row.tsx';
 
 /** The browser's own application menu. It opens at once with what is known and fills in the rest. */
 export function QuibMenu() {
-  return IS_MOBILE ? null : <DesktopQuibMenu />;
-}
-
-function DesktopQuibMenu() {
   const open = useStore((state) => state.ui.quibMenu);
   const state = useStore(({ activeTabId, config, themeSource, update, profile, privateWindow, ui }) => ({
     activeTabId,
@@ -43,7 +38,7 @@ function DesktopQuibMenu() {
   useEffect(() => {
     if (!open) return;
     changed.current = {};
-    void ask('menu-info').then((answer) => {
+    void host.desktop?.ask('menu-info').then((answer) => {
       if (answer) setInfo({ ...answer, ...changed.current });
     });
   }, [open]);

@@ -1,4 +1,5 @@
 /** The menus of visited pages and of the frame's own text, made from what the engine says about the clicked place. */
+import { host } from '#host';
 import {
   ArrowLeft,
   ArrowRight,
@@ -14,9 +15,7 @@ import {
 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { ChromeTab } from '../../../shared/records.ts';
-import { tell } from '../../host/vantle.ts';
 import { shareTab } from '../../commands/view.tsx';
-import { IS_MOBILE } from '../../state/platform.ts';
 import { navRef } from '../../state/refs.ts';
 import type { ContextMenuParams } from '../../../shared/bridge/pages.ts';
 import { chord } from '../../ui/keys.ts';
@@ -27,14 +26,14 @@ type Edit = 'cut' | 'copy' | 'paste';
 
 export function chromeMenuItems(params: ContextMenuParams): MenuItem[] {
   return sections(
-    spelling(params, (word) => tell('chrome-edit', { action: 'replace-misspelling', word })),
+    spelling(params, (word) => host.desktop?.tell('chrome-edit', { action: 'replace-misspelling', word })),
     [
-      ...editing(params, (action) => tell('chrome-edit', { action })),
+      ...editing(params, (action) => host.desktop?.tell('chrome-edit', { action })),
       {
         id: 'select-all',
         label: 'Select All',
         accel: chord('A'),
-        run: () => tell('chrome-edit', { action: 'select-all' }),
+        run: () => host.desktop?.tell('chrome-edit', { action: 'select-all' }),
       },
     ],
   );
@@ -58,31 +57,29 @@ export function pageMenuItems(
       commandRow('find'),
       commandRow('reader'),
       commandRow('print'),
-      ...(IS_MOBILE
-        ? []
-        : [
-            commandRow('share-chat', {
-              label: 'Discuss in Quib Chat…',
-              run: (context) => shareTab(context, context.state.activeTabId, selectionText),
-            }),
-          ]),
+      commandRow('share-chat', {
+        label: 'Discuss in Quib Chat…',
+        run: (context) => shareTab(context, context.state.activeTabId, selectionText),
+      }),
     ],
     [
       ...(suggestion
         ? [
             row('generate-password', 'Generate strong password…', <KeyRound />, () =>
-              vantle.passwords.generateFromSuggestion(suggestion).catch(() => {}),
+              host.desktop?.bridge.passwords.generateFromSuggestion(suggestion).catch(() => {}),
             ),
           ]
         : []),
       ...editing(params, (action) => navRef.current?.edit(action)),
     ],
     [
-      ...(linkURL ? [row('copy-link', 'Copy Link Address', <Link />, () => tell('clipboard-write', linkURL))] : []),
+      ...(linkURL
+        ? [row('copy-link', 'Copy Link Address', <Link />, () => host.desktop?.tell('clipboard-write', linkURL))]
+        : []),
       ...(image
         ? [
             row('copy-image', 'Copy Image', <Image />, () => navRef.current?.copyImageAt(params.x, params.y)),
-            row('copy-image-url', 'Copy Image Address', undefined, () => tell('clipboard-write', srcURL)),
+            row('copy-image-url', 'Copy Image Address', undefined, () => host.desktop?.tell('clipboard-write', srcURL)),
             row('download-image', 'Download Image', <Download />, () => navRef.current?.downloadURL(srcURL)),
           ]
         : []),
@@ -106,7 +103,11 @@ function spelling(
   const words = dictionarySuggestions.map((word) => ({ id: `spell:${word}`, label: word, run: () => replace(word) }));
   return [
     ...(words.length ? words : [{ id: 'spell-none', label: 'No suggestions', disabled: true }]),
-    { id: 'spell-add', label: 'Add to Dictionary', run: () => tell('spell-add-word', { word: misspelledWord }) },
+    {
+      id: 'spell-add',
+      label: 'Add to Dictionary',
+      run: () => host.desktop?.tell('spell-add-word', { word: misspelledWord }),
+    },
   ];
 }
 

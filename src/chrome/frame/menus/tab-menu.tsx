@@ -1,3 +1,4 @@
+import { host } from '#host';
 import {
   AppWindow,
   ArrowLeftRight,
@@ -17,7 +18,6 @@ import {
 } from 'lucide-react';
 import type { ChromeTab, TabGroup } from '../../../shared/records.ts';
 import { paneOf, splitWith, swapPanes } from '../../../shared/split.ts';
-import { tell } from '../../host/vantle.ts';
 import type { CommandContext } from '../../state/command.ts';
 import { shareTab } from '../../commands/view.tsx';
 import {
@@ -45,7 +45,7 @@ const isShared = ({ privateWindow, profile }: Pick<ChromeState, 'privateWindow' 
 
 export function tabMenuItems(state: ChromeState, { id: tabId, ...shown }: ChromeTab): MenuItem[] {
   const groups = state.groups.toSorted((a, b) => a.order - b.order);
-  const host = URL.parse(shown.url)?.host; // with its port, which makes another site
+  const siteHost = URL.parse(shown.url)?.host; // with its port, which makes another site
   const own = groups.find((group) => group.id === shown.group);
   /** A tab that is gone by then makes the pick do nothing. */
   const on = (act: (context: CommandContext, tab: ChromeTab) => unknown) => ({
@@ -127,7 +127,7 @@ export function tabMenuItems(state: ChromeState, { id: tabId, ...shown }: Chrome
         id: 'open-new-window',
         label: 'Open in new window',
         icon: <AppWindow />,
-        ...on(() => tell('open-new-window', { tabId })),
+        ...on(() => host.desktop?.tell('open-new-window', { tabId })),
       },
       {
         id: 'site-perms',
@@ -136,13 +136,13 @@ export function tabMenuItems(state: ChromeState, { id: tabId, ...shown }: Chrome
         // The dialog is about the site in front, so the one that is meant comes there.
         ...on(({ state, dispatch }) => dispatch({ ...selectTab(dockOf(state), tabId), ui: { sitePerms: true } })),
       },
-      ...(host
+      ...(siteHost
         ? [
             {
               id: 'clear-data',
               label: 'Clear site data…',
               icon: <Eraser />,
-              ...on(({ dispatch }) => dispatch({ ui: { clearData: { host } } })),
+              ...on(({ dispatch }) => dispatch({ ui: { clearData: { host: siteHost } } })),
             },
           ]
         : []),

@@ -1,4 +1,5 @@
 /** Suggestions of a search service, which get to see what is typed and therefore need the user's consent. */
+import { host } from '#host';
 import { useEffect, useState } from 'react';
 import { settings } from '../../state/boot-record.ts';
 import type { PageStorage } from '../../state/storage.ts';
@@ -45,7 +46,7 @@ export function useRemoteSuggestions(text: string, allowed: boolean): string[] {
         requestId = null;
         setFound(Array.isArray(suggestions) ? suggestions.filter((entry) => typeof entry === 'string') : []);
       };
-      vantle.remoteSuggestions.request({ requestId: id, query: text }).then(
+      host.desktop?.bridge.remoteSuggestions.request({ requestId: id, query: text }).then(
         (answer) => show(answer?.ok ? answer.suggestions : null),
         () => show(null),
       );
@@ -53,7 +54,7 @@ export function useRemoteSuggestions(text: string, allowed: boolean): string[] {
     return () => {
       clearTimeout(timer);
       if (!requestId) return;
-      vantle.remoteSuggestions.cancel(requestId).catch(() => {});
+      host.desktop?.bridge.remoteSuggestions.cancel(requestId).catch(() => {});
       requestId = null;
     };
   }, [text, allowed]);

@@ -1,3 +1,4 @@
+import { host } from '#host';
 import { type Dispatch, type RefObject, type SetStateAction, useLayoutEffect } from 'react';
 import { flushSync } from 'react-dom';
 import { passedOn, type TimedKey } from '../../../shared/page-key.ts';
@@ -53,11 +54,11 @@ export function useTypedAhead(
       else if (key) take({ key, time: performance.timeOrigin + event.timeStamp });
     };
     queueMicrotask(() => early.splice(0).forEach(take)); // not within this render
-    const stop = vantle.onTyped(take);
+    const stop = host.bridge.onTyped?.(take);
     field?.addEventListener('input', note);
     addEventListener('keydown', takeStray, true);
     return () => {
-      stop();
+      stop?.();
       field?.removeEventListener('input', note);
       removeEventListener('keydown', takeStray, true);
     };

@@ -28,7 +28,7 @@ addEventListener(
   { capture: true },
 );
 
-function handPort(handshake: unknown): void {
+function handPort(): void {
   if (handed) return;
   if (!isOwnDocument(location.href)) {
     host.warn?.(`refusing to hand the shell port to an untrusted document: ${location.href}`);
@@ -39,7 +39,7 @@ function handPort(handshake: unknown): void {
   // Served before it is handed over: what main sends from now on waits in the channel.
   const dispose = serveBridgePort(port1, host);
   try {
-    window.postMessage({ type: BRIDGE_PORT_MESSAGE, handshake }, '*', [port2]);
+    window.postMessage({ type: BRIDGE_PORT_MESSAGE }, '*', [port2]);
   } catch (error) {
     handed = false;
     dispose();

@@ -1,0 +1,47 @@
+/**
+ * What the frame needs of the program around it. On a desktop that is our main process, which leaves the pages to the frame; on a
+ * phone it is an app that shows them itself. `#host` is one of the two, and the build alone decides which. What only one of them
+ * has does not compile before somebody looked: `host.desktop?.tell('keep-picture', …)`.
+ */
+import type { phoneBridge } from '../../shared/bridge/phone.ts';
+import type { CommandAnswer, CommandArguments, VantleCommand } from '../../shared/bridge/vantle-commands.ts';
+import type { VantleBridge } from './vantle.ts';
+
+export type Host = Asking<CommonCommand> & {
+  /** How much of the browsing history it has room for, in characters. */
+  readonly historySize: number;
+  /** Everything else that it tells and answers. A phone's app has a part of that. */
+  readonly bridge: Partial<VantleBridge> & Pick<VantleBridge, 'invoke'>;
+} & ({ readonly desktop: Desktop; readonly phone: null } | { readonly desktop: null; readonly phone: Phone });
+
+export type Desktop = Asking<Exclude<VantleCommand, PhoneCommand>> & { readonly bridge: VantleBridge };
+export type Phone = Asking<PhoneCommand>;
+
+export type Asking<Command extends VantleCommand> = {
+  /** Null when it failed, or when nobody has an answer. */
+  ask<Name extends Command>(command: Name, ...args: CommandArguments<Name>): Promise<CommandAnswer<Name> | null>;
+  /** For commands whose answer nobody reads. Never rejects. */
+  tell<Name extends Command>(command: Name, ...args: CommandArguments<Name>): Promise<void>;
+};
+
+type PhoneCommand = keyof (typeof phoneBridge)['commands'];
+/** What the main process and a phone's app both carry out. */
+type CommonCommand =
+  | 'accounts-add'
+  | 'accounts-list'
+  | 'accounts-sign-out'
+  | 'accounts-switch'
+  | 'capture-webview'
+  | 'ext-action-click'
+  | 'ext-remove'
+  | 'ext-set-enabled'
+  | 'feedback-capable'
+  | 'feedback-precapture'
+  | 'feedback-shot'
+  | 'feedback-submit'
+  | 'media-control'
+  | 'page-translation-info'
+  | 'set-chrome-config'
+  | 'set-search-engine'
+  | 'sites-catalog'
+  | 'threat-policy';

@@ -1,0 +1,14 @@
+/** The app has put its own `vantle` into the page before the frame starts. */
+import type { Host } from '../host.ts';
+import { ask, tell } from '../vantle.ts';
+
+export const host: Host = {
+  ask,
+  tell,
+  historySize: 2_000_000, // all that the frame stores has five million
+  get bridge() {
+    return vantle;
+  },
+  desktop: null,
+  phone: { ask, tell },
+};
