@@ -6,34 +6,40 @@ import { normalizeTranslationRules } from './translation-rules.ts';
 type Setting<Value> = {
   first: Value;
   read(value: unknown): Value;
-  /** Each window has it for itself; the rest belongs to all windows of an identity. */
-  ofWindow?: true;
+  of: Whose;
 };
 
+/**
+ * Whose a setting is says which windows hear of a change, and which file keeps it. Those of a window stay in it, and its account's
+ * file has the last one for new windows; those of an account are the same in all its windows, and in its file; those of the browser
+ * are the same everywhere, and in the first account's file. Private windows write none but the last kind.
+ */
+export type Whose = 'window' | 'account' | 'browser';
+
 /** A file with another value would leave the window without its sidebar, and so without a way to mend it. */
-const oneOf = <Value>(first: Value, ...others: Value[]): Setting<Value> => ({
+const oneOf = <Value>(of: Whose, first: Value, ...others: Value[]): Setting<Value> => ({
   first,
   read: (value) => (others.includes(value as Value) ? (value as Value) : first),
+  of,
 });
-const ofWindow = <Value>(setting: Setting<Value>): Setting<Value> => ({ ...setting, ofWindow: true });
-const conversation: Setting<string | null> = { first: null, read: normalizeConversationId };
 
 /** Every setting of the frame. What is not here is neither stored nor sent. */
 export const FRAME_SETTINGS = {
-  side: ofWindow(oneOf<SidebarSide>('left', 'right')),
-  autohide: ofWindow(oneOf(false, true)),
-  width: ofWindow<number>({
+  side: oneOf<SidebarSide>('window', 'left', 'right'),
+  autohide: oneOf('window', false, true),
+  width: {
     first: 300,
     read: (value) => (Number.isFinite(value) ? Math.min(560, Math.max(220, value as number)) : 300),
-  }),
-  mode: ofWindow(oneOf<SidebarMode>('full', 'min', 'top')),
-  metrics: oneOf(false, true),
-  adblock: oneOf(true, false),
-  translationRules: { first: normalizeTranslationRules(null), read: normalizeTranslationRules },
-  collapsedSections: { first: [] as string[], read: texts },
-  sectionModes: { first: {} as Record<string, SectionMode>, read: sectionModes },
-  openChatConversationId: conversation,
-  topGroup: ofWindow(conversation),
+    of: 'window',
+  },
+  mode: oneOf<SidebarMode>('window', 'full', 'min', 'top'),
+  metrics: oneOf('account', false, true),
+  adblock: oneOf('browser', true, false),
+  translationRules: { first: normalizeTranslationRules(null), read: normalizeTranslationRules, of: 'account' },
+  collapsedSections: { first: [] as string[], read: texts, of: 'account' },
+  sectionModes: { first: {} as Record<string, SectionMode>, read: sectionModes, of: 'account' },
+  openChatConversationId: { first: null as string | null, read: normalizeConversationId, of: 'account' },
+  topGroup: { first: null as string | null, read: normalizeConversationId, of: 'window' },
 } satisfies Record<string, Setting<unknown>>;
 
 type Settings = typeof FRAME_SETTINGS;

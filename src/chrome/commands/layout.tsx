@@ -4,6 +4,7 @@ import { AppWindow, Expand, EyeOff, Moon, PanelLeft, ZoomOut } from 'lucide-reac
 import type { ChromeConfig } from '../../shared/records.ts';
 import { enterSplit, paneOf, survivingTab } from '../../shared/split.ts';
 import { dockOf, hibernateTabs, selectTab } from '../state/app-model.ts';
+import { changeConfig } from '../state/config-writes.ts';
 import type { ChromeState } from '../state/types.ts';
 import { Seg, type SegOption, Stepper } from '../ui/controls.tsx';
 import { chord } from '../ui/keys.ts';
@@ -144,7 +145,7 @@ function sidebarRows({ mode, side, autohide, metrics }: ChromeConfig): MenuItem[
     label,
     checked,
     stays: true,
-    run: () => host.tell('set-chrome-config', change),
+    run: ({ dispatch }: CommandContext) => changeConfig(dispatch, change),
   });
   return [
     row('left', 'Left', mode === 'full' && side === 'left', { side: 'left', mode: 'full' }),

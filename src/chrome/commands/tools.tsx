@@ -15,7 +15,7 @@ import {
 } from 'lucide-react';
 import { CHAT_APP_ID, chatPanelPosition } from '../../shared/chrome-config.ts';
 import { settings } from '../state/boot-record.ts';
-import { saveConfig } from '../state/config-writes.ts';
+import { changeConfig } from '../state/config-writes.ts';
 import { reviewImport } from '../state/import-review.ts';
 import { later } from '../ui/later.tsx';
 import { SEPARATOR } from '../state/menu-items.ts';
@@ -100,10 +100,7 @@ export const toolCommands: Command[] = [
     label: 'Block ads',
     icon: Shield,
     menu: { in: 'adblock', at: 0, row: adblockRow },
-    run: ({ state: { config }, dispatch }) => {
-      dispatch({ config: { ...config, adblock: !config.adblock } });
-      saveConfig({ adblock: !config.adblock });
-    },
+    run: ({ state: { config }, dispatch }) => changeConfig(dispatch, { adblock: !config.adblock }),
   },
   {
     name: 'passkeys',

@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react';
 import type { PageTranslationInfo } from '../../shared/bridge/translation.ts';
 import type { TranslationRules } from '../../shared/records.ts';
 import { normalizeTranslationRules, PAGE_TRANSLATION_TARGETS } from '../../shared/translation-rules.ts';
+import { changeConfig } from '../state/config-writes.ts';
 import { idInUse } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { useCommand } from '../state/use-command.ts';
@@ -26,16 +27,13 @@ const STATUS: Record<string, string> = {
 };
 
 export function TranslationPane() {
-  const config = useStore((state) => state.config);
-  const rules = config.translationRules;
+  const rules = useStore(({ config }) => config.translationRules);
   const dispatch = useDispatch();
   const run = useCommand();
   const info = useInfo(rules.targetLanguage);
 
   const save = (change: Partial<TranslationRules>) => {
-    const translationRules = normalizeTranslationRules({ ...rules, ...change });
-    dispatch({ config: { ...config, translationRules } });
-    void host.ask('set-chrome-config', { translationRules });
+    changeConfig(dispatch, { translationRules: normalizeTranslationRules({ ...rules, ...change }) });
   };
   const translate = (target: string) => {
     if (target !== 'restore' && target !== rules.targetLanguage) save({ targetLanguage: target });

@@ -1,7 +1,7 @@
 import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { effectiveSide } from '../../shared/chrome-config.ts';
 import type { SidebarMode } from '../../shared/records.ts';
-import { saveConfig } from '../state/config-writes.ts';
+import { changeConfig } from '../state/config-writes.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { coverWindow } from '../ui/drag.ts';
 import { focusPage } from '../ui/focus-page.ts';
@@ -102,10 +102,7 @@ function ResizeHandle({ side }: { side: 'left' | 'right' }) {
   const dispatch = useDispatch();
   const getState = useGetState();
   const width = useStore((state) => state.config.width);
-  const save = (next: number) => {
-    dispatch({ config: { ...getState().config, width: next } });
-    saveConfig({ width: next });
-  };
+  const save = (next: number) => changeConfig(dispatch, { width: next });
 
   const start = (event: PointerEvent) => {
     if (event.button !== 0) return;

@@ -3,7 +3,7 @@ import { type PointerEvent, type RefObject, useCallback, useEffect, useRef, useS
 import type { ChromeTab } from '../../shared/records.ts';
 import { addTab, closeTab, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
-import { saveConfig } from '../state/config-writes.ts';
+import { changeConfig } from '../state/config-writes.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { GroupIcon } from '../ui/group-icon.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -158,13 +158,10 @@ function TabGroupPicker({ group }: { group: string | null }) {
   });
   const pick = ({ id }: MenuRow) => {
     const topGroup = id === ALL_ROW ? null : id;
-    saveConfig({ topGroup });
-    const { config, tabs, apps, groups: all, activeTabId, activeAppId } = getState();
+    changeConfig(dispatch, { topGroup });
+    const { tabs, apps, groups: all, activeTabId, activeAppId } = getState();
     const next = tabToActivateForGroup(tabs, topGroup, activeTabId);
-    dispatch({
-      ...(next && selectTab({ tabs, apps, groups: all, activeTabId, activeAppId }, next)),
-      config: { ...config, topGroup },
-    });
+    if (next) dispatch(selectTab({ tabs, apps, groups: all, activeTabId, activeAppId }, next));
   };
   return (
     <>

@@ -17,7 +17,7 @@ import {
 import { bookmarks } from './bookmarks.ts';
 import { browsingHistory } from './browsing-history.ts';
 import { closeTabOfPage } from './closed-tabs.ts';
-import { saveConfig } from './config-writes.ts';
+import { changeConfig } from './config-writes.ts';
 import type { DockSync } from './dock-sync.ts';
 import { windowFilled } from './first-state.ts';
 import { isRealPwa, verdicts } from './pwa-verdict-cache.ts';
@@ -150,9 +150,7 @@ function takeTabsBack({ dispatch, getState }: ChromeStore, ids: string[], groupI
   const { config, groups } = getState();
   const gone = new Set(groupIds).difference(new Set(groups.map(({ id }) => id)));
   const collapsedSections = config.collapsedSections.filter((key) => !gone.has(key));
-  if (collapsedSections.length === config.collapsedSections.length) return;
-  dispatch({ config: { ...config, collapsedSections } });
-  saveConfig({ collapsedSections });
+  if (collapsedSections.length < config.collapsedSections.length) changeConfig(dispatch, { collapsedSections });
 }
 
 /** The address's origin, or the text itself when it has none. */

@@ -9,7 +9,7 @@ import {
 } from '../../shared/chrome-config.ts';
 import type { ChromeConfig, SectionMode } from '../../shared/records.ts';
 import type { CommandContext } from '../state/command.ts';
-import { saveConfig } from '../state/config-writes.ts';
+import { changeConfig } from '../state/config-writes.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import type { MenuItem } from './overlay/index.ts';
 
@@ -41,8 +41,8 @@ export function useSections() {
 
 function save({ dispatch, getState }: Pick<CommandContext, 'dispatch' | 'getState'>, next: ChromeConfig): void {
   if (next === getState().config) return;
-  dispatch({ config: next });
-  saveConfig({ collapsedSections: next.collapsedSections, sectionModes: next.sectionModes });
+  const { collapsedSections, sectionModes } = next;
+  changeConfig(dispatch, { collapsedSections, sectionModes });
 }
 
 export function sectionModeMenuItems(key: string, current: SectionMode): MenuItem[] {

@@ -1,9 +1,8 @@
-/** Keeps the chrome page's settings: some belong to one window, the others to all windows of an identity. */
+/** Keeps the chrome page's settings. Whose each is says where, see `Whose`. */
 import { join } from 'node:path';
-import type { Window } from '../../platform/index.ts';
-import { type ChromeConfig, defaultConfig, FRAME_SETTINGS } from '../../shared/chrome-config.ts';
+import { isDeepStrictEqual } from 'node:util';
+import { type ChromeConfig, defaultConfig, FRAME_SETTINGS, type Whose } from '../../shared/chrome-config.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
-import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { fields, perWindow, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
 
 export type ConfigPatch = Partial<ChromeConfig>;
@@ -21,6 +20,8 @@ const read = (patch: Record<string, unknown>, isWanted: (name: Name) => boolean)
       .map((name) => [name, FRAME_SETTINGS[name].read(patch[name])]),
   );
 
+const isOf = (whose: Whose) => (name: Name) => FRAME_SETTINGS[name].of === whose;
+
 export const configPath = (shell: Shell, localId?: string): string =>
   join(shell.dataRoot(localId), 'chrome-config.json');
 
@@ -30,41 +31,33 @@ export function loadConfig(shell: Shell, localId?: string): ChromeConfig {
   );
 }
 
-/** The window's own copy, filled on first use from its identity's file. Ads are blocked for all or none, as the default one's says. */
-export const windowConfig = perWindow<ChromeConfig>(({ shell, isPrivate, localId }) => {
-  const shared = loadConfig(shell);
-  if (isPrivate) return { ...defaultConfig, adblock: shared.adblock };
-  return localId === DEFAULT_LOCAL_ID ? shared : { ...loadConfig(shell, localId), adblock: shared.adblock };
-});
+/** The window's own copy, filled on first use. */
+export const windowConfig = perWindow<ChromeConfig>(({ shell, isPrivate, localId }) => ({
+  ...(isPrivate ? defaultConfig : loadConfig(shell, localId)),
+  ...read(loadConfig(shell), isOf('browser')),
+}));
 
-/** Changes the window's configuration, keeps it on disk unless the window is private, and tells everybody concerned. */
+/** Changes the window's configuration, keeps it where each setting belongs, and tells everybody concerned, once. */
 export function changeConfig(context: ShellWindowContext, patch: Record<string, unknown>): ChromeConfig {
   const { shell, win, isPrivate, localId } = context;
   const next = applyConfigPatch(windowConfig.of(context), patch);
   windowConfig.set(context, next);
   if (!isPrivate) writeJsonAtomic(configPath(shell, localId), next);
   tell(win, 'vantle:state', { config: next });
-  if (!isPrivate) broadcastSharedConfig(shell, patch, win, localId);
+
+  const ofBrowser = shell.env.QUIB_ADBLOCK === '0' ? {} : read(patch, isOf('browser')); // this time nothing is blocked for anybody
+  if (Object.keys(ofBrowser).length > 0) writeJsonAtomic(configPath(shell), { ...loadConfig(shell), ...ofBrowser });
+  const ofAccount = isPrivate ? {} : read(patch, isOf('account'));
+  const siblings = shell.windows.ofIdentity(localId);
+  for (const window of shell.windows.all()) {
+    const other = shell.contextOf(window);
+    const shared = siblings.includes(window) ? { ...ofAccount, ...ofBrowser } : ofBrowser;
+    if (window === win || !other || !differs(windowConfig.of(other), shared)) continue;
+    windowConfig.set(other, { ...windowConfig.of(other), ...shared });
+    tell(window, 'vantle:state', { sharedConfig: shared });
+  }
   return next;
 }
 
-/** Tells the windows of other identities, whose menus would still show the last choice. */
-export function shareAdblockChoice(shell: Shell, adblock: boolean): void {
-  for (const window of shell.windows.all()) {
-    const context = shell.contextOf(window);
-    if (!context || windowConfig.of(context).adblock === adblock) continue;
-    windowConfig.set(context, { ...windowConfig.of(context), adblock });
-    tell(window, 'vantle:state', { sharedConfig: { adblock } });
-  }
-}
-
-function broadcastSharedConfig(shell: Shell, patch: Record<string, unknown>, sender: Window, localId?: string): void {
-  const shared = read(patch, (name) => !('ofWindow' in FRAME_SETTINGS[name]));
-  if (Object.keys(shared).length === 0) return;
-  for (const window of shell.windows.ofIdentity(localId)) {
-    if (window === sender) continue;
-    const context = shell.contextOf(window);
-    if (context) windowConfig.set(context, applyConfigPatch(windowConfig.of(context), shared));
-    tell(window, 'vantle:state', { sharedConfig: shared });
-  }
-}
+const differs = (config: ChromeConfig, patch: ConfigPatch): boolean =>
+  (Object.keys(patch) as Name[]).some((name) => !isDeepStrictEqual(config[name], patch[name]));

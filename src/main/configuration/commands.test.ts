@@ -8,10 +8,9 @@ test('settings of the frame: what belongs to the identity reaches its windows, t
   const { userData, ask, open, told } = main;
   const [own, sibling] = [await open(), await open()];
   told(sibling);
-  expect(await ask(own, 'set-chrome-config', { width: 900, metrics: true, unknown: 1 })).toMatchObject({
-    width: 560,
-    metrics: true,
-  });
+  told(own);
+  expect(await ask(own, 'set-chrome-config', { width: 900, metrics: true, unknown: 1 })).toBeNull();
+  expect(told(own)).toMatchObject([{ channel: 'vantle:state', config: { width: 560, metrics: true } }]);
   expect(told(sibling)).toEqual([{ channel: 'vantle:state', sharedConfig: { metrics: true } }]);
   expect(await ask(own, 'toggle-chrome-config', { field: 'mode' })).toBeNull();
   expect(told(sibling)).toEqual([]);
@@ -33,9 +32,11 @@ test('ads are blocked for all identities or for none, and every window says so',
   const { shell, userData, ask, open, told } = main;
   const [own, secret] = [await open(), await open({ privateSessionId: 'p' })];
   told(own);
-  expect(await ask(secret, 'set-chrome-config', { adblock: false })).toMatchObject({ adblock: false });
+  await ask(secret, 'set-chrome-config', { adblock: false });
   expect(told(own)).toEqual([{ channel: 'vantle:state', sharedConfig: { adblock: false } }]);
   expect(JSON.parse(readFileSync(join(userData, 'chrome-config.json'), 'utf8'))).toMatchObject({ adblock: false });
   const profile = await open({ profileId: shell.accounts.bind('bob', 'Bob').localId });
-  expect(await ask(profile, 'set-chrome-config', {})).toMatchObject({ adblock: false });
+  told(profile);
+  await ask(profile, 'set-chrome-config', {});
+  expect(told(profile)).toMatchObject([{ config: { adblock: false } }]);
 });

@@ -1,23 +1,17 @@
 /** The frame's settings: how they change, and what they reach. */
 import type { ChromeConfig } from '../../shared/records.ts';
-import { writeJsonAtomic } from '../base/files.ts';
-import type { Commands, Shell } from '../shell/index.ts';
-import {
-  changeConfig,
-  configPath,
-  type ConfigPatch,
-  loadConfig,
-  shareAdblockChoice,
-  windowConfig,
-} from './chrome-config.ts';
+import type { Commands } from '../shell/index.ts';
+import { changeConfig, type ConfigPatch, windowConfig } from './chrome-config.ts';
 import { setTheme } from './theme.ts';
 
 export const configurationCommands: Commands = {
   'set-chrome-config': (context, change) => {
     const before = windowConfig.of(context);
-    const next = changeConfig(context, change);
-    if (next.adblock !== before.adblock) applyAdblockChoice(context.shell, next.adblock);
-    return next;
+    const { adblock } = changeConfig(context, change);
+    const { shell } = context;
+    if (adblock !== before.adblock && shell.env.QUIB_ADBLOCK !== '0')
+      shell.eachCapability((capability) => capability.adblockChosen?.(adblock, shell));
+    return null;
   },
   'toggle-chrome-config': (context, { field }) => {
     changeConfig(context, toggled(windowConfig.of(context), field));
@@ -36,19 +30,5 @@ function toggled({ side, mode, autohide }: ChromeConfig, field: unknown): Config
       return { autohide: !autohide };
     default:
       return {};
-  }
-}
-
-/** One choice for the whole process, whichever window it was made in. The default identity's file holds it. */
-function applyAdblockChoice(shell: Shell, on: boolean): void {
-  if (shell.env.QUIB_ADBLOCK === '0') return;
-  shell.eachCapability((capability) => capability.adblockChosen?.(on, shell));
-  shareAdblockChoice(shell, on);
-  const config = loadConfig(shell);
-  if (config.adblock === on) return;
-  try {
-    writeJsonAtomic(configPath(shell), { ...config, adblock: on });
-  } catch {
-    /* the choice holds until the browser closes */
   }
 }

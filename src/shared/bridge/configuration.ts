@@ -3,8 +3,8 @@ import { everyWindow, request } from './declared.ts';
 
 export const configurationBridge = {
   commands: {
-    /** Answers with the whole configuration. */
-    'set-chrome-config': request<(change: Partial<ChromeConfig>) => ChromeConfig>({ from: everyWindow }),
+    /** What there is then comes to every window concerned on "vantle:state", as after each change. */
+    'set-chrome-config': request<(change: Partial<ChromeConfig>) => null>({ from: everyWindow }),
     'toggle-chrome-config': request<(toggle: { field: 'side' | 'mode' | 'autohide' }) => null>({ from: everyWindow }),
     'set-theme': request<(theme: 'light' | 'dark' | 'system') => null>({ from: everyWindow }),
   },
