@@ -24,7 +24,7 @@ const HOST_PROMISE = 'src/chrome/host/host.ts';
 /** Files, log, HTTP, paths and children: for everybody, and standing on nobody. */
 const FLOOR = 'base';
 
-type Import = { from: string; to: string };
+export type Import = { from: string; to: string };
 
 export function brokenLayers(imports: Import[] = readImports()): string[] {
   return [
@@ -96,15 +96,17 @@ function circles(imports: Import[]): string[] {
   return found;
 }
 
-/** Tests may look behind the doors. */
-function readImports(): Import[] {
-  const files = readdirSync(join(root, 'src'), { recursive: true, encoding: 'utf8' })
-    .map((file) => join('src', file))
-    .filter((file) => /\.tsx?$/.test(file) && !/\.test\.|\/testing\//.test(file));
-  return files.flatMap((from) =>
+export function readImports(): Import[] {
+  return sourceFiles().flatMap((from) =>
     [...readFileSync(join(root, from), 'utf8').matchAll(/(?:from|import)\s*\(?\s*'(\.[^']+)'/g)].map(([, path]) => ({
       from,
       to: relative('.', normalize(join(dirname(from), path!))),
     })),
   );
 }
+
+/** Without tests, which may look behind the doors. */
+export const sourceFiles = (): string[] =>
+  readdirSync(join(root, 'src'), { recursive: true, encoding: 'utf8' })
+    .map((file) => join('src', file))
+    .filter((file) => /\.tsx?$/.test(file) && !/\.test\.|\/testing\//.test(file));
