@@ -21,6 +21,16 @@ test.each([
     ['src/main/c/z.ts imports src/main/a/index.ts, which closes a circle: a → b → c → a.'],
   ],
   [
+    'in a circle of the chrome page',
+    [
+      { from: 'src/chrome/state/a.ts', to: 'src/chrome/state/b.ts' },
+      { from: 'src/chrome/state/b.ts', to: 'src/chrome/state/a.ts' },
+    ],
+    [
+      'src/chrome/state/b.ts imports src/chrome/state/a.ts, which closes a circle: state/a.ts → state/b.ts → state/a.ts.',
+    ],
+  ],
+  [
     'past the interfaces, to the engine',
     [{ from: 'src/main/dock/docks.ts', to: 'src/platform/chromium/page.ts' }],
     [
@@ -34,7 +44,7 @@ test.each([
       { from: 'src/chrome/commands/view.tsx', to: 'src/chrome/host/vantle.ts' },
       { from: 'src/chrome/state/types.ts', to: 'src/chrome/dialogs/index.tsx' },
       { from: 'src/chrome/state/types.ts', to: 'src/chrome/app.tsx' },
-      { from: 'src/chrome/app.tsx', to: 'src/chrome/state/types.ts' },
+      { from: 'src/chrome/main.ts', to: 'src/chrome/state/types.ts' },
     ],
     [
       "src/chrome/commands/view.tsx imports src/chrome/host/vantle.ts: import { host } from '#host', which may be a phone.",

@@ -31,7 +31,8 @@ export function brokenLayers(imports: Import[] = readImports()): string[] {
     ...imports.flatMap(brokenBorder),
     ...imports.flatMap(brokenFloor),
     ...imports.flatMap(brokenDoor),
-    ...circles(imports),
+    ...circles(imports, capabilityOf),
+    ...circles(imports, chromeFileOf),
   ];
 }
 
@@ -72,27 +73,29 @@ function brokenDoor({ from, to }: Import): string[] {
 
 const capabilityOf = (file: string): string | undefined => /^src\/main\/([^/]+)\//.exec(file)?.[1];
 
-/** Names the import that closes each circle of capabilities. */
-function circles(imports: Import[]): string[] {
+const chromeFileOf = (file: string): string | undefined => /^src\/chrome\/(.*)/.exec(file)?.[1];
+
+/** Names the import that closes each circle, of capabilities or of the chrome page's files. */
+function circles(imports: Import[], nodeOf: (file: string) => string | undefined): string[] {
   const uses = new Map<string, Map<string, Import>>();
   for (const one of imports) {
-    const [own, other] = [capabilityOf(one.from), capabilityOf(one.to)];
+    const [own, other] = [nodeOf(one.from), nodeOf(one.to)];
     if (!own || !other || own === other) continue;
     if (!uses.has(own)) uses.set(own, new Map());
     uses.get(own)!.set(other, one);
   }
   const found: string[] = [];
   const done = new Set<string>();
-  const visit = (capability: string, road: string[]) => {
-    for (const [next, { from, to }] of uses.get(capability) ?? []) {
+  const visit = (node: string, road: string[]) => {
+    for (const [next, { from, to }] of uses.get(node) ?? []) {
       const start = road.indexOf(next);
       if (start >= 0)
         found.push(`${from} imports ${to}, which closes a circle: ${[...road.slice(start), next].join(' → ')}.`);
       else if (!done.has(next)) visit(next, [...road, next]);
     }
-    done.add(capability);
+    done.add(node);
   };
-  for (const capability of uses.keys()) if (!done.has(capability)) visit(capability, [capability]);
+  for (const node of uses.keys()) if (!done.has(node)) visit(node, [node]);
   return found;
 }
 

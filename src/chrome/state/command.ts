@@ -4,8 +4,9 @@ import type { LucideIcon } from 'lucide-react';
 import type { AdblockStats, ChromeTab, MenuInfo } from '../../shared/records.ts';
 import { idInUse } from './refs.ts';
 import { tabById } from './store-context.ts';
-import type { ChromeState, Dispatch } from './types.ts';
-import type { MenuRow } from './menu-items.ts';
+import type { ChromeState, CommandContext, MenuRow } from './types.ts';
+
+export type { CommandContext, RunCommand } from './types.ts';
 
 export type Command = {
   /** What keys (`shared/keys.ts`), menus and the main process call it. */
@@ -38,14 +39,6 @@ export type MenuPlace = {
   /** What the row shows beside its name; null leaves it out. */
   row?(view: MenuView): Partial<MenuRow> | null;
 };
-
-export type CommandContext = {
-  state: ChromeState;
-  getState(): ChromeState;
-  dispatch: Dispatch;
-  run: RunCommand;
-};
-export type RunCommand = (command: string, argument?: string) => void;
 
 export type WindowState = Pick<ChromeState, 'activeTabId' | 'profile' | 'privateWindow'>;
 /** What the main menu knows while it is open. */

@@ -1,4 +1,5 @@
 /** The one store of a chrome page: what its window shows. Records are values; what did not change keeps its identity. */
+import type { ReactNode } from 'react';
 import type {
   AccountMenu,
   ChromeConfig,
@@ -19,7 +20,6 @@ import type { ThreatFeedback } from '../../shared/bridge/threats.ts';
 import type { BookmarkFormat, ImportedVisits, ImportFolder, TreeFolder } from '../../shared/import-records.ts';
 import type { ImportableSearchEngine } from '../../shared/importable-search-engine.ts';
 import type { ChatShare } from '../../shared/chat-share.ts';
-import type { MenuItem } from './menu-items.ts';
 
 export type ChromeState = {
   primaryWindow: boolean;
@@ -98,6 +98,52 @@ export type Dispatch = (action: ChromeAction) => void;
 
 /** What the operations on tabs, apps and groups read and write. */
 export type DockSlice = Pick<ChromeState, 'tabs' | 'apps' | 'groups' | 'activeTabId' | 'activeAppId'>;
+
+/** What commands and rows of menus do their work with. */
+export type CommandContext = {
+  state: ChromeState;
+  getState(): ChromeState;
+  dispatch: Dispatch;
+  run: RunCommand;
+};
+export type RunCommand = (command: string, argument?: string) => void;
+
+export type PaneHandle = { closeAll(): void };
+
+export type MenuRow = {
+  id: string;
+  label: ReactNode;
+  icon?: ReactNode;
+  /** A second line. */
+  description?: string;
+  /** At the row's end: a state in words. */
+  value?: string;
+  /** At the row's end: a shortcut. */
+  accel?: string;
+  checked?: boolean;
+  disabled?: boolean;
+  danger?: boolean;
+  accent?: boolean;
+  /** Shown on hover; for a disabled row the reason. */
+  title?: string;
+  /** Rows of a nested menu, or what draws a pane in its place. */
+  submenu?: MenuItem[] | ((handle: PaneHandle) => ReactNode);
+  /** Handles its own pointer events and never picks the row. */
+  control?: ReactNode;
+  /** What the left and right keys do on a row with a control. */
+  step?: (direction: -1 | 1) => void;
+  /** What the control shows, for those who don't see it. */
+  spoken?: string;
+  /** What choosing it does. */
+  run?(context: CommandContext): unknown;
+  /** Choosing it leaves the menu open. */
+  stays?: boolean;
+  /** What would carry it out is still to come. It keeps its place and says so. */
+  noService?: boolean;
+};
+export type MenuHeading = { heading: true; label: ReactNode; value?: string };
+export type MenuSeparator = { separator: true };
+export type MenuItem = MenuRow | MenuHeading | MenuSeparator;
 
 export type ContextMenuRequest = {
   kind: 'page' | 'chrome' | 'chat' | 'section' | 'group' | 'app' | 'tab';
