@@ -50,6 +50,11 @@ const KINDS: Kind[] = [
     by: /^src\/chrome\//,
     else: 'give it a record in DIALOGS of src/chrome/dialogs/index.tsx, or nobody can open it',
   },
+  {
+    files: /^src\/windows\/[\w-]+\/contract\.ts$/,
+    by: /^src\/(main|platform)\//,
+    else: 'open the window with it from src/main, or nobody sees it',
+  },
 ];
 
 type Source = { file: string; text: string };
