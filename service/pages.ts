@@ -226,7 +226,12 @@ const manifest = (
   );
 
 /** A file of site/ below the head that all pages share. */
-async function html(call: Call, title: string, file: string, values: Record<string, string> = {}): Promise<boolean> {
+export async function html(
+  call: Call,
+  title: string,
+  file: string,
+  values: Record<string, string> = {},
+): Promise<boolean> {
   const page = await readFile(join(site, `${file}.html`), 'utf8');
   // {{name}} is text from outside and escaped; {{=name}} is markup made above.
   const filled = page.replace(/\{\{(=?)(\w+)\}\}/g, (_all, raw: string, name: string) =>

@@ -5,6 +5,7 @@
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http';
 import type { LocalHost } from '../src/shared/local-hosts.ts';
 import { answerApi } from './api.ts';
+import { answerCodeHost } from './code-host.ts';
 import { type Exchange, listen } from './listen.ts';
 import { answerPage } from './pages.ts';
 import { answerRelease } from './releases.ts';
@@ -95,7 +96,11 @@ export async function startService({
       subdomain: url.hostname === name ? '' : url.hostname.slice(0, -name.length - 1),
     };
     const isAnswered =
-      answerTool(call) || (await answerApi(call)) || (await answerPage(call)) || (await answerRelease(call, releases));
+      answerTool(call) ||
+      (await answerCodeHost(call)) ||
+      (await answerApi(call)) ||
+      (await answerPage(call)) ||
+      (await answerRelease(call, releases));
     if (!isAnswered) {
       response.writeHead(404, { 'content-type': 'text/plain' }).end('There is no such page.');
     }

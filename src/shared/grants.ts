@@ -14,6 +14,8 @@ export type OriginGrant = {
   browse: boolean;
   /** The account at the code host. */
   github: boolean;
+  /** Servers of tools, some of which are programs on this machine. */
+  mcp: boolean;
 };
 
 export type CapabilityRequest = Partial<Omit<OriginGrant, 'fs'>> & { fs?: 'scoped' | 'full' };
@@ -33,7 +35,7 @@ export const isHostBinaryName = (value: unknown): value is string =>
 export type GrantRow = { icon: string; title: string; desc: string; scope: string; scary?: true };
 
 export function grantsFromDelta(delta: CapabilityRequest): GrantRow[] {
-  const { fs, process = [], serve, workers, secrets, net, browse, github } = delta;
+  const { fs, process = [], serve, workers, secrets, net, browse, github, mcp } = delta;
   const startsOnBoot = typeof workers === 'object' && workers.boot;
   const rows: (GrantRow | false | undefined)[] = [
     fs === 'full' && {
@@ -69,6 +71,13 @@ export function grantsFromDelta(delta: CapabilityRequest): GrantRow[] {
     net && { icon: '⇄', title: 'Open network connections', desc: 'raw TCP / UDP sockets', scope: 'network' },
     browse && { icon: '◎', title: 'Control a headless browser', desc: 'extract & automate pages', scope: 'browse' },
     github && { icon: '⎇', title: 'Use your GitHub account', desc: 'run gh / git as you', scope: 'github' },
+    mcp && {
+      icon: '⚒',
+      title: 'Use your tool servers',
+      desc: 'call their tools, and add servers: programs that may do anything on this computer',
+      scope: 'mcp',
+      scary: true,
+    },
   ];
   return rows.filter((row) => !!row);
 }

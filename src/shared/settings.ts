@@ -21,6 +21,10 @@ export type Settings = {
   positionService: string;
   /** Lists the command-line tools that web apps can be given. */
   toolManifest: string;
+  /** Origin of the site where people keep their code, and what this browser is called and asks for there. */
+  codeHost: string;
+  codeHostClient: string;
+  codeHostScopes: string;
   /** A hosted copy of the sidebar that may hold the bridge port; normally none. */
   hostedSidebarOrigin: string;
   /** Search engines in menu order; the first is the default. */
@@ -73,6 +77,9 @@ export function settingsFor(serviceOrigin: string): Settings {
     fullGrantOrigins: [],
     positionService: '',
     toolManifest: `${serviceOrigin}${TOOLS_PATH}.json`,
+    codeHost: `https://code.${host}`,
+    codeHostClient: 'Zq58pmwk2rTd0vbYhaNe',
+    codeHostScopes: 'repo workflow read:org gist',
     hostedSidebarOrigin: '',
     searchEngines: [
       { id: 'quib-search', name: 'quibnet', prefix: `https://search.${host}/?q=` },
@@ -144,6 +151,9 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     fullGrantOrigins: list(env.QUIB_FULL_GRANT_ORIGINS) ?? base.fullGrantOrigins,
     positionService: env.QUIB_POSITION_SERVICE || '',
     toolManifest: env.QUIB_TOOL_MANIFEST || base.toolManifest,
+    codeHost: env.QUIB_CODE_HOST || base.codeHost,
+    codeHostClient: env.GITHUB_CLIENT_ID || base.codeHostClient,
+    codeHostScopes: env.GITHUB_SCOPES ?? base.codeHostScopes,
     identityProviders: list(env.QUIB_IDENTITY_PROVIDERS) ?? base.identityProviders,
     adblockLists: list(env.QUIB_ADBLOCK_LISTS) ?? base.adblockLists,
     remoteSuggestEndpoint: env.QUIB_REMOTE_SUGGEST_ENDPOINT || '',

@@ -1,5 +1,4 @@
 /** What web apps are answered about their rights, files and secrets. Every path goes through the gate first. */
-import type { Contents } from '../../platform/index.ts';
 import { type GrantRecord, grantToRecord } from '../../shared/calls/apps/permissions.ts';
 import { type CapabilityRequest, isHostBinaryName } from '../../shared/grants.ts';
 import type { Caller } from '../calls/index.ts';
@@ -7,11 +6,8 @@ import type { AppCalls, Shell } from '../shell/index.ts';
 import { PermissionRequestDenied } from './browser-daemon.ts';
 import type { PathUse } from './capability-gate.ts';
 import { nodeFs } from './node-fs.ts';
+import { mayAsk, wasToldNo } from './patience.ts';
 import { rights } from './rights.ts';
-
-/** Sites that were told "no". They ask again once somebody has pressed or typed in one of their pages. */
-const refused = new Set<string>();
-const heard = new WeakSet<Contents>();
 
 const place = (shell: Shell, { origin }: Caller, path: string, use?: PathUse): Promise<string> =>
   rights.of(shell).daemon.gate.resolveFsPath(origin, path, use);
@@ -22,19 +18,7 @@ const held = (shell: Shell, { origin }: Caller): { granted: GrantRecord } => ({
 
 export const answers: AppCalls = {
   async 'permissions.request'(caller, { grants }, shell) {
-    const { daemon } = rights.of(shell);
-    const { origin } = caller;
-    const request = readRequest(grants);
-    if (!daemon.store.evaluate(origin, request).alreadyHeld) {
-      if (caller.kind === 'page') waitForUser(caller.page, origin);
-      if (refused.has(origin)) throw new PermissionRequestDenied(origin);
-    }
-    try {
-      await daemon.requestPermissions(origin, request);
-    } catch (error) {
-      if (error instanceof PermissionRequestDenied) refused.add(origin);
-      throw error;
-    }
+    await requestRights(shell, caller, readRequest(grants));
     return held(shell, caller);
   },
   'permissions.query': (caller, _, shell) => held(shell, caller),
@@ -79,20 +63,23 @@ export const answers: AppCalls = {
   'secrets.list': ({ origin }, _, shell) => ({ keys: secretsFor(shell, origin, '').list(origin) }),
 };
 
+/** Asks the user for what the app does not hold yet. Throws a `PermissionRequestDenied`. */
+export async function requestRights(shell: Shell, caller: Caller, request: CapabilityRequest): Promise<void> {
+  const { daemon } = rights.of(shell);
+  const { origin } = caller;
+  if (!daemon.store.evaluate(origin, request).alreadyHeld && !mayAsk(caller)) throw new PermissionRequestDenied(origin);
+  try {
+    await daemon.requestPermissions(origin, request);
+  } catch (error) {
+    if (error instanceof PermissionRequestDenied) wasToldNo(caller);
+    throw error;
+  }
+}
+
 function secretsFor(shell: Shell, origin: string, key: string) {
   const { daemon, secrets } = rights.of(shell);
   daemon.gate.checkSecrets(origin, key);
   return secrets;
-}
-
-function waitForUser(page: Contents, origin: string): void {
-  if (heard.has(page)) return;
-  heard.add(page);
-  const stop = page.on('input', () => {
-    refused.delete(origin);
-    heard.delete(page);
-    stop();
-  });
 }
 
 /** Pages send what they like. The account at the code host is no right that a page can ask for. */

@@ -13,7 +13,7 @@ export type PermissionDecision = {
 
 export type GrantSnapshot = { origins: Record<string, OriginGrant> };
 
-const FLAGS = ['serve', 'secrets', 'net', 'browse', 'github'] as const;
+const FLAGS = ['serve', 'secrets', 'net', 'browse', 'github', 'mcp'] as const;
 const FILES = ['none', 'scoped', 'full'] as const;
 
 export const NO_GRANT: Readonly<OriginGrant> = Object.freeze({
@@ -25,6 +25,7 @@ export const NO_GRANT: Readonly<OriginGrant> = Object.freeze({
   net: false,
   browse: false,
   github: false,
+  mcp: false,
 });
 
 const storedGrant = z.object({
@@ -79,7 +80,11 @@ export class GrantStore extends Emitter<{ changed: [origin: string] }> {
       alreadyHeld: Object.keys(delta).length === 0,
       delta,
       requiresElevatedConfirm:
-        delta.fs === 'full' || delta.process !== undefined || startsOnBoot(delta.workers) || delta.github === true,
+        delta.fs === 'full' ||
+        delta.process !== undefined ||
+        startsOnBoot(delta.workers) ||
+        delta.github === true ||
+        delta.mcp === true,
     };
   }
 

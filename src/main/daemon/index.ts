@@ -11,6 +11,7 @@ import { processAnswers, processNews } from './processes.ts';
 import { projectAnswers } from './projects.ts';
 import { rights } from './rights.ts';
 
+export { requestRights } from './answers.ts';
 export type { CapabilityGate } from './capability-gate.ts';
 export { endWithRight, ownerOf } from './lifetime.ts';
 export { openRegular } from './node-fs.ts';

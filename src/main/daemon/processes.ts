@@ -6,6 +6,7 @@ import type { Child, Ended } from '../base/children.ts';
 import type { Caller } from '../calls/index.ts';
 import { type AppCalls, type AppTopics, perShell, type Shell } from '../shell/index.ts';
 import { binariesRoot, bundledEnv, resolveBundledBinary, whenToolReady } from '../tools/index.ts';
+import { credentialsFor } from './credentials.ts';
 import { endWithRight, ownerOf } from './lifetime.ts';
 import { Output } from './output.ts';
 import { startAt, startPlace } from './projects.ts';
@@ -71,9 +72,10 @@ async function spawn(
   const place = await startPlace(caller, cmd, opts, shell);
   await mkdir(place.cwd, { recursive: true }).catch(() => {}); // the start says what is wrong
 
+  const credentials = await credentialsFor(shell, caller, cmd, args);
   const own = Object.fromEntries(Object.entries(opts.env ?? {}).map(([name, value]) => [name, value ?? undefined]));
   const path = own.PATH ?? process.env.PATH ?? '';
-  const env = { ...own, ...bundledEnv(binariesRoot(), path) };
+  const env = { ...credentials, ...own, ...bundledEnv(binariesRoot(), path) };
   const owner = ownerOf(caller);
   const argv = [resolveBundledBinary(cmd), ...args];
   const child = await startAt(shell, place, argv, {

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { type CapabilityRequest, HOST_GRANTABLE_BINARIES } from '../../shared/grants.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { homePath, quibDir } from '../base/paths.ts';
+import { codeHostAccount } from '../code-host/index.ts';
 import { ProjectAccounts, toolPlaces } from '../sandbox/index.ts';
 import { perShell } from '../shell/index.ts';
 import { binariesRoot, bundledEnv, fetchTools } from '../tools/index.ts';
@@ -22,6 +23,7 @@ const EVERYTHING: CapabilityRequest = {
   net: true,
   browse: true,
   github: true,
+  mcp: true,
 };
 
 export const rights = perShell((shell) => {
@@ -37,6 +39,7 @@ export const rights = perShell((shell) => {
     trustedOrigins: settings.fullGrantOrigins,
     prompt: (request) => askForGrant(platform.openWindow, request),
     ensureBinary: (_origin, names) => void fetchTools(shell, names),
+    ensureGithubAuth: async () => (await codeHostAccount.of(shell).ensureToken()) !== null,
     audit: audit.log,
     confined: () => projects.folders(),
     persistence: {
