@@ -113,7 +113,6 @@ export const toolCommands: Command[] = [
     label: 'MCP Servers',
     icon: Layers2,
     menu: { in: 'services', at: 20, row: () => ({ submenu: () => <McpPane /> }) },
-    noService: true,
   },
   {
     name: 'extensions',

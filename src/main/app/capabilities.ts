@@ -18,6 +18,7 @@ import { guard } from '../guard/index.ts';
 import { history } from '../history/index.ts';
 import { browserImport } from '../import/index.ts';
 import { inspect } from '../inspect/index.ts';
+import { mcp } from '../mcp/index.ts';
 import { media } from '../media/index.ts';
 import { menu } from '../menu/index.ts';
 import { native } from '../native/index.ts';
@@ -78,6 +79,7 @@ export const capabilities: readonly Capability[] = [
   daemon,
   serving,
   browse,
+  mcp,
   webApps,
   terminals,
   updates,

@@ -6,6 +6,7 @@ import { captureUpdateOutcome } from '../base/telemetry.ts';
 import { log } from '../base/ulog.ts';
 import { isProgramRunning } from '../daemon/index.ts';
 import { isDownloading } from '../downloads/index.ts';
+import { isToolCalled } from '../mcp/index.ts';
 import { type Capability, perShell, type Program, type Shell, tell } from '../shell/index.ts';
 import { isTerminalOpen } from '../terminals/index.ts';
 import { holdsWork, mayQuit } from '../windows/index.ts';
@@ -79,8 +80,8 @@ function createUpdater(shell: Shell, program: Program, installation: Installatio
     hasWindows: () => platform.windows.all().length > 0,
     async isBusy() {
       const pages = platform.contents.all();
-      if (isDownloading(shell) || hasPrivateWindow(shell) || isTerminalOpen(shell) || isProgramRunning(shell))
-        return true;
+      const works = [isDownloading, hasPrivateWindow, isTerminalOpen, isProgramRunning, isToolCalled];
+      if (works.some((does) => does(shell))) return true;
       if (pages.some(({ audible }) => audible)) return true;
       const held = await Promise.all(pages.filter(({ touched }) => touched).map(holdsWork));
       return held.includes(true);

@@ -4,6 +4,7 @@ import { browseCalls } from './browse.ts';
 import { desktop } from './desktop.ts';
 import { fs } from './fs.ts';
 import { inspectCalls } from './inspect.ts';
+import { mcp } from './mcp.ts';
 import { permissions } from './permissions.ts';
 import { processCalls, processTopics } from './process.ts';
 import { sandbox } from './sandbox.ts';
@@ -30,5 +31,6 @@ export const APP_CALLS = {
   ...netCalls,
   ...workerCalls,
   ...browseCalls,
+  ...mcp,
 } as const;
 export const APP_TOPICS = { ...processTopics, ...netTopics } as const;

@@ -1,0 +1,200 @@
+/** A live connection to one server. Loaded when the first one is needed: the library takes 190 ms. */
+import { UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import { SSEClientTransport } from '@modelcontextprotocol/sdk/client/sse.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
+import { EmptyResultSchema, ErrorCode, McpError } from '@modelcontextprotocol/sdk/types.js';
+import { z } from 'zod';
+import type { McpServerConfig, McpToolInfo } from '../../shared/calls/apps/mcp.ts';
+import { ProgramTransport } from './program.ts';
+import type { FileOAuthProvider } from './sign-in.ts';
+import { fetchFor } from './web.ts';
+
+export { UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js';
+export { FileOAuthProvider, signInFolder, startLoopback } from './sign-in.ts';
+
+export type PrepareSpawn = (
+  command: string,
+  args: readonly string[],
+) => Promise<{ command: string; args: readonly string[]; env: Readonly<Record<string, string>> }>;
+
+const LIST_MS = 60_000;
+const PING_MS = 10_000;
+const MOST_PAGES = 20;
+/** A program gets these of ours, and nothing that could hold a secret. */
+const HARMLESS =
+  /^(HOME|LANG|LC_\w+|LOGNAME|PATH|SHELL|TERM|TMPDIR|TZ|USER|XDG_\w+|DISPLAY|WAYLAND_DISPLAY|(https?|no|all)_proxy|NODE_EXTRA_CA_CERTS|SSL_CERT_(FILE|DIR)|APPDATA|LOCALAPPDATA|HOMEDRIVE|HOMEPATH|USERNAME|USERPROFILE|PROGRAMFILES|PROCESSOR_ARCHITECTURE|SYSTEMDRIVE|SYSTEMROOT|TEMP)$/i;
+
+const toolPage = z.looseObject({
+  tools: z.array(
+    z.looseObject({ name: z.string(), description: z.string().nullish(), inputSchema: z.unknown().optional() }),
+  ),
+  nextCursor: z.string().nullish(),
+});
+/** Whatever a tool gives. */
+const callResult = z.looseObject({ content: z.unknown().optional(), isError: z.unknown().optional() });
+export type CallResult = z.infer<typeof callResult>;
+
+/** A server that never answers is given up after this, and at once when `signal` says so. */
+type Patience = { connectMs: number; signal: AbortSignal };
+type Ways = { prepareSpawn: PrepareSpawn; provider: FileOAuthProvider | null };
+
+export class Connection {
+  toolCount: number | undefined;
+  readonly #client: Client;
+  readonly #transport: Transport;
+  #calls = 0;
+  #isRetired = false;
+  #look: Promise<boolean> | null = null;
+
+  /** `closed` is called when it has ended, also by itself. Rejects with an `UnauthorizedError` when the user has to sign in. */
+  static async open(config: McpServerConfig, options: Ways & Patience & { closed: () => void }): Promise<Connection> {
+    const transport = await transportFor(config, options);
+    const client = await connect(transport, options);
+    const connection = new Connection(client, transport);
+    client.onclose = options.closed;
+    client.onerror = ({ name, message }) => {
+      // A call that can be taken up again could not be; without this it would wait for ever.
+      if (name === 'SseError' || /^Maximum reconnection attempts/.test(message)) void client.close();
+    };
+    return connection;
+  }
+
+  private constructor(client: Client, transport: Transport) {
+    this.#client = client;
+    this.#transport = transport;
+  }
+
+  get isCalling(): boolean {
+    return this.#calls > 0;
+  }
+
+  /**
+   * A program tells when it ends. A server elsewhere may have started anew meanwhile, or the sign-in expired: that is found out
+   * before a call, since a call is never sent twice.
+   */
+  isAlive(): Promise<boolean> {
+    if (this.#transport instanceof ProgramTransport) return Promise.resolve(true);
+    this.#look ??= this.#client
+      .request({ method: 'ping' }, EmptyResultSchema, { timeout: PING_MS })
+      .then(() => true, isFromServer) // one that is busy, or knows no such question, is there
+      .finally(() => {
+        this.#look = null;
+      });
+    return this.#look;
+  }
+
+  async listTools(): Promise<McpToolInfo[]> {
+    const all: McpToolInfo[] = [];
+    let cursor: string | undefined;
+    for (let page = 0; page < MOST_PAGES; page++) {
+      const params = cursor === undefined ? {} : { cursor };
+      const { tools, nextCursor } = await this.#client.request({ method: 'tools/list', params }, toolPage, {
+        timeout: LIST_MS,
+      });
+      for (const { name, description, inputSchema } of tools)
+        all.push({ name, ...(description && { description }), inputSchema });
+      if (!nextCursor) break;
+      cursor = nextCursor;
+    }
+    this.toolCount = all.length;
+    return all;
+  }
+
+  async call(
+    tool: string,
+    args: Record<string, unknown>,
+    { callMs, signal }: { callMs: number; signal: AbortSignal },
+  ): Promise<CallResult> {
+    this.#calls++;
+    try {
+      const call = { method: 'tools/call' as const, params: { name: tool, arguments: args } };
+      return await this.#client.request(call, callResult, { timeout: callMs, signal });
+    } finally {
+      this.#calls--;
+      if (this.#isRetired) this.retire();
+    }
+  }
+
+  /** Nobody begins anything on it any more; what still runs may end. */
+  retire(): void {
+    this.#isRetired = true;
+    if (this.#calls === 0) void this.close();
+  }
+
+  async close(): Promise<void> {
+    await this.#client.close().catch(() => {});
+  }
+}
+
+/** Ends when `code`, with which the user's browser comes back, has become a token that `provider` keeps. */
+export async function signIn(
+  config: McpServerConfig,
+  { code, ...options }: Ways & Patience & { code: Promise<string> },
+): Promise<void> {
+  const transport = await transportFor(config, options);
+  try {
+    await (await connect(transport, options)).close();
+  } catch (error) {
+    if (!(error instanceof UnauthorizedError) || !('finishAuth' in transport)) throw error;
+    await (transport as StreamableHTTPClientTransport | SSEClientTransport).finishAuth(await code);
+  }
+}
+
+/** Whether a failed call has an answer of the server all the same, or just took too long. */
+export const isFromServer = (error: unknown): boolean =>
+  error instanceof McpError && error.code !== ErrorCode.ConnectionClosed;
+
+async function connect(transport: Transport, { connectMs, signal }: Patience): Promise<Client> {
+  const client = new Client({ name: 'quib-vantle', version: '1.0.0' });
+  const limit = AbortSignal.any([signal, AbortSignal.timeout(connectMs)]);
+  const givenUp = Promise.withResolvers<never>();
+  const giveUp = () => givenUp.reject(new Error(signal.aborted ? 'It was removed' : 'It does not answer'));
+  limit.addEventListener('abort', giveUp);
+  if (limit.aborted) giveUp();
+  try {
+    await Promise.race([client.connect(transport, { timeout: connectMs + 1000 }), givenUp.promise]);
+    return client;
+  } catch (error) {
+    await transport.close().catch(() => {});
+    const why = transport instanceof ProgramTransport ? transport.lastWords : '';
+    if (error instanceof McpError && error.code === ErrorCode.ConnectionClosed)
+      throw new Error(`It ended at once${why && `: ${why}`}`);
+    throw error;
+  } finally {
+    limit.removeEventListener('abort', giveUp);
+  }
+}
+
+async function transportFor(
+  { name, transport, command, args = [], cwd, env = {}, url, headers = {} }: McpServerConfig,
+  { prepareSpawn, provider }: Ways,
+): Promise<Transport> {
+  if (transport === 'stdio') {
+    if (!command) throw new Error(`MCP server "${name}" has no command`);
+    const prepared = await prepareSpawn(command, args);
+    const ours = Object.entries(process.env).filter(([key, value]) => value !== undefined && HARMLESS.test(key));
+    return new ProgramTransport({
+      name,
+      command: prepared.command,
+      args: prepared.args,
+      cwd,
+      env: { ...(Object.fromEntries(ours) as Record<string, string>), ...prepared.env, ...env },
+    });
+  }
+  if (!url) throw new Error(`MCP server "${name}" has no url`);
+  const server = new URL(url);
+  const filled = Object.entries(headers).map(([key, value]) => [key, fill(value, env)]);
+  const options = {
+    fetch: fetchFor(server, Object.fromEntries(filled) as Record<string, string>),
+    ...(provider && { authProvider: provider }),
+  };
+  return transport === 'sse'
+    ? new SSEClientTransport(server, options)
+    : new StreamableHTTPClientTransport(server, options);
+}
+
+/** Keys stand in the environment of the server, or in ours, and not among the headers. */
+export const fill = (value: string, env: Readonly<Record<string, string>>): string =>
+  value.replace(/\$\{(\w+)\}/g, (_, name: string) => (Object.hasOwn(env, name) ? env[name] : process.env[name]) ?? '');

@@ -1,0 +1,272 @@
+/** The servers of tools that the user has, for all apps: kept in one file, each with one live connection at most. */
+import { join } from 'node:path';
+import { z } from 'zod';
+import type {
+  McpAnswer,
+  McpAuthAnswer,
+  McpCallContentPart,
+  McpCallResult,
+  McpServerConfig,
+  McpServerInfo,
+  McpToolInfo,
+} from '../../shared/calls/apps/mcp.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
+import { quibDir } from '../base/paths.ts';
+import type { Connection, PrepareSpawn } from './connection.ts';
+
+export type McpManagerOptions = {
+  prepareSpawn: PrepareSpawn;
+  /** Shows an address in the user's browser. */
+  openExternal(url: string): void;
+  folder?: () => string;
+  /** Programs that are fetched first take their time to start. */
+  connectMs?: number;
+  /** A tool may work for long. */
+  callMs?: number;
+  consentMs?: number;
+};
+
+type Pooled = { opening: Promise<Connection>; connection: Connection | null; ending: AbortController };
+
+const storedServers = z.object({
+  servers: z.array(z.looseObject({ name: z.string().min(1), transport: z.string().catch('http') })),
+});
+const SILENT_REDIRECT = 'http://127.0.0.1:0/callback';
+const never = new AbortController().signal;
+
+const configFolder = (): string => process.env.QUIB_VANTLE_MCP_CONFIG_DIR || join(quibDir(), 'mcp');
+const connections = () => import('./connection.ts');
+
+export class McpManager {
+  readonly #options: Required<McpManagerOptions>;
+  readonly #pool = new Map<string, Pooled>();
+  readonly #signingIn = new Map<string, Promise<McpAuthAnswer>>();
+  #servers: Map<string, McpServerConfig> | null = null;
+
+  constructor(options: McpManagerOptions) {
+    this.#options = {
+      folder: configFolder,
+      connectMs: 120_000,
+      callMs: 6 * 60 * 60_000,
+      consentMs: 300_000,
+      ...options,
+    };
+  }
+
+  listServers(): McpServerInfo[] {
+    return [...this.#registry().values()].map(({ name, transport }) => {
+      const connection = this.#pool.get(name)?.connection;
+      return {
+        name,
+        transport,
+        status: connection ? 'connected' : 'disconnected',
+        authState: 'none',
+        ...(connection?.toolCount !== undefined && { toolCount: connection.toolCount }),
+      };
+    });
+  }
+
+  addServer(config: McpServerConfig): McpAnswer {
+    if (!config.name) return { ok: false, error: 'Server name is required' };
+    this.#disconnect(config.name);
+    this.#registry().set(config.name, config);
+    this.#save();
+    return { ok: true };
+  }
+
+  async removeServer(name: string): Promise<void> {
+    this.#disconnect(name);
+    const config = this.#registry().get(name);
+    if (!config) return;
+    this.#registry().delete(name);
+    this.#save();
+    if (config.transport !== 'stdio') await (await this.#provider(config))?.forget();
+  }
+
+  updateServer(name: string, config: McpServerConfig): McpAnswer {
+    if (!config.name) return { ok: false, error: 'Server name is required' };
+    this.#disconnect(name);
+    if (config.name !== name) this.#registry().delete(name);
+    return this.addServer(config);
+  }
+
+  /** Looks whether the server answers. One that wants a sign-in gets it: the user's browser opens, and we wait for what comes of it. */
+  auth(name: string): Promise<McpAuthAnswer> {
+    const config = this.#registry().get(name);
+    if (!config) return Promise.resolve({ ok: false, error: `Unknown MCP server: ${name}` });
+    let answer = this.#signingIn.get(name);
+    if (!answer) {
+      answer = this.#auth(config).finally(() => this.#signingIn.delete(name));
+      this.#signingIn.set(name, answer);
+    }
+    return answer;
+  }
+
+  async listTools(server: string): Promise<McpToolInfo[]> {
+    return (await this.#living(server)).listTools();
+  }
+
+  /** Never rejects, and never sends a call twice. `signal` ends it when nobody waits for it any more. */
+  async call(
+    server: string,
+    tool: string,
+    args: Record<string, unknown> = {},
+    signal: AbortSignal = never,
+  ): Promise<McpCallResult> {
+    let connection: Connection;
+    try {
+      connection = await this.#living(server);
+    } catch (error) {
+      return { ok: false, content: [], error: `Could not connect to ${server}: ${textOf(error)}` };
+    }
+    try {
+      const { content, isError } = await connection.call(tool, args, { callMs: this.#options.callMs, signal });
+      const parts = Array.isArray(content) ? content.map(partOf) : [];
+      return { ok: isError !== true, content: parts, ...(isError === true && { isError }) };
+    } catch (error) {
+      const { isFromServer } = await connections();
+      if (!isFromServer(error) && !signal.aborted) this.#retire(server, connection);
+      return { ok: false, content: [], error: textOf(error) };
+    }
+  }
+
+  get isCalling(): boolean {
+    return [...this.#pool.values()].some(({ connection }) => connection?.isCalling);
+  }
+
+  async dispose(): Promise<void> {
+    const ending = [...this.#pool.values()].map(({ connection }) => connection?.close());
+    for (const name of [...this.#pool.keys()]) this.#disconnect(name);
+    await Promise.all(ending);
+  }
+
+  async #auth(config: McpServerConfig): Promise<McpAuthAnswer> {
+    const { name } = config;
+    const { signIn, FileOAuthProvider, startLoopback, UnauthorizedError } = await connections();
+    const look = async (): Promise<McpAuthAnswer> => {
+      const known = this.#pool.get(name)?.connection;
+      if (known) this.#retire(name, known);
+      await (await this.#connect(name)).listTools();
+      return { ok: true };
+    };
+    try {
+      return await look();
+    } catch (error) {
+      if (config.transport === 'stdio' || !(error instanceof UnauthorizedError))
+        return { ok: false, error: textOf(error) };
+    }
+    const { openExternal, prepareSpawn, connectMs, consentMs } = this.#options;
+    const loopback = await startLoopback();
+    const provider = new FileOAuthProvider({
+      folder: await this.#signInFolder(name),
+      server: config.url ?? '',
+      redirectUrl: loopback.redirectUrl,
+      open: openExternal,
+    });
+    try {
+      // The server knows us by the address of last time, and compares it exactly.
+      await provider.invalidateCredentials('all');
+      // Some browsers are back before the library has said that they had to leave.
+      const code = loopback.waitForCode(consentMs, provider.state());
+      code.catch(() => {});
+      await signIn(config, { prepareSpawn, provider, connectMs, signal: never, code });
+      return await look();
+    } catch (error) {
+      const { lastAuthUrl } = provider;
+      return { ok: false, error: textOf(error), ...(lastAuthUrl && { authorizationUrl: lastAuthUrl }) };
+    } finally {
+      loopback.close();
+    }
+  }
+
+  /** A connection on which something can begin. */
+  async #living(name: string): Promise<Connection> {
+    const connection = await this.#connect(name);
+    if (await connection.isAlive()) return connection;
+    this.#retire(name, connection);
+    return this.#connect(name);
+  }
+
+  /** Those who want the first one together get the same. */
+  #connect(name: string): Promise<Connection> {
+    const known = this.#pool.get(name);
+    if (known) return known.opening;
+    const config = this.#registry().get(name);
+    if (!config) return Promise.reject(new Error(`Unknown MCP server: ${name}`));
+    const ending = new AbortController();
+    const forget = () => {
+      if (this.#pool.get(name) === pooled) this.#pool.delete(name);
+    };
+    const open = async () => {
+      const { Connection } = await connections();
+      const { prepareSpawn, connectMs } = this.#options;
+      const provider = await this.#provider(config);
+      return Connection.open(config, { prepareSpawn, provider, connectMs, signal: ending.signal, closed: forget });
+    };
+    const pooled: Pooled = { opening: open(), connection: null, ending };
+    this.#pool.set(name, pooled);
+    pooled.opening.then((connection) => {
+      if (ending.signal.aborted) void connection.close();
+      else pooled.connection = connection;
+    }, forget);
+    return pooled.opening;
+  }
+
+  #disconnect(name: string): void {
+    const pooled = this.#pool.get(name);
+    this.#pool.delete(name);
+    pooled?.ending.abort();
+    void pooled?.connection?.close();
+  }
+
+  #retire(name: string, connection: Connection): void {
+    if (this.#pool.get(name)?.connection === connection) this.#pool.delete(name);
+    connection.retire();
+  }
+
+  /** Null for a program, which has its keys in its environment. */
+  async #provider({ name, transport, url = '' }: McpServerConfig) {
+    if (transport === 'stdio') return null;
+    const { FileOAuthProvider } = await connections();
+    return new FileOAuthProvider({
+      folder: await this.#signInFolder(name),
+      server: url,
+      redirectUrl: SILENT_REDIRECT,
+    });
+  }
+
+  async #signInFolder(name: string): Promise<string> {
+    const { signInFolder } = await connections();
+    return signInFolder(this.#options.folder(), name);
+  }
+
+  #registry(): Map<string, McpServerConfig> {
+    this.#servers ??= new Map(
+      readJson(this.#file(), (value) => storedServers.parse(value))?.servers.map((one) => [one.name, one]),
+    );
+    return this.#servers;
+  }
+
+  #save(): void {
+    const servers = [...this.#registry().values()];
+    writeJsonAtomic(this.#file(), { servers }, { secret: true, precious: true, indent: 2 });
+  }
+
+  #file(): string {
+    return join(this.#options.folder(), 'servers.json');
+  }
+}
+
+function partOf(part: unknown): McpCallContentPart {
+  const { type, text, data, mimeType, resource } = Object(part) as Record<string, unknown>;
+  if (type === 'text') return { type, text: String(text ?? '') };
+  if (type === 'image') return { type, data: String(data ?? ''), mimeType: String(mimeType ?? 'image/png') };
+  if (type === 'resource') return { type, text: JSON.stringify(resource ?? part), mimeType: 'application/json' };
+  return { type: 'json', text: JSON.stringify(part), mimeType: 'application/json' };
+}
+
+/** In the library's own words, "MCP error -32000: Connection closed". */
+const textOf = (error: unknown): string =>
+  (error instanceof Error ? error.message : String(error))
+    .replace(/^MCP error -?\d+: /, '')
+    .replace(/^Connection closed$/, 'The server ended before it answered');

@@ -1,0 +1,108 @@
+/** Speaks with a server that is a program of ours: a message a line. It ends with all that it has started. */
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
+import { type JSONRPCMessage, JSONRPCMessageSchema } from '@modelcontextprotocol/sdk/types.js';
+import { type Child, startChild } from '../base/children.ts';
+import { fairly } from './fairly.ts';
+
+export type ProgramOptions = {
+  name: string;
+  command: string;
+  args: readonly string[];
+  cwd?: string | undefined;
+  env: Readonly<Record<string, string>>;
+};
+
+const LONGEST_LINE = 64 * 1024 * 1024;
+/** Servers that print something else now and then are common. This is one that does nothing else. */
+const MOST_RUBBISH = 10_000;
+/** How long it has to end by itself, and how long its last words may take. */
+const PATIENCE_MS = 1000;
+
+export class ProgramTransport implements Transport {
+  onclose?: () => void;
+  onerror?: (error: Error) => void;
+  onmessage?: (message: JSONRPCMessage) => void;
+  readonly #options: ProgramOptions;
+  #child: Child | null = null;
+  #isClosed = false;
+  /** What it said last on its error output, which is where programs say why they fail. */
+  #complaint = '';
+
+  constructor(options: ProgramOptions) {
+    this.#options = options;
+  }
+
+  /** For whoever wonders why it is gone; "" when it said nothing. */
+  get lastWords(): string {
+    return this.#complaint.trim().split('\n').at(-1)?.trim().slice(0, 300) ?? '';
+  }
+
+  async start(): Promise<void> {
+    const { name, command, args, cwd, env } = this.#options;
+    const child = startChild(command, args, { label: `mcp:${name}`, env, replaceEnv: true, ...(cwd && { cwd }) });
+    this.#child = child;
+    if (child.pid === null) {
+      const { error } = await child.exited;
+      this.#isClosed = true;
+      const isMissing = (error as NodeJS.ErrnoException | undefined)?.code === 'ENOENT';
+      throw isMissing ? new Error(`"${command}" is not on this computer`) : error;
+    }
+    const heard = this.#listen(child).catch((error: Error) => this.onerror?.(error));
+    void this.#overhear(child).catch(() => {});
+    void Promise.race([heard, child.exited.then(() => Promise.race([heard, delay(PATIENCE_MS)]))]).then(() =>
+      this.close(),
+    );
+  }
+
+  async send(message: JSONRPCMessage): Promise<void> {
+    if (this.#isClosed || !this.#child?.stdin) throw new Error('The server has ended');
+    this.#child.stdin.write(`${JSON.stringify(message)}\n`);
+  }
+
+  async close(): Promise<void> {
+    if (this.#isClosed) return;
+    this.#isClosed = true;
+    this.onclose?.();
+    const child = this.#child;
+    if (!child) return;
+    child.stdin?.end();
+    await Promise.race([child.exited, delay(PATIENCE_MS)]);
+    await child.end();
+  }
+
+  async #listen({ stdout }: Child): Promise<void> {
+    let pieces: Buffer[] = [];
+    let length = 0;
+    let rubbish = 0;
+    for await (const chunk of fairly(stdout!)) {
+      if (this.#isClosed) return;
+      let from = 0;
+      for (let end = chunk.indexOf(10); end >= 0; end = chunk.indexOf(10, from)) {
+        const line = Buffer.concat([...pieces, chunk.subarray(from, end)]).toString();
+        [pieces, length, from] = [[], 0, end + 1];
+        if (!line.trim()) continue;
+        const message = read(line);
+        rubbish = message ? 0 : rubbish + 1;
+        if (rubbish > MOST_RUBBISH) throw new Error('The server writes what is no message');
+        if (message) this.onmessage?.(message);
+      }
+      pieces.push(chunk.subarray(from));
+      length += chunk.length - from;
+      if (length > LONGEST_LINE) throw new Error('The server writes a message without an end');
+    }
+  }
+
+  async #overhear({ stderr }: Child): Promise<void> {
+    for await (const chunk of fairly(stderr!)) this.#complaint = (this.#complaint + chunk.toString()).slice(-2000);
+  }
+}
+
+function read(line: string): JSONRPCMessage | null {
+  if (!line.trimStart().startsWith('{')) return null;
+  try {
+    return JSONRPCMessageSchema.parse(JSON.parse(line));
+  } catch {
+    return null;
+  }
+}
