@@ -1,7 +1,7 @@
 /** A live connection to one server. Loaded when the first one is needed: the library takes 190 ms. */
 import { UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { SSEClientTransport } from '@modelcontextprotocol/sdk/client/sse.js';
+import { SSEClientTransport, SseError } from '@modelcontextprotocol/sdk/client/sse.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { EmptyResultSchema, ErrorCode, McpError } from '@modelcontextprotocol/sdk/types.js';
@@ -54,9 +54,9 @@ export class Connection {
     const client = await connect(transport, options);
     const connection = new Connection(client, transport);
     client.onclose = options.closed;
-    client.onerror = ({ name, message }) => {
-      // A call that can be taken up again could not be; without this it would wait for ever.
-      if (name === 'SseError' || /^Maximum reconnection attempts/.test(message)) void client.close();
+    client.onerror = (error) => {
+      // What was asked is lost with the stream, or could not be taken up again. Without this it would wait for ever.
+      if (error instanceof SseError || /^Maximum reconnection attempts/.test(error.message)) void client.close();
     };
     return connection;
   }

@@ -1,6 +1,6 @@
 /** Programs that the browser fetches for itself, servers of tools, and what runs beside the pages. */
 import type { Tool, ToolServer } from '../records.ts';
-import { everyWindow, type Refused, request, state } from './declared.ts';
+import { everyWindow, request, state } from './declared.ts';
 
 type Done = { ok: true };
 
@@ -18,11 +18,8 @@ export const toolsBridge = {
     /** Answers at once; how it goes is told by the event. */
     'binaries-install': request<(tool: { name: string }) => { ok: boolean }>({ from: everyWindow }),
     'binaries-delete': request<(tool: { name: string }) => Done | { ok: false; error: string }>({ from: everyWindow }),
-    'mcp-list': request<() => { servers: ToolServer[] }>({ from: everyWindow, absent: { servers: [] } }),
-    'mcp-remove': request<(server: { name: string }) => Done | Refused>({
-      from: everyWindow,
-      absent: { ok: false, reason: 'unavailable' },
-    }),
+    'mcp-list': request<() => { servers: ToolServer[] }>({ from: everyWindow }),
+    'mcp-remove': request<(server: { name: string }) => Done>({ from: everyWindow }),
   },
   events: { 'vantle:binaries-progress': state<[progress: ToolProgress]>('record') },
 };
