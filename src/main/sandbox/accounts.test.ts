@@ -12,12 +12,13 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { shellQuote } from './model.ts';
 import { forget, idsOfUser, sayYes, sh, USER, whyNot } from './testing/ordinary-user.ts';
 import type { Work } from './testing/user.ts';
 
 const realTest = test.skipIf(whyNot !== '');
+vi.setConfig({ testTimeout: 120_000 }); // each step starts a handful of programs
 
 const number = randomUUID().slice(0, 6);
 const home = `/home/${USER}/${number}`;
@@ -173,34 +174,31 @@ realTest(
   },
 );
 
-realTest(
-  'only its own app changes a project, and taking it down leaves nothing',
-  async () => {
-    const other = 'https://other.test';
-    await expect(browser.initialize(one, other, first)).rejects.toThrow('belongs to another app');
-    await expect(browser.teardown(one, other)).rejects.toThrow('belongs to another app');
-    await expect(browser.initialize('new', app, home)).rejects.toThrow('holds more than a project');
-    await expect(browser.initialize('new', app, join(first, 'dep'))).rejects.toThrow('lie in each other');
-    await browser.initialize(one, app, first); // once more does no harm
+realTest('only its own app changes a project, and taking it down leaves nothing', async () => {
+  const other = 'https://other.test';
+  await expect(browser.initialize(one, other, first)).rejects.toThrow('belongs to another app');
+  await expect(browser.teardown(one, other)).rejects.toThrow('belongs to another app');
+  await expect(browser.initialize('new', app, home)).rejects.toThrow('holds more than a project');
+  await expect(browser.initialize('new', app, join(first, 'dep'))).rejects.toThrow('lie in each other');
+  await browser.initialize(one, app, first); // once more does no harm
 
-    // The system's question is answered with no: everything stays, and can be repeated.
-    writeFileSync(join(home, 'bin/pkexec'), '#!/bin/sh\nexit 126\n');
-    await expect(browser.teardown(one, app)).rejects.toThrow('code=126');
-    expect(await output(first, 'id -un')).toBe(`qvt-${one}`);
-    writeFileSync(join(home, 'bin/pkexec'), '#!/bin/sh\nexec sudo -n "$@"\n');
+  // The system's question is answered with no: everything stays, and can be repeated.
+  writeFileSync(join(home, 'bin/pkexec'), '#!/bin/sh\nexit 126\n');
+  await expect(browser.teardown(one, app)).rejects.toThrow('code=126');
+  expect(await output(first, 'id -un')).toBe(`qvt-${one}`);
+  writeFileSync(join(home, 'bin/pkexec'), '#!/bin/sh\nexec sudo -n "$@"\n');
 
-    const uid = sh(`id -u qvt-${one}`).output.trim();
-    await browser.begin(first, 'echo > /tmp/quib-left; echo ready; sleep 1000');
-    await browser.teardown(one, app);
-    await browser.teardown(one, app);
-    expect(sh(`id qvt-${one}`).output).toContain('no such user');
-    expect(existsSync(`/etc/sudoers.d/qvt-${one}`)).toBe(false);
-    expect(sh(`(getfacl -Rpn ${home}; getfacl -pn / /home /tmp) | grep -c :${uid}:`, 'root').output.trim()).toBe('0');
-    expect(sh(`find ${home} /tmp -uid ${uid}`, 'root').output).toBe('');
-    expect(readFileSync(join(home, '.quib-browser/projects.json'), 'utf8')).not.toContain(one);
-    expect(await output(first, 'id -un')).toBe(USER);
-    expect(await output(second, 'id -un; cat other')).toBe(`qvt-${two}\nprivate`);
-    await browser.teardown(two, app);
-  },
-  60_000,
-);
+  const uid = sh(`id -u qvt-${one}`).output.trim();
+  await browser.begin(first, 'echo > /tmp/quib-left; echo ready; sleep 1000');
+  await browser.teardown(one, app);
+  await browser.teardown(one, app);
+  expect(sh(`id qvt-${one}`).output).toContain('no such user');
+  expect(existsSync(`/etc/sudoers.d/qvt-${one}`)).toBe(false);
+  expect(sh(`(getfacl -Rpn ${home}; getfacl -pn / /home /tmp) | grep -c :${uid}:`, 'root').output.trim()).toBe('0');
+  expect(sh(`find ${home} /tmp -uid ${uid}`, 'root').output).toBe('');
+  expect(readFileSync(join(home, '.quib-browser/projects.json'), 'utf8')).not.toContain(one);
+  expect(await output(first, 'id -un')).toBe(USER);
+  expect(await output(second, 'id -un; cat other')).toBe(`qvt-${two}\nprivate`);
+  await browser.teardown(two, app);
+  expect(sh(`stat -c %a ${home}; getfacl -Rps ${home}`).output).toBe('700\n');
+});
