@@ -25,13 +25,14 @@ export const needsBuild = () => {
   }
 };
 
-export function fingerprint() {
+/** Of files and folders of the project, tests left out. */
+export function fingerprint(paths = inputs) {
   const hash = createHash('sha256');
   const add = (path) => {
     const info = statSync(join(root, path), { throwIfNoEntry: false });
     if (info?.isDirectory()) for (const name of readdirSync(join(root, path)).sort()) add(`${path}/${name}`);
     else if (info && !/\.test\.tsx?$/.test(path)) hash.update(`${path} ${info.size} ${info.mtimeMs}\n`);
   };
-  inputs.forEach(add);
+  paths.forEach(add);
   return hash.digest('hex');
 }
