@@ -78,7 +78,7 @@ async function startAfresh(running: Running, address: string): Promise<void> {
   await putAway(app, frame);
 
   const before = await pagesOf(app);
-  const { apps, groups, dockRevision, dockVersion } = await stateOf(frame);
+  const { apps, groups } = await stateOf(frame);
   const round = ++running.round; // with ids of their own, so that no page of the last test is taken for one of these
   const named = (id: string) => `${id}-${round}`;
   const activeTabId = named('shared');
@@ -93,17 +93,18 @@ async function startAfresh(running: Running, address: string): Promise<void> {
   app.sites.visits.splice(0);
   app.service.received.splice(0);
   const view = { activeTabId, activeAppId: null, split: null };
-  await frame.run(`vantle.invoke('set-session', ${JSON.stringify({ ...dock, ...view, dockRevision, dockVersion })})`);
-  await stateOf(frame); // it takes the dock over as if another window had changed it
-  await until(
-    async () => {
-      const now = await pagesOf(app);
-      if (now.length === 0 || now.some((id) => before.includes(id))) return false;
-      return frame.run(`document.querySelectorAll('.tab').length === 1 && ${SIZE} === '${size}'`);
-    },
-    'the page alone',
-    SOON,
-  );
+  const isAlone = async () => {
+    const now = await pagesOf(app);
+    if (now.length === 0 || now.some((id) => before.includes(id))) return false;
+    return frame.run(`document.querySelectorAll('.tab').length === 1 && ${SIZE} === '${size}'`);
+  };
+  const open = async () => {
+    const { dockRevision, dockVersion } = await stateOf(frame);
+    await frame.run(`vantle.invoke('set-session', ${JSON.stringify({ ...dock, ...view, dockRevision, dockVersion })})`);
+    await stateOf(frame); // it takes the dock over as if another window had changed it
+    return until(isAlone, 'the page alone', 2000);
+  };
+  await until(open, 'the page alone', SOON); // a tab whose title was just changing stays the first time
 }
 
 /** What the main process tells a window that asks, which also brings the window up to date. */
