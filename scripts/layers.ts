@@ -13,6 +13,8 @@ const MAY: Record<string, readonly string[]> = {
   // The other side knows no more of them than what is said.
   'src/windows': ['src/shared'],
   'src/main': ['src/platform', 'src/shared', 'src/windows'],
+  // A program of its own.
+  'src/project': ['src/shared', 'src/platform'],
   // Only the start knows which engine it is.
   'src/main/app': ['src/main', 'src/platform', 'src/platform/chromium', 'src/shared', 'src/windows'],
 };

@@ -4,6 +4,7 @@
  */
 import type { z } from 'zod';
 import type { CallRule, DeclaredCall, DeclaredTopic, Grant } from '../../shared/calls/declared.ts';
+import { wrongFields } from '../../shared/wrong-fields.ts';
 import { CommandRateLimiter } from '../base/rate-limiter.ts';
 import type { Caller } from './caller.ts';
 import { Refusal } from './refusal.ts';
@@ -51,7 +52,7 @@ export class Dispatcher {
       throw new Refusal('rate-limited', `RateLimited: ${name} may be called ${limited.limit} times a minute`);
     this.#checkGrant(caller, name, declared);
     const { success, data, error } = this.#schemaOf(declared).safeParse(payload ?? {});
-    if (!success) throw new Refusal('invalid', `InvalidRequest: ${name}: ${wordsOf(error)}`);
+    if (!success) throw new Refusal('invalid', `InvalidRequest: ${name}: ${wrongFields(error)}`);
     return answer(caller, data);
   }
 
@@ -108,6 +109,3 @@ const own = <Value>(table: Readonly<Record<string, Value>>, name: string): Value
   Object.hasOwn(table, name) ? table[name] : undefined;
 
 const unavailable = (name: string): Refusal => new Refusal('unavailable', `NativeUnavailable: ${name}`);
-
-const wordsOf = ({ issues }: z.ZodError): string =>
-  issues.map(({ path, message }) => [path.join('.'), message].filter(Boolean).join(': ')).join('; ');

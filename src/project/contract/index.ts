@@ -1,0 +1,55 @@
+/**
+ * What the project client and the sidecar that works for it say to each other. Each subject has a table of its own beside this
+ * file; types and checks on both sides come from there.
+ */
+import type { z } from 'zod';
+import { wrongFields } from '../../shared/wrong-fields.ts';
+import { accountRequests } from './accounts.ts';
+import { chatRequests } from './chat.ts';
+import { collectionRequests } from './collections.ts';
+import { fileRequests } from './files.ts';
+import { gitRequests } from './git.ts';
+import { languageRequests } from './language.ts';
+import { planRequests } from './plans.ts';
+import { processRequests } from './processes.ts';
+import { projectRequests } from './projects.ts';
+import { searchRequests } from './search.ts';
+import { settingsRequests } from './settings.ts';
+import { worktreeRequests } from './worktrees.ts';
+
+export const requests = {
+  ...fileRequests,
+  ...languageRequests,
+  ...searchRequests,
+  ...gitRequests,
+  ...processRequests,
+  ...projectRequests,
+  ...chatRequests,
+  ...worktreeRequests,
+  ...planRequests,
+  ...settingsRequests,
+  ...accountRequests,
+  ...collectionRequests,
+};
+
+/** One-way messages. There are none: what the sidecar tells unasked are events. */
+export const messages = {};
+
+export type AppRegistry = { requests: typeof requests; messages: typeof messages };
+
+export type RequestName = keyof typeof requests;
+export type Side = 'input' | 'output';
+/** As it is written: what has a default may be left out. */
+export type Sent<Name extends RequestName, Part extends Side> = z.input<(typeof requests)[Name][Part]>;
+/** As it is read, with its defaults. */
+export type Read<Name extends RequestName, Part extends Side> = z.output<(typeof requests)[Name][Part]>;
+
+/** What came for a request or as its answer, with its defaults, or which fields are wrong. */
+export function readRecord<Name extends RequestName, Part extends Side>(
+  name: Name,
+  part: Part,
+  value: unknown,
+): { ok: true; value: Read<Name, Part> } | { ok: false; error: string } {
+  const { data, error } = requests[name][part].safeParse(value);
+  return error ? { ok: false, error: `${name}: ${wrongFields(error)}` } : { ok: true, value: data as Read<Name, Part> };
+}

@@ -1,0 +1,67 @@
+/** The projects that are open, their packages and tests, and a picture of the preview. */
+import { z } from 'zod';
+import { bool, done, num, project, req, text } from './define.ts';
+
+const place = { name: text, path: text };
+/** Made by the client. What is under way tells it again with its progress, and `cancelTask` ends it. */
+const task = { taskId: text.optional() };
+const ran = { ...done, output: text };
+
+export const OpenProjectEntry = z.object({
+  ...place,
+  addedAt: num,
+  lastActivityAt: num,
+  /** Its development server was stopped for want of use, and starts again with the next. */
+  hibernated: bool,
+});
+
+/** The first that holds is the state that a project's tab shows. */
+export const ProjectAggregate = z.object({ thinkingDone: bool, thinking: bool, blocked: bool });
+
+export const TestEntry = z.object({ id: text, kind: z.enum(['vitest', 'playwright']), file: text, name: text });
+
+export const PreviewCapture = z.object({ imageBase64: text, width: num, height: num, timestamp: num });
+
+export const projectRequests = {
+  npmInstall: req({ input: project, output: ran }),
+  npmRunScript: req({ input: { ...project, script: text }, output: ran }),
+
+  listTests: req({ input: project, output: { tests: z.array(TestEntry) } }),
+  runAllTests: req({ input: project, output: done }),
+  runTest: req({ input: { ...project, testId: text }, output: done }),
+
+  capturePreview: req({ input: {}, output: PreviewCapture }),
+
+  openProject: req({ input: { path: text }, output: place }),
+  getProjectInfo: req({
+    input: project,
+    output: {
+      name: text.nullable(),
+      path: text.nullable(),
+      hasGit: bool,
+      hasPackageJson: bool,
+      projectId: text.nullable(),
+    },
+  }),
+  listRecentProjects: req({
+    input: {},
+    output: { projects: z.array(z.object({ ...place, lastOpened: num })) },
+  }),
+  initProject: req({ input: { name: text, parentDir: text.optional(), ...task }, output: place }),
+  cloneProject: req({ input: { url: text, parentDir: text.optional(), ...task }, output: place }),
+  /** Not "ok" when there is no such task any more, which is no error. */
+  cancelTask: req({ input: { taskId: text }, output: done }),
+  closeProject: req({ input: project, output: done }),
+  listOpenProjects: req({
+    input: {},
+    output: {
+      projects: z.array(OpenProjectEntry),
+      activePath: text.nullable(),
+      /** Comes along so that the client is laid out without a second question. */
+      activeLayoutContent: text.nullable(),
+    },
+  }),
+  setActiveProject: req({ input: { projectPath: text }, output: done }),
+  getOpenProjectAggregates: req({ input: project, output: { aggregates: z.record(text, ProjectAggregate) } }),
+  markSessionViewed: req({ input: { compositeId: text }, output: done }),
+};
