@@ -55,6 +55,12 @@ const KINDS: Kind[] = [
     by: /^src\/(main|platform)\//,
     else: 'open the window with it from src/main, or nobody sees it',
   },
+  {
+    files: /^src\/project\/contract\/[\w-]+\.ts$/,
+    with: /^export const \w+Requests\b/m,
+    by: /^src\/project\/contract\/index\.ts$/,
+    else: 'name its table in src/project/contract/index.ts, or its requests do not exist',
+  },
 ];
 
 type Source = { file: string; text: string };

@@ -1,7 +1,14 @@
 /** Talking with a coding agent: its turns, its switches, and answers to what it asks. `sessionId` is the composite id. */
 import { z } from 'zod';
 import { any, anyByName, bool, done, doneOrWhyNot, num, project, req, session, text } from './define.ts';
-import { ModelMode, PatternMode, PermissionMode, reasoningEffortSchema, SessionSnapshot } from './session.ts';
+import {
+  EvalGradeResult,
+  ModelMode,
+  PatternMode,
+  PermissionMode,
+  reasoningEffortSchema,
+  SessionSnapshot,
+} from './session.ts';
 
 export const ImageAttachment = z.object({
   kind: z.literal('image'),
@@ -108,6 +115,8 @@ export const chatRequests = {
       outcome: z.enum(['ok', 'already_answered', 'aborted', 'unknown', 'no_session']).optional(),
     },
   }),
+
+  evalGradeSession: req({ input: { compositeId: text }, output: EvalGradeResult }),
 
   /** This and the next are for tests, and do nothing in a sidecar that was not started for them. */
   e2eAppendCodingAgentMessage: req({

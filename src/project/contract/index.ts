@@ -13,6 +13,7 @@ import { languageRequests } from './language.ts';
 import { planRequests } from './plans.ts';
 import { processRequests } from './processes.ts';
 import { projectRequests } from './projects.ts';
+import { publishRequests } from './publish.ts';
 import { searchRequests } from './search.ts';
 import { settingsRequests } from './settings.ts';
 import { worktreeRequests } from './worktrees.ts';
@@ -30,6 +31,7 @@ export const requests = {
   ...settingsRequests,
   ...accountRequests,
   ...collectionRequests,
+  ...publishRequests,
 };
 
 /** One-way messages. There are none: what the sidecar tells unasked are events. */

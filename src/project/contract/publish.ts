@@ -1,7 +1,7 @@
 /** What publishing a project looks like to its client: the steps, what it waits for, and the recipes for providers' pages. */
 import { z } from 'zod';
 import { PublishCaptureAction } from '../../shared/publish-steps.ts';
-import { bool, num, text, texts } from './define.ts';
+import { bool, done, num, project, req, text, texts } from './define.ts';
 
 export const CaptureProvider = z.enum([
   'neon',
@@ -102,6 +102,15 @@ export const PublishState = z.object({
   cancelled: bool.optional(),
   updatedAt: num,
 });
+
+export const publishRequests = {
+  /** Null before the first time. */
+  publishGetDeployTarget: req({ input: project, output: { target: PublishDeployTarget.nullable() } }),
+  /** Null when nothing was begun. */
+  publishGetStatus: req({ input: project, output: { state: PublishState.nullable() } }),
+  /** What the client read from a provider's page, or the user pasted. */
+  publishProvideManualPaste: req({ input: { ...project, provider: CaptureProvider, value: text }, output: done }),
+};
 
 const ForEach = z.object({
   kind: z.literal('for-each'),
