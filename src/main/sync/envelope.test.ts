@@ -41,8 +41,8 @@ test('the cipher is the published one', () => {
 test('what was sealed before still opens', async () => {
   expect(keyIdFor(MSK)).toBe(KEY_ID);
   expect(blindIndex(MSK, 'example.com')).toBe('eeAyttkmzLhuofAJ8qhqStUSA1UbAgU7qDsFxDgtd2s');
-  const ciphertext = '9Pampxzh1ZDGE224fAGe/11WB5qk2SFTkf+lZjYk2cA3yef8DDUtUJm/emLhldz11MjmJspMfTxzCnSt8mUFSw==';
-  expect(openDoc(MSK, docContext.tab('u1', 't1'), { ciphertext, nonce: NONCE })).toEqual({
+  const ciphertext = 'zmBwenvH6n6vCDAwjiRKYx+jAQH4VKQvsPI3r1sKQVMruzP1gXRRnAc/qYDQ47NwYIqsSco5CCGdvXmyUeoTUA==';
+  expect(openDoc(MSK, docContext.dock('u1', 'd1', 't1'), { ciphertext, nonce: NONCE })).toEqual({
     url: 'https://example.com/',
     title: 'Größe',
   });
@@ -59,7 +59,7 @@ test('what was sealed before still opens', async () => {
 });
 
 test('a document opens only with its key, in its place and whole', () => {
-  const context = docContext.tab('u1', 't1');
+  const context = docContext.dock('u1', 'd1', 't1');
   const doc = sealDoc(MSK, context, { title: 'Bank' });
   expect(openDoc(MSK, context, doc)).toEqual({ title: 'Bank' });
   expect(sealDoc(MSK, context, { title: 'Bank' }).ciphertext).not.toBe(doc.ciphertext);
@@ -68,8 +68,8 @@ test('a document opens only with its key, in its place and whole', () => {
   turned[3]! ^= 1;
   const refused: [Uint8Array, string, { ciphertext: string; nonce: string }][] = [
     [generateMSK(), context, doc],
-    [MSK, docContext.tab('u1', 't2'), doc],
-    [MSK, docContext.app('u1', 't1'), doc],
+    [MSK, docContext.dock('u1', 'd1', 't2'), doc],
+    [MSK, docContext.dock('u1', 'd2', 't1'), doc],
     [MSK, context, { ...doc, ciphertext: turned.toString('base64') }],
     [MSK, context, { ...doc, ciphertext: `${doc.ciphertext}!` }],
     [MSK, context, { ...doc, ciphertext: '' }],

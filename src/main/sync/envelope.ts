@@ -25,8 +25,8 @@ export type EscrowBlob = { wrapped: string; salt: string; nonce: string; params:
 
 /** What a document is and where it belongs. It opens only as that, so the service cannot pass one off as another. */
 export const docContext = {
-  tab: (userId: string, tabId: string) => `quib-sync:tab:${userId}:${tabId}`,
-  app: (userId: string, appId: string) => `quib-sync:app:${userId}:${appId}`,
+  /** One tab or app of one device. */
+  dock: (userId: string, sessionId: string, docId: string) => `quib-sync:dock:${userId}:${sessionId}:${docId}`,
   session: (userId: string, sessionId: string) => `quib-sync:session:${userId}:${sessionId}`,
   envelope: (userId: string, envelopeId: string) => `quib-sync:envelope:${userId}:${envelopeId}`,
   cookies: (originKey: string) => `quib-sync:cookies:${originKey}`,

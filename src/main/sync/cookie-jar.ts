@@ -1,0 +1,154 @@
+/**
+ * One site's cookies on all devices of the account. Each device remembers the cookies that it and the service last agreed on, so it
+ * can tell what changed here from what changed elsewhere: a sign-out is no missing sign-in, and an old copy never wins.
+ *
+ * The service refuses a jar whose version is not above the one that it has, unless it took that very upload (by its id) from that
+ * device before. Whoever is refused fetches, merges and sends again. The state holds sign-ins: on disk it is sealed.
+ */
+import { randomUUID } from 'node:crypto';
+import type { Cookie, CookieToSet } from '../../platform/index.ts';
+
+export type Jar = { version: number; cookies: Cookie[] };
+/** `agreed`: what both sides have once it is taken. It stays here. */
+export type JarUpload = Jar & { id: string; agreed: Cookie[] };
+export type JarState = {
+  /** The highest that this device knows of. */
+  version: number;
+  /** What it and the service agreed on last. */
+  synced: Cookie[];
+  /** Names what was here when somebody last looked. */
+  seen: string[];
+  /** Sent again as it is until it is answered. Meanwhile no other jar is applied. */
+  upload: JarUpload | null;
+  /** The service's jar has to be fetched before anything is sent. */
+  stale: boolean;
+  /** The service has none, as far as we know. */
+  missing: boolean;
+};
+
+/** A device that joins: what it brings counts as agreed on, so the account's jar takes its place where there is one. */
+export const joinJar = (cookies: Cookie[]): JarState => ({
+  version: 0,
+  synced: cookies,
+  seen: cookies.map(keyOf),
+  upload: null,
+  stale: false,
+  missing: true,
+});
+
+/** The browser was started again: what ended with it is no sign-out. */
+export const restartJar = (state: JarState, now = Date.now()): JarState =>
+  withoutEnded(state, (cookie) => cookie.expirationDate === undefined || hasExpired(cookie, now));
+
+/**
+ * Looks at what is here now. "send" means `state.upload`, once the state is on disk; "fetch" that the service's jar must be
+ * applied first.
+ */
+export function captureJar(
+  before: JarState,
+  cookies: Cookie[],
+  now = Date.now(),
+): { state: JarState; next: 'nothing' | 'fetch' | 'send' } {
+  const state = { ...withoutEnded(before, (cookie) => hasExpired(cookie, now)), seen: cookies.map(keyOf) };
+  if (state.upload) return { state, next: 'send' };
+  if (state.stale) return { state, next: 'fetch' };
+  const isNew = state.missing && state.version + state.synced.length + cookies.length > 0;
+  if (!isNew && sameCookies(state.synced, cookies)) return { state, next: 'nothing' };
+  const upload = { id: randomUUID(), version: state.version + 1, cookies, agreed: cookies };
+  return { state: { ...state, upload }, next: 'send' };
+}
+
+/** The service's answer to the upload. Without one nothing is called. */
+export function answerJar(state: JarState, taken: boolean): JarState {
+  const { upload } = state;
+  if (!upload) return state;
+  if (!taken) return { ...state, upload: null, stale: true };
+  return { ...state, version: upload.version, synced: upload.agreed, upload: null, missing: false };
+}
+
+/** Null for `jar`: the service has none. What is to be set and removed must have happened before the next look at what is here. */
+export function receiveJar(
+  state: JarState,
+  cookies: Cookie[],
+  jar: Jar | null,
+  now = Date.now(),
+): { state: JarState; set: Cookie[]; remove: Cookie[] } {
+  if (state.upload) return { state, set: [], remove: [] };
+  // The service lost the newer one that this device knows; it gets ours.
+  if (!jar || jar.version < state.version)
+    return { state: { ...state, stale: false, missing: true }, set: [], remove: [] };
+  const theirs = byKey(jar.cookies.filter((cookie) => !hasExpired(cookie, now)));
+  const [synced, mine] = [byKey(state.synced), byKey(cookies)];
+  const changedHere = (key: string) => !sameCookie(synced.get(key), mine.get(key));
+  const merged = [...new Set([...theirs.keys(), ...mine.keys()])]
+    .map((key) => (changedHere(key) ? mine : theirs).get(key))
+    .filter((cookie) => cookie !== undefined);
+  const kept = byKey(merged);
+  return {
+    state: {
+      version: jar.version,
+      synced: [...theirs.values()],
+      seen: [...kept.keys()],
+      upload: null,
+      stale: false,
+      missing: false,
+    },
+    set: merged.filter((cookie) => !sameCookie(mine.get(keyOf(cookie)), cookie)),
+    remove: cookies.filter((cookie) => !kept.has(keyOf(cookie))),
+  };
+}
+
+/** Measuring and advertising, by the beginning of the name. */
+const TRACKING =
+  /^(_ga|_gid|_gat|_gcl|__utm|__gads|__gpi|_fbp|_fbc|_hj|ajs_|amplitude_|mp_|_pk_|_clck|_clsk|_uet|intercom-|_dd|personalization_id)/i;
+
+/**
+ * The site whose jar a cookie belongs to: the one that it was set for, not each that is sent it, or old copies would lie in the
+ * jars of others. Null for what stays on this device; the sign-in to the service itself does, as every device has its own.
+ */
+export function jarOf(cookie: Cookie, serviceDomain: string): string | null {
+  const site = cookie.domain.replace(/^\./, '');
+  const isService = site === serviceDomain || site.endsWith(`.${serviceDomain}`);
+  return !site || isService || cookie.partitioned || TRACKING.test(cookie.name) ? null : site;
+}
+
+/** A cookie for one host names no domain, or all hosts below would be sent it. */
+export function cookieToSet({ domain, ...cookie }: Cookie): CookieToSet {
+  const host = domain.replace(/^\./, '');
+  return { url: `https://${host}${cookie.path}`, ...cookie, ...(host !== domain && { domain }) };
+}
+
+/** The same name in the same place, whatever its value. */
+export const keyOf = ({ name, domain, path }: Cookie): string => [name, domain, path].join('\u0001');
+
+const byKey = (cookies: Cookie[]) => new Map(cookies.map((cookie) => [keyOf(cookie), cookie]));
+const hasExpired = ({ expirationDate }: Cookie, now: number) =>
+  expirationDate !== undefined && expirationDate * 1000 <= now;
+
+/** Many sites put off the end of a sign-in with each page; the other devices hear of it once a day. */
+const DAY_SECONDS = 86_400;
+
+function sameCookie(one?: Cookie, other?: Cookie): boolean {
+  if (!one || !other) return one === other;
+  const [end, otherEnd] = [one.expirationDate ?? 0, other.expirationDate ?? 0];
+  return one.value === other.value && Math.abs(end - otherEnd) < DAY_SECONDS;
+}
+
+function sameCookies(some: Cookie[], others: Cookie[]): boolean {
+  const known = byKey(some);
+  return some.length === others.length && others.every((cookie) => sameCookie(known.get(keyOf(cookie)), cookie));
+}
+
+/** Forgets what was still here when last seen and ended by itself. Another device may have a newer one, so that is fetched first. */
+function withoutEnded(state: JarState, hasEnded: (cookie: Cookie) => boolean): JarState {
+  const { synced, upload } = state;
+  const seen = new Set(state.seen);
+  const lives = (cookie: Cookie) => !seen.has(keyOf(cookie)) || !hasEnded(cookie);
+  if (synced.every(lives) && (upload?.agreed.every(lives) ?? true)) return state;
+  return {
+    ...state,
+    synced: synced.filter(lives),
+    upload: upload && { ...upload, agreed: upload.agreed.filter(lives) },
+    stale: true,
+  };
+}

@@ -1,0 +1,184 @@
+/**
+ * Knows what the service has of this device's dock, so that what there is to send is always the difference: nobody has to
+ * remember a change or a closed tab until it went out, and no crash, lost answer or emptied service makes them forget one.
+ *
+ * The service keeps the documents of each device apart. It drops a push whose number is not above that of the last one it took from
+ * this device, since an old one that arrives late would bring back what was closed. It answers with the last one that it took.
+ */
+import { randomUUID } from 'node:crypto';
+
+/** `rev` is another one after each change. */
+export type DockDoc = { key: string; rev: string; body: unknown };
+export type PushName = { id: string; number: number };
+export type DockPush = PushName & {
+  /** These are all documents: the service drops every other one of this device. */
+  whole: boolean;
+  put: readonly DockDoc[];
+  remove: readonly string[];
+};
+
+export type LedgerState = {
+  /** Whose storage and which key this is about. */
+  place: string;
+  number: number;
+  whole: boolean;
+  owed: boolean;
+  /** Null: it may have any version of it, or none. */
+  revs: [key: string, rev: string | null][];
+};
+
+/** For what a file holds. Null for anything else: then all goes to the service again. */
+export function readLedger(value: unknown): LedgerState | null {
+  const { place, number, whole, owed, revs } = (value ?? {}) as Partial<Record<keyof LedgerState, unknown>>;
+  const isRev = (entry: unknown) =>
+    Array.isArray(entry) && typeof entry[0] === 'string' && (entry[1] === null || typeof entry[1] === 'string');
+  const isWhole =
+    typeof place === 'string' &&
+    Number.isSafeInteger(number) &&
+    typeof whole === 'boolean' &&
+    typeof owed === 'boolean' &&
+    Array.isArray(revs) &&
+    revs.every(isRev);
+  return isWhole ? (value as LedgerState) : null;
+}
+
+type Dock<App, Tab> = { apps: readonly App[]; tabs: readonly Tab[]; currentTabId: string };
+type AppDoc = { appId: string; rev: string };
+type TabDoc = { tabId: string; rev: string };
+
+export function dockDocs({ apps, tabs, currentTabId }: Dock<AppDoc, TabDoc>): DockDoc[] {
+  return [
+    ...apps.map((app) => ({ key: `app:${app.appId}`, rev: app.rev, body: app })),
+    ...tabs.map((tab) => ({ key: `tab:${tab.tabId}`, rev: tab.rev, body: tab })),
+    { key: 'current', rev: currentTabId, body: currentTabId },
+  ];
+}
+
+export class DockLedger {
+  readonly #save: (state: LedgerState) => void;
+  readonly #revs: Map<string, string | null>;
+  #place: string;
+  #number: number;
+  #whole: boolean;
+  #owed: boolean;
+  #connected = false;
+  #flight: DockPush | null = null;
+
+  /**
+   * `save` must have it on disk when it returns. `dockWasRead` is false when the dock's own file was missing or unreadable: what
+   * the windows then show is no reason to drop what the service has.
+   */
+  constructor(saved: LedgerState | null, dockWasRead: boolean, save: (state: LedgerState) => void) {
+    this.#save = save;
+    this.#place = saved?.place ?? '';
+    this.#number = saved?.number ?? 0;
+    this.#whole = saved?.whole ?? true;
+    this.#owed = (saved?.owed ?? false) || !dockWasRead;
+    this.#revs = new Map(saved?.revs);
+    this.#keep();
+  }
+
+  /** The dock that the service has must be taken back first (`takeBack`); until then nothing is sent. */
+  get owesDock(): boolean {
+    return this.#owed;
+  }
+
+  /** Call it when the dock that was taken back is on disk. */
+  tookBack(): void {
+    this.#owed = false;
+    this.#whole = true;
+    this.#keep();
+  }
+
+  /**
+   * From here on there is a socket and a key to seal with; call it again when either is another one. `service` is the name that the
+   * service draws for its storage, a new one each time that begins empty, and `last` the number of the last push it took.
+   */
+  connected(service: string, keyId: string, last: number): void {
+    this.#connected = true;
+    this.#flight = null;
+    const place = `${service} ${keyId}`;
+    if (place !== this.#place || last > this.#number) this.#forget();
+    this.#place = place;
+    this.#number = Math.max(this.#number, last);
+    this.#keep();
+  }
+
+  disconnected(): void {
+    this.#connected = false;
+    this.#flight = null;
+  }
+
+  /** What to send now, one push at a time. Null when there is nothing, or no way to send it. */
+  take(docs: readonly DockDoc[]): DockPush | null {
+    if (!this.#connected || this.#owed || this.#flight) return null;
+    const here = new Set(docs.map(({ key }) => key));
+    const put = this.#whole ? docs : docs.filter(({ key, rev }) => this.#revs.get(key) !== rev);
+    const remove = [...this.#revs.keys()].filter((key) => !here.has(key));
+    if (!this.#whole && put.length + remove.length === 0) return null;
+    for (const key of [...put.map((doc) => doc.key), ...remove]) this.#revs.set(key, null);
+    this.#flight = { id: randomUUID(), number: ++this.#number, whole: this.#whole, put, remove };
+    this.#keep();
+    return this.#flight;
+  }
+
+  /** `last` is what the service answered. False when it did not take this push: all goes again, after a pause. */
+  answered(push: DockPush, last: PushName): boolean {
+    if (push !== this.#flight) return true;
+    this.#flight = null;
+    const taken = last.id === push.id;
+    if (taken) {
+      this.#whole = false;
+      for (const { key, rev } of push.put) this.#revs.set(key, rev);
+      for (const key of push.remove) this.#revs.delete(key);
+    } else {
+      this.#number = Math.max(this.#number, last.number);
+      this.#forget();
+    }
+    this.#keep();
+    return taken;
+  }
+
+  /** No answer came. The service may have it all the same. */
+  failed(push: DockPush): void {
+    if (push === this.#flight) this.#flight = null;
+  }
+
+  /** Also when the service heard more from this device than we remember, as after an old copy of its files was put back. */
+  #forget(): void {
+    this.#revs.clear();
+    this.#whole = true;
+  }
+
+  #keep(): void {
+    this.#save({
+      place: this.#place,
+      number: this.#number,
+      whole: this.#whole,
+      owed: this.#owed,
+      revs: [...this.#revs],
+    });
+  }
+}
+
+type Placed = { appId: string; url?: string; customUrl?: string };
+
+/**
+ * The dock for a device that lost its file: all that the service has of it, and what was opened here since. The default apps with
+ * their first tabs, which every new dock begins with, do not come twice.
+ */
+export function takeBack<App extends AppDoc, Tab extends TabDoc & Placed>(
+  now: Dock<App, Tab>,
+  kept: Dock<App, Tab>,
+): Dock<App, Tab> {
+  const pageOf = ({ appId, url, customUrl }: Placed) => `${appId} ${url || customUrl}`;
+  const ids = new Set([...kept.apps.map(({ appId }) => appId), ...kept.tabs.map(({ tabId }) => tabId)]);
+  const pages = new Set(kept.tabs.map(pageOf));
+  const tabs = [...kept.tabs, ...now.tabs.filter((tab) => !ids.has(tab.tabId) && !pages.has(pageOf(tab)))];
+  const isHere = (id: string) => tabs.some(({ tabId }) => tabId === id);
+  return {
+    apps: [...kept.apps, ...now.apps.filter(({ appId }) => !ids.has(appId))],
+    tabs,
+    currentTabId: isHere(now.currentTabId) ? now.currentTabId : kept.currentTabId,
+  };
+}

@@ -1,0 +1,62 @@
+/**
+ * A device's dock as the service keeps it: sealed documents under names that say nothing, since the id of an app can hold the
+ * address of a site.
+ */
+import { setImmediate as breathe } from 'node:timers/promises';
+import type { DockPush, PushName } from './dock-ledger.ts';
+import { blindIndex, docContext, openDoc, type SealedDoc, sealDoc } from './envelope.ts';
+
+/** Whose documents they are, and the key that seals them. */
+export type DockOwner = { msk: Uint8Array; userId: string; sessionId: string };
+export type SealedDockDoc = { id: string; enc: SealedDoc };
+export type SealedPush = PushName & { whole: boolean; put: SealedDockDoc[]; remove: string[] };
+
+/** A dock as it was found: other devices may have newer fields or none, so it is read like a file. */
+export type OpenedDock = {
+  apps: unknown[];
+  tabs: unknown[];
+  currentTabId: string;
+  /** Documents under another key, or damaged. They are no reason to give up the key that this device has. */
+  unread: number;
+};
+
+export async function sealPush(push: DockPush, owner: DockOwner): Promise<SealedPush> {
+  const nameOf = (key: string) => blindIndex(owner.msk, key);
+  const put = await unhurried(push.put, ({ key, body }) => {
+    const id = nameOf(key);
+    return { id, enc: sealDoc(owner.msk, contextOf(owner, id), { key, body }) };
+  });
+  return { ...push, put, remove: await unhurried(push.remove, nameOf) };
+}
+
+export async function openDock(docs: readonly SealedDockDoc[], owner: DockOwner): Promise<OpenedDock> {
+  const dock: OpenedDock = { apps: [], tabs: [], currentTabId: '', unread: 0 };
+  await unhurried(docs, ({ id, enc }) => {
+    try {
+      const { key, body } = openDoc(owner.msk, contextOf(owner, id), enc) as { key: string; body: unknown };
+      if (key.startsWith('app:')) dock.apps.push(body);
+      else if (key.startsWith('tab:')) dock.tabs.push(body);
+      else if (key === 'current') dock.currentTabId = String(body);
+    } catch {
+      dock.unread++;
+    }
+  });
+  return dock;
+}
+
+const contextOf = ({ userId, sessionId }: DockOwner, id: string) => docContext.dock(userId, sessionId, id);
+
+const SLICE_MS = 8;
+
+/** Thousands of tabs take a third of a second. Whatever else the program does comes in between. */
+async function unhurried<From, To>(list: readonly From[], each: (item: From) => To): Promise<To[]> {
+  const done: To[] = [];
+  let since = performance.now();
+  for (const item of list) {
+    done.push(each(item));
+    if (performance.now() - since < SLICE_MS) continue;
+    await breathe();
+    since = performance.now();
+  }
+  return done;
+}

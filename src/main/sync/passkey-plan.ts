@@ -1,0 +1,21 @@
+/**
+ * All devices have all passkeys, except that one deleted on a device never comes back there. No device deletes another's: a
+ * passkey cannot be made again, and may be the only way in.
+ */
+export type PasskeyMemory = {
+  /** Ids that the service took from this device or had already. Empty again when its storage begins anew. */
+  sent: readonly string[];
+  /** Ids deleted here. Written down before the passkey goes. */
+  deleted: readonly string[];
+};
+
+/** `here` are the ids in this device's store, `there` those that the service has. */
+export function planPasskeys({ sent, deleted }: PasskeyMemory, here: readonly string[], there: readonly string[]) {
+  const [gone, own, known] = [new Set(deleted), new Set(here), new Set([...sent, ...there])];
+  return {
+    import: there.filter((id) => !own.has(id) && !gone.has(id)),
+    // One that was sent and is missing there was deleted by another device; sending it again would never end.
+    send: here.filter((id) => !known.has(id)),
+    remove: there.filter((id) => gone.has(id) && !own.has(id)),
+  };
+}
