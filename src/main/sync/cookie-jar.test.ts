@@ -28,7 +28,7 @@ const cookie = (name: string, value: string, more: Partial<Cookie> = {}): Cookie
   ...more,
 });
 
-type Device = { cookies: Cookie[]; state: JarState; isLeft?: boolean };
+type Device = { cookies: Cookie[]; onDisk: Cookie[]; state: JarState; isLeft?: boolean };
 
 /** Three devices on one site with a cookie that keeps and one that ends with the browser. */
 function play(steps: readonly Step[]): string | undefined {
@@ -40,7 +40,7 @@ function play(steps: readonly Step[]): string | undefined {
   /** Replaced by their user, or signed out of. */
   const dead = new Set<string>();
   const signOuts = new Set<string>();
-  const devices: Device[] = [0, 1, 2].map(() => ({ cookies: [], state: joinJar([]) }));
+  const devices: Device[] = [0, 1, 2].map(() => ({ cookies: [], onDisk: [], state: joinJar([]) }));
 
   const untouched = new Map(devices.map((device) => [device, device.state]));
   const store = (upload: JarUpload, from: number): boolean => {
@@ -67,10 +67,10 @@ function play(steps: readonly Step[]): string | undefined {
       else if (isLost) return void wire.push({ upload: device.state.upload!, from });
       else {
         const taken = store(device.state.upload!, from);
-        // It was only in there, so the one that it replaced here, which others still use, may come again.
+        // What the engine lost was only in there, so what it replaced here, which others still use, may come again.
         if (device.isLeft && !taken) {
-          signOuts.add('ends');
-          for (const old of dead) if (old.startsWith('ends')) dead.delete(old);
+          for (const name of ['keeps', 'ends']) signOuts.add(name);
+          dead.clear();
         }
         device.isLeft = false;
         device.state = answerJar(device.state, taken);
@@ -106,14 +106,20 @@ function play(steps: readonly Step[]): string | undefined {
       if (old) store(old.upload, old.from);
     },
     visit: fetch,
-    restart: (device) => {
+    engineSaves: (device) => (device.onDisk = device.cookies),
+    crash: (device) => {
       const next = look(device);
-      const ends = device.cookies.find(({ name }) => name === 'ends');
-      // A sign-in of the last moment, in no upload yet, is lost with any browser.
-      if (ends && next !== 'nothing' && !device.state.upload?.cookies.includes(ends)) return;
-      device.isLeft ||= ends !== undefined && next === 'send';
-      device.cookies = device.cookies.filter(({ name }) => name !== 'ends');
-      device.state = restartJar(structuredClone(device.state), NOW);
+      // A change of the last moment, in no upload yet, is lost with any browser.
+      if (next === 'fetch' || (next === 'send' && device.state.upload?.cookies !== device.cookies)) return;
+      device.isLeft ||= next === 'send';
+      device.cookies = device.onDisk.filter(({ name }) => name !== 'ends');
+      // Brought back by the engine itself, and nobody else ever heard of the site.
+      if (!jar) for (const { name, value } of device.cookies) dead.delete(name + value);
+      device.state = restartJar(structuredClone(device.state), device.cookies);
+    },
+    quit: (device, step) => {
+      device.onDisk = device.cookies;
+      act.crash!(device, step);
     },
   };
   for (const step of steps) act[step.op]!(devices[step.device]!, step);
@@ -147,7 +153,9 @@ test('whatever fails, a sign-in reaches all devices and a sign-out is never undo
     'send',
     'visit',
     'visit',
-    'restart',
+    'quit',
+    'engineSaves',
+    'crash',
     'lose',
     'late',
   ];

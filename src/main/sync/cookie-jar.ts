@@ -16,8 +16,8 @@ export type JarState = {
   version: number;
   /** What it and the service agreed on last. */
   synced: Cookie[];
-  /** Names what was here when somebody last looked. */
-  seen: string[];
+  /** What was here when somebody last looked. */
+  seen: Cookie[];
   /** Sent again as it is until it is answered. Meanwhile no other jar is applied. */
   upload: JarUpload | null;
   /** The service's jar has to be fetched before anything is sent. */
@@ -30,15 +30,18 @@ export type JarState = {
 export const joinJar = (cookies: Cookie[]): JarState => ({
   version: 0,
   synced: cookies,
-  seen: cookies.map(keyOf),
+  seen: cookies,
   upload: null,
   stale: false,
   missing: true,
 });
 
-/** The browser was started again: what ended with it is no sign-out. */
-export const restartJar = (state: JarState, now = Date.now()): JarState =>
-  withoutEnded(state, (cookie) => cookie.expirationDate === undefined || hasExpired(cookie, now));
+/**
+ * The browser was started again, and these are here. What is another than before changed without its user: some cookies end with the
+ * browser, and after a crash or without its keyring the engine has old ones or none. So here the service's jar holds.
+ */
+export const restartJar = (state: JarState, cookies: Cookie[]): JarState =>
+  forgive(state, cookies, (before, now) => !sameCookie(before, now));
 
 /**
  * Looks at what is here now. "send" means `state.upload`, once the state is on disk; "fetch" that the service's jar must be
@@ -49,7 +52,8 @@ export function captureJar(
   cookies: Cookie[],
   now = Date.now(),
 ): { state: JarState; next: 'nothing' | 'fetch' | 'send' } {
-  const state = { ...withoutEnded(before, (cookie) => hasExpired(cookie, now)), seen: cookies.map(keyOf) };
+  const ranOut = (was?: Cookie, is?: Cookie) => was !== undefined && !is && hasExpired(was, now);
+  const state = { ...forgive(before, cookies, ranOut), seen: cookies };
   if (state.upload) return { state, next: 'send' };
   if (state.stale) return { state, next: 'fetch' };
   const isNew = state.missing && state.version + state.synced.length + cookies.length > 0;
@@ -88,7 +92,7 @@ export function receiveJar(
     state: {
       version: jar.version,
       synced: [...theirs.values()],
-      seen: [...kept.keys()],
+      seen: merged,
       upload: null,
       stale: false,
       missing: false,
@@ -139,16 +143,21 @@ function sameCookies(some: Cookie[], others: Cookie[]): boolean {
   return some.length === others.length && others.every((cookie) => sameCookie(known.get(keyOf(cookie)), cookie));
 }
 
-/** Forgets what was still here when last seen and ended by itself. Another device may have a newer one, so that is fetched first. */
-function withoutEnded(state: JarState, hasEnded: (cookie: Cookie) => boolean): JarState {
+/** Takes what `isNobodys` change since the last look as agreed on, so that it goes nowhere. The service may know better and is asked. */
+function forgive(state: JarState, cookies: Cookie[], isNobodys: (before?: Cookie, now?: Cookie) => boolean): JarState {
+  const [before, now] = [byKey(state.seen), byKey(cookies)];
+  const forgiven = new Set([...before.keys(), ...now.keys()].filter((key) => isNobodys(before.get(key), now.get(key))));
+  if (forgiven.size === 0) return state;
+  const agree = (list: Cookie[]) => [
+    ...list.filter((cookie) => !forgiven.has(keyOf(cookie))),
+    ...cookies.filter((cookie) => forgiven.has(keyOf(cookie))),
+  ];
   const { synced, upload } = state;
-  const seen = new Set(state.seen);
-  const lives = (cookie: Cookie) => !seen.has(keyOf(cookie)) || !hasEnded(cookie);
-  if (synced.every(lives) && (upload?.agreed.every(lives) ?? true)) return state;
   return {
     ...state,
-    synced: synced.filter(lives),
-    upload: upload && { ...upload, agreed: upload.agreed.filter(lives) },
+    synced: agree(synced),
+    seen: cookies,
+    upload: upload && { ...upload, agreed: agree(upload.agreed) },
     stale: true,
   };
 }

@@ -1,4 +1,8 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { DockStore } from '../dock/dock-store.ts';
 import {
   DockLedger,
   type DockPush,
@@ -154,6 +158,38 @@ test('whatever fails, the service ends up with exactly the tabs of the device', 
     'restore',
   ];
   expect(firstLoss({ ops: [...often, ...rarely], devices: 1, play }, 20_000)).toBe('');
+});
+
+test('each change of the stored dock is one to send', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'dock-ledger-'));
+  const store = new DockStore({ file: join(folder, 'dock-store.json'), defaultApps: [] });
+  const ledger = new DockLedger(null, true, () => {});
+  ledger.connected('service', 'key', 0);
+  const sent = () => {
+    const push = ledger.take(dockDocs(store));
+    if (push) ledger.answered(push, push);
+    return push && [...push.put.map(({ key }) => key), ...push.remove.map((key) => `-${key}`)].sort();
+  };
+  store.createApp({ appId: 'a', type: 'group' });
+  store.createApp({ appId: 'b', type: 'group', pinned: true });
+  for (const tabId of ['1', '2']) store.createTab({ tabId, appId: 'a', url: 'https://site.example/' });
+  expect(sent()).toEqual(['app:a', 'app:b', 'current', 'tab:1', 'tab:2']);
+  expect(sent()).toBeNull();
+
+  const changes: [() => void, string[]][] = [
+    [() => store.navigateTab('1', { title: 'News' }), ['tab:1']],
+    [() => store.setAppContent('a', { title: 'Work' }), ['app:a']],
+    [() => store.reorderApps(['b', 'a']), ['app:a', 'app:b']],
+    [() => store.selectTab('1'), ['app:a', 'current', 'tab:1']],
+    [() => store.moveTab('2', 'b'), ['app:b', 'tab:2']],
+    [() => store.closeTab('2'), ['-tab:2', 'app:b']],
+  ];
+  for (const [change, expected] of changes) {
+    change();
+    expect(sent()).toEqual(expected);
+  }
+  store.close();
+  rmSync(folder, { recursive: true });
 });
 
 test('a dock that was lost comes back without a second set of first tabs', () => {
