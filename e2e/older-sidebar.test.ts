@@ -30,11 +30,12 @@ beforeAll(async () => {
     const isHabit = id === 'tooltip' || channel === 'browser:hide-popup' || action === 'return-content-focus';
     (isHabit ? habits : asked).push([channel, record]);
   };
+  const pages = { pages: () => true }; // it lives in the page's own world
   const requests = Object.values(OLDER_CHROME_API).filter(({ kind }) => kind === 'request');
   for (const channel of new Set(requests.map(({ channel }) => channel)))
-    platform.channels.handle(channel, 'guest', note(channel));
-  platform.channels.handle('get-update-status', 'guest', () => ({ status: 'downloaded' }));
-  platform.channels.listen('browser:download-action', 'guest', note('browser:download-action'));
+    platform.channels.handle(channel, pages, note(channel));
+  platform.channels.handle('get-update-status', pages, () => ({ status: 'downloaded' }));
+  platform.channels.listen('browser:download-action', pages, note('browser:download-action'));
 }, 120_000);
 afterAll(async () => {
   await platform?.end();
@@ -93,8 +94,8 @@ test('the tabs of the app that was picked or came to the front are listed', asyn
   const guest = await openGuest(platform, platform.openWindow(), `${site.origin}/`, 'width: 300px; height: 680px');
   await guest.settled();
   page = guest.page;
-  await page.send('browser:apps', apps);
-  await page.send('browser:tabs', tabs);
+  await page.sendToPage('browser:apps', apps);
+  await page.sendToPage('browser:tabs', tabs);
   await shows('.dock-tile', '99+\nMail', 'home', 'Notes', 'Add site');
   await shows('.panel h2', 'Sites · 2 open', 'Mail\n3 tabs');
   await shows('.panel .tab-title', 'Inbox', 'Letter', 'Draft');
@@ -103,14 +104,14 @@ test('the tabs of the app that was picked or came to the front are listed', asyn
   await click(tile('home'));
   await shows('.open-tabs h2', 'home\n1 tab');
   await hostHears(['browser:open-app', { appId: 'home' }]);
-  await page.send('browser:tabs', tabs.toSpliced(2, 1)); // the same one in front
+  await page.sendToPage('browser:tabs', tabs.toSpliced(2, 1)); // the same one in front
   await shows('.open-tabs h2', 'home\n1 tab');
   await click(tile('notes'));
   await hostHears(['browser:open-app', { appId: 'notes' }]);
   await shows('.open-tabs h2, .empty', 'Notes\nno tabs', 'Not open. Click the site tile to open it, or press +.');
-  await page.send('browser:tabs', inFront(2));
+  await page.sendToPage('browser:tabs', inFront(2));
   await shows('.open-tabs h2', 'home\n1 tab');
-  await page.send('browser:tabs', tabs);
+  await page.sendToPage('browser:tabs', tabs);
   await shows('.open-tabs h2', 'Mail\n3 tabs');
 });
 
@@ -132,14 +133,14 @@ test.each([
 test('tiles and rows are dragged into another order, and a row to another app', async () => {
   const [x, y] = await middleOf(tile('notes'));
   await drag(tile('mail'), [x + 10, y], async () => {
-    await page.send('browser:tabs', tabs.slice(0, 3));
+    await page.sendToPage('browser:tabs', tabs.slice(0, 3));
     await shows('.panel .tab-title', 'Inbox', 'Letter', 'Draft'); // nothing moves under the hand
   });
   await shows('.panel .tab-title', 'Inbox', 'Letter');
   await shows('.dock-tile', 'home', 'Notes', '99+\nMail', 'Add site');
   await hostHears(['browser:reorder-dock', { appIds: ['home', 'notes', 'mail'] }]);
 
-  await page.send('browser:tabs', tabs);
+  await page.sendToPage('browser:tabs', tabs);
   await shows('.panel .tab-title', 'Inbox', 'Letter', 'Draft');
   const [left, last] = await middleOf(row(4));
   await drag(row(1), [left, last + 10]);
@@ -187,9 +188,9 @@ test('a pointer over a button gets a tooltip, and a click leaves the keyboard to
 });
 
 test('downloads open and close over the panel', async () => {
-  await page.send('browser:open-downloads');
+  await page.sendToPage('browser:open-downloads');
   await shows('.downloads .empty', 'No downloads yet');
-  await page.send('browser:downloads', [
+  await page.sendToPage('browser:downloads', [
     { id: 'dl-2', name: '<b>film', state: 'progressing', pct: 42 },
     { id: 'dl-1', name: 'notes.pdf', state: 'completed', received: 1572864, total: 0 },
   ]);
@@ -202,7 +203,7 @@ test('downloads open and close over the panel', async () => {
 });
 
 test('the rail and the top bar are the same page', async () => {
-  await page.send('browser:sidebar-config', { role: 'rail', side: 'right', offsetX: 700 });
+  await page.sendToPage('browser:sidebar-config', { role: 'rail', side: 'right', offsetX: 700 });
   await shows('.rail-tile', '', '', '99+', '');
   const [x, y] = await middleOf('.rail-tile.add');
   await click('.rail-tile.add');
@@ -211,7 +212,7 @@ test('the rail and the top bar are the same page', async () => {
   await click('.rail-tile[data-drag-id="home"]');
   await hostHears(['browser:open-app', { appId: 'home' }]);
 
-  await page.send('browser:sidebar-config', { role: 'topbar' });
+  await page.sendToPage('browser:sidebar-config', { role: 'topbar' });
   await shows('.strip-tab', 'Start');
   await click('.strip [aria-label="New tab"]');
   await hostHears(['browser:open-app', { appId: 'home' }], ['browser:control', { action: 'new-tab-here' }]);
