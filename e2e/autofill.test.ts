@@ -44,6 +44,7 @@ test.skipIf(noKeyring)(
     const app = await startWithKeyring(cleanup, { args: ['--url=https://alpha.test/page'] });
     const frame = await app.window();
     const tab = await app.tab('alpha.test');
+    await tab.hasKeyboard();
     for (const [page, steps, username] of SITES) {
       await go(tab, `/logins/${page}`);
       for (const values of steps) {
