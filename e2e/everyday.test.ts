@@ -151,7 +151,7 @@ test('a PDF file is known by what its server says, leaves the browser its keys, 
   const frame = await app.window();
   const page = await app.tab('/report');
   await frame.until("document.querySelector('[data-id=address]').innerText.includes('PDF')");
-  await frame.find('[aria-label="Download Year 7.pdf"]');
+  await frame.find('[aria-label^=Download]');
   await page.press('Control+f');
   await frame.until("document.activeElement.matches('.find-bar input')");
   await frame.type('report');

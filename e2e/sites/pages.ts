@@ -208,10 +208,7 @@ export const pages: Record<string, Page> = {
   },
   '/report': {
     about: 'A PDF that only its header tells',
-    respond: ({ response }) => {
-      const headers = { 'content-type': 'application/pdf', 'content-disposition': 'inline; filename="Year 7.pdf"' };
-      response.writeHead(200, headers).end(pdf('A report'));
-    },
+    respond: ({ response }) => void response.writeHead(200, { 'content-type': 'application/pdf' }).end(pdf('A report')),
   },
   '/sound.wav': {
     about: 'A tone',

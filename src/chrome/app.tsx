@@ -6,7 +6,7 @@ import { habitualCommand, keyToCommand } from '../shared/keys.ts';
 import { commandNamed } from './commands/index.ts';
 import { cardInsets } from './content/card-geometry.ts';
 import { ContentHost } from './content/content-host.tsx';
-import { pdfResponses } from './content/pdf-responses.ts';
+import { pdfResponses } from './content/pdf.ts';
 import { FrameLayers } from './frame/layers.tsx';
 import { typeAhead } from './frame/palette/typed-ahead.ts';
 import { Sidebar } from './frame/sidebar.tsx';

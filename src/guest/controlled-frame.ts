@@ -1,14 +1,5 @@
 /** The engine's element that shows a page within a page of ours. */
-export type ControlledFrame = HTMLElement & {
-  src: string;
-  readonly request: { createWebRequestInterceptor(options: InterceptorOptions): EventTarget };
-};
-export type InterceptorOptions = {
-  urlPatterns: string[];
-  resourceTypes?: string[];
-  blocking?: boolean;
-  includeHeaders?: 'all';
-};
+export type ControlledFrame = HTMLElement & { src: string };
 export type NewWindowEvent = Event & {
   window: { attach(element: HTMLElement): void; discard(): void };
   targetUrl: string;

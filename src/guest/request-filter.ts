@@ -3,7 +3,7 @@
  * request waits for it, so it must be quick; a page whose session has no filter has no interceptor.
  */
 import type { FilteredRequest, FilterOrder, FilterVerdict } from '../shared/page-scripts.ts';
-import type { ControlledFrame, InterceptorOptions } from './controlled-frame.ts';
+import type { ControlledFrame } from './controlled-frame.ts';
 
 type Judge = (request: FilteredRequest) => FilterVerdict;
 type BeforeRequest = Event & {
@@ -13,6 +13,10 @@ type BeforeRequest = Event & {
   parentFrameId: number;
   parentDocumentId?: string;
   redirect(url: string): void;
+};
+type InterceptorOptions = { urlPatterns: string[]; resourceTypes?: string[]; blocking?: boolean };
+type Filtered = ControlledFrame & {
+  request: { createWebRequestInterceptor(options: InterceptorOptions): EventTarget };
 };
 /**
  * What a filter judges, for nothing else need wait for a window that may be busy: pages themselves or what belongs to them, and
@@ -63,7 +67,7 @@ export function filterRequests({ id, partition, on }: FilterOrder, make: () => J
   const take = (element: Element) => {
     for (const other of stops.keys()) if (!other.isConnected) stops.delete(other);
     if (partition === null || element.getAttribute('partition') === partition)
-      stops.set(element, intercept(element as ControlledFrame, judge, scope));
+      stops.set(element, intercept(element as Filtered, judge, scope));
   };
   document.querySelectorAll('controlledframe').forEach(take);
   filters.set(id, {
@@ -78,7 +82,7 @@ export function filterRequests({ id, partition, on }: FilterOrder, make: () => J
  * Shared by an element's filters, which follow each other when rules change: the first request of a page may be gone before the
  * engine knows of a new one (seen on a busy machine).
  */
-const framesOf = (element: ControlledFrame): Map<number, Frame> => {
+const framesOf = (element: Filtered): Map<number, Frame> => {
   const all = (globalThis.quibFrames ??= new WeakMap());
   const frames =
     all.get(element) ?? new Map<number, Frame>([[0, { documentId: undefined, url: '', next: element.src }]]);
@@ -86,7 +90,7 @@ const framesOf = (element: ControlledFrame): Map<number, Frame> => {
   return frames;
 };
 
-function intercept(element: ControlledFrame, judge: Judge, { only, hosts }: Scope): () => void {
+function intercept(element: Filtered, judge: Judge, { only, hosts }: Scope): () => void {
   const frames = framesOf(element);
   const within = (id: number, documentId: string | undefined): Frame => {
     const frame = frames.get(id) ?? { documentId, url: '', next: '' };

@@ -15,7 +15,6 @@ import { askOverPage, askToLeave } from './page-dialog.ts';
 import { freePointer, lockPointer } from './pointer-lock.ts';
 import { makeElement, prepareNext, takeElement } from './next-element.ts';
 import { pageRoom } from './page-room.ts';
-import { namedBy, pdfResponses } from './pdf-responses.ts';
 import { floatPopup } from './popup-frame.ts';
 import type { CreateGuestView, GuestView, GuestViewEvents } from './guest-view.ts';
 
@@ -26,13 +25,6 @@ type ControlledFrame = HTMLElement & {
   setAudioMuted(muted: boolean): void;
   setZoom(factor: number): Promise<void>;
   print(): void;
-  readonly request?: {
-    createWebRequestInterceptor(options: {
-      urlPatterns: string[];
-      resourceTypes: string[];
-      includeHeaders: 'all';
-    }): EventTarget;
-  };
   reload(): void;
   stop(): void;
 };
@@ -173,20 +165,6 @@ class ControlledGuest implements GuestView {
     element.addEventListener('audiostatechanged', (event) =>
       request(['audible', token, (event as Event & { audible: boolean }).audible]),
     );
-    const answered = (event: Event) => {
-      const { headers } = (event as Event & { response: { headers: Headers } }).response;
-      if (!headers.get('content-type')?.startsWith('application/pdf')) return;
-      const name = namedBy(headers.get('content-disposition') ?? '');
-      if (this.id > 0) return pdfResponses.named(this.id, name);
-      const stop = this.on('attached', () => {
-        stop();
-        pdfResponses.named(this.id, name);
-      });
-    };
-    element.request
-      ?.createWebRequestInterceptor({ urlPatterns: ['*://*/*'], resourceTypes: ['main-frame'], includeHeaders: 'all' })
-      .addEventListener('responsestarted', answered);
-    element.addEventListener('responsestarted', answered); // of the window's first page, heard before
     element.addEventListener('filtered', (event) => request(['filtered', token, (event as CustomEvent).detail]));
     let isShown: boolean | null = null;
     this.#size = new ResizeObserver(([size]) => {

@@ -1,15 +1,55 @@
 /** Which tabs show a PDF file, by what their servers answered: address and title are what a page likes to say. */
 import { useSyncExternalStore } from 'react';
-import type { PdfFile } from '../../shared/bridge/pages.ts';
+import type { PdfFile, PdfResponse } from '../../shared/bridge/pages.ts';
 import { webContentsIdOf } from '../state/refs.ts';
-import { FALLBACK_NAME, pdfName, pdfResponses } from './pdf-responses.ts';
 
 export type PdfDocument = { url: string; filename: string };
+
+const FALLBACK_NAME = 'document.pdf';
 
 export function pdfDocument(url: string, title: string, response: PdfFile | null): PdfDocument | null {
   if (/^data:application\/pdf[;,]/i.test(url)) return { url, filename: pdfName(title) ?? FALLBACK_NAME };
   return response?.mimeType === 'application/pdf' ? { url, filename: response.filename || FALLBACK_NAME } : null;
 }
+
+function pdfName(text: string): string | null {
+  let name = text;
+  try {
+    name = decodeURIComponent(text);
+  } catch {
+    /* a lone percent sign: the text as it is */
+  }
+  name = name.trim();
+  if (!/\.pdf$/i.test(name)) return null;
+  return name.replaceAll('\\', '/').split('/').at(-1) || FALLBACK_NAME;
+}
+
+export class PdfResponseStore {
+  #byPage = new Map<number, PdfResponse>();
+  #listeners = new Set<() => void>();
+
+  /** An answer to an older navigation comes too late. */
+  apply = (message: PdfResponse): void => {
+    const known = this.#byPage.get(message.webContentsId);
+    if (known && message.navigationId < known.navigationId) return;
+    if (known?.navigationId === message.navigationId && sameFile(known.document, message.document)) return;
+    this.#byPage.set(message.webContentsId, message);
+    for (const listener of [...this.#listeners]) listener();
+  };
+
+  documentFor(webContentsId: number): PdfFile | null {
+    return this.#byPage.get(webContentsId)?.document ?? null;
+  }
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.#listeners.add(listener);
+    return () => this.#listeners.delete(listener);
+  };
+}
+
+const sameFile = (a: PdfFile | null, b: PdfFile | null) => a?.mimeType === b?.mimeType && a?.filename === b?.filename;
+
+export const pdfResponses = new PdfResponseStore();
 
 export function useTabPdfResponse(tabId: string | null): PdfFile | null {
   return useSyncExternalStore(pdfResponses.subscribe, () => pdfResponses.documentFor(webContentsIdOf(tabId)));
