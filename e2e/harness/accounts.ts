@@ -20,5 +20,9 @@ export async function addAccount(app: App, name: string): Promise<Page> {
   const frame = await app.window(before);
   await signIn(await app.tab('/oauth'), name);
   await frame.until(`document.body.innerText.includes('${name}')`);
+  // Chromium 156 drops keys while one process takes a page over from another, as after a sign-in.
+  await frame.until(
+    "document.activeElement.localName === 'controlledframe' && !document.querySelector('.hit[aria-label*=\", loading\"]')",
+  );
   return frame;
 }
