@@ -8,9 +8,9 @@ import type { MediaAction, MediaControlResult, MediaSnapshot } from './bridge/me
 import type { Article, NoArticle } from './bridge/reader.ts';
 import type { TranslationOutcome } from './bridge/translation.ts';
 import type { ContentScript, ExtensionFacts } from './extensions.ts';
+import type { Doors } from './host-wire.ts';
 import type { PagePace, PageStorage, StorageChange } from './inspected.ts';
 import type { LoginAnswer, LoginOrder } from './page-logins.ts';
-import type { Doors } from './host-wire.ts';
 import type { Trust } from './settings.ts';
 import type { ThreatRule } from './threats.ts';
 

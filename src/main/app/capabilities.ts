@@ -35,6 +35,7 @@ import { type Capability, shell } from '../shell/index.ts';
 import { spelling } from '../spelling/index.ts';
 import { sites } from '../sites/index.ts';
 import { suggestions } from '../suggestions/index.ts';
+import { sync } from '../sync/index.ts';
 import { terminals } from '../terminals/index.ts';
 import { threats } from '../threats/index.ts';
 import { tools } from '../tools/index.ts';
@@ -67,6 +68,7 @@ export const capabilities: readonly Capability[] = [
   extensions,
   native,
   passkeys,
+  sync,
   browserImport,
   menu,
   settingsWindows,

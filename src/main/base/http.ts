@@ -1,6 +1,7 @@
 /** Requests of the main process to the Quibnet service and to other outside servers. */
-import { Agent, type RequestOptions, request as httpsRequest } from 'node:https';
-import { type IncomingMessage, Agent as PlainAgent, request as httpRequest } from 'node:http';
+
+import { request as httpRequest, type IncomingMessage, Agent as PlainAgent } from 'node:http';
+import { Agent, request as httpsRequest, type RequestOptions } from 'node:https';
 import { isIP } from 'node:net';
 import type { Duplex } from 'node:stream';
 import type { LocalHost } from '../../shared/local-hosts.ts';
@@ -90,6 +91,12 @@ export function postJson(
   });
 }
 
+/** Knows the way to this host. For connections over TLS that are not made by `http` above, such as web sockets. */
+export const agentFor = (host: string): Agent =>
+  localHost(host)
+    ? (agent ??= new LocalAgent({ keepAlive: true, maxSockets: 16 }))
+    : (outside ??= new Agent({ keepAlive: true, maxSockets: 16, proxyEnv: process.env }));
+
 let localHosts: LocalHost[] = [];
 let agent: Agent | null = null;
 /** Follows the proxy that the environment names. */
@@ -148,10 +155,6 @@ function send(url: URL, { method = 'GET', headers = {}, body, token, mayBeNear }
       ? httpsRequest(url, { ...sent, lookup, agent: far.secure })
       : httpRequest(url, { ...sent, lookup, agent: far.plain });
   }
-  const agentFor = (host: string) =>
-    localHost(host)
-      ? (agent ??= new LocalAgent({ keepAlive: true, maxSockets: 16 }))
-      : (outside ??= new Agent({ keepAlive: true, maxSockets: 16, proxyEnv: process.env }));
   return url.protocol === 'https:'
     ? httpsRequest(url, { ...sent, agent: agentFor(url.hostname) })
     : httpRequest(url, sent);

@@ -7,7 +7,7 @@ import { flushFileWriters } from '../base/files.ts';
 import { DockScope } from './dock-scope.ts';
 import { dockSnapshotPatch } from './dock-snapshot.ts';
 import { DockStore } from './dock-store.ts';
-import { type Expected, seeded, Simulation } from './testing/simulation.ts';
+import { type Expected, Simulation, seeded } from './testing/simulation.ts';
 
 const folders: string[] = [];
 afterEach(() => {

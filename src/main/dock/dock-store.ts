@@ -11,8 +11,8 @@ import {
   type DockTabRecord,
   noRecovery,
   type PersistedDock,
-  sanitizePersistedDock,
   SEED_VERSION,
+  sanitizePersistedDock,
 } from './dock-file.ts';
 import { spreadOrders } from './orders.ts';
 

@@ -2,8 +2,6 @@
 import type { Window } from '../../platform/index.ts';
 import type { ChromeTab, Toast } from '../../shared/records.ts';
 import { normalizeTransferTabId } from '../../shared/tab-transfer.ts';
-import { dockScope } from './docks.ts';
-import { normalizeTransferLabel, TabDrags, tabTransferTargets } from './tab-transfer.ts';
 import {
   type CommandAnswer,
   type Commands,
@@ -12,6 +10,8 @@ import {
   type ShellWindowContext,
   tell,
 } from '../shell/index.ts';
+import { dockScope } from './docks.ts';
+import { normalizeTransferLabel, TabDrags, tabTransferTargets } from './tab-transfer.ts';
 
 type Answer = CommandAnswer<'show-tab-in-window'>;
 

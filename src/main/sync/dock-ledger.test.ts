@@ -2,16 +2,9 @@ import { mkdtempSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import type { PushName } from '../../shared/sync-wire.ts';
 import { DockStore } from '../dock/dock-store.ts';
-import {
-  DockLedger,
-  type DockPush,
-  dockDocs,
-  type LedgerState,
-  type PushName,
-  readLedger,
-  takeBack,
-} from './dock-ledger.ts';
+import { DockLedger, type DockPush, dockDocs, type LedgerState, readLedger, takeBack } from './dock-ledger.ts';
 import { openDock, sealPush } from './dock-wire.ts';
 import { generateMSK } from './envelope.ts';
 import { firstLoss, type Step } from './testing/hostile.ts';

@@ -6,10 +6,10 @@
  * this device, since an old one that arrives late would bring back what was closed. It answers with the last one that it took.
  */
 import { randomUUID } from 'node:crypto';
+import type { PushName } from '../../shared/sync-wire.ts';
 
 /** `rev` is another one after each change. */
 export type DockDoc = { key: string; rev: string; body: unknown };
-export type PushName = { id: string; number: number };
 export type DockPush = PushName & {
   /** These are all documents: the service drops every other one of this device. */
   whole: boolean;

@@ -3,13 +3,12 @@
  * address of a site.
  */
 import { setImmediate as breathe } from 'node:timers/promises';
-import type { DockPush, PushName } from './dock-ledger.ts';
-import { blindIndex, docContext, openDoc, type SealedDoc, sealDoc } from './envelope.ts';
+import type { SealedDockDoc, SealedPush } from '../../shared/sync-wire.ts';
+import type { DockPush } from './dock-ledger.ts';
+import { blindIndex, docContext, openDoc, sealDoc } from './envelope.ts';
 
 /** Whose documents they are, and the key that seals them. */
 export type DockOwner = { msk: Uint8Array; userId: string; sessionId: string };
-export type SealedDockDoc = { id: string; enc: SealedDoc };
-export type SealedPush = PushName & { whole: boolean; put: SealedDockDoc[]; remove: string[] };
 
 /** A dock as it was found: other devices may have newer fields or none, so it is read like a file. */
 export type OpenedDock = {

@@ -1,6 +1,7 @@
 /** Every call and every topic for the user's own apps, a file for each subject. */
-import { browser } from './browser.ts';
+
 import { browseCalls } from './browse.ts';
+import { browser } from './browser.ts';
 import { desktop } from './desktop.ts';
 import { fs } from './fs.ts';
 import { inspectCalls } from './inspect.ts';

@@ -1,0 +1,259 @@
+/**
+ * An account's line to the service and to its other devices: what goes out is sealed here, and what comes in is opened. Nothing is
+ * sealed before the account's key is known to be this device's.
+ */
+import { randomUUID } from 'node:crypto';
+import type {
+  DebugLogSessionDoc,
+  DockEnvelopeDoc,
+  DockSessionDoc,
+  EnvelopeKind,
+  SealedDockDoc,
+  SyncCollections,
+  SyncRequests,
+} from '../../shared/sync-wire.ts';
+import { NOT_CANONICAL } from '../../shared/sync-wire.ts';
+import { type ServiceSocket, ServiceUnreachable } from '../base/service-socket.ts';
+import { type LogEntry, ulog } from '../base/ulog.ts';
+import { type PersistedDock, sanitizePersistedDock } from '../dock/index.ts';
+import type { DockPush } from './dock-ledger.ts';
+import { openDock, sealPush } from './dock-wire.ts';
+import { docContext, openDoc, sealDoc } from './envelope.ts';
+
+export type SyncKey = { msk: Uint8Array; keyId: string };
+
+export type DockSessionInfo = Omit<DockSessionDoc, 'enc'> & { name: string };
+/** Another device's dock. `unread`: documents under another key, or damaged. */
+export type DeviceDock = Pick<PersistedDock, 'apps' | 'tabs' | 'currentTabId'> & { unread: number };
+
+export type EnvelopePayload = { tab?: { url: string; title: string }; appId?: string };
+export type DockEnvelope = {
+  envelopeId: string;
+  fromSessionId: string;
+  kind: EnvelopeKind;
+  payload: EnvelopePayload;
+};
+
+type Input<Name extends keyof SyncRequests> = Parameters<SyncRequests[Name]>[0];
+type Answer<Name extends keyof SyncRequests> = ReturnType<SyncRequests[Name]>;
+
+export class SyncEngine {
+  /** This device, which is one session of the account. */
+  readonly deviceId: string;
+  readonly #socket: ServiceSocket;
+  readonly #onKeyNotCanonical: () => void;
+  readonly #done = new Set<string>();
+  #key: SyncKey | null = null;
+  #takes: ((envelope: DockEnvelope) => void | Promise<void>) | null = null;
+  #envelopes: DockEnvelopeDoc[] = [];
+  #isDelivering = false;
+
+  constructor(deviceId: string, socket: ServiceSocket, onKeyNotCanonical: () => void = () => {}) {
+    this.deviceId = deviceId;
+    this.#socket = socket;
+    this.#onKeyNotCanonical = onKeyNotCanonical;
+    this.#track('dockEnvelope', { sessionId: deviceId }, (envelopes) => {
+      this.#envelopes = envelopes;
+      void this.#deliver();
+    });
+  }
+
+  /** Empty before the first connection. */
+  get uid(): string {
+    return this.#socket.welcome?.user.userId ?? '';
+  }
+
+  get connected(): boolean {
+    return this.#socket.connectionState === 'connected';
+  }
+
+  /** Null until the account's own key is known to be here. */
+  get key(): SyncKey | null {
+    return this.#key;
+  }
+
+  useKey(key: SyncKey | null): void {
+    this.#key = key;
+    this.#done.clear();
+    void this.#deliver();
+  }
+
+  /** Rejects when it was refused, and with `ServiceUnreachable` when no answer came: then it may have happened all the same. */
+  async req<Name extends keyof SyncRequests>(name: Name, input: Input<Name>): Promise<Answer<Name>> {
+    try {
+      return (await this.#socket.request(name, input)) as Answer<Name>;
+    } catch (error) {
+      const { message } = error as Error;
+      const isOtherKey = message.includes(NOT_CANONICAL);
+      ulog('sync', isOtherKey ? NOT_CANONICAL : 'req-dropped', { name, reason: message }, 'warn');
+      if (isOtherKey) this.#onKeyNotCanonical();
+      throw error;
+    }
+  }
+
+  /** Calls back with the whole list, now and after each change, also after the line broke. */
+  trackPasskeys(listener: (passkeys: SyncCollections['passkey'][]) => void): () => void {
+    return this.#track('passkey', {}, listener);
+  }
+
+  /** Which sites' cookies another device has changed. */
+  trackCookieJars(listener: (jars: SyncCollections['cookieJar'][]) => void): () => void {
+    return this.#track('cookieJar', {}, listener);
+  }
+
+  trackEnrollRequests(listener: (requests: SyncCollections['enrollRequest'][]) => void): () => void {
+    return this.#track('enrollRequest', {}, listener);
+  }
+
+  trackDebugLog(listener: (sessions: DebugLogSessionDoc[]) => void): () => void {
+    return this.#track('debugLogSession', {}, listener);
+  }
+
+  /** All devices of the account, this one included. */
+  trackSessions(listener: (sessions: DockSessionInfo[]) => void): () => void {
+    return this.#track('dockSession', {}, (sessions) => listener(sessions.map((session) => this.openSession(session))));
+  }
+
+  async sessionList(): Promise<DockSessionInfo[]> {
+    const { sessions } = await this.req('dockSessionList', {});
+    return sessions.map((session) => this.openSession(session));
+  }
+
+  async sessionHeartbeat({ name, ...session }: Omit<DockSessionInfo, 'lastSeen' | 'sessionId'>): Promise<void> {
+    const sessionId = this.deviceId;
+    const enc = sealDoc(this.#held().msk, docContext.session(this.uid, sessionId), { name });
+    await this.req('dockSessionHeartbeat', { ...session, sessionId, enc });
+  }
+
+  openSession({ enc, ...session }: DockSessionDoc): DockSessionInfo {
+    const opened = enc && this.#open(docContext.session(this.uid, session.sessionId), enc);
+    return { ...session, name: String((opened as { name?: unknown } | null)?.name ?? '') };
+  }
+
+  /** A device's apps and tabs as the service has them now. */
+  async sessionSnapshot(sessionId: string): Promise<DeviceDock> {
+    const { docs } = await this.req('dockSessionSnapshot', { sessionId });
+    return this.#openDock(sessionId, docs);
+  }
+
+  /** The same, now and after each change there. */
+  watchSession(sessionId: string, listener: (dock: DeviceDock) => void): () => void {
+    let newest = 0;
+    return this.#track('dockDoc', { sessionId }, async (docs) => {
+      const mine = ++newest;
+      const dock = await this.#openDock(sessionId, docs);
+      if (mine === newest) listener(dock);
+    });
+  }
+
+  async pushDock(push: DockPush): Promise<Answer<'dockSync'>> {
+    const sessionId = this.deviceId;
+    const sealed = await sealPush(push, { msk: this.#held().msk, userId: this.uid, sessionId });
+    return this.req('dockSync', { ...sealed, sessionId });
+  }
+
+  envelopeSend(toSessionId: string, kind: EnvelopeKind, payload: EnvelopePayload): Promise<Answer<'dockEnvelopeSend'>> {
+    const envelopeId = randomUUID().replaceAll('-', '').slice(0, 21);
+    const enc = sealDoc(this.#held().msk, docContext.envelope(this.uid, envelopeId), payload);
+    return this.req('dockEnvelopeSend', {
+      envelopeId,
+      sessionId: toSessionId,
+      fromSessionId: this.deviceId,
+      kind,
+      enc,
+    });
+  }
+
+  /**
+   * What other devices send to this one, one after the other. An envelope leaves the service once this has ended well, so after a
+   * crash the same one can come again: give what is made of it the envelope's id.
+   */
+  onEnvelope(take: (envelope: DockEnvelope) => void | Promise<void>): () => void {
+    this.#takes = take;
+    void this.#deliver();
+    return () => {
+      if (this.#takes === take) this.#takes = null;
+    };
+  }
+
+  /** Requests of web apps, which need no key. */
+  call(name: string, input: unknown): Promise<unknown> {
+    return this.connected
+      ? this.#socket.request(name, input)
+      : Promise.reject(new ServiceUnreachable('quibnet socket not connected'));
+  }
+
+  sendMessage(type: string, data: unknown): void {
+    this.#socket.emit(type, data);
+  }
+
+  onMessage(type: string, listener: (data: unknown) => void): () => void {
+    return this.#socket.on(type, listener);
+  }
+
+  /** Not by `req`: what that logs would come here again. */
+  debugLogIngest(entries: LogEntry[]): void {
+    const batch = { entries, deviceId: this.deviceId, platform: 'desktop', userId: this.uid };
+    if (this.connected) this.#socket.request('debugLogIngest', batch).catch(() => {});
+  }
+
+  setFocused(focused: boolean): void {
+    this.#socket.setFocused(focused);
+  }
+
+  #held(): SyncKey {
+    if (!this.#key) throw new Error('This device does not have the account’s sync key.');
+    return this.#key;
+  }
+
+  #track<Name extends keyof SyncCollections>(
+    name: Name,
+    keys: Record<string, string>,
+    listener: (docs: SyncCollections[Name][]) => void,
+  ): () => void {
+    return this.#socket.trackDocs<SyncCollections[Name]>(name, { keys }, listener);
+  }
+
+  /** Null for what does not open. */
+  #open(context: string, enc: SealedDockDoc['enc']): unknown {
+    try {
+      return this.#key && openDoc(this.#key.msk, context, enc);
+    } catch {
+      return null;
+    }
+  }
+
+  async #openDock(sessionId: string, docs: SealedDockDoc[]): Promise<DeviceDock> {
+    if (!this.#key) return { apps: [], tabs: [], currentTabId: '', unread: docs.length };
+    const { unread, ...opened } = await openDock(docs, { msk: this.#key.msk, userId: this.uid, sessionId });
+    const { apps, tabs, currentTabId } = sanitizePersistedDock(opened);
+    return { apps, tabs, currentTabId, unread };
+  }
+
+  async #deliver(): Promise<void> {
+    if (this.#isDelivering) return;
+    this.#isDelivering = true;
+    try {
+      for (let next = this.#next(); next; next = this.#next()) await this.#take(next);
+    } finally {
+      this.#isDelivering = false;
+    }
+  }
+
+  #next(): DockEnvelopeDoc | undefined {
+    return this.#key && this.#takes ? this.#envelopes.find(({ envelopeId }) => !this.#done.has(envelopeId)) : undefined;
+  }
+
+  /** One that does not open stays at the service: another key may come. */
+  async #take({ envelopeId, fromSessionId, kind, enc }: DockEnvelopeDoc): Promise<void> {
+    this.#done.add(envelopeId);
+    const payload = this.#open(docContext.envelope(this.uid, envelopeId), enc) as EnvelopePayload | null;
+    if (!payload || !this.#takes) return;
+    try {
+      await this.#takes({ envelopeId, fromSessionId, kind, payload });
+      await this.req('dockEnvelopeClaim', { envelopeId, sessionId: this.deviceId });
+    } catch (error) {
+      ulog('sync', 'an envelope stays for later', { kind, reason: (error as Error).message }, 'warn');
+    }
+  }
+}

@@ -1,0 +1,30 @@
+/** What works while this device has the account's key, each beside the others. */
+import type { Identity } from '../identities/index.ts';
+import type { Shell } from '../shell/index.ts';
+import type { SyncEngine } from './engine.ts';
+
+/**
+ * One key of one account. It begins as soon as the key is read, also without a network, and ends when the user signs out, the key
+ * is replaced or destroyed, or the account closes.
+ */
+export type KeyHeld = {
+  readonly shell: Shell;
+  readonly identity: Identity;
+  readonly engine: SyncEngine;
+  readonly msk: Uint8Array;
+  readonly keyId: string;
+  readonly userId: string;
+  /**
+   * Called each time that the service can be written to from now on, and at once when it can be already. `storage` names what it
+   * has stored for this account: another name than before means that it began empty.
+   */
+  onReady(listener: (storage: string) => void): void;
+  /** Whether it can be written to now. */
+  readonly isReady: boolean;
+  readonly ends: DisposableStack;
+};
+
+/** Throwing is logged and stops no other one. */
+export type KeyedService = (held: KeyHeld) => void;
+
+export const keyedServices: readonly KeyedService[] = [];

@@ -1,0 +1,27 @@
+/**
+ * What a device and the Quibnet service say to each other on their socket. The device's sign-in token stands in the address. All
+ * that the socket follows comes as a whole list first, then as what changed in it.
+ */
+export const SOCKET_PATH = '/ws';
+/** The service closes a socket whose token it does not know with this code, and trying again is of no use. */
+export const NOT_SIGNED_IN = 4401;
+
+export type Welcome = {
+  user: { userId: string };
+  /** The name of what it has stored for this account: a new one whenever that begins empty. */
+  storage: string;
+};
+
+export type DeviceFrame =
+  | { ask: number; name: string; input: unknown }
+  | { track: number; collection: string; keys: Record<string, string> }
+  | { untrack: number }
+  | { emit: string; data: unknown };
+
+export type ServiceFrame =
+  | { welcome: Welcome }
+  | { answer: number; result: unknown }
+  | { answer: number; error: string }
+  /** `whole`: what was there before is no longer. */
+  | { track: number; whole: boolean; put: [id: string, doc: unknown][]; remove: string[] }
+  | { emit: string; data: unknown };

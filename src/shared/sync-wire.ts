@@ -1,0 +1,104 @@
+/** What the devices of one account leave with the Quibnet service for each other. It can read none of what is sealed. */
+
+/** All bytes in base64. */
+export type SealedDoc = { ciphertext: string; nonce: string; keyId: string };
+
+export type PushName = { id: string; number: number };
+export type SealedDockDoc = { id: string; enc: SealedDoc };
+/** What changed in a device's dock. `whole`: these are all its documents, and every other one goes. */
+export type SealedPush = PushName & { whole: boolean; put: SealedDockDoc[]; remove: string[] };
+
+export type DockSessionDoc = {
+  sessionId: string;
+  platform: string;
+  /** Its name. */
+  enc?: SealedDoc;
+  lastSeen: number;
+  warmTabs: number;
+  bgTasks: number;
+  appVersion: string;
+};
+
+export type EnvelopeKind = 'tab' | 'app' | 'shutdown';
+export type DockEnvelopeDoc = {
+  envelopeId: string;
+  /** The device that it is for. */
+  sessionId: string;
+  fromSessionId: string;
+  kind: EnvelopeKind;
+  enc: SealedDoc;
+};
+
+/** One site's cookies. Both keys are blind: the same text gives the same one on each device, and the service can read neither. */
+export type CookieJarDoc = SealedDoc & { originKey: string; domainKey: string; version: number };
+export type CookieJarHead = Pick<CookieJarDoc, 'originKey' | 'domainKey' | 'version'>;
+
+export type PasskeyDoc = SealedDoc & { credentialId: string };
+
+export type EscrowParams = { alg: 'argon2id'; v: 19; t: number; m: number; p: number };
+/** The master key under a passphrase, for who has lost every device. */
+export type EscrowBlob = { wrapped: string; salt: string; nonce: string; params: EscrowParams; keyId: string };
+
+/** Names the one key that the account uses. */
+export type KeyAnchor = { keyId: string; epoch: number };
+
+export type EnrollRequestDoc = {
+  deviceId: string;
+  label: string;
+  platform: string;
+  /** The asking device's public key of this request. */
+  epk: string;
+  status: 'pending' | 'granted' | 'denied';
+  /** The master key for whoever has the other half of `epk`. */
+  sealed?: string;
+};
+
+export type DebugLogSessionDoc = { active: boolean; grep?: string; level?: string; sessionId?: string };
+
+/** A refusal comes as an error whose text holds this: what was sent is sealed under a key that the account no longer uses. */
+export const NOT_CANONICAL = 'key-not-canonical';
+
+type Nothing = Record<string, never>;
+export type SyncRequests = {
+  /** The last push that it took, which is another one when it did not take this. */
+  dockSync(push: SealedPush & { sessionId: string }): PushName;
+  dockSyncLast(device: { sessionId: string }): PushName;
+  dockSessionHeartbeat(session: Omit<DockSessionDoc, 'lastSeen'>): Nothing;
+  dockSessionList(input: Nothing): { sessions: DockSessionDoc[] };
+  dockSessionSnapshot(session: { sessionId: string }): { docs: SealedDockDoc[] };
+  dockEnvelopeSend(envelope: DockEnvelopeDoc): { ok: boolean; reason?: string };
+  /** Takes it off the service. False when it was not there any more. */
+  dockEnvelopeClaim(envelope: { envelopeId: string; sessionId: string }): { ok: boolean };
+  cookieGetByDomain(domain: { domainKey: string }): { jars: CookieJarDoc[] };
+  /** Refused unless its version is above that of the stored one, or it took this very upload from this device. */
+  cookieUpsert(jar: CookieJarDoc & { uploadId: string; deviceId: string }): { taken: boolean };
+  passkeyUpsert(passkey: PasskeyDoc & { deviceId: string }): Nothing;
+  passkeyDelete(passkey: { credentialId: string }): Nothing;
+  escrowSet(blob: EscrowBlob): Nothing;
+  escrowGet(input: Nothing): { escrow: EscrowBlob | null };
+  escrowClear(input: Nothing): Nothing;
+  enrollStart(request: Pick<EnrollRequestDoc, 'deviceId' | 'label' | 'platform' | 'epk'>): Nothing;
+  /** `epk` as well: another request may have taken the place of the one that was allowed. */
+  enrollGrant(grant: { deviceId: string; epk: string; sealed: string }): Nothing;
+  enrollDeny(request: { deviceId: string; epk: string }): Nothing;
+  enrollClear(request: { deviceId: string }): Nothing;
+  keyAnchorGet(input: Nothing): { anchor: KeyAnchor | null };
+  keyAnchorClaim(key: { keyId: string }): { ok: true; epoch: number } | { ok: false; anchor: KeyAnchor };
+  /** A code for the next one goes to the account's e-mail address. */
+  keyAnchorDestroyRequest(input: Nothing): Nothing;
+  keyAnchorDestroyConfirm(code: { token: string }): { ok: boolean; reason?: string };
+  debugLogIngest(batch: { entries: unknown[]; deviceId: string; platform: string; userId: string }): Nothing;
+};
+
+/** What can be followed, each document by its id. */
+export type SyncCollections = {
+  dockSession: DockSessionDoc;
+  /** One device's dock: `keys` name its session. */
+  dockDoc: SealedDockDoc;
+  dockEnvelope: DockEnvelopeDoc;
+  /** Which sites have newer cookies, without the cookies. */
+  cookieJar: CookieJarHead;
+  passkey: PasskeyDoc;
+  enrollRequest: EnrollRequestDoc;
+  debugLogSession: DebugLogSessionDoc;
+};
