@@ -7,7 +7,8 @@ import { voiceList, voicePreview } from './speech.ts';
 import type { Account, Store } from './store.ts';
 import { threatList } from './threat-list.ts';
 
-export type Call = Exchange & { body: string; store: Store; name: string; subdomain: string };
+/** `body` is the text that `bytes` hold. */
+export type Call = Exchange & { body: string; bytes: Buffer; store: Store; name: string; subdomain: string };
 
 type Answer = (call: Call, input: Record<string, unknown>, account: Account | undefined) => unknown;
 

@@ -8,6 +8,7 @@ import { answerApi } from './api.ts';
 import { answerCodeHost } from './code-host.ts';
 import { type Exchange, listen } from './listen.ts';
 import { answerPage } from './pages.ts';
+import { Push } from './push.ts';
 import { answerRelease } from './releases.ts';
 import { speechSocket } from './speech.ts';
 import { Store } from './store.ts';
@@ -42,6 +43,7 @@ export type Service = {
   signIn(name: string): string;
   signOut(token: string): void;
   signOutAll(): void;
+  readonly push: Pick<Push, 'send' | 'cut'>;
   close(): Promise<void>;
 };
 
@@ -61,6 +63,8 @@ export async function startService({
   keepsRequests?: boolean;
 } = {}): Promise<Service> {
   const store = new Store(name, file);
+  const push = new Push(store);
+  const speech = speechSocket(store);
   const received: Received[] = [];
   const behaviours = new Map<string, Behaviour>();
 
@@ -75,8 +79,9 @@ export async function startService({
       if (request.method === 'OPTIONS')
         return response.writeHead(204, { 'access-control-allow-headers': 'authorization, content-type' }).end();
     }
-    const body = await readBody(exchange);
-    if (body === null) return;
+    const bytes = await readBody(exchange);
+    if (bytes === null) return;
+    const body = bytes.toString('utf8');
     if (keepsRequests)
       received.push({
         method: request.method ?? 'GET',
@@ -91,6 +96,7 @@ export async function startService({
     const call = {
       ...exchange,
       body,
+      bytes,
       store,
       name,
       subdomain: url.hostname === name ? '' : url.hostname.slice(0, -name.length - 1),
@@ -99,6 +105,7 @@ export async function startService({
       answerTool(call) ||
       (await answerCodeHost(call)) ||
       (await answerApi(call)) ||
+      (await push.answer(call)) ||
       (await answerPage(call)) ||
       (await answerRelease(call, releases));
     if (!isAnswered) {
@@ -107,7 +114,7 @@ export async function startService({
   };
 
   const { host, close } = await listen(name, store.server, store.ca, respond, {
-    upgrade: speechSocket(store),
+    upgrade: (...request) => void (push.connect(...request) || speech(...request)),
     ports: store.ports,
   });
   store.ports = [host.port, host.plainPort!];
@@ -116,6 +123,7 @@ export async function startService({
     origin: `https://${name}`,
     received,
     close,
+    push,
     behave: (path, behaviour) => void (behaviour ? behaviours.set(path, behaviour) : behaviours.delete(path)),
     signIn: (person) => store.signIn(person),
     signOut: (token) => store.signOut(token),
@@ -138,7 +146,7 @@ function isFromElsewhere(request: IncomingMessage, name: string): boolean {
 const isFromBrowser = ({ headers }: IncomingMessage): boolean => !!headers.origin?.startsWith('isolated-app://');
 
 /** Null when the body was refused; the answer is sent then. */
-async function readBody({ request, response }: Exchange): Promise<string | null> {
+async function readBody({ request, response }: Exchange): Promise<Buffer | null> {
   const chunks: Buffer[] = [];
   let size = 0;
   for await (const chunk of request as AsyncIterable<Buffer>) {
@@ -149,7 +157,7 @@ async function readBody({ request, response }: Exchange): Promise<string | null>
     }
     chunks.push(chunk);
   }
-  return Buffer.concat(chunks).toString('utf8');
+  return Buffer.concat(chunks);
 }
 
 /** True when the request is answered, or never will be. */

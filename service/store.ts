@@ -3,6 +3,7 @@ import { randomBytes, randomUUID } from 'node:crypto';
 import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { type Identity, makeAuthority, makeCertificate } from './certificate.ts';
+import type { Held, Subscription } from './push.ts';
 
 export type Account = {
   userId: string;
@@ -20,11 +21,15 @@ type Stored = {
   tokens: Record<string, string>;
   /** Of the last start, for TLS and without; a browser that starts quickly counts on them. */
   ports?: number[];
+  pushes?: Pushes;
 };
+type Pushes = { subscriptions: Record<string, Subscription>; held: Held[] };
 
 export class Store {
   readonly #file: string | undefined;
   readonly #data: Stored;
+  /** Some tokens are good no longer. */
+  onSignedOut = (): void => {};
 
   constructor(name: string, file?: string) {
     this.#file = file;
@@ -40,6 +45,10 @@ export class Store {
     if (String(ports) === String(this.ports)) return;
     this.#data.ports = ports;
     this.save();
+  }
+
+  get pushes(): Pushes {
+    return (this.#data.pushes ??= { subscriptions: {}, held: [] });
   }
 
   get ca(): string {
@@ -70,11 +79,13 @@ export class Store {
   signOut(token: string): void {
     delete this.#data.tokens[token];
     this.save();
+    this.onSignedOut();
   }
 
   signOutAll(): void {
     this.#data.tokens = {};
     this.save();
+    this.onSignedOut();
   }
 
   save(): void {

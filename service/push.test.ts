@@ -1,0 +1,138 @@
+import { Agent, request } from 'node:https';
+import { afterEach, expect, test, vi } from 'vitest';
+import * as webPush from 'web-push';
+import { WebSocket } from 'ws';
+import type { PushFrame, PushWish } from '../src/shared/push.ts';
+import { type Service, startService } from './service.ts';
+
+let service: Service;
+const clients: WebSocket[] = [];
+afterEach(async () => {
+  for (const client of clients.splice(0)) client.terminate();
+  await service.close();
+});
+
+const site = webPush.generateVAPIDKeys();
+const other = webPush.generateVAPIDKeys();
+
+/** Goes to the service's port whatever name is asked for, as a site's server finds it by its name. */
+const agent = () => {
+  const { port, ca } = service.host;
+  const own = new Agent({ ca });
+  const connect = own.createConnection.bind(own);
+  own.createConnection = (options, callback) => connect({ ...options, host: '127.0.0.1', port }, callback);
+  return own;
+};
+
+function ask(method: string, address: string, token: string, body = ''): Promise<{ status: number; text: string }> {
+  return new Promise((resolve, reject) => {
+    request(address, { method, agent: agent(), headers: { authorization: `Bearer ${token}` } }, async (response) => {
+      let text = '';
+      for await (const chunk of response.setEncoding('utf8')) text += chunk;
+      resolve({ status: response.statusCode ?? 0, text });
+    })
+      .on('error', reject)
+      .end(body);
+  });
+}
+
+async function subscribe(token: string, wish: Partial<PushWish> = {}): Promise<webPush.PushSubscription> {
+  const { publicKey: applicationServerKey } = site;
+  const all = { deviceToken: 'd1', platform: 'desktop', origin: 'https://news.test', applicationServerKey, ...wish };
+  const { status, text } = await ask('POST', `${service.origin}/push/subscriptions`, token, JSON.stringify(all));
+  expect(status).toBe(201);
+  return JSON.parse(text);
+}
+
+const send = (to: webPush.PushSubscription, text: string, { keys = site, TTL = 60, topic = '' } = {}) =>
+  webPush
+    .sendNotification(to, text, {
+      TTL,
+      agent: agent(),
+      vapidDetails: { subject: 'mailto:a@news.test', ...keys },
+      ...(topic && { topic }),
+    })
+    .then(
+      ({ statusCode }) => statusCode,
+      ({ statusCode, message }) => statusCode ?? message,
+    );
+
+/** What a browser hears. It says that it has, or not. */
+function listen(token: string, { device = 'd1', confirms = true } = {}) {
+  const { port, ca } = service.host;
+  const client = new WebSocket(`wss://quibnet.test:${port}/ws/push?token=${token}&device=${device}`, {
+    ca,
+    agent: agent(),
+  });
+  clients.push(client);
+  const heard: PushFrame[] = [];
+  client.on('error', () => {});
+  client.on('message', (data) => {
+    const frame = JSON.parse(String(data)) as PushFrame;
+    heard.push(frame);
+    if (confirms) client.send(JSON.stringify({ got: frame.id }));
+  });
+  return { heard, client, isOpen: new Promise((resolve) => client.once('open', resolve)) };
+}
+
+test('a message reaches the browser that subscribed, opened and with what can be shown of it', async () => {
+  service = await startService();
+  const [ada, bo] = [service.signIn('Ada'), service.signIn('Bo')];
+  const subscription = await subscribe(ada);
+  const [mine, elsewhere, theirs] = [listen(ada), listen(ada, { device: 'd2' }), listen(bo)];
+  await Promise.all([mine.isOpen, elsewhere.isOpen, theirs.isOpen]);
+  const text = JSON.stringify({ notification: { title: 'Größe', body: 'Rain', data: { url: '/today' } } });
+  expect(await send(subscription, text)).toBe(201);
+  await vi.waitFor(() => expect(mine.heard).toHaveLength(1));
+  const [frame] = mine.heard;
+  expect(frame).toMatchObject({ appName: 'news.test', title: 'Größe', body: 'Rain', uri: '/today' });
+  expect(Buffer.from(frame!.payload!, 'base64').toString()).toBe(text);
+  service.push.send(
+    JSON.parse((await ask('POST', `${service.origin}/api/accountMenu`, ada, '{"input":{}}')).text).result.userId,
+    { title: 'To all' },
+  );
+  await vi.waitFor(() =>
+    expect([mine, elsewhere].map(({ heard }) => heard.at(-1)?.title)).toEqual(['To all', 'To all']),
+  );
+  expect([elsewhere.heard.length, theirs.heard.length]).toEqual([1, 0]);
+});
+
+test('only the key that the site subscribed with may send, and only to what still stands', async () => {
+  service = await startService();
+  const [ada, bo] = [service.signIn('Ada'), service.signIn('Bo')];
+  const subscription = await subscribe(ada);
+  expect(await send(subscription, 'x', { keys: other })).toBe(403);
+  const forged = { ...site, privateKey: other.privateKey };
+  expect(await send(subscription, 'x', { keys: forged })).toBe(403);
+  const misread = { ...subscription, keys: { ...subscription.keys, auth: Buffer.alloc(16).toString('base64url') } };
+  expect(await send(misread, 'x')).toBe(400);
+  expect((await ask('DELETE', subscription.endpoint, bo)).status).toBe(403);
+  expect(await send(subscription, 'x')).toBe(201);
+  expect((await ask('DELETE', subscription.endpoint, ada)).status).toBe(200);
+  expect(await send(subscription, 'x')).toBe(410);
+  expect((await ask('POST', `${service.origin}/push/subscriptions`, 'nobody', '{}')).status).toBe(401);
+});
+
+test('what nobody hears waits: until it was received, replaced or too old; signing out ends all', async () => {
+  service = await startService();
+  const ada = service.signIn('Ada');
+  const subscription = await subscribe(ada);
+  await send(subscription, 'at once or never', { TTL: 0 });
+  await send(subscription, 'first score', { topic: 'score' });
+  await send(subscription, 'last score', { topic: 'score' });
+  const lost = listen(ada, { confirms: false });
+  await vi.waitFor(() => expect(lost.heard.map(({ body }) => body)).toEqual(['last score']));
+  service.push.cut();
+  const next = listen(ada);
+  await vi.waitFor(() => expect(next.heard).toEqual(lost.heard));
+  await send(subscription, 'then');
+  await vi.waitFor(() => expect(next.heard.at(-1)?.body).toBe('then'));
+  next.client.close();
+  const later = listen(ada);
+  await later.isOpen;
+  const closed = new Promise((resolve) => later.client.once('close', resolve));
+  service.signOut(ada);
+  expect(await closed).toBe(4401);
+  expect(later.heard).toEqual([]);
+  expect(await send(subscription, 'x')).toBe(410);
+});
