@@ -187,7 +187,7 @@ async function app(call: Call, subdomain: string): Promise<boolean> {
     return send(call, 'image/svg+xml', await tile(one.glyph, one.colour));
   if (pathname === '/manifest.webmanifest')
     return manifest(call, { name: one.title, start_url: '/', icon: '/icon.png', colour: one.colour });
-  if (pathname !== '/' && !(subdomain === 'chat' && pathname === '/new-chat')) return false;
+  if (pathname !== '/' && !(subdomain === 'chat' && /^\/(new-chat|settings\/[^/]+)$/.test(pathname))) return false;
   return html(call, one.title, `apps/${subdomain}`);
 }
 
@@ -265,7 +265,7 @@ function redirect({ response }: Call, location: string, setCookie?: string): boo
   return true;
 }
 
-const cookie = ({ request }: Call): string | undefined =>
+export const cookie = ({ request }: Call): string | undefined =>
   request.headers.cookie
     ?.split('; ')
     .find((each) => each.startsWith(`${AUTH_COOKIE}=`))

@@ -106,6 +106,7 @@ export async function startService({
       (await answerCodeHost(call)) ||
       (await answerApi(call)) ||
       (await push.answer(call)) ||
+      (call.subdomain === 'chat' && (await import('./chat.ts')).answerChat(call)) ||
       (await answerPage(call)) ||
       (await answerRelease(call, releases));
     if (!isAnswered) {

@@ -26,13 +26,13 @@ type Stored = {
 type Pushes = { subscriptions: Record<string, Subscription>; held: Held[] };
 
 export class Store {
-  readonly #file: string | undefined;
+  readonly file: string | undefined;
   readonly #data: Stored;
   /** Some tokens are good no longer. */
   onSignedOut = (): void => {};
 
   constructor(name: string, file?: string) {
-    this.#file = file;
+    this.file = file;
     const known = read(file, name);
     this.#data = known ?? create(name);
     if (!known) this.save();
@@ -63,6 +63,10 @@ export class Store {
     return userId === undefined ? undefined : this.#data.accounts[userId];
   }
 
+  people(): { id: string; name: string }[] {
+    return Object.values(this.#data.accounts).map(({ userId, name }) => ({ id: userId, name }));
+  }
+
   /** The same name is the same account, wherever it signs in. */
   signIn(name: string): string {
     const known = Object.values(this.#data.accounts).find(
@@ -89,12 +93,12 @@ export class Store {
   }
 
   save(): void {
-    if (!this.#file) return;
-    const aside = `${this.#file}.${process.pid}-1.tmp`;
+    if (!this.file) return;
+    const aside = `${this.file}.${process.pid}-1.tmp`;
     try {
-      mkdirSync(dirname(this.#file), { recursive: true, mode: 0o700 });
+      mkdirSync(dirname(this.file), { recursive: true, mode: 0o700 });
       writeFileSync(aside, JSON.stringify(this.#data), { mode: 0o600 });
-      renameSync(aside, this.#file);
+      renameSync(aside, this.file);
     } catch (error) {
       rmSync(aside, { force: true });
       console.error('[service] not saved, a full disk perhaps; the next change tries again:', error);

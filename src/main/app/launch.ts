@@ -66,6 +66,7 @@ export class Launch {
           url: settings.serviceOrigin,
           name: settings.authCookie,
           value: env.QUIB_TEST_AUTH_TOKEN,
+          domain: `.${new URL(settings.serviceOrigin).hostname}`, // its apps too, as after a sign-in
           path: '/',
           sameSite: 'no_restriction',
           secure: true,

@@ -1,0 +1,63 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, expect, test, vi } from 'vitest';
+import { Chats } from './chats.ts';
+import { type Account, Store } from './store.ts';
+
+const folder = mkdtempSync(join(tmpdir(), 'chats-'));
+afterEach(() => rmSync(folder, { recursive: true, force: true }));
+
+const store = new Store('quibnet.test');
+const [ada, bob, cleo] = ['Ada', 'Bob', 'Cleo'].map((name) => store.account(store.signIn(name))!) as [
+  Account,
+  Account,
+  Account,
+];
+const titles = (chats: Chats, who: Account) => chats.all(who).map(({ title, unread }) => [title, unread]);
+
+test('two people write to each other: what is new counts until it is read, and all of it is on disk', () => {
+  const file = join(folder, 'chats.sqlite');
+  const chats = new Chats(store, file);
+  const hear = vi.fn();
+  const id = chats.start(ada, [bob.userId]);
+  chats.watch(bob, hear);
+  const picture = `data:image/jpeg;base64,${Buffer.from('a picture').toString('base64')}`;
+  chats.say(ada, id, { text: 'Hello', sent: '1' });
+  chats.say(ada, id, { text: '', share: { title: 'A page', url: 'https://a.test/', picture }, sent: '2' });
+  chats.say(ada, id, { text: 'sent again after a lost answer', sent: '2' });
+  expect(hear).toHaveBeenCalled();
+  expect(chats.start(bob, [ada.userId])).toBe(id);
+
+  const later = new Chats(store, file);
+  expect([titles(later, ada), titles(later, bob)]).toEqual([
+    [
+      ['Bob', 0],
+      ['Notes to self', 0],
+    ],
+    [
+      ['Ada', 2],
+      ['Notes to self', 0],
+    ],
+  ]);
+  const [, page] = later.lines(bob, id);
+  expect(page).toMatchObject({ by: ada.userId, share: { title: 'A page' }, hasPicture: true });
+  expect(Buffer.from(later.picture(bob, page!.id)!).toString()).toBe('a picture');
+  expect(later.picture(cleo, page!.id)).toBeNull();
+  expect(() => later.lines(cleo, id)).toThrow('no longer exists');
+  later.read(bob, id);
+  expect(titles(later, bob)[0]).toEqual(['Ada', 0]);
+});
+
+test('its owner ends a conversation for all, others leave it, and notes to oneself stay', () => {
+  const chats = new Chats(store, ':memory:');
+  const id = chats.start(ada, [bob.userId, cleo.userId], 'Lisbon');
+  chats.remove(bob, id);
+  expect(titles(chats, bob)).toEqual([['Notes to self', 0]]);
+  expect(chats.lines(cleo, id).at(-1)).toMatchObject({ by: null, text: 'Bob left.' });
+  chats.change(cleo, id, { add: [bob.userId] });
+  expect(titles(chats, bob)[0]![0]).toBe('Lisbon');
+  chats.remove(ada, id);
+  expect(titles(chats, cleo)).toEqual([['Notes to self', 0]]);
+  expect(() => chats.remove(ada, chats.all(ada)[0]!.id)).toThrow('Your notes to yourself stay.');
+});

@@ -1,0 +1,260 @@
+/** What people on this service write to each other. In a file of its own, since it grows with every word and holds pictures. */
+import { randomUUID } from 'node:crypto';
+import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
+import type { Account, Store } from './store.ts';
+
+type Person = { id: string; name: string };
+export type Share = { title: string; url: string; excerpt?: string; picture?: string };
+export type Chat = {
+  id: string;
+  title: string;
+  /** The name that somebody gave it; others are called by who is in them. */
+  named: string;
+  kind: 'self' | 'pair' | 'group';
+  isOwner: boolean;
+  people: Person[];
+  pinned: boolean;
+  unread: number;
+  last: { text: string; by: string | null; at: number } | null;
+};
+export type Line = {
+  id: number;
+  by: string | null;
+  at: number;
+  text: string;
+  share?: Omit<Share, 'picture'>;
+  hasPicture: boolean;
+};
+
+/** Something that cannot be done, in words for the person. */
+export class Refused extends Error {}
+
+const MOST_LINES = 500;
+const JPEG = 'data:image/jpeg;base64,';
+
+type Row = Record<string, never>;
+type ChatRow = { id: string; title: string; kind: Chat['kind']; owner: string; pinned: number; seen: number };
+type LineRow = { id: number; person: string | null; at: number; text: string; share: string | null; pictured: number };
+
+export class Chats {
+  readonly #store: Store;
+  readonly #data: DatabaseSync;
+  readonly #watchers = new Map<string, Set<() => void>>();
+
+  constructor(store: Store, file: string) {
+    this.#store = store;
+    this.#data = new DatabaseSync(file);
+    this.#data.exec(`
+      PRAGMA journal_mode = WAL;
+      PRAGMA synchronous = NORMAL;
+      PRAGMA foreign_keys = ON;
+      CREATE TABLE IF NOT EXISTS chats (id TEXT PRIMARY KEY, title TEXT NOT NULL, kind TEXT NOT NULL, owner TEXT NOT NULL);
+      CREATE TABLE IF NOT EXISTS members (
+        chat TEXT NOT NULL REFERENCES chats ON DELETE CASCADE, person TEXT NOT NULL,
+        pinned INTEGER NOT NULL DEFAULT 0, seen INTEGER NOT NULL DEFAULT 0, gone INTEGER NOT NULL DEFAULT 0,
+        PRIMARY KEY (chat, person));
+      CREATE TABLE IF NOT EXISTS lines (
+        id INTEGER PRIMARY KEY AUTOINCREMENT, chat TEXT NOT NULL REFERENCES chats ON DELETE CASCADE, person TEXT, at INTEGER NOT NULL,
+        text TEXT NOT NULL, share TEXT, picture BLOB, sent TEXT UNIQUE);
+      CREATE INDEX IF NOT EXISTS lines_of_chat ON lines (chat, id);`);
+  }
+
+  /** Those with the newest words first. */
+  all(me: Account): Chat[] {
+    const rows = this.#all<ChatRow>(
+      `SELECT chats.*, pinned, seen FROM chats JOIN members ON chat = chats.id WHERE person = ? AND gone = 0
+       ORDER BY (SELECT max(id) FROM lines WHERE chat = chats.id) DESC, chats.rowid DESC`,
+      me.userId,
+    );
+    if (!rows.some(({ kind }) => kind === 'self')) {
+      this.#make('self', me, []);
+      return this.all(me);
+    }
+    return rows.map((row) => this.#describe(row, me));
+  }
+
+  lines(me: Account, id: string): Line[] {
+    this.#find(me, id);
+    return this.#all<LineRow>(
+      'SELECT id, person, at, text, share, picture IS NOT NULL AS pictured FROM lines WHERE chat = ? ORDER BY id DESC LIMIT ?',
+      id,
+      MOST_LINES,
+    )
+      .reverse()
+      .map(({ id: line, person, at, text, share, pictured }) => ({
+        id: line,
+        by: person,
+        at,
+        text,
+        ...(share !== null && { share: JSON.parse(share) as Share }),
+        hasPicture: pictured === 1,
+      }));
+  }
+
+  picture(me: Account, line: number): Uint8Array | null {
+    const [found] = this.#all<{ picture: Uint8Array | null }>(
+      'SELECT picture FROM lines JOIN members USING (chat) WHERE id = ? AND members.person = ? AND gone = 0',
+      line,
+      me.userId,
+    );
+    return found?.picture ?? null;
+  }
+
+  /** Two people have one conversation with each other, whoever begins it. */
+  start(me: Account, wanted: unknown, title = ''): string {
+    const others = this.#people(wanted).filter(({ id }) => id !== me.userId);
+    if (others.length === 0) throw new Refused('Choose somebody to write to.');
+    const isPair = others.length === 1 && !title;
+    const known = isPair && this.all(me).find(({ kind, people }) => kind === 'pair' && people[0]?.id === others[0]!.id);
+    return known ? known.id : this.#make(isPair ? 'pair' : 'group', me, others, title);
+  }
+
+  /** `sent` is made by whoever sends: the same words that are sent again after a bad connection come once. */
+  say(me: Account, id: string, { text, share, sent }: { text: string; share?: Share | undefined; sent: string }): void {
+    this.#find(me, id);
+    const { picture, ...link } = share ?? {};
+    const { lastInsertRowid } = this.#run(
+      'INSERT OR IGNORE INTO lines (chat, person, at, text, share, picture, sent) VALUES (?, ?, ?, ?, ?, ?, ?)',
+      id,
+      me.userId,
+      Date.now(),
+      text,
+      share ? JSON.stringify(link) : null,
+      picture?.startsWith(JPEG) ? Buffer.from(picture.slice(JPEG.length), 'base64') : null,
+      `${me.userId} ${sent}`,
+    );
+    this.#run('UPDATE members SET seen = max(seen, ?) WHERE chat = ? AND person = ?', lastInsertRowid, id, me.userId);
+    this.#tell(id);
+  }
+
+  read(me: Account, id: string): void {
+    this.#find(me, id);
+    const { changes } = this.#run(
+      `UPDATE members SET seen = (SELECT max(id) FROM lines WHERE chat = ?1)
+       WHERE chat = ?1 AND person = ?2 AND seen < (SELECT max(id) FROM lines WHERE chat = ?1)`,
+      id,
+      me.userId,
+    );
+    if (changes) this.#wake(me.userId);
+  }
+
+  pin(me: Account, id: string, pinned: boolean): void {
+    this.#find(me, id);
+    this.#run('UPDATE members SET pinned = ? WHERE chat = ? AND person = ?', Number(pinned), id, me.userId);
+    this.#wake(me.userId);
+  }
+
+  /** Its owner ends it for everybody, others leave it. */
+  remove(me: Account, id: string): void {
+    const { kind, isOwner } = this.#find(me, id);
+    if (kind === 'self') throw new Refused('Your notes to yourself stay.');
+    if (isOwner) {
+      const everybody = this.#members(id);
+      this.#run('DELETE FROM chats WHERE id = ?', id);
+      for (const person of everybody) this.#wake(person);
+      return;
+    }
+    this.#note(id, `${me.name} left.`);
+    this.#run('UPDATE members SET gone = 1, pinned = 0 WHERE chat = ? AND person = ?', id, me.userId);
+    this.#tell(id);
+    this.#wake(me.userId);
+  }
+
+  change(me: Account, id: string, { title, add }: { title?: string | undefined; add?: unknown }): void {
+    const { kind, people } = this.#find(me, id);
+    if (kind === 'self') throw new Refused('Your notes are yours alone.');
+    if (title !== undefined) this.#run('UPDATE chats SET title = ? WHERE id = ?', title, id);
+    const known = new Set([me.userId, ...people.map((person) => person.id)]);
+    for (const person of this.#people(add).filter((one) => !known.has(one.id))) {
+      this.#run('INSERT INTO members (chat, person) VALUES (?, ?) ON CONFLICT DO UPDATE SET gone = 0', id, person.id);
+      this.#run("UPDATE chats SET kind = 'group' WHERE id = ?", id);
+      this.#note(id, `${me.name} added ${person.name}.`);
+    }
+    this.#tell(id);
+  }
+
+  /** Hears of everything that is new for somebody. */
+  watch(me: Account, hear: () => void): () => void {
+    const set = this.#watchers.get(me.userId) ?? new Set();
+    this.#watchers.set(me.userId, set.add(hear));
+    return () => void set.delete(hear);
+  }
+
+  #describe({ id, title, kind, owner, pinned, seen }: ChatRow, me: Account): Chat {
+    const members = this.#all<{ person: string; gone: number }>(
+      'SELECT person, gone FROM members WHERE chat = ? AND person <> ?',
+      id,
+      me.userId,
+    );
+    const names = (among: typeof members) => this.#people(among.map(({ person }) => person));
+    const people = names(members.filter(({ gone }) => !gone));
+    const called = (people.length > 0 ? people : names(members)).map(({ name }) => name).join(', ');
+    const [last] = this.#all<LineRow>('SELECT * FROM lines WHERE chat = ? ORDER BY id DESC LIMIT 1', id);
+    const [{ unread } = { unread: 0 }] = this.#all<{ unread: number }>(
+      'SELECT count(*) AS unread FROM lines WHERE chat = ? AND id > ? AND person <> ?',
+      id,
+      seen,
+      me.userId,
+    );
+    return {
+      id,
+      title: title || (kind === 'self' ? 'Notes to self' : called),
+      named: title,
+      kind,
+      isOwner: owner === me.userId,
+      people,
+      pinned: pinned === 1,
+      unread,
+      last: last
+        ? {
+            text: last.text || (JSON.parse(last.share ?? '{}') as Partial<Share>).title || '',
+            by: last.person,
+            at: last.at,
+          }
+        : null,
+    };
+  }
+
+  #find(me: Account, id: string): Chat {
+    const chat = this.all(me).find((one) => one.id === id);
+    if (!chat) throw new Refused('This conversation no longer exists.');
+    return chat;
+  }
+
+  #make(kind: Chat['kind'], me: Account, others: Person[], title = ''): string {
+    const id = randomUUID();
+    this.#run('INSERT INTO chats VALUES (?, ?, ?, ?)', id, title, kind, me.userId);
+    for (const person of [me.userId, ...others.map((one) => one.id)])
+      this.#run('INSERT INTO members (chat, person) VALUES (?, ?)', id, person);
+    this.#tell(id);
+    return id;
+  }
+
+  #note(chat: string, text: string): void {
+    this.#run('INSERT INTO lines (chat, at, text) VALUES (?, ?, ?)', chat, Date.now(), text);
+  }
+
+  #people(ids: unknown): Person[] {
+    const wanted = new Set(Array.isArray(ids) ? ids : []);
+    return this.#store.people().filter(({ id }) => wanted.has(id));
+  }
+
+  #members = (chat: string): string[] =>
+    this.#all<{ person: string }>('SELECT person FROM members WHERE chat = ? AND gone = 0', chat).map(
+      ({ person }) => person,
+    );
+
+  #tell(chat: string): void {
+    for (const person of this.#members(chat)) this.#wake(person);
+  }
+
+  #wake(person: string): void {
+    for (const hear of [...(this.#watchers.get(person) ?? [])]) hear();
+  }
+
+  #all<Found>(sql: string, ...values: SQLInputValue[]): Found[] {
+    return this.#data.prepare(sql).all(...values) as Row[] as Found[];
+  }
+
+  #run = (sql: string, ...values: SQLInputValue[]) => this.#data.prepare(sql).run(...values);
+}

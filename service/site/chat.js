@@ -1,0 +1,601 @@
+// The chat: conversations of the people on this service. Inside the browser `quibBrowser` carries messages between it and the
+// frame around it, which then lists the conversations itself.
+import { make } from '/-/app.js';
+
+const frame = globalThis.quibBrowser;
+const PATIENCE_MS = 20_000;
+const SAME_BREATH_MS = 5 * 60_000;
+const MOST_LISTED = 24;
+
+let known = { me: null, people: [], chats: [] };
+let openId = null;
+let lines = [];
+
+class Trouble extends Error {}
+
+async function ask(command, given = {}) {
+  let response;
+  try {
+    response = await fetch(`/chats/${command}`, {
+      method: 'POST',
+      headers: { 'content-type': 'application/json' },
+      body: JSON.stringify(given),
+      signal: AbortSignal.timeout(PATIENCE_MS),
+    });
+  } catch {
+    throw new Trouble('The service does not answer. Try again in a moment.');
+  }
+  const answer = await response.json().catch(() => null);
+  if (response.ok) return answer;
+  throw Object.assign(new Trouble(answer?.error ?? 'The service could not do that.'), { status: response.status });
+}
+
+// What was written but not sent, and pages that came from the browser. It outlives the panel, and belongs to one person.
+const drafts = {
+  key: (id) => `draft:${known.me?.id}:${id ?? ''}`,
+  of(id) {
+    try {
+      return JSON.parse(localStorage.getItem(this.key(id))) ?? {};
+    } catch {
+      return {};
+    }
+  },
+  keep(id, draft) {
+    if (draft.text || draft.share) localStorage.setItem(this.key(id), JSON.stringify(draft));
+    else localStorage.removeItem(this.key(id));
+  },
+};
+
+const ICONS = {
+  back: 'm15 18-6-6 6-6',
+  more: 'M5 12h.01M12 12h.01M19 12h.01',
+  add: 'M5 12h14M12 5v14',
+  away: 'M18 6 6 18M6 6l12 12',
+};
+function iconButton(icon, label, onclick, className = '') {
+  const button = make('button', {
+    type: 'button',
+    className: `icon ${className}`,
+    title: label,
+    ariaLabel: label,
+    onclick,
+  });
+  button.innerHTML = `<svg viewBox="0 0 24 24" aria-hidden="true"><path d="${ICONS[icon]}"/></svg>`;
+  return button;
+}
+
+function plate(seed, name) {
+  let hash = 0;
+  for (const character of seed) hash = (Math.imul(hash, 33) + character.charCodeAt(0)) >>> 0;
+  const letter =
+    name
+      .replace(/[^\p{L}\p{N}]/gu, '')
+      .charAt(0)
+      .toUpperCase() || '?';
+  const element = make('i', { className: 'plate', textContent: letter, ariaHidden: 'true' });
+  element.style.background = `hsl(${hash % 360} 48% 42%)`;
+  return element;
+}
+
+const nameOf = (id) => (id === known.me.id ? 'You' : (known.people.find((one) => one.id === id)?.name ?? 'Somebody'));
+const chatOf = (id) => known.chats.find((chat) => chat.id === id);
+const byDefault = (a, b) => Number(b.pinned) - Number(a.pinned);
+
+// What the frame lists, and the number on the app's icon.
+function publish() {
+  frame?.publishConversations?.({
+    conversations: known.chats.slice(0, MOST_LISTED).map(({ id, title, unread, pinned, last }) => ({
+      id,
+      title,
+      unread,
+      ...(pinned && { pinned }),
+      ...(last && { lastMessage: last.by === known.me.id ? `You: ${last.text}` : last.text }),
+    })),
+    activeConversationId: openId,
+    complete: known.chats.length <= MOST_LISTED,
+    loaded: true,
+  });
+}
+
+const body = document.body;
+const trouble = make('p', { className: 'trouble', role: 'status' });
+const nav = make('nav', { ariaLabel: 'Conversations' });
+const main = make('main');
+const say = (text = '', isRed = false) => {
+  trouble.textContent = text;
+  trouble.classList.toggle('red', isRed);
+};
+const attempt = async (work) => {
+  try {
+    say();
+    return await work();
+  } catch (error) {
+    if (!(error instanceof Trouble)) throw error;
+    say(error.message, true);
+    return null;
+  }
+};
+
+// ---- Conversations
+
+function chatRow(chat, onclick) {
+  const { id, title, unread, last } = chat;
+  const row = make(
+    'button',
+    { type: 'button', className: 'chat', onclick },
+    plate(id, title),
+    make(
+      'span',
+      {},
+      make('b', { className: 'cut', textContent: title }),
+      make('small', { className: 'cut', textContent: last ? last.text.replaceAll('\n', ' ') : 'Nothing here yet' }),
+    ),
+  );
+  row.setAttribute('aria-current', id === openId);
+  if (unread)
+    row.append(make('i', { className: 'count', textContent: unread > 99 ? '99+' : unread, title: `${unread} unread` }));
+  return row;
+}
+
+function pageCard({ title, url, excerpt, picture }, { source = picture, drop } = {}) {
+  const link = make('a', { href: url, target: '_blank', rel: 'noopener', textContent: title });
+  const card = make(
+    'div',
+    { className: `page ${drop ? 'draft' : ''}` },
+    link,
+    make('small', { className: 'cut', textContent: url }),
+  );
+  const part = (name, element) => {
+    const box = make('div', { className: 'part' }, element);
+    if (drop) box.append(iconButton('away', `Leave out the ${name}`, () => drop(name)));
+    card.append(box);
+  };
+  if (drop) card.append(iconButton('away', 'Leave out the page', () => drop('page')));
+  if (excerpt) part('text', make('blockquote', { textContent: excerpt }));
+  if (source) part('picture', make('img', { src: source, alt: `Picture of ${title}` }));
+  return card;
+}
+
+function drawList() {
+  const add = iconButton('add', 'New chat', () => location.assign('/new-chat'));
+  const rows = known.chats.toSorted(byDefault).map((chat) => chatRow(chat, () => open(chat.id)));
+  nav.replaceChildren(
+    make('div', { className: 'head' }, make('h1', { textContent: 'Chats' }), add),
+    make('div', { className: 'scrolls' }, ...rows),
+  );
+}
+
+const dayOf = (at) => {
+  const day = new Date(at);
+  const days = Math.round((new Date().setHours(0, 0, 0, 0) - new Date(at).setHours(0, 0, 0, 0)) / 86_400_000);
+  if (days < 2) return days === 0 ? 'Today' : 'Yesterday';
+  return day.toLocaleDateString('en', { weekday: 'short', day: 'numeric', month: 'short' });
+};
+
+function lineRows({ id: chatId, kind }) {
+  // Who one writes with alone has the looks of the conversation.
+  const seedOf = (by) => (kind === 'pair' && by !== known.me.id ? chatId : by);
+  let before = null;
+  return lines.flatMap((line) => {
+    const { id, by, at, text, share, hasPicture } = line;
+    const rows = [];
+    if (!before || dayOf(before.at) !== dayOf(at)) {
+      rows.push(make('small', { className: 'day', textContent: dayOf(at) }));
+      before = null;
+    }
+    if (by === null) {
+      before = null;
+      return [...rows, make('p', { className: 'note', textContent: text })];
+    }
+    const goesOn = before?.by === by && at - before.at < SAME_BREATH_MS;
+    before = line;
+    const said = make('div');
+    if (!goesOn)
+      said.append(
+        make(
+          'header',
+          {},
+          make('b', { className: 'cut', textContent: nameOf(by) }),
+          make('time', { textContent: new Date(at).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' }) }),
+        ),
+      );
+    if (text) said.append(make('p', { textContent: text }));
+    if (share) said.append(pageCard(share, { source: hasPicture && `/chats/picture/${id}` }));
+    return [
+      ...rows,
+      make(
+        'div',
+        { className: `line ${goesOn ? 'more' : ''}` },
+        ...(goesOn ? [] : [plate(seedOf(by), nameOf(by))]),
+        said,
+      ),
+    ];
+  });
+}
+
+const list = make('div', { id: 'lines', className: 'scrolls', ariaLive: 'polite' });
+const text = make('textarea', { rows: 1, maxLength: 4000, ariaLabel: 'Message' });
+const send = make('button', { className: 'main', textContent: 'Send' });
+const attached = make('div');
+const composer = make('form', { className: 'composer' }, attached, make('div', { className: 'write' }, text, send));
+let sending = null;
+
+text.oninput = () => {
+  drafts.keep(openId, { ...drafts.of(openId), text: text.value });
+  send.disabled = !text.value.trim() && !drafts.of(openId).share;
+};
+text.onkeydown = (event) => {
+  if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+  event.preventDefault();
+  composer.requestSubmit();
+};
+composer.onsubmit = async (event) => {
+  event.preventDefault();
+  const id = openId;
+  const draft = drafts.of(id);
+  const words = draft.text?.trim() ?? '';
+  if (send.disabled || (!words && !draft.share)) return;
+  // The same words keep their mark, so that a second try after a bad connection is no second message.
+  const content = JSON.stringify([id, draft]);
+  if (sending?.content !== content) sending = { content, mark: crypto.randomUUID() };
+  send.disabled = true;
+  const { screenshot, ...page } = draft.share ?? {};
+  const share = draft.share && { ...page, picture: screenshot?.dataUrl };
+  const done = await attempt(async () => {
+    await ask('say', { id, text: words, share, sent: sending.mark });
+    return true;
+  });
+  send.disabled = false;
+  if (done) {
+    sending = null;
+    drafts.keep(id, {});
+    if (id === openId) drawDraft();
+    await refresh();
+  }
+  text.focus();
+};
+
+function drawDraft() {
+  const draft = drafts.of(openId);
+  text.value = draft.text ?? '';
+  const drop = (part) => {
+    const { excerpt, screenshot, ...page } = draft.share;
+    const share =
+      part === 'page'
+        ? undefined
+        : { ...page, ...(part !== 'text' && { excerpt }), ...(part !== 'picture' && { screenshot }) };
+    drafts.keep(openId, { ...drafts.of(openId), share });
+    drawDraft();
+  };
+  const { share } = draft;
+  attached.replaceChildren(...(share ? [pageCard({ ...share, picture: share.screenshot?.dataUrl }, { drop })] : []));
+  text.placeholder = share
+    ? 'Add a few words'
+    : `Write to ${chatOf(openId)?.kind === 'self' ? 'yourself' : chatOf(openId)?.title}`;
+  send.disabled = !draft.text?.trim() && !share;
+}
+
+function drawOpen() {
+  const chat = chatOf(openId);
+  body.classList.toggle('open', Boolean(chat));
+  if (!chat) return drawNoneOpen();
+  const isAtEnd = list.scrollHeight - list.scrollTop - list.clientHeight < 40;
+  if (!main.contains(composer) || main.dataset.chat !== openId) {
+    main.dataset.chat = openId;
+    main.replaceChildren(make('div', { className: 'head' }), trouble, list, composer);
+    drawDraft();
+  }
+  const others = chat.kind === 'group' ? `${chat.people.length + 1} people` : '';
+  main.firstChild.replaceChildren(
+    iconButton('back', 'All chats', () => open(null), 'back'),
+    make('h1', { className: 'cut', textContent: chat.title, title: chat.people.map(({ name }) => name).join(', ') }),
+    make('small', { textContent: others }),
+    iconButton('more', 'Conversation settings', () => location.assign(`/settings/${encodeURIComponent(chat.id)}`)),
+  );
+  const empty = chat.kind === 'self' ? 'What you write here only you can read.' : `Say hello to ${chat.title}.`;
+  list.replaceChildren(...(lines.length ? lineRows(chat) : [make('p', { className: 'empty', textContent: empty })]));
+  if (isAtEnd || list.dataset.chat !== openId) list.scrollTop = list.scrollHeight;
+  list.dataset.chat = openId;
+}
+
+// With a page to pass on this is where one says to whom.
+function drawNoneOpen() {
+  delete main.dataset.chat;
+  const { share } = drafts.of(null);
+  const drop = () => {
+    drafts.keep(null, {});
+    draw();
+  };
+  const isListed = share || body.classList.contains('picked');
+  const rows = known.chats.toSorted(byDefault).map((chat) => chatRow(chat, () => open(chat.id)));
+  const start = make('button', {
+    type: 'button',
+    textContent: 'New chat',
+    onclick: () => location.assign('/new-chat'),
+  });
+  body.classList.toggle('open', Boolean(share));
+  main.replaceChildren(
+    make('div', { className: 'head' }, make('h1', { textContent: share ? 'Who should see this page?' : 'Chats' })),
+    trouble,
+    ...(share
+      ? [make('div', { className: 'place' }, pageCard({ ...share, picture: share.screenshot?.dataUrl }, { drop }))]
+      : []),
+    isListed
+      ? make('div', { className: 'scrolls' }, ...rows, make('p', { className: 'empty' }, start))
+      : make('p', { className: 'empty', textContent: 'Choose a conversation.' }),
+  );
+}
+
+const draw = () => {
+  drawList();
+  drawOpen();
+};
+
+// Who shows us without a window to be seen in reads nothing.
+const isSeen = () => document.visibilityState === 'visible' && innerWidth > 0;
+
+async function open(id) {
+  const { share } = drafts.of(null);
+  if (id && share) {
+    drafts.keep(id, { ...drafts.of(id), share });
+    drafts.keep(null, {});
+    delete main.dataset.chat;
+  }
+  if (id !== openId) lines = [];
+  openId = id;
+  await refresh();
+  if (id && openId === id && chatOf(id)) text.focus();
+}
+
+let turn = Promise.resolve();
+// One after the other, so that what is older never comes last.
+function refresh() {
+  turn = turn.then(async () => {
+    try {
+      known = await ask('all');
+      if (openId && !chatOf(openId)) openId = null;
+      const id = openId;
+      if (id) {
+        const now = await ask('lines', { id });
+        if (openId === id) lines = now;
+        if (chatOf(id).unread && isSeen()) {
+          await ask('read', { id });
+          chatOf(id).unread = 0;
+        }
+      }
+    } catch (error) {
+      if (!(error instanceof Trouble)) throw error;
+      if (error.status === 401) return signIn();
+      return say(error.message, true);
+    }
+    say();
+    publish();
+    const unread = known.chats.reduce((sum, chat) => sum + chat.unread, 0);
+    void navigator.setAppBadge?.(unread)?.catch(() => {}); // an account without this app has no icon to mark
+    draw();
+  });
+  return turn;
+}
+
+function signIn() {
+  frame?.publishConversations?.({ conversations: [], activeConversationId: null, complete: true, loaded: true });
+  const service = location.hostname.replace(/^chat\./, '');
+  const link = make('a', {
+    className: 'button',
+    href: `https://${service}/oauth`,
+    target: '_blank',
+    textContent: 'Sign in',
+  });
+  main.replaceChildren(
+    make('div', { className: 'empty' }, make('p', { textContent: 'Sign in to write to others.' }), link),
+  );
+}
+
+function follow(hear) {
+  const news = new EventSource('/chats/news');
+  news.onmessage = hear; // also each time the connection is there again
+  news.onerror = () => say('No connection. Trying again…');
+}
+
+// ---- A new one
+
+const sent = crypto.randomUUID();
+function drawNew() {
+  const people = known.people.map(({ id, name }) => {
+    const box = make('input', { type: 'checkbox', value: id, onchange: update });
+    return make(
+      'label',
+      { className: 'who' },
+      plate(id, name),
+      make('span', { className: 'cut', textContent: name }),
+      box,
+    );
+  });
+  const title = make('input', {
+    placeholder: 'Name of the group',
+    ariaLabel: 'Name of the group',
+    maxLength: 80,
+    hidden: true,
+  });
+  const words = make('textarea', {
+    placeholder: 'First message',
+    ariaLabel: 'First message',
+    rows: 1,
+    maxLength: 4000,
+  });
+  const start = make('button', { className: 'main', textContent: 'Start', disabled: true });
+  const chosen = () => [...form.querySelectorAll('input:checked')].map(({ value }) => value);
+  function update() {
+    title.hidden = chosen().length < 2;
+    start.disabled = chosen().length === 0 || !words.value.trim();
+  }
+  words.oninput = update;
+  words.onkeydown = (event) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
+    event.preventDefault();
+    if (!start.disabled) form.requestSubmit();
+  };
+  const form = make(
+    'form',
+    { style: 'display: contents' },
+    make('div', { className: 'scrolls' }, ...people, title),
+    make('footer', {}, words, start),
+  );
+  let id = null;
+  form.onsubmit = async (event) => {
+    event.preventDefault();
+    start.disabled = true;
+    const done = await attempt(async () => {
+      id ??= await ask('start', { people: chosen(), title: title.hidden ? '' : title.value });
+      await ask('say', { id, text: words.value, sent });
+      return true;
+    });
+    start.disabled = false;
+    if (!done) return;
+    if (frame?.publishCreatedConversation) frame.publishCreatedConversation(id);
+    if (!isFramed) location.assign(`/#${id}`);
+  };
+  const nobody = make('div', { className: 'empty' }, make('p', { textContent: 'Nobody else is on this service yet.' }));
+  nobody.append(
+    make('p', { className: 'dim', textContent: 'Add another account in the browser, and write to each other.' }),
+  );
+  main.replaceChildren(head('New chat'), trouble, ...(people.length ? [form] : [nobody]));
+  (people.length === 1 ? people[0].querySelector('input') : form.querySelector('input'))?.focus();
+}
+
+// ---- Settings of one
+
+function drawSettings(id) {
+  const chat = chatOf(id);
+  if (!chat) {
+    main.replaceChildren(
+      head('Settings'),
+      make('p', { className: 'empty', textContent: 'This conversation no longer exists.' }),
+    );
+    return;
+  }
+  const change = (work) => async () => {
+    if ((await attempt(async () => (await work()) ?? true)) === null) return;
+    known = await ask('all');
+    drawSettings(id);
+  };
+  const isSelf = chat.kind === 'self';
+  const title = make('input', {
+    value: chat.named,
+    placeholder: chat.title,
+    ariaLabel: 'Name',
+    maxLength: 80,
+    disabled: isSelf,
+  });
+  title.onchange = change(() => ask('change', { id, title: title.value }));
+  const pinned = make('input', { type: 'checkbox', checked: chat.pinned });
+  pinned.onchange = change(() => ask('pin', { id, pinned: pinned.checked }));
+  const isIn = new Set(chat.people.map((one) => one.id));
+  const person = ({ id: who, name }, ...rest) =>
+    make(
+      'div',
+      { className: 'who row' },
+      plate(who, name),
+      make('span', { className: 'cut grow', textContent: name }),
+      ...rest,
+    );
+  const others = isSelf ? [] : known.people.filter((one) => !isIn.has(one.id));
+  const heading = (textContent) => make('h2', { textContent });
+  main.replaceChildren(
+    head(chat.title),
+    trouble,
+    make(
+      'div',
+      { className: 'scrolls' },
+      heading('Name'),
+      title,
+      make('label', { className: 'who' }, make('span', { className: 'cut', textContent: 'Keep at the top' }), pinned),
+      ...(isSelf ? [] : [heading('People'), person({ id: known.me.id, name: `${known.me.name} (you)` })]),
+      ...chat.people.map((one) => person(one)),
+      ...(others.length ? [heading('Add')] : []),
+      ...others.map((one) =>
+        person(
+          one,
+          make('button', {
+            type: 'button',
+            textContent: 'Add',
+            ariaLabel: `Add ${one.name}`,
+            onclick: change(() => ask('change', { id, add: [one.id] })),
+          }),
+        ),
+      ),
+    ),
+  );
+}
+
+let isFramed = false;
+const head = (title) =>
+  make(
+    'div',
+    { className: 'head' },
+    iconButton('back', 'All chats', () => location.assign('/'), 'back'),
+    make('h1', { className: 'cut', textContent: title }),
+  );
+
+// ---- The frame around us
+
+const ACTIONS = {
+  pin: (id) => ask('pin', { id, pinned: true }),
+  unpin: (id) => ask('pin', { id, pinned: false }),
+  remove: (id) => ask('remove', { id }),
+};
+const SEEN_SHARES = 'shares';
+
+/** A share may be handed over twice when its first answer was lost. */
+function take(share) {
+  const seen = JSON.parse(localStorage.getItem(SEEN_SHARES) ?? '[]');
+  if (seen.includes(share.id)) return;
+  if (!known.me) throw new Error('Nobody is signed in.'); // the frame offers to try again
+  drafts.keep(null, { share });
+  localStorage.setItem(SEEN_SHARES, JSON.stringify([...seen.slice(-49), share.id]));
+  openId = null;
+  draw();
+  publish();
+}
+
+frame?.onContext?.(({ theme, frame: colour, conversationPicker, embedded }) => {
+  const { style } = document.documentElement;
+  style.colorScheme = theme;
+  if (colour) style.setProperty('--bg', colour);
+  isFramed = embedded === true && Boolean(frame.publishConversations);
+  body.classList.toggle('framed', isFramed);
+  body.classList.toggle('picked', conversationPicker === true);
+});
+
+body.append(nav, main);
+const [, place, wanted] = location.pathname.split('/');
+const view =
+  place === 'new-chat' ? drawNew : place === 'settings' ? () => drawSettings(decodeURIComponent(wanted)) : null;
+if (view) {
+  body.classList.add('form');
+  try {
+    known = await ask('all');
+    view();
+  } catch (error) {
+    if (error.status === 401) signIn();
+    else main.replaceChildren(make('p', { className: 'empty', textContent: error.message }));
+  }
+} else {
+  openId = location.hash.slice(1) || null;
+  await refresh();
+  follow(refresh);
+  addEventListener('visibilitychange', refresh);
+  frame?.onSelectConversation?.(open);
+  frame?.onShare?.(take);
+  frame?.onAction?.(async ({ type, conversationId }) => {
+    if (type === 'new') return location.assign('/new-chat');
+    const result = { type, conversationId };
+    try {
+      await ACTIONS[type](conversationId);
+      await refresh();
+      frame.publishActionResult({ ...result, ok: true });
+    } catch (error) {
+      frame.publishActionResult({ ...result, ok: false, error: error.message });
+    }
+  });
+}
