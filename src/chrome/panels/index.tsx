@@ -93,7 +93,12 @@ export const PANELS: PanelRecord[] = [
     icon: Monitor,
     places: ['right', 'bottom'],
     size: 320,
-    command: { name: 'toggle-sessions', keywords: 'sessions docks sync cross-device open here send to' },
+    Content: later(async () => (await import('./devices/index.tsx')).Devices),
+    command: {
+      name: 'toggle-sessions',
+      keywords: 'sessions docks sync cross-device open here send to',
+      menu: { in: 'page', at: 65 },
+    },
   },
   { kind: 'chat', title: 'Quib Chat', places: ['right', 'left'], size: 380 },
 ];

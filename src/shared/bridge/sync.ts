@@ -1,26 +1,93 @@
 /** The user's other devices, and the key that only they have. */
-import { accountWindows, type Refused, request, unanswered } from './declared.ts';
+import { accountWindows, type Refused, request, state } from './declared.ts';
 
-const recoveryKey = request<() => Refused | null>({
+export type DeviceSession = {
+  sessionId: string;
+  /** A word such as "linux". */
+  platform: string;
+  /** Empty while it cannot be read. */
+  name: string;
+  /** By the clock of the service, in milliseconds; 0 for never. */
+  lastSeen: number;
+  warmTabs: number;
+  bgTasks: number;
+  appVersion: string;
+};
+
+/**
+ * Why the other devices are out of reach: nobody is signed in or sync is switched off, there is no keyring for the key, the service
+ * does not answer, or this device has no key yet.
+ */
+export type SyncHindrance = 'off' | 'no-keyring' | 'offline' | 'unpaired';
+
+export type DeviceList = {
+  sessions: DeviceSession[];
+  /** This device. */
+  selfId: string | null;
+  enabled: boolean;
+  localOnly?: true;
+  reason?: string;
+  error?: string;
+  hindrance?: SyncHindrance;
+  /** What a device that has the key shows while this one waits for it. */
+  code?: string;
+};
+
+export type DeviceTab = { id: string; app: string; url: string; title: string; favicon?: string; order: number };
+/** A part of a device's dock: what is another than at `since`. Whoever gets `more` asks on with this version. */
+export type DeviceSnapshot = {
+  apps: { id: string; title: string; icon?: string }[];
+  tabs: DeviceTab[];
+  /** Tabs that were closed. */
+  gone: string[];
+  /** It starts from nothing: what was known before does not count. */
+  whole: boolean;
+  version: number;
+  more: boolean;
+  error?: string;
+};
+
+const recoveryKey = request<() => Refused | { ok: true } | null>({
   from: accountWindows,
   absent: { ok: false, reason: 'unavailable' },
 });
 
+type Sent = { ok: boolean; reason?: string };
+
 export const syncBridge = {
   commands: {
-    'sessions-list': request<
-      () => { sessions: unknown[]; selfId: string | null; enabled: boolean; localOnly?: true; reason?: string }
-    >({
+    'sessions-list': request<() => DeviceList>({
       from: accountWindows,
       refused: { sessions: [], selfId: null, enabled: false, localOnly: true, reason: 'private-window' },
       absent: null,
     }),
-    'sessions-open-here': unanswered(accountWindows, { perMinute: 30 }),
-    'sessions-send-tab': unanswered(accountWindows, { perMinute: 10 }),
-    'sessions-shutdown': unanswered(accountWindows, { perMinute: 10 }),
-    'sessions-snapshot': unanswered(accountWindows),
+    'sessions-snapshot': request<(device: { sessionId: string; since?: number }) => DeviceSnapshot | Refused>({
+      from: accountWindows,
+      absent: null,
+    }),
+    'sessions-open-here': request<(tab: { url: string }) => Sent>({
+      from: accountWindows,
+      perMinute: 30,
+      absent: null,
+    }),
+    'sessions-send-tab': request<(tab: { toSessionId: string; url: string; title: string }) => Sent>({
+      from: accountWindows,
+      perMinute: 10,
+      absent: null,
+    }),
+    'sessions-shutdown': request<(device: { sessionId: string }) => Sent>({
+      from: accountWindows,
+      perMinute: 10,
+      absent: null,
+    }),
+    /** Asks the devices that have the key for it. */
+    'sessions-pair': request<() => Sent>({ from: accountWindows, perMinute: 10, absent: null }),
     'sync-set-passphrase': recoveryKey,
     'sync-recover-passphrase': recoveryKey,
     'sync-destroy-key': recoveryKey,
+  },
+  events: {
+    /** Something is new of this device, or of the list when it names none. Told to windows that have asked lately. */
+    'vantle:sessions-changed': state<[change: { sessionId: string | null }]>('record'),
   },
 };

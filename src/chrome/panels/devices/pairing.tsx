@@ -1,0 +1,44 @@
+import { MonitorSmartphone } from 'lucide-react';
+import { useState } from 'react';
+import { ask, tell } from '../../host/vantle.ts';
+
+/** What the user has to do before this device can read what the others have left for it. */
+export function Pairing({ code, onAsked }: { code: string; onAsked(): void }) {
+  const [isAsking, setAsking] = useState(false);
+  const [hasFailed, setFailed] = useState(false);
+  const pair = async () => {
+    setAsking(true);
+    setFailed(!(await ask('sessions-pair'))?.ok);
+    setAsking(false);
+    onAsked();
+  };
+  return (
+    <div className="nothing devices" data-id="devices-panel">
+      <MonitorSmartphone size={22} aria-hidden />
+      <strong>This device is not paired yet.</strong>
+      {code ? (
+        <>
+          <p>Allow it on one of your other devices, if that shows the same characters:</p>
+          <output className="pair-code" aria-label={[...code].join(' ')}>
+            {code}
+          </output>
+        </>
+      ) : (
+        <p>What your devices share is sealed. One of them has to give this one the key.</p>
+      )}
+      {hasFailed ? (
+        <p className="form-error" role="alert">
+          The service could not be reached. Try again in a moment.
+        </p>
+      ) : null}
+      <div className="form-actions">
+        <button type="button" className="button" disabled={isAsking} onClick={() => void pair()}>
+          {code ? 'Ask again' : 'Pair this device'}
+        </button>
+        <button type="button" className="button" onClick={() => void tell('sync-recover-passphrase')}>
+          Use passphrase…
+        </button>
+      </div>
+    </div>
+  );
+}

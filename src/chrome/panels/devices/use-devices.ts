@@ -1,0 +1,67 @@
+import { useCallback, useEffect, useState } from 'react';
+import type { DeviceList, DeviceTab } from '../../../shared/bridge/sync.ts';
+import { ask } from '../../host/vantle.ts';
+
+/** As long as the panel is open. What the devices say of themselves comes at once, this is for what nobody says. */
+const REFRESH_MS = 15_000;
+const NONE: DeviceList = { sessions: [], selfId: null, enabled: false };
+
+/** Null until the first answer. */
+export function useDevices(): { list: DeviceList | null; refresh(): Promise<void> } {
+  const [list, setList] = useState<DeviceList | null>(null);
+  const refresh = useCallback(async () => setList((await ask('sessions-list')) ?? NONE), []);
+  useNews(null, refresh);
+  return { list, refresh };
+}
+
+/** The open tabs of a device, in its order, as they are now. Null until the first have come. */
+export function useDeviceTabs(sessionId: string): { tabs: DeviceTab[] | null; error: string } {
+  const [shown, setShown] = useState<{ tabs: DeviceTab[] | null; error: string }>({ tabs: null, error: '' });
+  const [load] = useState(() => followTabs(sessionId, setShown));
+  useNews(sessionId, load);
+  return shown;
+}
+
+/** Thousands of tabs come in parts, and later only what changed: a window must not stand still for it. */
+function followTabs(sessionId: string, show: (now: { tabs: DeviceTab[]; error: string }) => void): () => Promise<void> {
+  const known = new Map<string, DeviceTab>();
+  let since = 0;
+  let isAsking = false;
+  let isWanted = false;
+  return async () => {
+    isWanted = true;
+    if (isAsking) return;
+    isAsking = true;
+    while (isWanted) {
+      isWanted = false;
+      const answer = await ask('sessions-snapshot', { sessionId, since });
+      if (!answer || 'ok' in answer) {
+        show({ tabs: sorted(known), error: 'This device could not be read.' });
+        break;
+      }
+      if (answer.whole) known.clear();
+      for (const id of answer.gone) known.delete(id);
+      for (const tab of answer.tabs) known.set(tab.id, tab);
+      since = answer.version;
+      isWanted ||= answer.more;
+      show({ tabs: sorted(known), error: answer.error ?? '' });
+    }
+    isAsking = false;
+  };
+}
+
+const sorted = (tabs: Map<string, DeviceTab>) => [...tabs.values()].sort((a, b) => a.order - b.order);
+
+function useNews(sessionId: string | null, load: () => Promise<void>): void {
+  useEffect(() => {
+    void load();
+    const timer = setInterval(load, REFRESH_MS);
+    const stop = vantle.onSessionsChanged?.((change) => {
+      if (change.sessionId === sessionId) void load();
+    });
+    return () => {
+      clearInterval(timer);
+      stop?.();
+    };
+  }, [sessionId, load]);
+}
