@@ -79,11 +79,15 @@ export function dockScope(shell: Shell, localId: string = DEFAULT_LOCAL_ID): Doc
 
 export const dockStore = (shell: Shell, localId?: string): DockStore => dockScope(shell, localId).store!;
 
-/** Adds a tab for an address from outside, for all windows, and answers its id. */
-export function withOpenedTab(scope: DockScope, url: string): string {
+/** Adds a tab for an address from outside, for all windows, and answers its id. One that is there already is not added again. */
+export function withOpenedTab(
+  scope: DockScope,
+  url: string,
+  { id = scope.freeId('t-external'), title = '' } = {},
+): string {
   const { tabs, apps, groups } = scope.current;
-  const id = scope.freeId('t-external');
-  scope.change({ tabs: [...tabs, newTab(id, url)], apps, groups });
+  if (!tabs.some((tab) => tab.id === id))
+    scope.change({ tabs: [...tabs, { ...newTab(id, url), title }], apps, groups });
   return id;
 }
 

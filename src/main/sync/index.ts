@@ -2,6 +2,7 @@
 
 import type { Identity } from '../identities/index.ts';
 import { type Capability, perIdentity, type Shell } from '../shell/index.ts';
+import { deviceCommands } from './devices.ts';
 import type { SyncEngine } from './engine.ts';
 
 export type { DeviceDock, DockEnvelope, DockSessionInfo, SyncEngine } from './engine.ts';
@@ -42,4 +43,4 @@ const syncs = perIdentity(
 export const syncOf = (shell: Shell, identity: Identity): IdentitySync | null =>
   identity.kind === 'private' ? null : syncs.of(shell, identity);
 
-export const sync: Capability = { name: 'sync' };
+export const sync: Capability = { name: 'sync', commands: deviceCommands(syncOf) };

@@ -59,29 +59,24 @@ export const syncBridge = {
     'sessions-list': request<() => DeviceList>({
       from: accountWindows,
       refused: { sessions: [], selfId: null, enabled: false, localOnly: true, reason: 'private-window' },
-      absent: null,
     }),
     'sessions-snapshot': request<(device: { sessionId: string; since?: number }) => DeviceSnapshot | Refused>({
       from: accountWindows,
-      absent: null,
     }),
     'sessions-open-here': request<(tab: { url: string }) => Sent>({
       from: accountWindows,
       perMinute: 30,
-      absent: null,
     }),
     'sessions-send-tab': request<(tab: { toSessionId: string; url: string; title: string }) => Sent>({
       from: accountWindows,
       perMinute: 10,
-      absent: null,
     }),
     'sessions-shutdown': request<(device: { sessionId: string }) => Sent>({
       from: accountWindows,
       perMinute: 10,
-      absent: null,
     }),
     /** Asks the devices that have the key for it. */
-    'sessions-pair': request<() => Sent>({ from: accountWindows, perMinute: 10, absent: null }),
+    'sessions-pair': request<() => Sent>({ from: accountWindows, perMinute: 10 }),
     'sync-set-passphrase': recoveryKey,
     'sync-recover-passphrase': recoveryKey,
     'sync-destroy-key': recoveryKey,

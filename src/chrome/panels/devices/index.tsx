@@ -71,7 +71,7 @@ export function Devices() {
           onClick={() => view(session.sessionId)}
         >
           <span className={`device-dot ${isOnline ? 'online' : ''}`} data-tip={isOnline ? 'Online' : 'Offline'}>
-            <span className="unseen">{isOnline ? 'Online' : 'Offline'}</span>
+            <span className="sr-only">{isOnline ? 'Online' : 'Offline'}</span>
           </span>
           <span className="panel-text">
             <span className="cut" dir="auto">

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { DeviceTabs } from './device-dock.ts';
+
+const tab = (id: string, rev = 'r1') => ({
+  tabId: id,
+  appId: 'a',
+  url: `https://${id}.test/`,
+  order: 0,
+  lastActive: 0,
+  rev,
+});
+
+test('a window that asks on ends up with exactly the open tabs, whatever changed between its questions', () => {
+  const device = new DeviceTabs({ part: 2 });
+  const known = new Map<string, string>();
+  let since = 0;
+  const ask = () => {
+    const { tabs, gone, whole, version, more } = device.since(since);
+    if (whole) known.clear();
+    for (const id of gone) known.delete(id);
+    for (const { id, url } of tabs) known.set(id, url);
+    since = version;
+    return more;
+  };
+  const askOn = () => {
+    while (ask());
+    return [...known.keys()].sort().join('');
+  };
+  device.take({ apps: [], tabs: ['a', 'b', 'c', 'd', 'e'].map((id) => tab(id)) });
+  expect(ask()).toBe(true);
+  expect(device.take({ apps: [], tabs: [tab('b'), tab('c', 'r2'), tab('d'), tab('f')] })).toBe(true); // a and e are closed
+  expect(askOn()).toBe('bcdf');
+  expect(device.take({ apps: [], tabs: [tab('b'), tab('c', 'r2'), tab('d'), tab('f')] })).toBe(false);
+  device.take({ apps: [], tabs: [tab('a'), tab('f')] });
+  expect(askOn()).toBe('af');
+
+  // Nobody looked for a while, and what is known of that time counts no more.
+  const later = new DeviceTabs({ now: since + 1 });
+  later.take({ apps: [], tabs: [tab('f')] });
+  known.set('old', '');
+  expect(later.since(since)).toMatchObject({ whole: true, more: false, tabs: [{ id: 'f' }] });
+});

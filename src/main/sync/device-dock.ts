@@ -1,0 +1,72 @@
+/**
+ * One device's open tabs for the windows that look at it. Each asks for what it does not have yet, so that thousands of tabs go there
+ * once, in parts that cost no frame.
+ */
+import type { DeviceSnapshot, DeviceTab } from '../../shared/bridge/sync.ts';
+import type { DeviceDock } from './engine.ts';
+
+const PART = 400;
+
+type Changed = { version: number; tab: DeviceTab | null; rev: string };
+
+export class DeviceTabs {
+  readonly #part: number;
+  /** By the tab's id, those changed last at the end. Closed ones have no tab. */
+  readonly #changes = new Map<string, Changed>();
+  readonly #begin: number;
+  #version: number;
+  #apps: DeviceSnapshot['apps'] = [];
+
+  /** What a window knows of an earlier look has a lower version, and does not count. */
+  constructor({ now = Date.now(), part = PART } = {}) {
+    this.#begin = now;
+    this.#version = now;
+    this.#part = part;
+  }
+
+  /** Whether anything is another than before. */
+  take({ apps, tabs }: Pick<DeviceDock, 'apps' | 'tabs'>): boolean {
+    const before = this.#version;
+    this.#apps = apps.map(({ appId, title, icon }) => ({
+      id: appId,
+      title: title ?? '',
+      ...(isShort(icon) && { icon }),
+    }));
+    const open = new Set(tabs.map(({ tabId }) => tabId));
+    for (const { tabId, appId, url, customUrl, title, favicon, order, rev } of tabs) {
+      if (this.#changes.get(tabId)?.rev === rev) continue;
+      this.#change(tabId, rev, {
+        id: tabId,
+        app: appId,
+        url: url || customUrl || '',
+        title: title ?? '',
+        ...(isShort(favicon) && { favicon }),
+        order,
+      });
+    }
+    for (const [id, { tab }] of this.#changes) if (tab && !open.has(id)) this.#change(id, '', null);
+    return this.#version > before;
+  }
+
+  since(version: number): DeviceSnapshot {
+    const whole = version < this.#begin;
+    const news = [...this.#changes].filter(([, change]) => (whole ? change.tab : change.version > version));
+    const part = news.slice(0, this.#part);
+    return {
+      apps: this.#apps,
+      tabs: part.flatMap(([, { tab }]) => tab ?? []),
+      gone: part.flatMap(([id, { tab }]) => (tab ? [] : [id])),
+      whole,
+      version: part.length < news.length ? part.at(-1)![1].version : this.#version,
+      more: part.length < news.length,
+    };
+  }
+
+  #change(id: string, rev: string, tab: DeviceTab | null): void {
+    this.#changes.delete(id);
+    this.#changes.set(id, { version: ++this.#version, tab, rev });
+  }
+}
+
+/** Pictures that are written out in full would be most of what is sent, and the panel draws its own. */
+const isShort = (icon: string | undefined): icon is string => icon !== undefined && icon.length < 500;

@@ -1,0 +1,27 @@
+/** What the account's other devices send to this one. */
+import { dockScope, withOpenedTab } from '../dock/index.ts';
+import type { Identity } from '../identities/index.ts';
+import type { Shell } from '../shell/index.ts';
+import type { DockEnvelope } from './engine.ts';
+import type { KeyedService } from './keyed-services.ts';
+
+export const envelopes: KeyedService = ({ shell, identity, engine, ends }) => {
+  ends.defer(engine.onEnvelope((envelope) => takeEnvelope(shell, identity, envelope)));
+};
+
+export function takeEnvelope(shell: Shell, identity: Identity, { envelopeId, kind, payload }: DockEnvelope): void {
+  if (kind === 'shutdown') return putToSleep(shell, identity);
+  const { url, title = '' } = payload.tab ?? {};
+  // Among the ordinary tabs: the page in use stays where it is. The same envelope may come twice.
+  if (kind === 'tab' && url && isPage(url))
+    withOpenedTab(dockScope(shell, identity.id), url, { id: `t-${envelopeId}`, title });
+}
+
+/** Another device's files and inner pages are not here. */
+const isPage = (url: string): boolean => /^https?:$/.test(URL.parse(url)?.protocol ?? '');
+
+/** No tab closes, and pages with something typed in them stay awake, as does the one in front. */
+function putToSleep(shell: Shell, identity: Identity): void {
+  for (const window of shell.windows.ofIdentity(identity.id))
+    shell.contextOf(window)?.send('vantle:run-command', 'hibernate-others', false);
+}
