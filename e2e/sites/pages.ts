@@ -5,6 +5,7 @@ import { everyday } from './everyday.ts';
 import { pdf, wav } from './files.ts';
 import { logins } from './logins.ts';
 import { passkeys } from './passkeys.ts';
+import { providers } from './providers.ts';
 import type { Visit } from './sites.ts';
 import { ways } from './ways.ts';
 
@@ -328,6 +329,7 @@ export const pages: Record<string, Page> = {
   ...articlePages,
   ...everyday,
   ...passkeys,
+  ...providers,
   ...logins,
   ...ways,
   '/': {

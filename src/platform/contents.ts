@@ -5,7 +5,7 @@ import type { Source, Unlisten } from './events.ts';
 import type { Inspection } from './inspection.ts';
 import type { Picture } from './pictures.ts';
 import type { Session } from './session.ts';
-import type { Rect, Window } from './window.ts';
+import type { Point, Rect, Window } from './window.ts';
 
 export type ContentsKind = 'chrome' | 'guest' | 'popup' | 'small' | 'hidden';
 
@@ -194,6 +194,8 @@ export interface Contents extends Source<ContentsEvents> {
   setMuted(muted: boolean): void;
   edit(command: 'cut' | 'copy' | 'paste' | 'selectAll' | 'undo' | 'redo' | 'delete'): Promise<void>;
   insertText(text: string): Promise<void>;
+  /** As if by the user's mouse, at a point of the page as it lies now, in its own pixels. Reaches one out of sight as well. */
+  click(point: Point, button?: 'left' | 'right'): Promise<void>;
   capture(options?: { width?: number; rect?: Rect; format?: 'png' | 'jpeg'; quality?: number }): Promise<Picture>;
   /** What the page has loaded from this address. Rejects when it has not, or no longer. */
   loaded(url: string): Promise<Uint8Array>;
@@ -218,4 +220,13 @@ export interface ContentsRegistry extends Source<{ created: [Contents]; attached
   all(): Contents[];
   /** A page that nobody sees, for work without a window. It lives until closed. */
   createHidden(options: { session: Session; url?: string }): Promise<Contents>;
+  /**
+   * A page of any session that lies over a part of another one, which is its opener. It goes with the document that was there, and
+   * can be closed before. Like a popup it is the user's to see and to type in.
+   */
+  createOver(page: Contents, options: { session: Session; url: string; place: PlaceOver }): PageOver;
 }
+
+/** In parts of the width and height of the page below, so that it fits at every zoom. */
+export type PlaceOver = Rect;
+export type PageOver = { contents: Contents; move(place: PlaceOver): void };

@@ -26,6 +26,10 @@ export type GuestState = {
 
 export type PageRoom = { width: number; height: number };
 
+/** A page that is to lie over a part of another one; `place` is in parts of that one's width and height. */
+export type PageToLay = { token: string; partition: string; url: string; place: PagePlace };
+export type PagePlace = { x: number; y: number; width: number; height: number };
+
 /** From the element: verb, token and what belongs to the verb. */
 export type GuestRequest =
   /** With the address that it shows first and, for a tab, the size that it will have. */

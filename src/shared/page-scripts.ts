@@ -11,6 +11,8 @@ import type { ContentScript, ExtensionFacts } from './extensions.ts';
 import type { Doors } from './host-wire.ts';
 import type { PagePace, PageStorage, StorageChange } from './inspected.ts';
 import type { LoginAnswer, LoginOrder } from './page-logins.ts';
+import type { Doors } from './host-wire.ts';
+import type { ProviderOrder } from './publish-steps.ts';
 import type { Trust } from './settings.ts';
 import type { ThreatRule } from './threats.ts';
 
@@ -41,6 +43,8 @@ export interface PageScripts {
   article: () => Article | NoArticle;
   /** In pages that apps browse unseen. */
   'unseen-page': (order: UnseenOrder) => unknown;
+  /** In a provider's page, which an app of the user's is led through. */
+  'provider-page': (order: ProviderOrder) => unknown;
   /** Whether the page takes reports about itself; or, with one, whether it has taken that. Runs among the page's own scripts. */
   'page-feedback': (report: PageReport | null) => Promise<boolean>;
   translate: (order: { target: string; frames: boolean } | 'restore') => Promise<TranslationOutcome>;

@@ -18,3 +18,45 @@ export const PublishCaptureAction = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('exec'), code: text, ...limits }),
 ]);
 export type PublishCaptureAction = z.infer<typeof PublishCaptureAction>;
+
+/** One element as somebody would describe it who has to find it again. What is empty is left out. */
+export type ElementSummary = {
+  tag: string;
+  text?: string;
+  testid?: string;
+  id?: string;
+  name?: string;
+  ariaLabel?: string;
+  role?: string;
+  type?: string;
+  placeholder?: string;
+  href?: string;
+  cls?: string;
+};
+/** What could have been meant where nothing was found. */
+export type ClickDiagnostic = {
+  url: string;
+  title: string;
+  triedSelectors: string[];
+  clickable: ElementSummary[];
+  inputs: ElementSummary[];
+};
+
+export type PublishStepResult = {
+  index: number;
+  kind: PublishCaptureAction['kind'];
+  outcome: 'ok' | 'error' | 'timeout' | 'skipped';
+  durationMs: number;
+  label?: string;
+  matchedSelector?: string;
+  error?: string;
+  diagnostic?: ClickDiagnostic;
+};
+
+/** What is asked of a provider's page. "click" and "type" answer the selector that fits, "read" a text; "" is none. */
+export type ProviderOrder =
+  | { do: 'click' | 'read' | 'describe' | 'fields'; selectors: string[] }
+  | { do: 'type'; selectors: string[]; value: string }
+  /** Scrolls to the element and answers where it is. */
+  | { do: 'find'; selector: string };
+export type FoundPlace = { x: number; y: number; width: number; height: number };

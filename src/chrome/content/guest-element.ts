@@ -6,7 +6,9 @@ import {
   type GuestNews,
   type GuestRequest,
   type GuestState,
+  type PagePlace,
   type PageRoom,
+  type PageToLay,
 } from '../../shared/guest-wire.ts';
 import type { TimedKey } from '../../shared/page-key.ts';
 import type { Stacks } from '../../shared/past.ts';
@@ -14,6 +16,7 @@ import { toEngineAddress } from '../../shared/own-address.ts';
 import { askOverPage, askToLeave } from './page-dialog.ts';
 import { freePointer, lockPointer } from './pointer-lock.ts';
 import { makeElement, prepareNext, takeElement } from './next-element.ts';
+import { layOver, placeOver } from './page-over.ts';
 import { pageRoom } from './page-room.ts';
 import { floatPopup } from './popup-frame.ts';
 import type { CreateGuestView, GuestView, GuestViewEvents } from './guest-view.ts';
@@ -375,6 +378,10 @@ class ControlledGuest implements GuestView {
         return void this.#wish(value as number)?.discard();
       case 'popup':
         return this.#openPopup(value as PopupOrder);
+      case 'lay-over':
+        return this.#layOver(value as PageToLay);
+      case 'place':
+        return placeOver(this, value as PagePlace);
       case 'mute':
         return void this.setMuted(value as boolean);
       case 'print':
@@ -406,6 +413,14 @@ class ControlledGuest implements GuestView {
       window?.discard();
       popup.element.src = toEngineAddress(url);
     });
+  }
+
+  #layOver({ token, partition, url, place }: PageToLay): void {
+    const page = new ControlledGuest(makeElement(token, partition));
+    page.listen();
+    page.on('found', (any) => this.news('found', any));
+    layOver(page, url, this, place);
+    page.element.src = url;
   }
 
   #ask(message: GuestRequest): void {

@@ -13,9 +13,12 @@ declare global {
 let next: HTMLElement | null = null;
 let timer: ReturnType<typeof setTimeout> | undefined;
 
-export function makeElement(token: string = GUEST_NAME + crypto.randomUUID()): HTMLElement {
+export function makeElement(
+  token: string = GUEST_NAME + crypto.randomUUID(),
+  partition = bootRecord().partition,
+): HTMLElement {
   const element = document.createElement('controlledframe');
-  element.setAttribute('partition', bootRecord().partition); // name and partition must stand before the first address
+  element.setAttribute('partition', partition); // name and partition must stand before the first address
   element.setAttribute('name', token);
   for (const { take } of globalThis.quibFilters?.values() ?? []) take(element);
   return element;

@@ -32,7 +32,8 @@ export async function leavePopup(popup: GuestView, way: string | number | null, 
 /** `start` fills the popup once it has its place. */
 export function floatPopup(popup: GuestView, wanted: string, opener: GuestView, start: () => void): void {
   const below = opener.element.closest<HTMLElement>('.popup-frame');
-  const place = (below ?? opener.element).parentElement ?? document.body;
+  const place =
+    opener.element.closest<HTMLElement>('.guest-frame') ?? (below ?? opener.element).parentElement ?? document.body;
   // A page has one popup at a time, and its popup one of its own; what that one opens takes its place.
   const level = below ? '2' : '1';
   const first = below && place.querySelector(':scope > [data-level="1"] > controlledframe');

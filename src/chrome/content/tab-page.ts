@@ -6,6 +6,7 @@ import type { ClosedFormState, ClosedTabScroll } from '../state/closed-navigatio
 import { buildClosedFormRestoreScript } from './closed-form-state.ts';
 import { awaitFirstPicture } from './first-picture.ts';
 import type { CreateGuestView, GuestView } from './guest-view.ts';
+import { pagesOver } from './page-over.ts';
 import { answerField, askToLeave, isAskedToLeave } from './page-dialog.ts';
 import { passedOn } from '../../shared/page-key.ts';
 import { giveKeyboard } from './keyboard.ts';
@@ -193,7 +194,7 @@ export class TabPage {
   }
 
   #views(): GuestView[] {
-    return [this.view, ...popupsIn(this.frame)];
+    return [...pagesOver(this.frame), this.view, ...popupsIn(this.frame)]; // of two that nobody used the later one counts
   }
 
   /** Also false when it went elsewhere before the answer. */

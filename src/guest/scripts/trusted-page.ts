@@ -7,6 +7,7 @@ import { offerBadge, offerPosition } from '../app-shims.ts';
 import { offerNative } from '../native.ts';
 import { offerPasskeys } from '../passkeys/own-apps.ts';
 import { openPrepared } from '../prepared-popups.ts';
+import { offerPublishViews } from '../publish-view.ts';
 import { offerWindowApi } from '../window-api.ts';
 
 const run: PageScripts['trusted-page'] = (place, trust, hasPosition) => {
@@ -17,6 +18,7 @@ const run: PageScripts['trusted-page'] = (place, trust, hasPosition) => {
     offerNative(host);
     offerPasskeys(host);
     offerWindowApi(host);
+    offerPublishViews(host);
     offerBadge(host);
     if (hasPosition) offerPosition(host);
     preferDevices(host.invoke);

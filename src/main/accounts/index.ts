@@ -42,7 +42,10 @@ export const accounts: Capability = {
     void refreshAccount(shell, false, localId);
   },
   guestAttached: ({ shell }, guest) => armQuibSsoCompanion(guest.session, shell.settings),
-  popupOpened: ({ shell }, popup, opener, tab) => handOffSignIn(popup, { opener, tab, settings: shell.settings }),
+  popupOpened({ shell }, popup, opener, tab) {
+    // What signs in to a storage of its own has nothing to tell the tab.
+    if (popup.session === tab.session) handOffSignIn(popup, { opener, tab, settings: shell.settings });
+  },
   identityClosed({ id }, shell) {
     if (shell.state.pendingAccountWindows.has(id)) void discardPendingAccount(shell, id);
   },

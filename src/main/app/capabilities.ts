@@ -28,6 +28,7 @@ import { passkeys } from '../passkeys/index.ts';
 import { passwords } from '../passwords/index.ts';
 import { performance } from '../performance/index.ts';
 import { permissions } from '../permissions/index.ts';
+import { publish } from '../publish/index.ts';
 import { reader } from '../reader/index.ts';
 import { serving } from '../serving/index.ts';
 import { settingsWindows } from '../settings-windows/index.ts';
@@ -83,6 +84,7 @@ export const capabilities: readonly Capability[] = [
   browse,
   mcp,
   webApps,
+  publish,
   terminals,
   updates,
   demo,

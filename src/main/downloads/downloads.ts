@@ -54,6 +54,10 @@ export class Downloads {
       this.#records.restoreProfile(owner, history.load());
       history.save(this.#records.list(owner)); // what was too old or is gone leaves the file as well
     }
+    this.attachSession(session, owner);
+  }
+
+  attachSession(session: Session, owner: Owner): void {
     const attachment = this.#sessions.get(session);
     if (attachment && attachment.owner !== owner)
       throw new Error('Download session already belongs to another identity.');
@@ -103,7 +107,8 @@ export class Downloads {
     }
     if (action === 'showInFolder' && path) await system.revealInFolder(path);
     if (action === 'openFolder') await system.openPath(downloadsPath());
-    if (action === 'cancel') this.#sessions.get(context.contentSession)?.active.get(String(id))?.cancel();
+    if (action === 'cancel')
+      for (const one of this.#sessions.values()) if (one.owner === owner) one.active.get(String(id))?.cancel();
     if (action === 'clear') this.#records.clearFinished(owner);
     if (action === 'dismiss') this.#records.dismiss(owner);
     if (action === 'seen') this.#records.markSeen(owner);

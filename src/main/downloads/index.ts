@@ -32,6 +32,7 @@ export const downloads: Capability = {
       confirmed: (context, { action, id }) => downloadsOf.of(context.shell).act(context, String(action), id),
     },
   },
+  storageOpened: ({ session, identity }, shell) => downloadsOf.of(shell).attachSession(session, identity.id),
   windowOpened: (context) => downloadsOf.of(context.shell).attach(context),
   firstLoad: ({ shell, identity }) => downloadsOf.of(shell).tell(identity.id),
   identityClosed({ id, kind, session }, shell) {

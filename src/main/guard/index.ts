@@ -32,10 +32,14 @@ const NO_ACTION = new Set(['Escape', 'Shift', 'Control', 'Alt', 'Meta', 'CapsLoc
 
 const guards = perShell(gestureGuard);
 
+/** What the page does next counts as asked for by the user. */
+export const allowNextOf = (shell: Shell, page: Contents): void => guards.of(shell).press(page);
+
 export const guard: Capability = {
   name: 'gesture guard',
   isGuard: true,
   identityOpened: ({ session, ends }, shell) => void ends.defer(guards.of(shell).judgeDownloads(session)),
+  storageOpened: ({ session, identity }, shell) => void identity.ends.defer(guards.of(shell).judgeDownloads(session)),
   windowOpened: (context) => guards.of(context.shell).follow(context.win.contents),
   guestAttached: ({ shell }, guest) => guards.of(shell).follow(guest),
   popupOpened: ({ shell }, popup, opener) => guards.of(shell).popupOpened(popup, opener),
@@ -66,6 +70,11 @@ function gestureGuard(shell: Shell) {
     page.on('finished-load', () => {
       track.opener = null;
     });
+  };
+
+  const press = (page: Contents) => {
+    const track = tracks.get(page);
+    if (track) Object.assign(track, { gesture: { at: Date.now() }, isUsed: false });
   };
 
   const refusesWindow = (context: ShellWindowContext, opener: Contents, { url, disposition }: OpenRequest): boolean => {
@@ -218,6 +227,7 @@ function gestureGuard(shell: Shell) {
 
   return {
     follow,
+    press,
     refusesWindow,
     judgeDownloads: (session: Session) => session.onDownload(begin, { first: true }),
     popupOpened: (popup: Contents, opener: Contents) => follow(popup, tracks.get(opener)?.gesture ?? null),

@@ -10,6 +10,7 @@ export const permissions: Capability = {
   name: 'permissions',
   commands: permissionCommands,
   identityOpened: ({ session }, shell) => prompts.of(shell).attach(session),
+  storageOpened: ({ session, identity }, shell) => prompts.of(shell).attach(session, identity.session),
   pageReady: (context) => prompts.of(context.shell).showAgain(context),
   identityClosed(identity, shell) {
     prompts.of(shell).release(identity);

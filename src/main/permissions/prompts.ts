@@ -42,6 +42,7 @@ class Prompts {
   readonly #trusted = new TrustedCertificates();
   /** In this run. The engine asks no more about them. */
   readonly #unverified = new WeakMap<Session, Set<string>>();
+  readonly #mains = new WeakMap<Session, Session>();
   readonly #permissions: Questions<boolean>;
   readonly #certificates: Questions<boolean>;
   readonly #screens: Questions<DisplayMediaAnswer>;
@@ -164,7 +165,9 @@ class Prompts {
     for (const kind of [this.#permissions, this.#certificates, this.#screens]) kind.showAgain(context);
   }
 
-  attach(session: Session): void {
+  /** `main` is the storage of the account that the session is a second one for. */
+  attach(session: Session, main = session): void {
+    if (main !== session) this.#mains.set(session, main);
     session.onPermissionRequest((request) => this.#requested(session, request));
     session.onPermissionCheck((permission, origin) => this.#allowed(session, permission, origin));
     session.onDisplayMedia((request) => this.#shareScreen(session, request));
@@ -183,7 +186,11 @@ class Prompts {
   /** The window that answers for a page, if it belongs to the identity that this session is for. */
   #ownerOf(page: Contents, session: Session): ShellWindowContext | null {
     const context = page.window && !page.destroyed ? this.#shell.contextOf(page.window as Window) : null;
-    return context?.contentSession === session ? context : null;
+    return context?.contentSession === this.#mainOf(session) ? context : null;
+  }
+
+  #mainOf(session: Session): Session {
+    return this.#mains.get(session) ?? session;
   }
 
   #requested(
@@ -201,7 +208,7 @@ class Prompts {
     const owner = this.#shell.windows
       .all()
       .map((window) => this.#shell.contextOf(window))
-      .find((context) => context?.contentSession === session);
+      .find((context) => context?.contentSession === this.#mainOf(session));
     return !!owner && this.#decide(owner, permission, origin, permission === 'display-capture') === 'allow';
   }
 
@@ -242,8 +249,8 @@ class Prompts {
     if (!owner) return false;
     const host = URL.parse(url)?.host ?? '';
     const { fingerprint } = certificate;
-    if (this.#trusted.has(session, this.#folderOf(owner), host, fingerprint)) {
-      this.#letThrough(session, host);
+    if (this.#trusted.has(owner.contentSession, this.#folderOf(owner), host, fingerprint)) {
+      this.#letThrough(owner.contentSession, host);
       return true;
     }
     const message = { host, error: error.startsWith('net::') ? error : `net::${error}`, ...certificate };

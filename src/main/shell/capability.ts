@@ -40,6 +40,8 @@ export type Capability = {
 
   /** The account or private session is there from now on, with a window or without one. The first account is when all have started. */
   identityOpened?(identity: Identity, shell: Shell): void;
+  /** Pages of the account get a second storage, apart from its own: answer what they ask and judge what they fetch, as in the first one. */
+  storageOpened?(storage: { session: Session; identity: Identity }, shell: Shell): void;
   /** Its last window has closed and nobody else holds it, or the program ends. `identity.ends` ends what belongs to it alone. */
   identityClosed?(identity: Identity, shell: Shell): void;
 

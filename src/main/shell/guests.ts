@@ -13,6 +13,12 @@ export function attachGuest(context: ShellWindowContext, guest: Contents): void 
   attachOpenPolicy(context, guest);
 }
 
+/** A page that lies over a part of another one is a window of that page, but for Escape, which it may need itself. */
+export function attachPageOver(context: ShellWindowContext, page: Contents, below: Contents): void {
+  context.shell.eachCapability((capability) => capability.popupOpened?.(context, page, below, below));
+  attachOpenPolicy(context, page, below);
+}
+
 /** Decides where a page or its popup goes, and about every window that it wants to open. `tab` is the page at the start of the chain. */
 function attachOpenPolicy(context: ShellWindowContext, opener: Contents, tab = opener): void {
   const { shell, send } = context;

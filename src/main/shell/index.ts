@@ -10,6 +10,7 @@ export type {
 } from './context.ts';
 export { dispatchCommand, isConfirmed } from './dispatch.ts';
 export type { Question } from './gate.ts';
+export { attachPageOver } from './guests.ts';
 export { type Kept, perIdentity, perShell, perWindow } from './kept.ts';
 export { shell } from './ready.ts';
 export { siteLife } from './site-life.ts';

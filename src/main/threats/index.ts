@@ -38,6 +38,7 @@ export const threats: Capability = {
   },
   firstLoad: ({ shell }) => guards.of(shell).keepCurrent(),
   identityOpened: ({ session, ends }, shell) => void ends.defer(guards.of(shell).judgeDownloads(session)),
+  storageOpened: ({ session, identity }, shell) => void identity.ends.defer(guards.of(shell).judgeDownloads(session)),
   guestAttached: (context, guest) => guards.of(context.shell).follow(context, guest),
   refusesWindow(context, opener, { url }) {
     const guard = guards.of(context.shell);

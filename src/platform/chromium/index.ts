@@ -26,6 +26,7 @@ import { hearFound } from './find.ts';
 import { Guests } from './guests.ts';
 import { type HeadStart, type HeadStartOptions, SHELL_PAGE, startAhead } from './head-start.ts';
 import { HiddenPages } from './hidden-pages.ts';
+import { layOver } from './page-over.ts';
 import { preparePage } from './page-window.ts';
 import type { Page } from './page.ts';
 import { Pages } from './pages.ts';
@@ -224,6 +225,8 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   });
   const hidden = new HiddenPages({ pages, guests, windows });
   pages.openHidden = ({ session, url }) => hidden.open({ session: session as PartitionSession, ...(url && { url }) });
+  pages.openOver = (below, { session, ...rest }) =>
+    layOver({ pages, guests }, below as Page, { session: session as PartitionSession, ...rest });
   hearReports(channels, windows);
   hearFound(channels);
   host.on('died', () => {

@@ -592,6 +592,15 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     await this.#link.send('Input.insertText', { text });
   }
 
+  async click({ x, y }: Point, button: 'left' | 'right' = 'left'): Promise<void> {
+    const send = (type: string, more: Fields = {}) =>
+      this.#link.send('Input.dispatchMouseEvent', { type, x, y, pointerType: 'mouse', ...more });
+    // Out of sight the page hears of a move at once, and the engine says so seconds later (seen in 156).
+    send('mouseMoved').catch(() => {});
+    const press = { button, clickCount: 1 };
+    await Promise.all([send('mousePressed', press), send('mouseReleased', press)]);
+  }
+
   async capture(options: CaptureOptions = {}): Promise<Picture> {
     // The engine draws nothing of a page out of sight, and would never answer.
     if ((await this.run('document.visibilityState', { world: OWN_WORLD })) === 'hidden')

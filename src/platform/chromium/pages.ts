@@ -1,7 +1,7 @@
 /** All live pages by their number, and the engine's events led to the page they belong to. */
 import { HOST_WORLD } from '../../shared/host-wire.ts';
 import { fromEngineAddress } from '../../shared/own-address.ts';
-import type { Contents, ContentsRegistry } from '../contents.ts';
+import type { Contents, ContentsRegistry, PageOver } from '../contents.ts';
 import { Emitter } from '../events.ts';
 import type { Session } from '../session.ts';
 import type { PageChannels } from './channels.ts';
@@ -37,6 +37,9 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
   /** Set once windows can be opened. */
   openHidden: (options: { session: Session; url?: string }) => Promise<Contents> = () =>
     Promise.reject(new Error('The engine is not running.'));
+  openOver: (...args: Parameters<ContentsRegistry['createOver']>) => PageOver = () => {
+    throw new Error('The engine is not running.');
+  };
   /** Goes into every document and frame of a guest. */
   guestScript = '';
   #lastId = 0;
@@ -171,6 +174,10 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
 
   createHidden(options: { session: Session; url?: string }): Promise<Contents> {
     return this.openHidden(options);
+  }
+
+  createOver(...args: Parameters<ContentsRegistry['createOver']>): PageOver {
+    return this.openOver(...args);
   }
 }
 

@@ -121,6 +121,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
   download = cannot('download');
   edit = cannotYet('edit');
   insertText = cannotYet('type');
+  click = cannotYet('click');
   capture = cannotYet('draw');
   loaded = cannotYet('load files');
   print = cannotYet('print');
@@ -269,6 +270,7 @@ export class FakePages extends Emitter<{ created: [Contents]; attached: [Content
     if (url) void page.load(url);
     return page;
   }
+  createOver = cannot('lay a page over another one');
   byId(id: number): FakeContents | null {
     return this.#pages.get(id) ?? null;
   }

@@ -8,6 +8,7 @@ import { inspectCalls } from './inspect.ts';
 import { mcp } from './mcp.ts';
 import { permissions } from './permissions.ts';
 import { processCalls, processTopics } from './process.ts';
+import { publishCalls } from './publish.ts';
 import { sandbox } from './sandbox.ts';
 import { secrets } from './secrets.ts';
 import { netCalls, netTopics, serveCalls } from './serving.ts';
@@ -33,5 +34,6 @@ export const APP_CALLS = {
   ...workerCalls,
   ...browseCalls,
   ...mcp,
+  ...publishCalls,
 } as const;
 export const APP_TOPICS = { ...processTopics, ...netTopics } as const;

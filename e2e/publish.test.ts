@@ -1,0 +1,147 @@
+import { existsSync, readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import type { PublishCaptureAction, PublishStepResult } from '../src/shared/publish-steps.ts';
+import { type App, startApp } from './harness/app.ts';
+import { openTab, type Page, until } from './harness/page.ts';
+
+const start = (at: string, more = {}) =>
+  startApp({
+    args: [`--url=https://alpha.test/publisher?at=${at}`],
+    env: { QUIB_TRUSTED_ORIGINS: 'https://alpha.test' },
+    ...more,
+  });
+/** Calls a member of `electronAPI.publish` for the page that lies in the app's. */
+const ask = <Answer>(page: Page, member: string, ...given: unknown[]) =>
+  page.run<Answer>(`electronAPI.publish.${member}(${given.map((one) => JSON.stringify(one)).join()})`);
+const outcomes = (results: PublishStepResult[]) => results.map(({ outcome }) => outcome);
+const logs = (app: App) => {
+  const folder = join(app.home, '.quib-vantle/logs');
+  const files = existsSync(folder) ? readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8')) : [];
+  return [app.output, ...files].join('\n');
+};
+
+test("a person signs in to a provider within the app's page, and takes the token along", async () => {
+  await using app = await start('forms');
+  const frame = await app.window();
+  const page = await app.tab('/publisher');
+  await page.until('ready > 0');
+  const view = await app.tab('//beta.test/forms');
+  await view.click('#with');
+  const popup = await app.tab('/forms/with');
+  await popup.click('#yes');
+  await view.click('#tokens');
+  await view.click('[name=token-name]');
+  await view.hasKeyboard();
+  await view.type('Ada');
+  // What is typed beside it goes there, and it keeps its place in the page.
+  await page.click('#beside');
+  await page.hasKeyboard();
+  await page.type('here');
+  expect(await page.run('beside.value')).toBe('here');
+  const top = () => frame.run<number>("document.querySelector('.page-over').getBoundingClientRect().top");
+  const before = await top();
+  await page.run('scrollTo(0, 50)');
+  await until(async () => Math.round(before - (await top())) === 50, 'the place that the page scrolled to');
+
+  await view.click('#next');
+  await view.click('#copy');
+  await view.until("copy.textContent === 'Copied'");
+  await view.click('#file');
+  await until(() => existsSync(join(app.downloads, 'credentials.json')), 'the file');
+
+  await page.run("location.href = '/page'");
+  await until(async () => !(await app.tabs()).some((url) => url.includes('/forms')), 'the end of the view');
+  expect(await frame.run("document.querySelector('.layer-over')")).toBeNull();
+}, 120_000);
+
+test('an app is led through three providers, gets their tokens and signs out; no secret is logged', async () => {
+  await using app = await start('forms/enter');
+  const frame = await app.window();
+  const page = await app.tab('/publisher');
+  await page.until('ready > 0');
+  const id = await page.run<number>('view.getWebContentsId()');
+  const steps = (...actions: PublishCaptureAction[]) => ask<PublishStepResult[]>(page, 'runClickSequence', id, actions);
+  const token = (selectors: string[], pattern = '^tok_') =>
+    ask<string>(page, 'waitForSelector', id, selectors, 10_000, pattern);
+
+  const made = steps(
+    { kind: 'click-optional', selectors: ['button:has-text("Accept cookies")'], timeoutMs: 500 },
+    { kind: 'click', selectors: ['[[', 'a:has-text("api tokens")'], label: 'tokens' },
+    { kind: 'type', selectors: ['#no', '[name=token-name]'], value: 'typed-5ecret' },
+    { kind: 'sleep', ms: 1000 },
+    { kind: 'click', selectors: ['#next'] },
+  );
+  // The user looks elsewhere meanwhile.
+  await openTab(frame, 'alpha.test/page');
+  await app.tab('alpha.test/page');
+  const results = await made;
+  expect(outcomes(results)).toEqual(['skipped', 'ok', 'ok', 'ok', 'ok']);
+  expect(results[1]).toMatchObject({
+    index: 1,
+    kind: 'click',
+    label: 'tokens',
+    matchedSelector: 'a:has-text("api tokens")',
+  });
+  expect(await token(['#token'])).toBe('tok_forms_5ecret');
+  await frame.click('text=/publisher of alpha.test');
+  const view = await app.tab('//beta.test/forms/token');
+  await view.until("document.visibilityState === 'visible'");
+  expect(await ask(page, 'readCookie', 'provider')).toBe('in');
+  expect(outcomes(await steps({ kind: 'click', selectors: ['#out'] }))).toEqual(['ok']);
+  await until(async () => (await ask(page, 'readCookie', 'provider')) === '', 'the end of the sign-in');
+
+  await page.run("view.src = 'https://beta.test/rows'");
+  const connect = 'tr:has-text("staging") button[aria-label="Connect"]';
+  expect(outcomes(await steps({ kind: 'click', selectors: [connect] }))).toEqual(['ok']);
+  expect(await token(['#token'])).toBe('tok_staging_5ecret');
+
+  await page.run("view.src = 'https://beta.test/twice'");
+  const sure = await steps(
+    { kind: 'type', selectors: ['#word'], value: 'typed-5ecret' },
+    { kind: 'click', selectors: ['#help'] },
+    { kind: 'exec', code: "await 0; return 'read-5ecret'" },
+    { kind: 'exec', code: "throw new Error('thrown-5ecret')" },
+    { kind: 'click', selectors: ['#nothing'], timeoutMs: 0 },
+    { kind: 'native-click', selector: '#go' },
+  );
+  expect(outcomes(sure)).toEqual(['ok', 'ok', 'ok', 'error', 'timeout', 'ok']);
+  expect(sure[4]!.diagnostic).toMatchObject({ triedSelectors: ['#nothing'], clickable: expect.any(Array) });
+  await app.tab('/page?title=Help');
+  expect(await token(['.api-key'])).toBe('tok_twice_5ecret');
+  expect(await ask(page, 'executeJs', id, 'Promise.resolve(location.pathname)')).toBe('/twice/token');
+  await ask(page, 'clearSession');
+  expect(logs(app)).toContain('[publish-recipe] done');
+  expect(logs(app)).not.toContain('5ecret');
+}, 120_000);
+
+test('whoever is no app of the user, and whatever is no provider’s page, is refused', async () => {
+  await using app = await start('forms');
+  const frame = await app.window();
+  const page = await app.tab('/publisher');
+  await page.until('ready > 0');
+  const own = await frame.run<number>(
+    "Number(document.querySelector('.guest-frame > controlledframe').dataset.pageId)",
+  );
+  const refusal = (call: string) => page.run(`${call}.then(() => 'done', ({ message }) => message)`);
+  expect(await refusal(`electronAPI.publish.executeJs(${own}, '1')`)).toBe(`publish:execute-js: webview ${own} gone`);
+  expect(await refusal("electronAPI.publish.executeJs(view.getWebContentsId(), '')")).toBe(
+    'publish:execute-js: empty code',
+  );
+  expect(await refusal("electronAPI.publish.secretGet('a')")).toContain('NativeUnavailable');
+  expect(await refusal("electronAPI.github.openLoginWindow('https://sub.code.quibnet.test/')")).toContain(
+    'refusing non-',
+  );
+  const view = await app.tab('//beta.test/forms');
+  expect(await view.run('typeof electronAPI')).toBe('undefined');
+
+  await frame.run("vantle.invoke('open-private-window')");
+  const other = await app.window(1);
+  await openTab(other, 'alpha.test/publisher?at=rows');
+  const hidden = await until(async () => {
+    const found = await app.tab('/publisher?at=rows');
+    return (await found.run('typeof electronAPI')) === 'object' && found;
+  }, 'the app in the private window');
+  expect(await (hidden as Page).run("electronAPI.publish.readCookie('a').catch(({ code }) => code)")).toBe('identity');
+  expect((await app.tabs()).some((url) => url === 'https://beta.test/rows')).toBe(false);
+}, 120_000);

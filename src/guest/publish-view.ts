@@ -1,0 +1,126 @@
+/**
+ * Where an app's page has `<webview partition="persist:publish" src="https://…">`, the browser lays a provider's page. The element is
+ * told "dom-ready" with each of its documents, and from then on has the number by which `electronAPI.publish` knows it.
+ */
+import type { QuibHost } from '../shared/quib-host.ts';
+
+const NAME = 'webview';
+const PARTITION = 'persist:publish';
+/** What moves the element without scrolling or another size is seen a little later. */
+const LOOK_MS = 250;
+
+type Place = { x: number; y: number; width: number; height: number };
+
+export function offerPublishViews({ invoke, on }: QuibHost): void {
+  if (top !== window) return;
+  const call = (channel: string, payload: object) => invoke('quibNative:invoke', { channel, payload });
+  const views = new Map<Element, View>();
+  on('quibNative:event', (message) => {
+    const { event, data } = message as { event: string; data: { id: number; event: string } };
+    if (event === 'publish:view')
+      for (const view of [...views.values()]) if (view.id === data.id) view.hear(data.event);
+  });
+
+  class View {
+    id = -1;
+    readonly #element: HTMLElement;
+    readonly #ends = new AbortController();
+    readonly #sizes = new ResizeObserver(() => this.#move());
+    readonly #address = new MutationObserver(() => this.#load());
+    readonly #timer = setInterval(() => this.#move(), LOOK_MS);
+    #place = '';
+    #isOpening = false;
+
+    constructor(element: HTMLElement) {
+      this.#element = element;
+      views.set(element, this);
+      Object.defineProperties(element, {
+        getWebContentsId: { value: () => this.id, configurable: true },
+        src: {
+          get: () => this.#url,
+          set: (address) => element.setAttribute('src', String(address)),
+          configurable: true,
+        },
+      });
+      if (getComputedStyle(element).display === 'inline') element.style.display = 'inline-block'; // else it has no size
+      this.#sizes.observe(element);
+      this.#address.observe(element, { attributeFilter: ['src'] });
+      const { signal } = this.#ends;
+      for (const target of [document, window])
+        for (const type of ['scroll', 'resize'])
+          target.addEventListener(type, () => this.#move(), { capture: true, passive: true, signal });
+      this.#load();
+    }
+
+    get isWanted(): boolean {
+      return this.#element.isConnected;
+    }
+
+    async #open(): Promise<void> {
+      this.#isOpening = true;
+      const url = this.#url;
+      const place = this.#where();
+      this.#place = JSON.stringify(place);
+      try {
+        const { id } = (await call('publish:view-open', { url, place })) as { id: number };
+        this.id = id;
+        if (this.#ends.signal.aborted) return void call('publish:view-close', { id });
+        if (this.#url !== url) this.#load();
+        this.#move();
+      } catch (error) {
+        this.end();
+        this.#element.dispatchEvent(new CustomEvent('did-fail-load', { detail: (error as Error).message }));
+      }
+    }
+
+    get #url(): string {
+      return URL.parse(this.#element.getAttribute('src') ?? '', document.baseURI)?.href ?? '';
+    }
+
+    #load(): void {
+      if (!this.#url) return; // it may get one later
+      if (this.id > 0) void call('publish:view-change', { id: this.id, url: this.#url }).catch(() => {});
+      else if (!this.#isOpening) void this.#open();
+    }
+
+    /** In parts of the page, which so need not know how it is zoomed. */
+    #where(): Place {
+      const { x, y, width, height } = this.#element.getBoundingClientRect();
+      return { x: x / innerWidth, y: y / innerHeight, width: width / innerWidth, height: height / innerHeight };
+    }
+
+    #move(): void {
+      const place = this.#where();
+      const told = JSON.stringify(place);
+      if (this.id < 0 || told === this.#place) return;
+      this.#place = told;
+      void call('publish:view-change', { id: this.id, place }).catch(() => {});
+    }
+
+    hear(event: string): void {
+      if (event === 'close') this.end();
+      this.#element.dispatchEvent(new Event(event));
+    }
+
+    end(): void {
+      if (this.#ends.signal.aborted) return;
+      views.delete(this.#element);
+      clearInterval(this.#timer);
+      this.#sizes.disconnect();
+      this.#address.disconnect();
+      this.#ends.abort();
+      if (this.id > 0) void call('publish:view-close', { id: this.id }).catch(() => {});
+    }
+  }
+
+  const isView = (element: Element) => element.localName === NAME && element.getAttribute('partition') === PARTITION;
+  new MutationObserver((changes) => {
+    for (const view of [...views.values()]) if (!view.isWanted) view.end();
+    for (const { addedNodes } of changes)
+      for (const node of addedNodes) {
+        if (!(node instanceof Element) || !node.isConnected) continue;
+        for (const element of [node, ...node.getElementsByTagName(NAME)])
+          if (isView(element) && !views.has(element)) new View(element as HTMLElement);
+      }
+  }).observe(document, { childList: true, subtree: true });
+}

@@ -1,0 +1,62 @@
+/** The code host's own sign-in, in the storage of providers' pages, which are signed in by it as well. */
+import type { Contents, Session, Window } from '../../platform/index.ts';
+import type { Shell } from '../shell/index.ts';
+
+/** Nobody has to listen there. */
+const CALLBACK = '*://127.0.0.1*/github/callback*';
+/** For the last page to say that it has worked. */
+const CLOSE_MS = 1200;
+const ABORTED = -3;
+
+/** Resolves when the sign-in page has loaded. That somebody has signed in, the app learns elsewhere. */
+export async function openLoginWindow(
+  { platform, settings }: Shell,
+  session: Session,
+  address: unknown,
+  parent: Window | null,
+): Promise<void> {
+  const url = typeof address === 'string' ? URL.parse(address) : null;
+  if (!url) throw new Error('github:open-login-window: invalid URL');
+  const { host } = new URL(settings.codeHost);
+  if (url.protocol !== 'https:' || url.host !== host)
+    throw new Error(`github:open-login-window: refusing non-${host} URL ${url.host}`);
+
+  // A quick page has loaded before its window is told of.
+  const loads = new Map<Contents, Promise<void>>();
+  const stop = platform.contents.on('created', (page) => {
+    if (page.session === session && page.kind === 'guest') loads.set(page, firstLoad(page));
+  });
+  const window = await platform.windows
+    .openPage({ title: 'Sign in to GitHub', url: url.href, width: 520, height: 720, session })
+    .finally(stop);
+  const { contents } = window;
+
+  const ends = new DisposableStack();
+  window.once('closed', () => ends.dispose());
+  if (parent) ends.defer(parent.once('closed', () => window.close()));
+  const look = (reached: string) => {
+    const { hostname, pathname } = URL.parse(reached) ?? {};
+    if (hostname !== '127.0.0.1' || pathname !== '/github/callback' || ends.disposed) return;
+    const timer = setTimeout(() => window.close(), CLOSE_MS);
+    ends.defer(() => clearTimeout(timer));
+  };
+  contents.on('committed', ({ url: reached, mainFrame }) => mainFrame && look(reached));
+  ends.defer(
+    session.onRequest([CALLBACK], (request) => {
+      if (request.contents === contents && request.mainFrame) look(request.url);
+      return undefined;
+    }),
+  );
+  await loads.get(contents);
+}
+
+function firstLoad(page: Contents): Promise<void> {
+  const { promise, resolve, reject } = Promise.withResolvers<void>();
+  promise.catch(() => {}); // nobody may ask
+  page.once('finished-load', resolve);
+  page.on('failed-load', ({ mainFrame, code, description }) => {
+    if (mainFrame && code !== ABORTED) reject(new Error(`github:open-login-window: ${description}`));
+  });
+  page.once('destroyed', () => reject(new Error('github:open-login-window: the window was closed')));
+  return promise;
+}

@@ -1,0 +1,50 @@
+/** For apps that put a project online: pages of providers, which the user signs in to and the app then leads through. */
+import { z } from 'zod';
+import type { PublishStepResult } from '../../publish-steps.ts';
+import { call } from '../declared.ts';
+
+const rule = { from: ['page'], accounts: 'first', grant: null } as const;
+/** What is missing or wrong is told in words of their own. */
+const target = { guestId: z.unknown() };
+/** In parts of the page's width and height. */
+const place = z.object({ x: z.number(), y: z.number(), width: z.number().min(0), height: z.number().min(0) });
+
+export const publishCalls = {
+  /** Answers the number by which the other calls know the page. "publish:view" tells what becomes of it. */
+  'publish:view-open': call<{ id: number }>()({
+    ...rule,
+    pageItself: true,
+    perMinute: 60,
+    takes: () => z.object({ url: z.string(), place }),
+  }),
+  'publish:view-change': call<void>()({
+    ...rule,
+    pageItself: true,
+    takes: () => z.object({ id: z.number(), url: z.string().optional(), place: place.optional() }),
+  }),
+  'publish:view-close': call<void>()({ ...rule, pageItself: true, takes: () => z.object({ id: z.number() }) }),
+
+  'publish:execute-js': call<unknown>()({ ...rule, takes: () => z.object({ ...target, code: z.unknown() }) }),
+  'publish:run-click-sequence': call<PublishStepResult[]>()({
+    ...rule,
+    takes: () => z.object({ ...target, actions: z.unknown() }),
+  }),
+  'publish:wait-for-selector': call<string>()({
+    ...rule,
+    takes: () =>
+      z.object({
+        ...target,
+        selectors: z.unknown(),
+        timeoutMs: z.number().catch(0),
+        valuePattern: z.unknown(),
+      }),
+  }),
+  'publish:read-cookie': call<string>()({ ...rule, takes: () => z.object({ name: z.unknown() }) }),
+  'publish:clear-session': call<void>()({ ...rule, takes: () => z.unknown() }),
+  /** Settles when the sign-in page has loaded. */
+  'github:open-login-window': call<void>()({
+    ...rule,
+    perMinute: 10,
+    takes: () => z.object({ authorizeUrl: z.unknown() }),
+  }),
+};
