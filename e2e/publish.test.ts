@@ -145,3 +145,22 @@ test('whoever is no app of the user, and whatever is no provider’s page, is re
   expect(await (hidden as Page).run("electronAPI.publish.readCookie('a').catch(({ code }) => code)")).toBe('identity');
   expect((await app.tabs()).some((url) => url === 'https://beta.test/rows')).toBe(false);
 }, 120_000);
+
+test('the window of the code host ends where the sign-in leads back, or when the user closes it', async () => {
+  await using app = await start('forms');
+  const page = await app.tab('/publisher');
+  await page.until('ready > 0');
+  const open = async () => {
+    await page.run("electronAPI.github.openLoginWindow('https://code.quibnet.test/login/oauth/authorize?state=a')");
+    return app.tab('/login/oauth/authorize');
+  };
+  const isGone = () => until(async () => !(await app.tabs()).some((url) => url.includes('code.quibnet')), 'its end');
+  await open();
+  const small = await app.page('/blank.html');
+  expect(await small.run('document.title')).toBe('Sign in to GitHub');
+  await small.click('header button');
+  await isGone();
+  await (await open()).click('button');
+  await until(async () => (await app.questions()) === 0, 'the end of the window');
+  expect(await ask<string>(page, 'readCookie', 'user_session')).toMatch(/^\w+$/);
+}, 120_000);

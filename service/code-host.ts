@@ -14,13 +14,20 @@ const DEVICE_GRANT = 'urn:ietf:params:oauth:grant-type:device_code';
 const LETTERS = 'BCDFGHJKLMNPQRSTVWXZ';
 
 const waiting = new Map<string, Waiting>();
+/** Each is good for one token. */
+const codes = new Set<string>();
+const newToken = () => `code_${randomBytes(20).toString('hex')}`;
 
 /** False when the address is none of these. */
 export async function answerCodeHost(call: Call): Promise<boolean> {
   const { url, subdomain, request } = call;
+  // The window that shows the sign-in ends where this leads, though nobody has to answer there.
+  if (!subdomain && url.pathname === '/githubCallback')
+    return go(call, `http://127.0.0.1/github/callback${url.search}`);
   if (subdomain !== 'code') return false;
   const isSent = request.method === 'POST';
   if (url.pathname === '/login/device') return devicePage(call, isSent);
+  if (url.pathname === '/login/oauth/authorize') return signInPage(call, isSent);
   if (!isSent) return false;
   if (url.pathname === '/login/device/code') return json(call, begin(url.origin));
   if (url.pathname === '/login/oauth/access_token') return json(call, poll(JSON.parse(call.body || '{}')));
@@ -43,7 +50,8 @@ function begin(origin: string) {
   };
 }
 
-function poll({ device_code: device, grant_type: grant }: Record<string, string>) {
+function poll({ device_code: device, grant_type: grant, code }: Record<string, string>) {
+  if (code && codes.delete(code)) return { access_token: newToken(), token_type: 'bearer' };
   const one = waiting.get(device ?? '');
   if (grant !== DEVICE_GRANT || !one || one.until < Date.now()) return { error: 'expired_token' };
   const isEarly = Date.now() - one.askedAt < INTERVAL * 900;
@@ -65,10 +73,25 @@ async function devicePage(call: Call, isSent: boolean): Promise<boolean> {
   if (!isSent || !one || !isOwnUser(call.request.socket))
     return html(call, 'Connect a device', 'device', { problem: isSent ? 'No device shows this code.' : '' });
   one.isRefused = form.has('refuse');
-  if (!one.isRefused) one.token = `code_${randomBytes(20).toString('hex')}`;
+  if (!one.isRefused) one.token = newToken();
   return html(call, 'Connect a device', 'device-done', {
     outcome: one.isRefused ? 'The device was refused.' : 'The device is connected.',
   });
+}
+
+/** For an app with a page of its own: who signs in here comes back there with a code. */
+async function signInPage(call: Call, isSent: boolean): Promise<boolean> {
+  if (!isSent || !isOwnUser(call.request.socket)) return html(call, 'Sign in', 'authorize');
+  const code = randomBytes(10).toString('hex');
+  codes.add(code);
+  const state = call.url.searchParams.get('state') ?? '';
+  const session = `user_session=${randomBytes(10).toString('hex')}; Path=/; Secure; HttpOnly; SameSite=Lax`;
+  return go(call, `https://${call.name}/githubCallback?${new URLSearchParams({ code, state })}`, session);
+}
+
+function go({ response }: Call, location: string, cookie?: string): boolean {
+  response.writeHead(303, { location, ...(cookie && { 'set-cookie': cookie }) }).end();
+  return true;
 }
 
 function json({ response }: Call, value: unknown): boolean {

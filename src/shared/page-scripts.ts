@@ -11,7 +11,6 @@ import type { ContentScript, ExtensionFacts } from './extensions.ts';
 import type { Doors } from './host-wire.ts';
 import type { PagePace, PageStorage, StorageChange } from './inspected.ts';
 import type { LoginAnswer, LoginOrder } from './page-logins.ts';
-import type { Doors } from './host-wire.ts';
 import type { ProviderOrder } from './publish-steps.ts';
 import type { Trust } from './settings.ts';
 import type { ThreatRule } from './threats.ts';
