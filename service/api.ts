@@ -2,13 +2,21 @@
 import { THREAT_LIST_PATH } from '../src/shared/settings.ts';
 import { catalogue, dockIcon } from './apps.ts';
 import { breachRange } from './breaches.ts';
+import type { DeviceSockets } from './device-socket.ts';
 import type { Exchange } from './listen.ts';
 import { voiceList, voicePreview } from './speech.ts';
 import type { Account, Store } from './store.ts';
 import { threatList } from './threat-list.ts';
 
 /** `body` is the text that `bytes` hold. */
-export type Call = Exchange & { body: string; bytes: Buffer; store: Store; name: string; subdomain: string };
+export type Call = Exchange & {
+  body: string;
+  bytes: Buffer;
+  store: Store;
+  devices: DeviceSockets;
+  name: string;
+  subdomain: string;
+};
 
 type Answer = (call: Call, input: Record<string, unknown>, account: Account | undefined) => unknown;
 

@@ -115,7 +115,14 @@ async function settings(call: Call): Promise<boolean> {
     name: person.name,
     userId: person.userId,
     saved: call.request.method === 'POST' ? 'Saved.' : '',
+    mail: mail(call, person),
   });
+}
+
+/** Nobody has an address on this machine, so what would go there is shown here. */
+function mail({ devices }: Call, { userId }: Account): string {
+  const sent = devices.documents.code(userId);
+  return sent && sent.until > Date.now() ? `Your code to destroy the sync key: ${sent.code}` : 'Nothing new.';
 }
 
 async function billing(call: Call): Promise<boolean> {

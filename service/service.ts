@@ -6,6 +6,7 @@ import type { IncomingHttpHeaders, IncomingMessage } from 'node:http';
 import type { LocalHost } from '../src/shared/local-hosts.ts';
 import { answerApi } from './api.ts';
 import { answerCodeHost } from './code-host.ts';
+import { DeviceSockets, type SocketBehaviour } from './device-socket.ts';
 import { type Exchange, listen } from './listen.ts';
 import { answerPage } from './pages.ts';
 import { Push } from './push.ts';
@@ -44,6 +45,16 @@ export type Service = {
   signOut(token: string): void;
   signOutAll(): void;
   readonly push: Pick<Push, 'send' | 'cut'>;
+  /** What devices keep there and tell each other, by their socket. */
+  readonly devices: {
+    /** From now on a request of theirs is answered like this; without a behaviour it is itself again. */
+    behave(name: string, behaviour?: SocketBehaviour): void;
+    setDown(isDown: boolean): void;
+    /** All that they stored is gone. */
+    forget(): void;
+    /** The last one that went to this person's address, for what nobody should do by accident. */
+    code(person: string): string;
+  };
   close(): Promise<void>;
 };
 
@@ -98,6 +109,7 @@ export async function startService({
       body,
       bytes,
       store,
+      devices,
       name,
       subdomain: url.hostname === name ? '' : url.hostname.slice(0, -name.length - 1),
     };
@@ -114,8 +126,9 @@ export async function startService({
     }
   };
 
+  const devices = new DeviceSockets(store, file?.replace(/(\.json)?$/, '-documents.db'));
   const { host, close } = await listen(name, store.server, store.ca, respond, {
-    upgrade: (...request) => void (push.connect(...request) || speech(...request)),
+    upgrade: (...request) => void (push.connect(...request) || devices.upgrade(...request) || speech(...request)),
     ports: store.ports,
   });
   store.ports = [host.port, host.plainPort!];
@@ -123,8 +136,12 @@ export async function startService({
     host,
     origin: `https://${name}`,
     received,
-    close,
     push,
+    devices,
+    close: async () => {
+      devices.close();
+      await close();
+    },
     behave: (path, behaviour) => void (behaviour ? behaviours.set(path, behaviour) : behaviours.delete(path)),
     signIn: (person) => store.signIn(person),
     signOut: (token) => store.signOut(token),

@@ -54,7 +54,7 @@ test.each<[string, keyof typeof windows, unknown]>([
   ['clear-site-data', 'default', { ok: false }],
   ['import-bookmarks', 'profile', inProfile],
   ['sync-destroy-key', 'private', inPrivate],
-  ['sync-destroy-key', 'profile', { ok: false, reason: 'unavailable' }],
+  ['sync-destroy-key', 'profile', null],
   ['no-such-command', 'default', null],
 ])('%s from a %s window', async (command, sender, answer) => {
   expect(await platform.invoke(windows[sender], 'vantle:invoke', command, {})).toEqual(answer);

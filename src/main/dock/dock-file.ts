@@ -60,6 +60,8 @@ export type PersistedDock = {
   tabs: DockTabRecord[];
   currentTabId: string;
   seedVersion: number | null;
+  /** See `DockStore.isNew`. */
+  isNew: boolean;
   recovery: DockLoadRecovery;
 };
 
@@ -100,6 +102,7 @@ export function sanitizePersistedDock(value: unknown): PersistedDock {
       tabs: [],
       currentTabId: '',
       seedVersion: SEED_VERSION,
+      isNew: false,
       recovery: { ...recovery, unreadableFile: true },
     };
   recovery.unreadableFile = !Array.isArray(file.apps) || !Array.isArray(file.tabs);
@@ -130,7 +133,14 @@ export function sanitizePersistedDock(value: unknown): PersistedDock {
   const wanted = asId(file.currentTabId);
   const current = tabs.kept.some(({ tabId }) => tabId === wanted) ? wanted : (tabs.kept[0]?.tabId ?? '');
   if (wanted && current !== wanted) recovery.repairedSelections++;
-  return { apps: apps.kept, tabs: tabs.kept, currentTabId: current, seedVersion: asNumber(file.seedVersion), recovery };
+  return {
+    apps: apps.kept,
+    tabs: tabs.kept,
+    currentTabId: current,
+    seedVersion: asNumber(file.seedVersion),
+    isNew: file.isNew === true,
+    recovery,
+  };
 }
 
 function readApp(raw: Record<string, unknown>, appId: string, position: number): DockAppRecord {

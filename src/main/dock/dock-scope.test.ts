@@ -174,9 +174,10 @@ test('the tab that somebody went to last is the current one of the stored dock; 
   show(2, 't2');
   show(1, 't1', 'New title');
   expect(store.currentTabId).toBe('t2');
-  store.takeDirty();
+  const before = store.tabs.map(({ rev }) => rev);
   show(1, 't3', 'New title');
-  expect(store.takeDirty()).toMatchObject({ currentTabId: 't3', tabs: [{ tabId: 't3' }] });
+  expect(store.currentTabId).toBe('t3');
+  expect(store.tabs.filter(({ rev }) => !before.includes(rev)).map(({ tabId }) => tabId)).toEqual(['t3']);
 });
 
 test('of two tabs that got the same id in two windows the later one is renamed, and its window is told', () => {

@@ -114,10 +114,8 @@ test('a file of an earlier version keeps everything and gains the default apps i
   ]);
   expect(store.currentTabId).toBe('t2');
   expect(dockRecoveryMessage(store)).toBeNull();
-  expect(store.takeDirty()?.tabs).toHaveLength(3);
   flushFileWriters();
   expect(readdirSync(folder)).toEqual(['dock-store.json']);
-  expect(open().takeDirty()).toBeNull();
 });
 
 test('closing tabs: the neighbour follows, loose containers go, pinned ones stay, and the dock never becomes empty', () => {
@@ -147,33 +145,15 @@ test('closing tabs: the neighbour follows, loose containers go, pinned ones stay
   expect(store.currentTabId).toBe(store.tabs[0]!.tabId);
 });
 
-test('what could not be sent to the other devices is sent again, unless it is gone meanwhile', () => {
-  const store = open({
-    apps: [app('g1')],
-    tabs: [tab('t1', 'g1'), tab('t2', 'g1', 1), tab('t3', 'g1', 2)],
-    seedVersion: 3,
-  });
-  store.navigateTab('t1', { title: 'One' });
-  store.navigateTab('t2', { title: 'Two' });
-  const payload = store.takeDirty()!;
-  expect(payload.tabs.map(({ tabId, rev }) => [tabId, rev])).toEqual([
-    ['t1', '0mjqy6dxc-0001'],
-    ['t2', '0mjqy6dxc-0002'],
-  ]);
-  expect(store.takeDirty()).toBeNull();
-  store.closeTab('t2');
-  store.remarkDirty(payload);
-  expect(store.takeDirty()).toMatchObject({ tabs: [{ tabId: 't1' }], deleteTabIds: ['t2'] });
-});
-
 test('moving one of many tabs changes one record', () => {
   const ids = Array.from({ length: 50 }, (_, index) => `t${index}`);
   const store = open({ apps: [app('g1')], tabs: ids.map((id, order) => tab(id, 'g1', order)), seedVersion: 3 });
   for (let round = 0; round < 60; round++) {
     // long enough to use up the room between two neighbours
     ids.splice(1, 0, ids.pop()!);
+    const before = new Set(store.tabs.map(({ rev }) => rev));
     store.arrangeTabs(ids);
     expect(store.tabs.map(({ tabId }) => tabId)).toEqual(ids);
-    if (round < 10) expect(store.takeDirty()?.tabs).toHaveLength(1);
+    if (round < 10) expect(store.tabs.filter(({ rev }) => !before.has(rev))).toHaveLength(1);
   }
 });

@@ -1,6 +1,6 @@
 /**
  * The durable dock of one identity: its containers (web apps, groups and the one for loose tabs), its tabs and the current
- * tab. Every change marks what device sync has to send and is on disk half a second later. A dock never becomes empty.
+ * tab. Every change gives its record another `rev`, by which device sync knows it, and is on disk half a second later. A dock never becomes empty.
  */
 import { randomUUID } from 'node:crypto';
 import type { DefaultApp } from '../../shared/settings.ts';
@@ -19,15 +19,7 @@ import { spreadOrders } from './orders.ts';
 export const FAVORITES_GROUP_ID = 'g-favorites';
 const SAVE_DELAY_MS = 500;
 
-export type DockPushPayload = {
-  apps: DockAppRecord[];
-  tabs: DockTabRecord[];
-  deleteAppIds: string[];
-  deleteTabIds: string[];
-  /** Present only when the current tab changed. */
-  currentTabId?: string;
-};
-
+type Contents = { apps: readonly DockAppRecord[]; tabs: readonly DockTabRecord[]; currentTabId: string };
 export type DockStoreOptions = { file: string; defaultApps: DefaultApp[]; now?: () => number };
 type AppContent = Partial<Omit<DockAppRecord, 'appId' | 'type' | 'order' | 'pinned' | 'selectedTabId' | 'rev'>>;
 type NewApp = Pick<DockAppRecord, 'appId' | 'type'> & AppContent & Partial<Pick<DockAppRecord, 'order' | 'pinned'>>;
@@ -42,20 +34,14 @@ export class DockStore {
   readonly #writer: FileWriter;
   readonly #defaultApps: DefaultApp[];
   readonly #now: () => number;
-  readonly #listeners: (() => void)[] = [];
+  readonly #listeners = new Set<() => void>();
   readonly #apps = new Map<string, DockAppRecord>();
   readonly #tabs = new Map<string, DockTabRecord>();
-  readonly #dirty = {
-    apps: new Set<string>(),
-    tabs: new Set<string>(),
-    deletedApps: new Set<string>(),
-    deletedTabs: new Set<string>(),
-    current: false,
-  };
   #currentTabId = '';
   /** Null when it has to be looked for. Thousands of tabs can come at once. */
   #lastOrder: number | null = null;
   #revisions = 0;
+  #isNew = false;
   #recovery = noRecovery();
 
   constructor({ file, defaultApps, now = Date.now }: DockStoreOptions) {
@@ -73,13 +59,11 @@ export class DockStore {
     for (const app of dock.apps) this.#apps.set(app.appId, app);
     for (const tab of dock.tabs) this.#tabs.set(tab.tabId, tab);
     this.#currentTabId = dock.currentTabId;
+    this.#isNew = dock.isNew;
     if (this.hadLoadRecovery) markDamaged(this.#file);
     if (this.isEmpty) return; // the file had another shape; what the windows saved knows more than the default apps
     const upgrade = (dock.seedVersion ?? 0) < SEED_VERSION;
-    if (upgrade) {
-      this.#addMissingDefaults();
-      this.markAllDirty();
-    }
+    if (upgrade) this.#addMissingDefaults();
     if (upgrade || this.hadLoadRecovery) this.#writer.schedule();
   }
 
@@ -120,8 +104,9 @@ export class DockStore {
     return this.#tabs.get(tabId);
   }
 
-  onChange(listener: () => void): void {
-    this.#listeners.push(listener);
+  onChange(listener: () => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
   }
 
   /** Whoever reads the file from now on finds everything. */
@@ -171,8 +156,14 @@ export class DockStore {
 
   ensureNeverEmpty(): void {
     if (!this.isEmpty) return;
+    this.#isNew = true;
     this.#seed();
     this.#changed();
+  }
+
+  /** It began with the default apps and still does not know what the service may have of this device's earlier dock. */
+  get isNew(): boolean {
+    return this.#isNew;
   }
 
   createTab({ background, ...fields }: NewTab): DockTabRecord {
@@ -242,54 +233,27 @@ export class DockStore {
     this.#changed();
   }
 
-  /** Fills a new dock with what the account has elsewhere. */
-  hydrate(apps: DockAppRecord[], tabs: DockTabRecord[], currentTabId: string): void {
-    if (this.#apps.size > 0 || this.#tabs.size > 0) throw new Error('hydrate() refuses a non-empty store');
+  /** In the place of all that is here, and on the disk when this returns. */
+  replace({ apps, tabs, currentTabId }: Contents): void {
+    this.#apps.clear();
+    this.#tabs.clear();
     for (const app of apps) this.#apps.set(app.appId, app);
     for (const tab of tabs) this.#tabs.set(tab.tabId, tab);
     this.#currentTabId = currentTabId;
-    this.markAllDirty();
+    this.#lastOrder = null;
+    this.#isNew = false;
     this.#changed();
-  }
-
-  markAllDirty(): void {
-    for (const id of this.#apps.keys()) this.#dirty.apps.add(id);
-    for (const id of this.#tabs.keys()) this.#dirty.tabs.add(id);
-    this.#dirty.current = true;
-  }
-
-  get hasDirty(): boolean {
-    const { apps, tabs, deletedApps, deletedTabs, current } = this.#dirty;
-    return current || apps.size + tabs.size + deletedApps.size + deletedTabs.size > 0;
-  }
-
-  /** What changed since the last call, for sync; null for nothing. */
-  takeDirty(): DockPushPayload | null {
-    if (!this.hasDirty) return null;
-    const { apps, tabs, deletedApps, deletedTabs, current } = this.#dirty;
-    const payload: DockPushPayload = {
-      apps: [...apps].map((id) => this.#apps.get(id)).filter((app) => app !== undefined),
-      tabs: [...tabs].map((id) => this.#tabs.get(id)).filter((tab) => tab !== undefined),
-      deleteAppIds: [...deletedApps],
-      deleteTabIds: [...deletedTabs],
-      ...(current && { currentTabId: this.#currentTabId }),
-    };
-    for (const set of [apps, tabs, deletedApps, deletedTabs]) set.clear();
-    this.#dirty.current = false;
-    return payload;
-  }
-
-  /** Takes back what could not be sent. */
-  remarkDirty({ apps, tabs, deleteAppIds, deleteTabIds, currentTabId }: DockPushPayload): void {
-    for (const { appId } of apps) if (this.#apps.has(appId)) this.#dirty.apps.add(appId);
-    for (const { tabId } of tabs) if (this.#tabs.has(tabId)) this.#dirty.tabs.add(tabId);
-    for (const id of deleteAppIds) if (!this.#apps.has(id)) this.#dirty.deletedApps.add(id);
-    for (const id of deleteTabIds) if (!this.#tabs.has(id)) this.#dirty.deletedTabs.add(id);
-    if (currentTabId !== undefined) this.#dirty.current = true;
+    this.#writer.flush();
   }
 
   #snapshot() {
-    return { apps: this.apps, tabs: this.tabs, currentTabId: this.#currentTabId, seedVersion: SEED_VERSION };
+    return {
+      apps: this.apps,
+      tabs: this.tabs,
+      currentTabId: this.#currentTabId,
+      seedVersion: SEED_VERSION,
+      ...(this.#isNew && { isNew: true }),
+    };
   }
 
   #changed(): void {
@@ -317,15 +281,11 @@ export class DockStore {
 
   #touchApp(app: DockAppRecord): DockAppRecord {
     app.rev = this.#nextRev();
-    this.#dirty.apps.add(app.appId);
-    this.#dirty.deletedApps.delete(app.appId);
     return app;
   }
 
   #touchTab(tab: DockTabRecord): DockTabRecord {
     tab.rev = this.#nextRev();
-    this.#dirty.tabs.add(tab.tabId);
-    this.#dirty.deletedTabs.delete(tab.tabId);
     return tab;
   }
 
@@ -351,15 +311,11 @@ export class DockStore {
 
   #dropApp(appId: string): void {
     this.#apps.delete(appId);
-    this.#dirty.apps.delete(appId);
-    this.#dirty.deletedApps.add(appId);
   }
 
   #dropTab(tabId: string): void {
     this.#lastOrder = null;
     this.#tabs.delete(tabId);
-    this.#dirty.tabs.delete(tabId);
-    this.#dirty.deletedTabs.add(tabId);
   }
 
   #select(tab: DockTabRecord): void {
@@ -370,7 +326,6 @@ export class DockStore {
   }
 
   #setCurrent(tabId: string): void {
-    if (this.#currentTabId !== tabId) this.#dirty.current = true;
     this.#currentTabId = tabId;
   }
 
@@ -394,7 +349,6 @@ export class DockStore {
       if (position === 0) this.#currentTabId = tab.tabId;
     });
     this.#addFavorites();
-    this.#dirty.current = true;
   }
 
   #addMissingDefaults(): void {

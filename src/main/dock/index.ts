@@ -7,6 +7,7 @@ import { transferCommands } from './show-tab-in-window.ts';
 
 export { rememberAppColors } from './app-colors.ts';
 export { type DockAppRecord, type DockTabRecord, type PersistedDock, sanitizePersistedDock } from './dock-file.ts';
+export type { DockStore } from './dock-store.ts';
 export { dockScope, dockScopeFor, dockStore, withOpenedTab } from './docks.ts';
 
 export const dock: Capability = {

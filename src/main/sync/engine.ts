@@ -227,7 +227,8 @@ export class SyncEngine {
     if (!this.#key) return { apps: [], tabs: [], currentTabId: '', unread: docs.length };
     const { unread, ...opened } = await openDock(docs, { msk: this.#key.msk, userId: this.uid, sessionId });
     const { apps, tabs, currentTabId } = sanitizePersistedDock(opened);
-    return { apps, tabs, currentTabId, unread };
+    const inOrder = (one: { order: number }, other: { order: number }) => one.order - other.order;
+    return { apps: apps.sort(inOrder), tabs: tabs.sort(inOrder), currentTabId, unread };
   }
 
   async #deliver(): Promise<void> {

@@ -1,24 +1,14 @@
 /** Keeps an account's devices in step: each one's tabs, the sign-ins and the passkeys. */
-
 import type { Identity } from '../identities/index.ts';
-import { type Capability, perIdentity, type Shell } from '../shell/index.ts';
+import { type Capability, perIdentity, type Shell, type ShellWindowContext } from '../shell/index.ts';
+import { AccountSync, type SyncState } from './account-sync.ts';
 import { deviceCommands } from './devices.ts';
 import type { SyncEngine } from './engine.ts';
+import { type RecoveryAction, runRecovery } from './recovery.ts';
 
+export type { SyncState } from './account-sync.ts';
 export type { DeviceDock, DockEnvelope, DockSessionInfo, SyncEngine } from './engine.ts';
 export type { KeyedService, KeyHeld } from './keyed-services.ts';
-
-/** Why this device takes no part, or how far it is. */
-export type SyncState =
-  | { is: 'off' }
-  | { is: 'signed-out' }
-  /** Without the system's keyring the key could only be kept for everybody to read. */
-  | { is: 'no-keyring' }
-  | { is: 'connecting' }
-  /** Another device has to allow it, and shows the same six characters. */
-  | { is: 'asking'; code: string }
-  | { is: 'refused' }
-  | { is: 'ready' };
 
 /** The sync of one account, which lives as long as that is open. */
 export type IdentitySync = {
@@ -30,17 +20,42 @@ export type IdentitySync = {
   requestEnrollment(): void;
 };
 
-const syncs = perIdentity(
-  (): IdentitySync => ({
-    state: { is: 'off' },
-    onState: () => () => {},
-    engine: null,
-    requestEnrollment() {},
-  }),
-);
+/** After the first page is there, which nothing of this may slow down. */
+const AFTER_PAGE_MS = 1000;
+/** For a browser that stays in the background. */
+const WITHOUT_PAGE_MS = 5000;
+
+const syncs = perIdentity((identity, shell) => new AccountSync(shell, identity));
+const OFF: IdentitySync = { state: { is: 'off' }, onState: () => () => {}, engine: null, requestEnrollment() {} };
+const isOff = ({ env }: Shell) => env.QUIB_DISABLE_SYNC === '1';
 
 /** Null for a private session. */
 export const syncOf = (shell: Shell, identity: Identity): IdentitySync | null =>
-  identity.kind === 'private' ? null : syncs.of(shell, identity);
+  identity.kind === 'private' ? null : isOff(shell) ? OFF : syncs.of(shell, identity);
 
-export const sync: Capability = { name: 'sync', commands: deviceCommands(syncOf) };
+export const sync: Capability = {
+  name: 'sync',
+  identityOpened: (identity, shell) => startSoon(shell, identity, WITHOUT_PAGE_MS),
+  pageReady: ({ shell, identity }) => startSoon(shell, identity, AFTER_PAGE_MS),
+  focusChanged: ({ identity }, focused) => syncs.known(identity)?.setFocused(focused),
+  commands: {
+    ...deviceCommands(syncOf),
+    'sync-set-passphrase': recovery('sync-set-passphrase'),
+    'sync-recover-passphrase': recovery('sync-recover-passphrase'),
+    'sync-destroy-key': recovery('sync-destroy-key'),
+  },
+};
+
+function startSoon(shell: Shell, identity: Identity, delayMs: number): void {
+  if (identity.kind === 'private' || isOff(shell) || syncs.known(identity)?.isStarted) return;
+  const timer = setTimeout(() => syncs.of(shell, identity).start(), delayMs).unref();
+  identity.ends.defer(() => clearTimeout(timer));
+}
+
+function recovery(name: RecoveryAction) {
+  return ({ shell, win, identity }: ShellWindowContext) => {
+    const sync = isOff(shell) ? null : syncs.of(shell, identity);
+    void runRecovery(name, { sync, dialogs: shell.platform.dialogs, parent: win });
+    return null;
+  };
+}

@@ -47,10 +47,8 @@ export type DeviceSnapshot = {
   error?: string;
 };
 
-const recoveryKey = request<() => Refused | { ok: true } | null>({
-  from: accountWindows,
-  absent: { ok: false, reason: 'unavailable' },
-});
+/** The user hears in boxes how it goes. */
+const recoveryKey = request<() => Refused | null>({ from: accountWindows });
 
 type Sent = { ok: boolean; reason?: string };
 

@@ -1,0 +1,159 @@
+/** The socket between a device and the service. Tests make it misbehave by the name of a request. */
+import type { IncomingMessage } from 'node:http';
+import type { Socket } from 'node:net';
+import { type WebSocket, WebSocketServer } from 'ws';
+import { type DeviceFrame, NOT_SIGNED_IN, type ServiceFrame, SOCKET_PATH } from '../src/shared/service-socket.ts';
+import { deviceRules } from './devices.ts';
+import { type Change, Documents } from './documents.ts';
+import type { Account, Store } from './store.ts';
+
+/**
+ * `delay` in milliseconds comes first. "drop" does nothing, "lost" does it and breaks the line before the answer, "refuse" answers
+ * with an error, and "late" does it and once more after the next request of that name, as a line can that was thought dead.
+ */
+export type SocketBehaviour = { delay?: number; fault?: 'drop' | 'lost' | 'refuse' | 'late' };
+type Ask = Extract<DeviceFrame, { ask: number }>;
+
+/** Requests that are no matter of sync, such as those of web apps. */
+export type Answers = Record<string, (input: never, account: Account) => unknown>;
+
+export class DeviceSockets {
+  readonly #store: Store;
+  readonly #file: string | undefined;
+  readonly #answers: Answers;
+  readonly #server = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 });
+  readonly #behaviours = new Map<string, SocketBehaviour>();
+  readonly #late = new Map<string, () => void>();
+  readonly #lines = new Map<WebSocket, string>();
+  #documents: Documents | null = null;
+  #isDown = false;
+
+  constructor(store: Store, file: string | undefined, answers: Answers = {}) {
+    this.#store = store;
+    this.#file = file;
+    this.#answers = answers;
+  }
+
+  /** Opened with the first device: most starts of a browser on this machine should not wait for it. */
+  get documents(): Documents {
+    return (this.#documents ??= new Documents(this.#file));
+  }
+
+  behave(name: string, behaviour?: SocketBehaviour): void {
+    if (behaviour) this.#behaviours.set(name, behaviour);
+    else this.#behaviours.delete(name);
+  }
+
+  /** True: nobody gets through, and those who did are cut off. */
+  setDown(isDown: boolean): void {
+    this.#isDown = isDown;
+    if (isDown) for (const line of this.#lines.keys()) line.terminate();
+  }
+
+  /** As if its disk had been replaced. */
+  forget(): void {
+    for (const line of this.#lines.keys()) line.terminate();
+    for (const { id } of this.#store.people()) this.documents.atOnce(() => this.documents.empty(id));
+  }
+
+  code(person: string): string {
+    const known = this.#store.people().find(({ name }) => name === person);
+    return (known && this.documents.code(known.id)?.code) ?? '';
+  }
+
+  /** False when it is no matter of this socket. */
+  upgrade(request: IncomingMessage, socket: Socket, head: Buffer): boolean {
+    const url = URL.parse(request.url ?? '', 'https://x');
+    if (url?.pathname !== SOCKET_PATH) return false;
+    if (this.#isDown) socket.destroy();
+    else
+      this.#server.handleUpgrade(request, socket, head, (line) => {
+        line.on('error', () => line.terminate());
+        const account = this.#store.account(url.searchParams.get('token') ?? undefined);
+        if (account) this.#serve(line, account);
+        else line.close(NOT_SIGNED_IN, 'Sign in first.');
+      });
+    return true;
+  }
+
+  close(): void {
+    for (const line of this.#lines.keys()) line.terminate();
+    this.#documents?.close();
+    this.#documents = null;
+  }
+
+  #serve(line: WebSocket, account: Account): void {
+    const { userId } = account;
+    const tracked = new Map<number, { collection: string; part: string }>();
+    const tell = (frame: ServiceFrame) => {
+      if (line.readyState === line.OPEN) line.send(JSON.stringify(frame));
+    };
+    const stop = this.documents.onChange((change: Change) => {
+      if (change.userId !== userId) return;
+      for (const [track, { collection, part }] of tracked)
+        if (collection === change.collection && part === change.part)
+          tell({ track, whole: change.whole, put: change.put, remove: change.remove });
+    });
+    this.#lines.set(line, userId);
+    line.on('close', () => {
+      stop();
+      this.#lines.delete(line);
+    });
+    line.on('message', (data) => {
+      let frame: DeviceFrame;
+      try {
+        frame = JSON.parse(String(data));
+      } catch {
+        return line.close(1003);
+      }
+      if ('ask' in frame) void this.#answer(frame, account, line, tell);
+      else if ('untrack' in frame) tracked.delete(frame.untrack);
+      else if ('track' in frame && FOLLOWED.has(frame.collection)) {
+        const place = { collection: frame.collection, part: String(frame.keys?.sessionId ?? '') };
+        tracked.set(frame.track, place);
+        tell({ track: frame.track, whole: true, put: this.documents.all({ userId, ...place }), remove: [] });
+      }
+    });
+    tell({ welcome: { user: { userId }, storage: this.documents.storage(userId) } });
+  }
+
+  async #answer(frame: Ask, account: Account, line: WebSocket, tell: (frame: ServiceFrame) => void): Promise<void> {
+    const { ask: answer, name, input } = frame;
+    const { delay = 0, fault } = this.#behaviours.get(name) ?? {};
+    if (delay) await new Promise((resolve) => setTimeout(resolve, delay).unref());
+    if (fault === 'drop' || !this.#documents) return;
+    if (fault === 'refuse') return tell({ answer, error: 'The service has a bad day.' });
+    const late = this.#late.get(name);
+    this.#late.delete(name);
+    try {
+      const result = await this.#carryOut(name, input, account);
+      if (fault === 'lost') return line.terminate();
+      tell({ answer, result });
+      // The others find out by the connection that there is another storage, and so does this one.
+      if (name === 'keyAnchorDestroyConfirm' && (result as { ok: boolean }).ok)
+        for (const [other, userId] of this.#lines) if (userId === account.userId) other.close(1012);
+    } catch (error) {
+      tell({ answer, error: (error as Error).message });
+    }
+    late?.();
+    if (fault === 'late') this.#late.set(name, () => void this.#carryOut(name, input, account).catch(() => {}));
+  }
+
+  async #carryOut(name: string, input: unknown, account: Account): Promise<unknown> {
+    const { userId } = account;
+    if (Object.hasOwn(this.#answers, name)) return this.#answers[name]!(input as never, account);
+    if (!Object.hasOwn(deviceRules, name)) throw new Error(`[Router] "${name}" is not registered.`);
+    const rule = deviceRules[name as keyof typeof deviceRules];
+    return this.documents.atOnce(() => rule((input ?? {}) as never, { userId, documents: this.documents }));
+  }
+}
+
+const FOLLOWED = new Set([
+  'dockSession',
+  'dockDoc',
+  'dockEnvelope',
+  'cookieJar',
+  'passkey',
+  'enrollRequest',
+  'debugLogSession',
+]);

@@ -1,0 +1,161 @@
+/** The rules by which an account's devices leave things with the service, and learn of what the others left. */
+import { randomInt } from 'node:crypto';
+import {
+  type CookieJarDoc,
+  type EnrollRequestDoc,
+  NOT_CANONICAL,
+  type SealedDoc,
+  type SyncRequests,
+} from '../src/shared/sync-wire.ts';
+import type { Documents, Place } from './documents.ts';
+
+type Rules = {
+  [Name in keyof SyncRequests]: (
+    input: Parameters<SyncRequests[Name]>[0],
+    account: { userId: string; documents: Documents },
+  ) => ReturnType<SyncRequests[Name]>;
+};
+
+/** For the address that the account's mail goes to. */
+const CODE_MINUTES = 15;
+/** So that a full disk is the user's own doing. */
+const MOST_ENVELOPES = 500;
+
+export const deviceRules: Rules = {
+  dockSync({ sessionId, id, number, whole, put, remove }, { userId, documents }) {
+    requireKey(documents, userId, ...put.map(({ enc }) => enc));
+    const last = documents.lastPush(userId, sessionId);
+    // An old one that arrives late would bring back what was closed since.
+    if (number <= last.number) return last;
+    documents.change(
+      { userId, collection: 'dockDoc', part: text(sessionId) },
+      { whole, put: put.map((doc) => [text(doc.id), doc]), remove },
+    );
+    const taken = { id: text(id), number };
+    documents.setLastPush(userId, sessionId, taken);
+    return taken;
+  },
+  dockSyncLast: ({ sessionId }, { userId, documents }) => documents.lastPush(userId, sessionId),
+  dockSessionHeartbeat(session, { userId, documents }) {
+    if (session.enc) requireKey(documents, userId, session.enc);
+    const place = whole(userId, 'dockSession');
+    documents.change(place, { put: [[text(session.sessionId), { ...session, lastSeen: Date.now() }]] });
+    return {};
+  },
+  dockSessionList: (_, { userId, documents }) => ({ sessions: docs(documents, whole(userId, 'dockSession')) }),
+  dockSessionSnapshot: ({ sessionId }, { userId, documents }) => ({
+    docs: docs(documents, { userId, collection: 'dockDoc', part: sessionId }),
+  }),
+  dockEnvelopeSend(envelope, { userId, documents }) {
+    requireKey(documents, userId, envelope.enc);
+    if (!documents.get(whole(userId, 'dockSession'), envelope.sessionId))
+      return { ok: false, reason: 'no-such-device' };
+    const place = { userId, collection: 'dockEnvelope', part: envelope.sessionId };
+    if (documents.all(place).length >= MOST_ENVELOPES) return { ok: false, reason: 'too-many' };
+    documents.change(place, { put: [[text(envelope.envelopeId), envelope]] });
+    return { ok: true };
+  },
+  dockEnvelopeClaim({ envelopeId, sessionId }, { userId, documents }) {
+    const place = { userId, collection: 'dockEnvelope', part: sessionId };
+    const isThere = documents.get(place, envelopeId) !== null;
+    if (isThere) documents.change(place, { remove: [envelopeId] });
+    return { ok: isThere };
+  },
+  cookieGetByDomain: ({ domainKey }, { userId, documents }) => ({
+    jars: docs<CookieJarDoc>(documents, { userId, collection: 'cookies', part: domainKey }),
+  }),
+  cookieUpsert({ uploadId, deviceId, ...jar }, { userId, documents }) {
+    requireKey(documents, userId, jar);
+    const place = { userId, collection: 'cookies', part: text(jar.domainKey) };
+    const uploads = { userId, collection: 'cookieUpload', part: jar.originKey };
+    if (documents.get(uploads, deviceId) === uploadId) return { taken: true };
+    const stored = documents.get(place, jar.originKey) as CookieJarDoc | null;
+    if (stored && jar.version <= stored.version) return { taken: false };
+    const { originKey, domainKey, version } = jar;
+    documents.change(place, { put: [[text(originKey), jar]] });
+    documents.change(uploads, { put: [[text(deviceId), text(uploadId)]] });
+    documents.change(whole(userId, 'cookieJar'), { put: [[originKey, { originKey, domainKey, version }]] });
+    return { taken: true };
+  },
+  passkeyUpsert({ deviceId: _, ...passkey }, { userId, documents }) {
+    requireKey(documents, userId, passkey);
+    documents.change(whole(userId, 'passkey'), { put: [[text(passkey.credentialId), passkey]] });
+    return {};
+  },
+  passkeyDelete({ credentialId }, { userId, documents }) {
+    documents.change(whole(userId, 'passkey'), { remove: [credentialId] });
+    return {};
+  },
+  escrowSet(blob, { userId, documents }) {
+    requireKey(documents, userId, blob);
+    documents.change(whole(userId, 'escrow'), { put: [['escrow', blob]] });
+    return {};
+  },
+  escrowGet: (_, { userId, documents }) => ({ escrow: documents.get(whole(userId, 'escrow'), 'escrow') as never }),
+  escrowClear(_, { userId, documents }) {
+    documents.change(whole(userId, 'escrow'), { remove: ['escrow'] });
+    return {};
+  },
+  enrollStart(request, { userId, documents }) {
+    const pending: EnrollRequestDoc = { ...request, status: 'pending' };
+    documents.change(whole(userId, 'enrollRequest'), { put: [[text(request.deviceId), pending]] });
+    return {};
+  },
+  enrollGrant: ({ deviceId, epk, sealed }, account) =>
+    answerRequest(account, deviceId, epk, { status: 'granted', sealed }),
+  enrollDeny: ({ deviceId, epk }, account) => answerRequest(account, deviceId, epk, { status: 'denied' }),
+  enrollClear({ deviceId }, { userId, documents }) {
+    documents.change(whole(userId, 'enrollRequest'), { remove: [deviceId] });
+    return {};
+  },
+  keyAnchorGet: ({ keyId }, { userId, documents }) => ({
+    anchor: documents.anchor(userId),
+    destroyed: documents.isDestroyed(userId, keyId),
+  }),
+  keyAnchorClaim({ keyId }, { userId, documents }) {
+    const anchor = documents.anchor(userId);
+    if (documents.isDestroyed(userId, keyId)) throw new Error('This key was destroyed.');
+    return anchor ? { ok: false, anchor } : { ok: true, epoch: documents.setAnchor(userId, text(keyId)).epoch };
+  },
+  keyAnchorDestroyRequest(_, { userId, documents }) {
+    const code = String(randomInt(1e8)).padStart(8, '0');
+    documents.setCode(userId, code, Date.now() + CODE_MINUTES * 60_000);
+    return {};
+  },
+  keyAnchorDestroyConfirm({ token }, { userId, documents }) {
+    const sent = documents.code(userId);
+    documents.setCode(userId, null); // one try for each, or it could be guessed
+    if (!sent) return { ok: false, reason: 'no code was asked for' };
+    if (sent.until < Date.now()) return { ok: false, reason: 'expired' };
+    if (sent.code !== token) return { ok: false, reason: 'wrong code' };
+    documents.destroyKey(userId);
+    return { ok: true };
+  },
+  debugLogIngest: () => ({}),
+};
+
+function answerRequest(
+  { userId, documents }: { userId: string; documents: Documents },
+  deviceId: string,
+  epk: string,
+  answer: Partial<EnrollRequestDoc>,
+): Record<string, never> {
+  const place = whole(userId, 'enrollRequest');
+  const request = documents.get(place, deviceId) as EnrollRequestDoc | null;
+  if (request?.epk === epk && request.status === 'pending')
+    documents.change(place, { put: [[deviceId, { ...request, ...answer }]] });
+  return {};
+}
+
+const whole = (userId: string, collection: string): Place => ({ userId, collection, part: '' });
+const docs = <Doc>(documents: Documents, place: Place): Doc[] => documents.all(place).map(([, doc]) => doc as Doc);
+
+function requireKey(documents: Documents, userId: string, ...sealed: Pick<SealedDoc, 'keyId'>[]): void {
+  const anchor = documents.anchor(userId);
+  if (sealed.some(({ keyId }) => keyId !== anchor?.keyId)) throw new Error(NOT_CANONICAL);
+}
+
+function text(value: unknown): string {
+  if (typeof value !== 'string' || value.length === 0 || value.length > 200) throw new Error('Malformed request.');
+  return value;
+}

@@ -1,0 +1,123 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { type Device, startDevices } from './testing/devices.ts';
+
+const SECRET = 'https://bank.example/accounts?of=ada';
+
+/** What `device` reads of the dock of `other`. */
+const read = async (device: Device, other: Device) =>
+  (await device.sync.engine!.sessionSnapshot(other.sync.engine!.deviceId)).tabs.map(
+    ({ url, customUrl }) => url || customUrl,
+  );
+const addresses = ({ store }: Device) => store.tabs.map(({ url, customUrl }) => url || customUrl);
+
+test('a device gets the key by six characters or the passphrase, and whoever does not have it reads nothing', async () => {
+  await using devices = await startDevices();
+  const first = await devices.add('Ada');
+  await first.becomes('ready');
+  first.store.createTab({ appId: first.store.apps[0]!.appId, url: SECRET, title: 'My accounts' });
+
+  const second = await devices.add('Ada');
+  const codes: string[] = [];
+  second.sync.onState((state) => void (state.is === 'asking' && codes.push(state.code)));
+  await second.becomes('refused'); // the box is answered with its harmless button
+  expect(codes).toHaveLength(1);
+  expect(first.main.platform.dialogs.boxes.map(({ detail }) => detail)).toEqual([expect.stringContaining(codes[0]!)]);
+  expect(second.sync.engine!.key).toBeNull();
+  expect(await read(second, first)).toEqual([]);
+
+  first.main.platform.dialogs.answer = 1;
+  second.sync.requestEnrollment();
+  await second.becomes('ready');
+  await expect.poll(() => read(second, first)).toEqual(addresses(first));
+  await expect.poll(() => second.sync.engine!.sessionList()).toHaveLength(2);
+
+  await first.recover('sync-set-passphrase', 'open sesame');
+  first.main.platform.dialogs.answer = 0;
+  const third = await devices.add('Ada');
+  await third.becomes('refused');
+  expect(await third.recover('sync-recover-passphrase', 'open barley')).toContain('Incorrect passphrase');
+  expect(await third.recover('sync-recover-passphrase', 'open sesame')).toContain('Recovered');
+  await third.becomes('ready');
+  expect(await read(third, first)).toEqual(addresses(first));
+
+  const stranger = await devices.add('Eve');
+  await stranger.becomes('ready');
+  expect(await read(stranger, first)).toEqual([]);
+  expect(await stranger.sync.engine!.sessionList()).toHaveLength(1);
+
+  const disk = readdirSync(devices.folder)
+    .filter((name) => name.includes('documents'))
+    .map((name) => readFileSync(join(devices.folder, name), 'latin1'))
+    .join();
+  expect(disk).toContain('ciphertext');
+  expect(disk).not.toMatch(/bank\.example|My accounts|quibnet\.test/);
+});
+
+test('whatever the service does to it, it ends up with exactly the tabs that are open', async () => {
+  await using devices = await startDevices();
+  const { devices: service } = devices.service;
+  const device = await devices.add('Ada');
+  await device.becomes('ready');
+  const { store } = device;
+  const appId = store.apps[0]!.appId;
+  let count = 0;
+  const change = () => {
+    store.createTab({ appId, url: `https://site.example/${++count}` });
+    store.closeTab(store.tabs.find(({ url }) => url)!.tabId);
+    store.createTab({ appId, url: `https://site.example/${++count}` });
+  };
+  const isInStep = () => expect.poll(() => read(device, device)).toEqual(addresses(device));
+  for (const fault of ['lost', 'late', 'refuse'] as const) {
+    service.behave('dockSync', { fault });
+    change();
+    await expect
+      .poll(() => device.sync.engine!.req('dockSyncLast', { sessionId: device.sync.engine!.deviceId }))
+      .toBeTruthy();
+    if (fault === 'refuse') await expect.poll(() => device.sync.state.is).toBe('ready');
+    else await expect.poll(() => read(device, device)).toContain(`https://site.example/${count}`);
+    service.behave('dockSync');
+    change();
+    await isInStep();
+  }
+  service.setDown(true);
+  await device.becomes('connecting');
+  change();
+  service.setDown(false);
+  await isInStep();
+  service.forget();
+  await isInStep();
+  await device.becomes('ready');
+});
+
+test('without a keyring nothing leaves, sync says why, and web apps’ requests go on', async () => {
+  await using devices = await startDevices();
+  const device = await devices.add('Ada', { keyring: false });
+  await device.becomes('no-keyring');
+  await expect(device.sync.engine!.call('keyAnchorGet', { keyId: '' })).resolves.toEqual({
+    anchor: null,
+    destroyed: false,
+  });
+  expect(await device.sync.engine!.sessionList()).toEqual([]);
+  expect(await device.recover('sync-set-passphrase', '')).toContain('Sync can’t start on this computer');
+});
+
+test('a destroyed key is gone from all devices, and opens nothing old', async () => {
+  await using devices = await startDevices();
+  const first = await devices.add('Ada');
+  await first.becomes('ready');
+  first.main.platform.dialogs.answer = 1;
+  const second = await devices.add('Ada');
+  await second.becomes('ready');
+  const old = second.sync.engine!.key!.keyId;
+  await first.recover('sync-set-passphrase', 'open sesame');
+
+  expect(await first.recover('sync-destroy-key', '0000')).toContain('Couldn’t destroy the key');
+  await first.recover('sync-destroy-key', () => devices.service.devices.code('Ada'));
+  await expect.poll(() => first.sync.engine!.key?.keyId).not.toBe(old);
+  await expect.poll(() => second.sync.engine!.key?.keyId ?? old).not.toBe(old);
+  await Promise.all([first.becomes('ready'), second.becomes('ready')]);
+  expect(second.sync.engine!.key).toEqual(first.sync.engine!.key);
+  expect(await first.sync.engine!.req('escrowGet', {})).toEqual({ escrow: null });
+});

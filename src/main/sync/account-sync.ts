@@ -1,0 +1,341 @@
+/**
+ * One account's part in sync, for as long as the account is open: who is signed in, the line to the service, and the key, with all that
+ * works by it.
+ */
+import { createHash } from 'node:crypto';
+import { hostname } from 'node:os';
+import { join } from 'node:path';
+import type { Window } from '../../platform/index.ts';
+import type { Toast } from '../../shared/records.ts';
+import { SOCKET_PATH, type Welcome } from '../../shared/service-socket.ts';
+import { isAuthCookie, readAuthToken } from '../accounts/index.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
+import { quibDir } from '../base/paths.ts';
+import { NotSignedIn, ServiceSocket } from '../base/service-socket.ts';
+import { attachDebugLog, configureDebugSession, ulog } from '../base/ulog.ts';
+import { dockStore } from '../dock/index.ts';
+import type { Identity } from '../identities/index.ts';
+import type { Shell } from '../shell/index.ts';
+import { deviceId } from './device-id.ts';
+import { syncDock } from './dock-sync.ts';
+import { SyncEngine, type SyncKey } from './engine.ts';
+import { EnrollmentFlow } from './enrollment.ts';
+import { KeyStore } from './key-store.ts';
+import { type KeyHeld, keyedServices } from './keyed-services.ts';
+import { provisionKey, ReenrollBackoff } from './provisioning.ts';
+
+/** Why this device takes no part, or how far it is. */
+export type SyncState =
+  | { is: 'off' }
+  | { is: 'signed-out' }
+  /** Without the system's keyring the key could only be kept for everybody to read. */
+  | { is: 'no-keyring' }
+  | { is: 'connecting' }
+  /** A person has to allow it on another device, which shows the same six characters. */
+  | { is: 'asking'; code: string }
+  | { is: 'refused' }
+  | { is: 'ready' };
+
+const BEAT_MS = 20_000;
+const AGAIN_MS = 10_000;
+const TOAST = 'sync-enrollment';
+const PLATFORMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'win' };
+
+type Held = { key: SyncKey; userId: string; ends: DisposableStack; listeners: ((storage: string) => void)[] };
+
+export class AccountSync {
+  readonly engine: SyncEngine;
+  readonly keys: KeyStore;
+  readonly #shell: Shell;
+  readonly #identity: Identity;
+  readonly #socket: ServiceSocket;
+  readonly #flow: EnrollmentFlow;
+  readonly #backoff = new ReenrollBackoff();
+  readonly #listeners = new Set<(state: SyncState) => void>();
+  readonly #file: string;
+  #state: SyncState = { is: 'connecting' };
+  #token = '';
+  #held: Held | null = null;
+  /** What the service stores now, while it can be written to. */
+  #storage: string | null = null;
+  #isProvisioning = false;
+  #isAskedAgain = false;
+  #isStarted = false;
+  /** The makers look for a fault on this device. */
+  #isLogging = false;
+
+  constructor(shell: Shell, identity: Identity) {
+    this.#shell = shell;
+    this.#identity = identity;
+    this.#file = join(identity.root!, 'sync-account.json');
+    this.keys = new KeyStore(shell.platform.secrets, quibDir(), shell.userData);
+    const url = `${shell.settings.serviceOrigin.replace(/^http/, 'ws')}${SOCKET_PATH}`;
+    this.#socket = new ServiceSocket({ url, getUrlParams: (token) => ({ token }) });
+    this.engine = new SyncEngine(deviceId.of(shell), this.#socket, () => this.#keyRefused());
+    this.#flow = new EnrollmentFlow({
+      engine: this.engine,
+      label: `${process.platform} · quibnet`,
+      platform: 'desktop',
+      asks: (code) => this.#setState({ is: 'asking', code }),
+      approve: (label, code, signal) => this.#approve(label, code, signal),
+      received: ({ msk }) => {
+        this.keys.save(this.engine.uid, msk);
+        void this.provision();
+      },
+      refused: () => this.#setState({ is: 'refused' }),
+    });
+    identity.ends.defer(() => this.#stop());
+  }
+
+  get state(): SyncState {
+    return this.#state;
+  }
+
+  onState(listener: (state: SyncState) => void): () => void {
+    this.#listeners.add(listener);
+    return () => void this.#listeners.delete(listener);
+  }
+
+  get isStarted(): boolean {
+    return this.#isStarted;
+  }
+
+  start(): void {
+    if (this.#isStarted || this.#identity.closed.aborted) return;
+    this.#isStarted = true;
+    const { ends, session, kind } = this.#identity;
+    const { settings } = this.#shell;
+    this.#socket.onConnection((welcome) => (welcome ? this.#connected(welcome) : this.#disconnected()));
+    this.engine.trackEnrollRequests((requests) => this.#flow.handleSnapshot(requests));
+    if (kind === 'default')
+      this.engine.trackDebugLog(([wanted]) => {
+        if (!wanted && !this.#isLogging) return;
+        const { active = false, grep = '', level = '', sessionId = '' } = wanted ?? {};
+        this.#isLogging = active;
+        if (active) attachDebugLog(this.engine, this.engine.deviceId);
+        configureDebugSession({ active, grep, level, sessionId });
+      });
+    ends.defer(
+      session.cookies.on('changed', ({ cookie }) => {
+        if (isAuthCookie(cookie, settings)) void this.#followSignIn();
+      }),
+    );
+    const beat = setInterval(() => void this.#beat(), BEAT_MS).unref();
+    ends.defer(() => clearInterval(beat));
+    void this.#followSignIn();
+  }
+
+  /** A window of this account came to the front, or left it. */
+  setFocused(focused: boolean): void {
+    this.engine.setFocused(focused);
+    if (focused) void this.#beat();
+  }
+
+  /** Asks the other devices once more. */
+  requestEnrollment(): void {
+    this.#backoff.reset();
+    if (this.#state.is === 'refused') this.#setState({ is: 'connecting' });
+    void this.provision();
+  }
+
+  /** Finds out whether this device has the account's key, and else how to get it. Each new key calls for it. */
+  async provision(): Promise<void> {
+    this.#isAskedAgain = true;
+    if (this.#isProvisioning) return;
+    this.#isProvisioning = true;
+    try {
+      while (this.#isAskedAgain) {
+        this.#isAskedAgain = false;
+        await this.#provisionOnce();
+      }
+    } catch (error) {
+      if (!this.#socket.welcome) return; // the next connection does it again
+      ulog('sync', 'the account’s key was not found', { reason: (error as Error).message }, 'warn');
+      setTimeout(() => void this.provision(), AGAIN_MS).unref();
+    } finally {
+      this.#isProvisioning = false;
+    }
+  }
+
+  async #followSignIn(): Promise<void> {
+    const token = await readAuthToken(this.#identity.session.cookies, this.#shell.settings);
+    if (token === this.#token || this.#identity.closed.aborted) return;
+    this.#token = token;
+    if (!token) return this.#signedOut();
+    // Without a network, too, changes are to be noticed as those of this user.
+    const known = readJson(this.#file, (value) => value as { userId: string; token: string });
+    const key = known?.token === fingerprint(token) ? this.keys.load(known.userId) : null;
+    if (known && key) this.#hold(known.userId, key);
+    else this.#letGo();
+    this.#setState({ is: 'connecting' });
+    this.#socket.connect(token).catch((error) => {
+      if (error instanceof NotSignedIn && token === this.#token) this.#signedOut();
+    });
+  }
+
+  #signedOut(): void {
+    this.#socket.close();
+    this.#letGo();
+    this.#setState({ is: 'signed-out' });
+  }
+
+  #connected({ user: { userId } }: Welcome): void {
+    if (this.#held && this.#held.userId !== userId) this.#letGo();
+    writeJsonAtomic(this.#file, { userId, token: fingerprint(this.#token) }, { secret: true });
+    this.#backoff.reset();
+    void this.provision();
+  }
+
+  #disconnected(): void {
+    this.#storage = null;
+    if (this.#state.is === 'ready') this.#setState({ is: 'connecting' });
+  }
+
+  async #provisionOnce(): Promise<void> {
+    const { welcome } = this.#socket;
+    if (!welcome) return;
+    const { userId } = welcome.user;
+    if (!this.keys.available) return this.#setState({ is: 'no-keyring' });
+    const found = await provisionKey(this.engine, this.keys, userId);
+    if (welcome !== this.#socket.welcome) return;
+    if (!found.key) {
+      this.#letGo();
+      if (this.#state.is === 'refused') return; // until the user wants to ask again
+      return this.#flow.requestEnrollment(found.anchor.keyId);
+    }
+    this.#hold(userId, found.key);
+    this.engine.useKey(found.key);
+    this.#storage = welcome.storage;
+    for (const listener of this.#held?.listeners ?? []) listener(welcome.storage);
+    this.#flow.withdraw().catch(() => {}); // the next connection does it again
+    this.#flow.handleSnapshot();
+    this.#setState({ is: 'ready' });
+    void this.#beat();
+  }
+
+  /** Everything that works by this key begins, unless it does already. */
+  #hold(userId: string, key: SyncKey): void {
+    if (this.#held?.key.keyId === key.keyId && this.#held.userId === userId) return;
+    this.#letGo();
+    const held: Held = { key, userId, ends: new DisposableStack(), listeners: [] };
+    this.#held = held;
+    const isReady = () => this.#held === held && this.#storage !== null;
+    const given: KeyHeld = {
+      shell: this.#shell,
+      identity: this.#identity,
+      engine: this.engine,
+      ...key,
+      userId,
+      ends: held.ends,
+      get isReady() {
+        return isReady();
+      },
+      onReady: (listener) => {
+        held.listeners.push(listener);
+        if (isReady()) listener(this.#storage!);
+      },
+    };
+    const dock = () => syncDock(given, dockStore(this.#shell, this.#identity.id), this.#identity.root!);
+    for (const service of [dock, ...keyedServices])
+      try {
+        service(given);
+      } catch (error) {
+        console.error('[sync]', error);
+      }
+  }
+
+  #letGo(): void {
+    this.#storage = null;
+    this.engine.useKey(null);
+    const { ends } = this.#held ?? {};
+    this.#held = null;
+    ends?.dispose();
+  }
+
+  #stop(): void {
+    this.#flow.stop();
+    this.#letGo();
+    this.#socket.close();
+  }
+
+  async #beat(): Promise<void> {
+    if (!this.#storage) return;
+    const session = {
+      platform: PLATFORMS[process.platform] ?? 'linux',
+      name: hostname(),
+      warmTabs: dockStore(this.#shell, this.#identity.id).tabs.length,
+      bgTasks: 0,
+      appVersion: this.#shell.version,
+    };
+    await this.engine.sessionHeartbeat(session).catch(() => {}); // the next one comes soon
+  }
+
+  #keyRefused(): void {
+    const next = this.#backoff.onRejected();
+    if (next === 'reenroll') void this.provision();
+    if (next === 'give-up')
+      this.#toast({
+        id: 'sync-reenroll-gaveup',
+        kind: 'info',
+        title: "Can't sync this device",
+        meta: 'Open Devices to pair it with your account.',
+        lifetime: 'sticky',
+      });
+  }
+
+  async #approve(label: string, code: string, signal: AbortSignal): Promise<boolean | null> {
+    const { development, env, platform } = this.#shell;
+    if (development && env.QUIB_SYNC_AUTO_APPROVE === '1') return true;
+    const parent = this.#window;
+    const answer = await platform.dialogs.messageBox({
+      type: 'question',
+      title: 'Sync a new device',
+      message: `Allow “${label}” to sync with this account?`,
+      detail: `Verify this code matches on both devices:\n\n        ${code}`,
+      buttons: ['Deny', 'Grant'],
+      defaultId: 0,
+      cancelId: 0,
+      parent,
+      signal,
+    });
+    // With its window the box goes as well, and nobody said no.
+    return signal.aborted || parent?.destroyed ? null : answer === 1;
+  }
+
+  get #window(): Window | null {
+    return this.#shell.windows.primary(this.#identity.id);
+  }
+
+  #setState(state: SyncState): void {
+    const before = this.#state;
+    this.#state = state;
+    if (state.is === 'asking')
+      this.#toast({
+        id: TOAST,
+        kind: 'info',
+        title: `Allow this device on another one: ${state.code}`,
+        meta: 'Your tabs, sign-ins and passkeys come along once a device that has them shows the same code and you allow it there.',
+        lifetime: 'sticky',
+      });
+    else if (state.is === 'refused')
+      this.#toast({
+        id: TOAST,
+        kind: 'info',
+        title: 'This device was not allowed to sync',
+        meta: 'Open Devices to ask again.',
+        lifetime: 'sticky',
+      });
+    else if (before.is === 'asking' || before.is === 'refused') {
+      const window = this.#window;
+      if (window) this.#shell.contextOf(window)?.send('vantle:toast-dismiss', { id: TOAST });
+    }
+    for (const listener of [...this.#listeners]) listener(state);
+  }
+
+  #toast(toast: Toast): void {
+    const window = this.#window;
+    if (window) this.#shell.contextOf(window)?.send('vantle:toast', toast);
+  }
+}
+
+const fingerprint = (token: string) => createHash('sha256').update(token).digest('base64url');

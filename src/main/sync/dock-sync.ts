@@ -1,0 +1,57 @@
+/** Keeps the service's copy of this device's dock equal to the dock. */
+import { join } from 'node:path';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
+import { ulog } from '../base/ulog.ts';
+import type { DockStore } from '../dock/index.ts';
+import { DockLedger, dockDocs, readLedger, takeBack } from './dock-ledger.ts';
+import { Flusher, type FlusherTiming } from './flusher.ts';
+import type { KeyHeld } from './keyed-services.ts';
+
+type Held = Pick<KeyHeld, 'engine' | 'keyId' | 'onReady' | 'isReady' | 'ends'>;
+
+export function syncDock(held: Held, store: DockStore, root: string, timing?: Partial<FlusherTiming>): void {
+  const { engine, keyId, ends } = held;
+  const file = join(root, 'dock-sync.json');
+  const ledger = new DockLedger(readJson(file, readLedger), !store.isNew, (state) => writeJsonAtomic(file, state));
+  /** Null while the two have not compared what they have since the line is there. */
+  let storage: string | null = null;
+  let isCompared = false;
+
+  const compare = async () => {
+    const { number } = await engine.req('dockSyncLast', { sessionId: engine.deviceId });
+    if (ends.disposed || !storage) return;
+    ledger.connected(storage, keyId, number);
+    if (ledger.owesDock) {
+      const kept = await engine.sessionSnapshot(engine.deviceId);
+      if (ends.disposed) return;
+      store.replace(takeBack(store, kept));
+      ledger.tookBack();
+      ulog('sync', 'took back the dock', { tabs: kept.tabs.length, unread: kept.unread });
+    }
+    isCompared = true;
+  };
+  const flusher = new Flusher(async () => {
+    try {
+      if (held.isReady && !isCompared) await compare();
+      const push = held.isReady && !ends.disposed && ledger.take(dockDocs(store));
+      if (!push) return;
+      try {
+        if (ledger.answered(push, await engine.pushDock(push))) return;
+      } finally {
+        ledger.failed(push); // unless it was answered
+      }
+      throw new Error('It has heard more from this device than we remember.');
+    } catch (error) {
+      if (!held.isReady) return; // the next line begins with a look at what arrived
+      ulog('sync', 'the dock is sent again', { reason: (error as Error).message }, 'warn');
+      throw error;
+    }
+  }, timing);
+  ends.defer(() => flusher.stop());
+  ends.defer(store.onChange(() => flusher.arm()));
+  held.onReady((name) => {
+    storage = name;
+    isCompared = false;
+    void flusher.flushNow();
+  });
+}

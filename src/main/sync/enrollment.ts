@@ -1,0 +1,117 @@
+/**
+ * How a device gets the account's key: it publishes a public key made for this one request, a person compares the six characters on
+ * both devices, and the one that has the key seals it for the other. The service sees neither.
+ */
+import type { EnrollRequestDoc } from '../../shared/sync-wire.ts';
+import { ulog } from '../base/ulog.ts';
+import type { SyncEngine, SyncKey } from './engine.ts';
+import { genEphemeralKeypair, openSealed, sasCode, sealMSK } from './envelope.ts';
+
+export type EnrollmentDeps = {
+  engine: Pick<SyncEngine, 'req' | 'deviceId' | 'uid' | 'key'>;
+  label: string;
+  platform: string;
+  /** The others are about to be asked, and will show these characters. */
+  asks(code: string): void;
+  /** Null when `signal` ended it before somebody said a word: another device answered, or the request is gone. */
+  approve(label: string, code: string, signal: AbortSignal): Promise<boolean | null>;
+  /** The account's key is here; `refused` by the person in front of another device. */
+  received(key: SyncKey): void;
+  refused(): void;
+};
+type Own = { epkB64: string; eskB64: string; keyId: string; code: string; isPublished: boolean };
+
+export class EnrollmentFlow {
+  readonly #deps: EnrollmentDeps;
+  /** By the public key of the request. */
+  readonly #asking = new Map<string, AbortController>();
+  #own: Own | null = null;
+  #requests: EnrollRequestDoc[] = [];
+
+  constructor(deps: EnrollmentDeps) {
+    this.#deps = deps;
+  }
+
+  /** Asks the others for the key of this name. */
+  async requestEnrollment(keyId: string): Promise<void> {
+    const { engine, asks } = this.#deps;
+    if (this.#own?.keyId !== keyId) {
+      const pair = genEphemeralKeypair();
+      this.#own = { ...pair, keyId, code: await sasCode(pair.epkB64, engine.uid), isPublished: false };
+    }
+    asks(this.#own.code); // the same as before: they may just be comparing it
+    if (!this.#own.isPublished) await this.#publish(this.#own);
+  }
+
+  /** The key came by another way, or is no longer wanted. */
+  async withdraw(): Promise<void> {
+    const { engine } = this.#deps;
+    if (!this.#own) return;
+    this.#own = null;
+    await engine.req('enrollClear', { deviceId: engine.deviceId });
+  }
+
+  /** Called with all requests of the account, and again when this device has got the key. */
+  handleSnapshot(requests: EnrollRequestDoc[] = this.#requests): void {
+    this.#requests = requests;
+    this.#takeOwn(requests);
+    const { deviceId, key } = this.#deps.engine;
+    const pending = requests.filter((request) => request.deviceId !== deviceId && request.status === 'pending');
+    for (const [epk, box] of this.#asking) if (!pending.some((request) => request.epk === epk)) box.abort();
+    if (key) for (const request of pending) if (!this.#asking.has(request.epk)) void this.#resolve(request, key);
+  }
+
+  /** Whoever is asked need not answer any more. */
+  stop(): void {
+    for (const box of this.#asking.values()) box.abort();
+  }
+
+  async #publish(own: Own): Promise<void> {
+    const { engine, label, platform } = this.#deps;
+    own.isPublished = false;
+    await engine.req('enrollStart', { deviceId: engine.deviceId, label, platform, epk: own.epkB64 });
+    own.isPublished = true;
+  }
+
+  #takeOwn(requests: EnrollRequestDoc[]): void {
+    const own = this.#own;
+    if (!own) return;
+    const { engine, received, refused } = this.#deps;
+    const answer = requests.find(({ deviceId, epk }) => deviceId === engine.deviceId && epk === own.epkB64);
+    // The service lost it.
+    if (!answer && own.isPublished) this.#publish(own).catch(() => {});
+    if (!answer || answer.status === 'pending') return;
+    this.withdraw().catch(() => {});
+    const key = answer.status === 'granted' ? open(answer.sealed ?? '', own) : null;
+    if (key) received(key);
+    else refused();
+  }
+
+  /** The key that is given away is the one that the account uses: no other is ever `engine.key`. */
+  async #resolve({ deviceId, label, epk }: EnrollRequestDoc, key: SyncKey): Promise<void> {
+    const { engine, approve } = this.#deps;
+    const box = new AbortController();
+    this.#asking.set(epk, box);
+    try {
+      // Each time: the id is only what the other says of itself, and its key is a new one.
+      const isGranted = await approve(label, await sasCode(epk, engine.uid), box.signal);
+      if (isGranted === null || box.signal.aborted) return;
+      if (isGranted) await engine.req('enrollGrant', { deviceId, epk, sealed: sealMSK(key.msk, epk) });
+      else await engine.req('enrollDeny', { deviceId, epk });
+    } catch (error) {
+      ulog('sync', 'a device’s request was not answered', { reason: (error as Error).message }, 'warn');
+    } finally {
+      this.#asking.delete(epk);
+    }
+  }
+}
+
+/** Null for a key that the account does not use, and for what was not sealed for us. */
+function open(sealed: string, { eskB64, keyId }: Own): SyncKey | null {
+  try {
+    return { msk: openSealed(sealed, eskB64, keyId), keyId };
+  } catch (error) {
+    ulog('sync', 'the key that came does not open', { reason: (error as Error).message }, 'warn');
+    return null;
+  }
+}

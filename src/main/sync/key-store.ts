@@ -1,0 +1,82 @@
+/**
+ * The account's key on this device, sealed with the system's keyring. Each user of the service has a file of their own, which other
+ * browsers of this person on the machine find as well.
+ */
+import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import type { Secrets } from '../../platform/index.ts';
+import { forgetFilesIn, readBytes, writeFileAtomic } from '../base/files.ts';
+import type { SyncKey } from './engine.ts';
+import { keyIdFor } from './envelope.ts';
+
+const FILE = 'sync-msk.bin';
+const KEY_BYTES = 32;
+
+export class KeyStore {
+  readonly #secrets: Secrets;
+  readonly #home: string;
+  readonly #older: { file: string; isShared: boolean }[];
+
+  /** `home` is the folder that belongs to the person, `userData` the one that belongs to this browser. */
+  constructor(secrets: Secrets, home: string, userData: string) {
+    this.#secrets = secrets;
+    this.#home = home;
+    // Older versions knew one key for whoever was signed in. The first user who looks takes the shared one along.
+    this.#older = [
+      { file: join(home, FILE), isShared: true },
+      { file: join(userData, FILE), isShared: false },
+    ];
+  }
+
+  /** Without the keyring a key could only be kept for everybody to read. */
+  get available(): boolean {
+    return this.#secrets.available;
+  }
+
+  /** Null when there is none, and when the keyring does not open it. */
+  load(userId: string): SyncKey | null {
+    const file = this.#file(userId);
+    if (!this.available || !file) return null;
+    const own = this.#read(file);
+    if (own || existsSync(file)) return own;
+    for (const { file: older, isShared } of this.#older) {
+      const key = this.#read(older);
+      if (!key) continue;
+      this.save(userId, key.msk);
+      if (isShared) rmSync(older, { force: true });
+      return key;
+    }
+    return null;
+  }
+
+  save(userId: string, msk: Uint8Array): void {
+    const file = this.#file(userId);
+    if (!this.available || !file) throw new Error('Without the system’s keyring the sync key cannot be kept.');
+    const sealed = this.#secrets.encrypt(Buffer.from(msk).toString('base64'));
+    writeFileAtomic(file, sealed, { secret: true, precious: true });
+  }
+
+  /** The older ones too, or it would come back from there. */
+  clear(userId: string): void {
+    const file = this.#file(userId);
+    if (!file) return;
+    const folder = dirname(file);
+    forgetFilesIn(folder);
+    const setAside = existsSync(folder) ? readdirSync(folder).filter((name) => name.startsWith(FILE)) : [];
+    for (const path of [...setAside.map((name) => join(folder, name)), ...this.#older.map((older) => older.file)])
+      rmSync(path, { force: true });
+  }
+
+  /** Null for an id that would not stay one folder's name. */
+  #file(userId: string): string | null {
+    const name = userId.trim();
+    return !name || name === '.' || name === '..' || /[/\\]/.test(name) ? null : join(this.#home, 'users', name, FILE);
+  }
+
+  #read(file: string): SyncKey | null {
+    return readBytes(file, (sealed) => {
+      const msk = Buffer.from(this.#secrets.decrypt(sealed), 'base64');
+      return msk.length === KEY_BYTES ? { msk, keyId: keyIdFor(msk) } : null;
+    });
+  }
+}
