@@ -151,13 +151,35 @@ test('every document of a trusted site finds QuibNative before its first script,
   await page.until('heard.length === 3');
   expect((await page.run<string[]>('heard')).toSorted()).toEqual([own, own, other]);
 
-  for (let count = 0; count < 5; count++) {
-    await page.click('h1');
-    await page.run(`globalThis.popup = open('/found?${count}', '', 'width=300,height=200'); 0`);
-    await page.until('popup.heard?.length === 1');
-    expect(await page.run('popup.heard[0]')).toBe(own);
-    await page.run('popup.close()');
+  const popupHears = async (way: string) => {
+    const popup = await app.tab(`/found?${way}`);
+    await popup.until('heard.length === 1');
+    expect([way, await popup.run('heard[0]')]).toEqual([way, own]);
+    await popup.run('close()');
+    await until(async () => !(await app.tabs()).some((url) => url.includes(way)), 'the end of the popup');
+  };
+  await page.run(`document.body.innerHTML = '<button>Open</button><a rel="opener">Link</a>'; 0`);
+  const [button, link] = ["document.querySelector('button')", "document.querySelector('a')"];
+  for (const way of ['pressed-1', 'pressed-2', 'pressed-3', 'with-keys']) {
+    await page.run(`${button}.onclick = () => { open('/found?${way}', '', 'width=300,height=200'); }; 0`);
+    await page.click('button', { modifiers: way === 'with-keys' ? 10 : 0 }); // Ctrl and Shift
+    await popupHears(way);
   }
+  for (const target of ['_blank', 'named']) {
+    await page.run(`Object.assign(${link}, { target: '${target}', href: '/found?link-${target}' }); 0`);
+    await page.click('a');
+    await popupHears(`link-${target}`);
+  }
+  // One press opens one window; the next one needs the user's word, for the address that it is meant for.
+  await page.run(`${button}.onclick = () => { open('/found?first'); open('/found?second'); }; 0`);
+  await page.click('button');
+  await popupHears('first');
+  const frame = await app.window();
+  await frame.click('text=Always allow on alpha.test');
+  await popupHears('second');
+  await page.run(`${button}.onclick = () => { open(''); open('/found?third'); }; 0`);
+  await page.click('button');
+  await popupHears('third');
 
   // Long texts go by a socket that the page itself may not open.
   const every = 'String.fromCharCode(...Array.from({ length: 256 }, (_, code) => code)).repeat(8000)';

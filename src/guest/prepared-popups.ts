@@ -2,23 +2,25 @@
  * A page and the windows that it opens at its own site. Such a window keeps the one of its blank document, and as long as it loads
  * the engine gives it no scripts of ours (seen in 156). So it begins blank, and goes to its address once it has them.
  */
+import type { QuibHost } from '../shared/quib-host.ts';
 
 const HERE = 'quib-here';
 /** Who has heard nothing by then loads all the same. */
 const PATIENCE_MS = 2000;
 
-export function openPrepared(): void {
+export function openPrepared(host: QuibHost): void {
   dispatchEvent(new Event(HERE));
   window.open = new Proxy(window.open, {
     apply(open, self, given: Parameters<typeof window.open>) {
       const [address = '', name, features = ''] = given;
       const url = URL.parse(String(address), document.baseURI);
       const keepsWindow = address && url?.origin === origin && !/noopener|noreferrer/i.test(String(features));
-      // Those that are refused or open behind the page are known by their address.
-      if (!keepsWindow || !navigator.userActivation.isActive || opensBehind()) return Reflect.apply(open, self, given);
+      if (!keepsWindow) return Reflect.apply(open, self, given);
+      host.send('popup:goes-to', url.href); // whoever judges the window, or opens a tab instead, wants to know
       const popup = Reflect.apply(open, self, ['', name, features]) as Window | null;
       if (!popup) return popup;
       if (!isBlank(popup) || 'QuibNative' in popup) {
+        host.send('popup:goes-to', null);
         popup.location.href = url.href; // it was there before
         return popup;
       }
@@ -32,11 +34,31 @@ export function openPrepared(): void {
       return popup;
     },
   });
+  addEventListener(
+    'click',
+    (event) => {
+      const link = openingLink(event);
+      if (!link) return;
+      // Last of all listeners, since the page may have other plans for the click.
+      const follow = (last: Event) => {
+        if (last !== event || last.defaultPrevented) return;
+        last.preventDefault();
+        window.open(link.href, link.target);
+      };
+      addEventListener('click', follow, { once: true });
+    },
+    { capture: true },
+  );
 }
 
-function opensBehind(): boolean {
-  const { event } = window;
-  return event instanceof MouseEvent && (event.ctrlKey || event.metaKey || event.button === 1);
+/** The link that a plain click opens in a window which can see this one. */
+function openingLink(event: MouseEvent): HTMLAnchorElement | null {
+  const link = event.composedPath().find((one) => one instanceof HTMLAnchorElement && one.href !== '');
+  if (!(link instanceof HTMLAnchorElement) || link.origin !== origin || link.hasAttribute('download')) return null;
+  const isPlain = event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey && !event.altKey;
+  const keeps = link.target.toLowerCase() === '_blank' ? link.relList.contains('opener') : /^[^_]/.test(link.target);
+  const isAlone = link.relList.contains('noopener') || link.relList.contains('noreferrer');
+  return isPlain && keeps && !isAlone ? link : null;
 }
 
 function isBlank(popup: Window): boolean {

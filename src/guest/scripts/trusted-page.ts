@@ -22,7 +22,7 @@ const run: PageScripts['trusted-page'] = (place, trust, hasPosition) => {
     offerBadge(host);
     if (hasPosition) offerPosition(host);
     preferDevices(host.invoke);
-    openPrepared();
+    openPrepared(host);
   });
 };
 export default run;

@@ -13,7 +13,7 @@ import type { Page } from './page.ts';
 import { findIn, stopFind } from './find.ts';
 import { type Pages, WITH_FRAMES } from './pages.ts';
 import { hearLockedInput } from './pointer-lock.ts';
-import { openPopup, type Wish } from './popups.ts';
+import { openPopup, planPopup, type Wish } from './popups.ts';
 import { replaceWord } from './reports.ts';
 import type { PartitionSession } from './session.ts';
 
@@ -60,6 +60,7 @@ export class Guests {
     channels.listen(GUEST_PORT, 'chrome', ({ contents }, ...message) =>
       this.#request(contents as Page, message as GuestRequest),
     );
+    channels.listen('popup:goes-to', { pages: 'all' }, planPopup);
   }
 
   /** An element comes, or is there already. */

@@ -4,7 +4,8 @@
  */
 import { GUEST_NAME } from '../../shared/guest-wire.ts';
 import { reachedFrom } from '../../shared/own-address.ts';
-import type { OpenRequest } from '../contents.ts';
+import type { Sender } from '../channels.ts';
+import type { Contents, OpenRequest } from '../contents.ts';
 import { linkElement } from './element-link.ts';
 import type { Guests } from './guests.ts';
 import type { Page } from './page.ts';
@@ -19,6 +20,15 @@ const DISPOSITIONS: Record<string, OpenRequest['disposition']> = {
   new_popup: 'popup',
 };
 
+/** Where the blank window goes that a page is about to open, by its own word. */
+const plans = new WeakMap<Contents, string>();
+
+export function planPopup({ contents, frame }: Sender, address: unknown): void {
+  const url = URL.parse(String(address));
+  if (url && /^https?:$/.test(url.protocol) && url.origin === frame.origin) plans.set(contents, url.href);
+  else plans.delete(contents);
+}
+
 /** An element's page wants a window. `wish` is the element's number for the request. */
 export function openPopup(
   { pages, guests }: { pages: Pages; guests: Guests },
@@ -28,7 +38,9 @@ export function openPopup(
   { url: address, disposition, width, height }: Wish,
 ): void {
   const arrival = guests.nextOpenedBy(opener);
-  const url = reachedFrom(opener.url, address);
+  const planned = /^(about:blank)?$/.test(address) ? plans.get(opener) : undefined;
+  plans.delete(opener);
+  const url = reachedFrom(opener.url, planned ?? address);
   const request = { url: url ?? '', disposition: DISPOSITIONS[disposition] ?? 'popup', width, height };
   if (url === null || opener.openPolicy?.judge(request) === 'deny') {
     arrival?.settled.resolve(null);
