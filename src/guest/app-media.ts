@@ -8,6 +8,7 @@ type Kind = 'videoinput' | 'audioinput' | 'audiooutput';
 type Preferred = Partial<Record<Kind, string>>;
 type Players = HTMLMediaElement & { setSinkId?(id: string): Promise<void> };
 
+const KINDS = ['video', 'audio'] as const;
 /** Chosen to show and say nothing. */
 const MUTED = '__mute__';
 const QUIET_MS = 150;
@@ -37,14 +38,30 @@ export function preferDevices(invoke: QuibHost['invoke']): void {
     return devices.find((one) => one.kind === kind && wanted === (one.label || one.deviceId))?.deviceId ?? '';
   };
 
-  const track = async (kind: 'video' | 'audio', constraints: MediaTrackConstraints): Promise<MediaStreamTrack> => {
-    const input = `${kind}input` as const;
-    if ((await preferences())[input] === MUTED) return kind === 'video' ? blackTrack() : silentTrack();
-    const only = async (wish: MediaTrackConstraints) => (await ask({ [kind]: wish })).getTracks()[0]!;
-    const deviceId = constraints.deviceId === undefined ? await deviceFor(input) : ''; // the page's own choice comes first
-    return deviceId
-      ? only({ ...constraints, deviceId: { exact: deviceId } }).catch(() => only(constraints))
-      : only(constraints);
+  /** The same wish for the devices that the user prefers, where the page has no choice of its own. */
+  const preferring = async (wish: MediaStreamConstraints): Promise<MediaStreamConstraints> => {
+    const better = { ...wish };
+    for (const kind of KINDS) {
+      const { [kind]: given } = wish;
+      if (!given || (given !== true && given.deviceId !== undefined)) continue;
+      const deviceId = await deviceFor(`${kind}input`);
+      if (deviceId) better[kind] = { ...(given === true ? {} : given), deviceId: { exact: deviceId } };
+    }
+    return better;
+  };
+
+  /** All in one question to the user. */
+  const capture = async (wish: MediaStreamConstraints): Promise<MediaStream> => {
+    const better = await preferring(wish);
+    const stream = await ask(better).catch((error: DOMException) => {
+      if (error.name === 'NotAllowedError') throw error;
+      return ask(wish);
+    });
+    // Devices have no names in a page before it may use one.
+    const best = await preferring(wish);
+    const second = JSON.stringify(best) === JSON.stringify(better) ? null : await ask(best).catch(() => null);
+    if (second) for (const track of stream.getTracks()) track.stop();
+    return second ?? stream;
   };
 
   const look = () => {
@@ -69,15 +86,12 @@ export function preferDevices(invoke: QuibHost['invoke']): void {
   };
 
   mediaDevices.getUserMedia = async (constraints = {}) => {
-    const { video, audio } = constraints;
-    const wanted = [video && (['video', video] as const), audio && (['audio', audio] as const)].filter((one) => !!one);
-    if (wanted.length === 0) return ask(constraints); // which says what is wrong
-    // Both in one question to the user, when nothing is preferred.
     const chosen = await preferences();
-    const isPlain = !chosen.videoinput && !chosen.audioinput;
-    const stream = isPlain
-      ? await ask(constraints)
-      : new MediaStream(await Promise.all(wanted.map(([kind, wish]) => track(kind, wish === true ? {} : wish))));
+    const muted = KINDS.filter((kind) => constraints[kind] && chosen[`${kind}input`] === MUTED);
+    const real = { ...constraints, ...Object.fromEntries(muted.map((kind) => [kind, false])) };
+    const isMadeUp = muted.length > 0 && !real.video && !real.audio;
+    const stream = isMadeUp ? new MediaStream() : await capture(real);
+    for (const kind of muted) stream.addTrack(kind === 'video' ? blackTrack() : silentTrack());
     streams.add(stream);
     for (const one of stream.getTracks())
       one.addEventListener('ended', () => {
