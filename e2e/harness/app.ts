@@ -28,6 +28,8 @@ export type AppOptions = {
   /** The folder from which the service offers newer versions. */
   releases?: string;
   sites?: Parameters<typeof startSites>[0];
+  /** Another device: it has the service and the sites of this one, which must end after it. */
+  beside?: App;
 };
 
 const WATCHER = 'e2e-watcher';
@@ -35,10 +37,9 @@ const root = join(import.meta.dirname, '../..');
 const node = join(root, 'node_modules/node/bin/node');
 
 export async function startApp(options: AppOptions = {}): Promise<App> {
-  const [service, sites] = await Promise.all([
-    startService({ keepsRequests: true, releases: options.releases }),
-    startSites(options.sites),
-  ]);
+  const [service, sites] = options.beside
+    ? [options.beside.service, options.beside.sites]
+    : await Promise.all([startService({ keepsRequests: true, releases: options.releases }), startSites(options.sites)]);
   const app = new App(options, service, sites);
   try {
     if (!options.firstStart) await copyProfile(join(app.userData, 'engine'), prepareProfile);
@@ -278,7 +279,7 @@ export class App implements AsyncDisposable {
   async [Symbol.asyncDispose](): Promise<void> {
     this.#protocol?.close();
     this.killAll();
-    await Promise.all([this.service.close(), this.sites.close()]);
+    if (!this.#options.beside) await Promise.all([this.service.close(), this.sites.close()]);
     rmSync(this.home, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
   }
 
