@@ -37,7 +37,7 @@ test.skipIf(whyNot !== '')(
     try {
       const grants = join(app.home, '.quib-browser/grants.json');
       mkdirSync(dirname(grants));
-      const grant = { fs: 'scoped', process: ['bash'] };
+      const grant = { fs: 'scoped', process: ['bash', 'node'] };
       const origins = { 'https://notes.quibnet.test': grant, 'https://quibnet.test': grant };
       writeFileSync(grants, JSON.stringify({ origins }));
       sh(`chown -R ${USER}: ${app.home}`, 'root');
@@ -57,6 +57,16 @@ test.skipIf(whyNot !== '')(
       const inTerminal = { cmd: 'bash', args: ['-c', 'id -un > who; tty | cut -c1-8 >> who'], cwd: folder };
       expect(await ask(notes, 'terminal.run', inTerminal)).toMatchObject({ exitCode: 0 });
       expect(readFileSync(join(folder, 'who'), 'utf8')).toBe(`${account}\n/dev/pts\n`);
+
+      // A task of the project is one of its programs.
+      app.service.behave('/task.js', {
+        headers: { 'content-type': 'text/javascript' },
+        body: `import { userInfo } from 'node:os'; defineTask({ onCall: { who: () => [userInfo().username, process.cwd()] } });`,
+      });
+      const params = { projectId, projectPath: folder };
+      const task = { id: 'shop', entry: 'https://notes.quibnet.test/task.js', params };
+      expect(await ask(notes, 'task.start', task)).toEqual({ id: 'shop' });
+      expect(await ask(notes, 'task.call', { id: 'shop', method: 'who' })).toEqual([account, folder]);
 
       await app.stop();
       await app.start();

@@ -48,9 +48,16 @@ export async function buildAll({ development = false, pagesOnly = false } = {}):
         .filter((entry) => entry.isDirectory())
         .map(({ name }) => buildWindow(name, join(aside, 'windows'), development)),
       buildOlderSidebar(join(aside, 'sidebar'), development),
-      pagesOnly || build(mainProcess(join(aside, 'main'), development)),
+      ...(pagesOnly
+        ? []
+        : [
+            build(mainProcess(join(aside, 'main'), development)),
+            ...globSync('src/main/*/*.program.ts', { cwd: root }).map((file) =>
+              build(program(file, join(aside, 'programs'), development)),
+            ),
+          ]),
     ]);
-    for (const name of pagesOnly ? ['chrome', 'pages', 'windows'] : ['chrome', 'pages', 'windows', 'main']) {
+    for (const name of ['chrome', 'pages', 'windows', ...(pagesOnly ? [] : ['main', 'programs'])]) {
       try {
         renameSync(join(dist, name), join(aside, `old-${name}`));
       } catch {
@@ -161,6 +168,27 @@ function mainProcess(outDir: string, development: boolean): InlineConfig {
         // All but the first one are threads.
         input: [join(root, 'src/main/app/start.ts'), ...globSync(join(root, 'src/main/*/*.thread.ts'))],
         output: { format: 'cjs', entryFileNames: 'app/[name].cjs', chunkFileNames: 'app/[name].cjs' },
+      },
+    },
+  };
+}
+
+/** Runs in a process of its own, perhaps where none of our other files can be read and Node is older: all of it is one file. */
+function program(entry: string, outDir: string, development: boolean): InlineConfig {
+  return {
+    ...common(development),
+    root,
+    publicDir: false,
+    ssr: { noExternal: true },
+    build: {
+      ...common(development).build,
+      target: 'node20',
+      outDir,
+      emptyOutDir: false, // several share it
+      ssr: join(root, entry),
+      minify: false,
+      rollupOptions: {
+        output: { format: 'cjs', entryFileNames: `${basename(entry, '.program.ts')}.cjs`, codeSplitting: false },
       },
     },
   };

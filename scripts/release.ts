@@ -30,7 +30,7 @@ import { root } from './setup.mjs';
 
 const CONTENT = [
   'src/main/app/main.mjs',
-  'dist/{main,chrome,pages,windows,bridge-script.js,sidebar-html.js}',
+  'dist/{main,programs,chrome,pages,windows,bridge-script.js,sidebar-html.js}',
   // The local service runs from its sources.
   'service/**/*.*',
   'src/shared/**/*.ts',

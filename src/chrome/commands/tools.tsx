@@ -5,6 +5,7 @@ import {
   Import,
   KeyRound,
   Layers2,
+  ListTodo,
   MessageSquare,
   Mic,
   Puzzle,
@@ -153,6 +154,14 @@ export const toolCommands: Command[] = [
       }),
     },
     noService: true,
+  },
+  {
+    name: 'background-tasks',
+    label: 'Background tasks…',
+    icon: ListTodo,
+    palette: { group: 'Tools', keywords: 'running programs builds watchers coding stop process' },
+    menu: { in: 'services', at: 66 },
+    run: () => host.desktop?.tell('background-tasks'),
   },
   {
     name: 'toasts',

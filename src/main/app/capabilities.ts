@@ -37,6 +37,7 @@ import { spelling } from '../spelling/index.ts';
 import { sites } from '../sites/index.ts';
 import { suggestions } from '../suggestions/index.ts';
 import { sync } from '../sync/index.ts';
+import { tasks } from '../tasks/index.ts';
 import { terminals } from '../terminals/index.ts';
 import { threats } from '../threats/index.ts';
 import { tools } from '../tools/index.ts';
@@ -86,6 +87,7 @@ export const capabilities: readonly Capability[] = [
   webApps,
   publish,
   terminals,
+  tasks,
   updates,
   demo,
 ];

@@ -33,6 +33,9 @@ function background({ trayWorks = true } = {}) {
         if (!trayWorks) throw new Error('no panel');
         shown.push(options);
       },
+      get supported() {
+        return trayWorks;
+      },
     },
     system: {},
   } as unknown as Platform;
@@ -75,9 +78,9 @@ test('switched on, it has one tray icon and starts with the user’s session', a
   expect([existsSync(entry), mode.active]).toEqual([false, true]);
 });
 
-test('a desktop without a panel still lets it live without a window', async () => {
+test('where no tray can show it, it does not live on without a window', async () => {
   const { mode } = background({ trayWorks: false });
   mode.setEnabled(true);
   await new Promise((resolve) => setTimeout(resolve, 10)); // a failure that nobody handles would end the test
-  expect(mode.active).toBe(true);
+  expect(mode.active).toBe(false);
 });

@@ -3,8 +3,8 @@ import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { execLine } from '../../platform/desktop/system.ts';
 import type { Platform, TrayItem } from '../../platform/index.ts';
-import { BACKGROUND_FLAG } from '../base/switches.ts';
 import { homePath } from '../base/paths.ts';
+import { BACKGROUND_FLAG } from '../base/switches.ts';
 
 export type BackgroundOptions = {
   openUI: () => void;
@@ -36,20 +36,27 @@ const TRAY_SIZE = 18;
 /** Makes nothing until it is switched on. */
 export class BackgroundMode {
   readonly #options: BackgroundOptions;
-  #active = false;
+  #isOn = false;
+  #hasIcon = false;
 
   constructor(options: BackgroundOptions) {
     this.#options = options;
   }
 
+  /** Whether it may go on without a window. Where no tray shows it, nobody would know of it or could end it. */
   get active(): boolean {
-    return this.#active;
+    return this.#hasIcon && this.#options.platform.tray.supported;
   }
 
   activate(): void {
-    if (this.#active) return;
-    this.#active = true;
-    void makeTray(this.#options).catch(() => {}); // it works without a tray
+    if (this.#isOn) return;
+    this.#isOn = true;
+    makeTray(this.#options).then(
+      (hasIcon) => {
+        this.#hasIcon = hasIcon;
+      },
+      () => {}, // it ends with its last window then
+    );
   }
 
   /** Switching it off removes the autostart only; this process stays until it quits. */
@@ -100,8 +107,8 @@ async function makeTray({
   openRemoteDesktops,
   openBackgroundTasks,
   openHttpCacheSettings,
-}: BackgroundOptions): Promise<void> {
-  if (!trayIcon) return;
+}: BackgroundOptions): Promise<boolean> {
+  if (!trayIcon) return false;
   const icon = await platform.pictures
     .fromFile(trayIcon)
     .then((picture) => picture.resize(TRAY_SIZE))
@@ -121,6 +128,7 @@ async function makeTray({
     ],
     click: openUI,
   });
+  return true;
 }
 
 function autostartEntry({ execPath, execArgs }: AutostartDeps): string {

@@ -1,36 +1,62 @@
 /** Living on without a window. */
 import { join } from 'node:path';
 import { appRoot, launcher } from '../base/paths.ts';
+import { BACKGROUND_FLAG } from '../base/switches.ts';
 import { ulog } from '../base/ulog.ts';
 import { showHttpCacheSettings } from '../settings-windows/index.ts';
 import { type Capability, perShell, type Shell } from '../shell/index.ts';
 import { BackgroundMode, realAutostartDeps } from './background.ts';
 
+/** After signing in to the desktop the panel may come later than this program. */
+const PANEL_MS = 60_000;
+
 const mode = perShell<BackgroundMode | null>(() => null);
+
+/** Windows that the tray's menu opens. Whoever has one puts it here as it starts. */
+export const trayWindows = perShell(() => ({
+  remoteDesktops: async () => {},
+  backgroundTasks: async () => {},
+}));
 
 export const background: Capability = {
   name: 'background mode',
   start(shell, program) {
     const { platform } = shell;
+    const opener = (open: () => Promise<void>) => () =>
+      void open().catch((error) =>
+        ulog('background', 'a window of the tray did not open', { error: String(error) }, 'warn'),
+      );
     const options = {
       openUI: program.open,
       quit: program.quit,
-      openHttpCacheSettings: () =>
-        void showHttpCacheSettings(shell).catch((error) =>
-          ulog('background', 'the settings did not open', { error: String(error) }, 'warn'),
-        ),
+      openRemoteDesktops: opener(() => trayWindows.of(shell).remoteDesktops()),
+      openBackgroundTasks: opener(() => trayWindows.of(shell).backgroundTasks()),
+      openHttpCacheSettings: opener(() => showHttpCacheSettings(shell)),
       trayIcon: join(appRoot(), 'dist/chrome/icon.png'),
       platform,
       autostart: realAutostartDeps(platform, launcher()),
     };
     mode.set(shell, new BackgroundMode(options));
+    if (!shell.argv.includes(BACKGROUND_FLAG)) return;
+    const timer = setTimeout(() => {
+      if (isBackgroundActive(shell) || platform.windows.all().length > 0) return;
+      ulog('background', 'no tray shows that the browser runs, so it ends');
+      program.quit();
+    }, PANEL_MS).unref();
+    return () => clearTimeout(timer);
   },
 };
 
 export const isBackgroundActive = (shell: Shell): boolean => mode.of(shell)?.active === true;
 
-export function setBackgroundEnabled(shell: Shell, enabled: boolean): void {
+/** From now on the browser may go on without a window. */
+export const activateBackground = (shell: Shell): void => modeOf(shell).activate();
+
+/** That, and it starts with the user's session. */
+export const setBackgroundEnabled = (shell: Shell, enabled: boolean): void => modeOf(shell).setEnabled(enabled);
+
+function modeOf(shell: Shell): BackgroundMode {
   const known = mode.of(shell);
   if (!known) throw new Error('Background mode is not ready yet.');
-  known.setEnabled(enabled);
+  return known;
 }

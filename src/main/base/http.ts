@@ -41,6 +41,9 @@ export function setLocalHosts(next: LocalHost[]): void {
   agent = null;
 }
 
+/** For a program of ours that makes requests itself. */
+export const knownLocalHosts = (): readonly LocalHost[] => localHosts;
+
 /** Where a connection to this name really goes. For sockets that are not made by `http` below, such as web sockets. */
 export function localHost(hostname: string): LocalHost | null {
   const name = hostname.toLowerCase();

@@ -13,18 +13,18 @@ import { rights } from './rights.ts';
 
 export { requestRights } from './answers.ts';
 export type { CapabilityGate } from './capability-gate.ts';
-export { endWithRight, ownerOf } from './lifetime.ts';
+export { endWithoutRight, endWithRight, ownerOf } from './lifetime.ts';
 export { openRegular } from './node-fs.ts';
 export { Output } from './output.ts';
 export { isProgramRunning } from './processes.ts';
-export { confineAt } from './projects.ts';
+export { confineAt, startAt, startPlace } from './projects.ts';
 export { expandTilde } from './scoped-path.ts';
 
 /** Asked before each use of the machine by a web app. */
 export const gateOf = (shell: Shell): CapabilityGate => rights.of(shell).daemon.gate;
 
 /** Where a file lies that the app means, if it may use it. */
-export const resolveForApp = (shell: Shell, { origin }: Caller, path: string): Promise<string> =>
+export const resolveForApp = (shell: Shell, { origin }: Pick<Caller, 'origin'>, path: string): Promise<string> =>
   rights.of(shell).daemon.gate.resolveFsPath(origin, path);
 
 /** Nothing runs pages without a tab yet, so all are refused. */

@@ -5,7 +5,8 @@ import { type Shell, siteLife } from '../shell/index.ts';
 import { rights } from './rights.ts';
 
 /** Whose it is: what one page of a site has started, the others find. */
-export const ownerOf = ({ identity, origin }: Caller): string => `${identity.id} ${origin}`;
+export const ownerOf = ({ identity, origin }: Pick<Caller, 'identity' | 'origin'>): string =>
+  `${identity.id} ${origin}`;
 
 /** `end` is called with the last page of the caller's site, and when the user takes the right back. The result forgets it. */
 export function endWithRight(
@@ -14,14 +15,21 @@ export function endWithRight(
   isHeld: (grant: OriginGrant) => boolean,
   end: () => void,
 ): () => void {
-  const { store } = rights.of(shell).daemon;
-  const stops = [
-    siteLife.of(shell).endWith(caller, end),
-    store.on('changed', (origin) => {
-      if (origin === caller.origin && !isHeld(store.query(origin))) end();
-    }),
-  ];
+  const stops = [siteLife.of(shell).endWith(caller, end), endWithoutRight(shell, caller.origin, isHeld, end)];
   return () => {
     for (const stop of stops) stop();
   };
+}
+
+/** For what goes on without a page. */
+export function endWithoutRight(
+  shell: Shell,
+  origin: string,
+  isHeld: (grant: OriginGrant) => boolean,
+  end: () => void,
+): () => void {
+  const { store } = rights.of(shell).daemon;
+  return store.on('changed', (changed) => {
+    if (changed === origin && !isHeld(store.query(origin))) end();
+  });
 }

@@ -68,7 +68,7 @@ export type StartPlace = {
 
 /** What lies in the folder of a project may have been put there to run as the user. So the folder decides, whatever the app says. */
 export async function startPlace(
-  { origin }: Caller,
+  { origin }: Pick<Caller, 'origin'>,
   cmd: string,
   { cwd, sandbox }: Asked,
   shell: Shell,

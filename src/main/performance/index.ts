@@ -13,6 +13,10 @@ import { note, postSnapshot } from './snapshot.ts';
 const POLL_INTERVAL_MS = 5000;
 const SELF_SNAPSHOT_INTERVAL_MS = 30_000;
 
+const BUSY_TASK = 0.25;
+
+type TaskLoad = { origin: string; cpuPressure: number; heapUsedMb?: number; heapTotalMb?: number };
+
 const ownLoad = perShell(() => new OwnLoad(SELF_SNAPSHOT_INTERVAL_MS));
 
 export const performance: Capability = {
@@ -39,6 +43,14 @@ export const performance: Capability = {
 export function tellLast(shell: Shell): void {
   for (const page of ownApps(shell)) tellOfPage(shell, page, lastSnapshot(page));
   tellOfUs(shell, 'app-quit');
+}
+
+/** A background task of a web app that keeps the processor busy. */
+export function tellOfTask(shell: Shell, { origin, ...figures }: TaskLoad): void {
+  if (figures.cpuPressure < BUSY_TASK) return;
+  const to = /^https?:/.test(origin) ? origin : shell.settings.serviceOrigin;
+  const snapshot = { trigger: 'cpu-pressure', source: 'vantle-task', ...figures };
+  void postSnapshot(shell, shell.platform.sessions.default, snapshot, to);
 }
 
 /** Pages out of sight annoy nobody; what made them stand still is told once they are seen again. */

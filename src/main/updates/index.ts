@@ -8,6 +8,7 @@ import { isProgramRunning } from '../daemon/index.ts';
 import { isDownloading } from '../downloads/index.ts';
 import { isToolCalled } from '../mcp/index.ts';
 import { type Capability, perShell, type Program, type Shell, tell } from '../shell/index.ts';
+import { isTaskRunning } from '../tasks/index.ts';
 import { isTerminalOpen } from '../terminals/index.ts';
 import { holdsWork, mayQuit } from '../windows/index.ts';
 import { defaultHealPaths, defaultHealProbe, healIO, healWedgedUpdater } from './heal.ts';
@@ -80,7 +81,7 @@ function createUpdater(shell: Shell, program: Program, installation: Installatio
     hasWindows: () => platform.windows.all().length > 0,
     async isBusy() {
       const pages = platform.contents.all();
-      const works = [isDownloading, hasPrivateWindow, isTerminalOpen, isProgramRunning, isToolCalled];
+      const works = [isDownloading, hasPrivateWindow, isTerminalOpen, isProgramRunning, isTaskRunning, isToolCalled];
       if (works.some((does) => does(shell))) return true;
       if (pages.some(({ audible }) => audible)) return true;
       const held = await Promise.all(pages.filter(({ touched }) => touched).map(holdsWork));
@@ -112,6 +113,7 @@ async function mayLoseRest(shell: Shell): Promise<boolean> {
   const lost = [
     ...(hasPrivateWindow(shell) ? ['Private windows close and do not come back.'] : []),
     ...(isDownloading(shell) ? ['Downloads that are still running break off.'] : []),
+    ...(isTaskRunning(shell) ? ['Background tasks of web apps end.'] : []),
     ...(isTerminalOpen(shell) ? ['Terminals close, and what runs in them ends.'] : []),
   ];
   if (lost.length === 0) return true;

@@ -2,5 +2,8 @@
 import { everyWindow, request } from './declared.ts';
 
 export const settingsWindowsBridge = {
-  commands: { 'http-cache-settings': request<() => { ok: true }>({ from: everyWindow }) },
+  commands: {
+    'http-cache-settings': request<() => { ok: true }>({ from: everyWindow }),
+    'background-tasks': request<() => { ok: true }>({ from: everyWindow }),
+  },
 };

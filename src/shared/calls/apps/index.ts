@@ -12,6 +12,7 @@ import { publishCalls } from './publish.ts';
 import { sandbox } from './sandbox.ts';
 import { secrets } from './secrets.ts';
 import { netCalls, netTopics, serveCalls } from './serving.ts';
+import { taskCalls, taskTopics } from './tasks.ts';
 import { terminal } from './terminal.ts';
 import { webauthn } from './webauthn.ts';
 import { windowCalls } from './window.ts';
@@ -35,5 +36,6 @@ export const APP_CALLS = {
   ...browseCalls,
   ...mcp,
   ...publishCalls,
+  ...taskCalls,
 } as const;
-export const APP_TOPICS = { ...processTopics, ...netTopics } as const;
+export const APP_TOPICS = { ...processTopics, ...netTopics, ...taskTopics } as const;

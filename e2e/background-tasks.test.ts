@@ -1,0 +1,93 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
+import { expect, test } from 'vitest';
+import { startApp } from './harness/app.ts';
+import { type Page, until } from './harness/page.ts';
+
+const SITE = 'https://notes.quibnet.test';
+const BUNDLE = `
+import { spawn } from 'node:child_process';
+defineTask({ onCall: {
+  where: () => ({ cwd: process.cwd(), params: quibTask.params }),
+  say(text) { quibTask.setSnapshot({ last: text }); quibTask.emit('said', text); },
+  files: () => quibTask.host.invoke('fs.readFile', { path: 'list' }),
+  async hear() {
+    const { id } = await quibTask.host.invoke('process.spawn', { cmd: 'node', args: ['-e', 'console.log("x".repeat(3e6))'] });
+    return new Promise((resolve) => {
+      let length = 0;
+      quibTask.host.subscribe('process.stdout:' + id, ({ chunk }) => (length += chunk.length));
+      quibTask.host.subscribe('process.exit:' + id, () => resolve(length));
+    });
+  },
+  sleeper: () => spawn('sleep', ['1000'], { stdio: 'ignore' }).pid,
+  deaf() { process.on('SIGTERM', () => {}); return process.pid; },
+  hang() { for (;;); },
+  eat() { const all = []; for (;;) all.push(new Array(3e7).fill(1.5)); },
+} });`;
+
+const start = (page: Page, task: object) =>
+  page.run(`QuibNative.invoke('task.start', ${JSON.stringify({ entry: `${SITE}/task.js`, ...task })})
+    .then(({ id }) => id, ({ message }) => message)`);
+const call = (page: Page, id: string, method: string, payload?: unknown) =>
+  page.run(
+    `QuibNative.invoke('task.call', ${JSON.stringify({ id, method, payload })}).catch(({ message }) => message)`,
+  );
+const statusOf = (page: Page, id: string) =>
+  page.run(`QuibNative.invoke('task.enum').then(({ tasks }) => tasks.find((one) => one.id === '${id}')?.status)`);
+
+test('a page starts tasks that work on without it, and none of them can do the browser harm', async () => {
+  await using app = await startApp({ args: [`--url=${SITE}/`], start: false });
+  const script = { headers: { 'content-type': 'text/javascript' } };
+  app.service.behave('/task.js', { ...script, body: BUNDLE });
+  app.service.behave('/moved.js', { status: 302, headers: { location: 'https://quibnet.test/task.js' } });
+  const grants = join(app.home, '.quib-browser/grants.json');
+  mkdirSync(dirname(grants));
+  const grant = { fs: 'scoped', process: ['node'] };
+  writeFileSync(grants, JSON.stringify({ origins: { [SITE]: grant } }));
+  await app.start();
+  let notes = await app.tab('notes.quibnet.test');
+  await notes.run("QuibNative.invoke('fs.writeFile', { path: 'list', content: 'milk' })");
+
+  const own = join(app.home, '.quib-browser/apps/notes.quibnet.test');
+  expect(await start(notes, { id: 'build', label: 'Build', params: { of: 'shop' } })).toBe('build');
+  expect(await call(notes, 'build', 'where')).toEqual({ cwd: own, params: { of: 'shop' } });
+  expect(await call(notes, 'build', 'files')).toEqual({ content: 'milk' });
+  expect(await call(notes, 'build', 'hear')).toBe(3_000_001);
+  await call(notes, 'build', 'say', 'one');
+
+  // The next document finds it, and how it stands.
+  await notes.run('location.reload()');
+  notes = await app.tab('notes.quibnet.test');
+  await notes.until("document.readyState === 'complete' && !!globalThis.QuibNative");
+  await notes.run("globalThis.heard = []; QuibNative.subscribe('task.event:build', (news) => heard.push(news)); 0");
+  await call(notes, 'build', 'say', 'two');
+  await notes.until('heard.length === 2');
+  expect(await notes.run('heard')).toEqual([
+    { event: 'snapshot', data: { last: 'one' } },
+    { event: 'said', data: 'two' },
+  ]);
+
+  // Other places than its own site are no scripts for it, by whatever road.
+  for (const entry of ['https://quibnet.test/task.js', '/etc/hostname', 'data:text/javascript,defineTask()'])
+    expect(await start(notes, { entry })).toMatch(/own site|ScopeViolation|There is no file/);
+  await start(notes, { id: 'moved', entry: `${SITE}/moved.js` });
+  await until(async () => (await statusOf(notes, 'moved')) === 'error', 'the end of a task that was led elsewhere');
+
+  // One that eats memory ends alone; one that hangs and one that is deaf are stopped, with all that they started.
+  await start(notes, { id: 'greedy' });
+  expect(await call(notes, 'greedy', 'eat')).toBe('task stopped: greedy');
+  expect(await statusOf(notes, 'greedy')).toBe('error');
+  await start(notes, { id: 'deaf', label: 'Deaf' });
+  const pids = [await call(notes, 'deaf', 'sleeper'), await call(notes, 'deaf', 'deaf')];
+  void call(notes, 'deaf', 'hang').catch(() => {});
+  const frame = await app.window();
+  await frame.run("vantle.invoke('background-tasks')");
+  const list = await app.page('/blank.html');
+  await list.until("document.querySelectorAll('.row').length === 4");
+  await list.click('[aria-label="Stop Deaf"]');
+  await until(() => pids.every((pid) => !existsSync(`/proc/${pid}`)), 'the end of all that it started');
+
+  const left = (await call(notes, 'build', 'sleeper')) as number;
+  await app.stop();
+  await until(() => !existsSync(`/proc/${left}`), 'an empty machine');
+}, 240_000);

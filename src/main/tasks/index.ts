@@ -1,0 +1,175 @@
+/**
+ * Background tasks of web apps: scripts that work on without a page, each in a process of its own. They belong to the first account and
+ * to the site that started them, and end with the browser, or when the user takes the right to run Node back.
+ */
+import { existsSync } from 'node:fs';
+import { dirname, join, resolve } from 'node:path';
+import type { TaskRecord } from '../../shared/calls/apps/tasks.ts';
+import type { OriginGrant } from '../../shared/grants.ts';
+import { isServiceOrigin } from '../../shared/settings.ts';
+import { readAuthToken } from '../accounts/index.ts';
+import { activateBackground, trayWindows } from '../background/index.ts';
+import { knownLocalHosts } from '../base/http.ts';
+import { appRoot } from '../base/paths.ts';
+import { log } from '../base/ulog.ts';
+import type { TaskCaller } from '../calls/index.ts';
+import {
+  endWithoutRight,
+  expandTilde,
+  gateOf,
+  ownerOf,
+  requestRights,
+  resolveForApp,
+  startAt,
+  startPlace,
+} from '../daemon/index.ts';
+import { tellOfTask } from '../performance/index.ts';
+import { showBackgroundTasks } from '../settings-windows/index.ts';
+import { type AppCalls, type Capability, perShell, type Shell } from '../shell/index.ts';
+import { binariesRoot, bundledEnv, resolveBundledBinary, whenToolReady } from '../tools/index.ts';
+import { reportTaskError } from './error-report.ts';
+import { forkTaskChild, spawnSandboxedTaskChild, type TaskChild, type TaskChildOptions } from './task-child.ts';
+import { type AskingTask, type Emit, fieldsOf, isAddress, TaskManager } from './task-manager.ts';
+
+export type { Emit, TaskManager } from './task-manager.ts';
+
+/** Whatever a task does, Node can do. */
+const RIGHT = 'node';
+const isHeld = ({ process }: OriginGrant) => process.includes(RIGHT);
+const MOST_AT_ONCE = 32;
+
+const managers = perShell(
+  (shell) =>
+    new TaskManager((record) => spawn(shell, record), {
+      routeNative: (task, channel, payload, emit) => shell.calls.call(callerOf(shell, task, emit), channel, payload),
+      followNative(task, event, emit) {
+        if (!shell.calls.isTopic(event)) return () => {};
+        try {
+          return shell.calls.follow(callerOf(shell, task, emit), event, (news) => emit(event, news));
+        } catch (error) {
+          log('a task may not follow', event, (error as Error).message);
+          return () => {};
+        }
+      },
+      onTaskPerf: ({ id: _id, kind: _kind, label: _label, ...load }) => tellOfTask(shell, load),
+      onTaskError: (report) => void reportTaskError(report),
+    }),
+);
+
+export const getTasks = (shell: Shell): TaskManager => managers.of(shell);
+
+export const isTaskRunning = (shell: Shell): boolean =>
+  getTasks(shell)
+    .enum()
+    .tasks.some(({ status }) => status === 'starting' || status === 'running');
+
+const calls: AppCalls = {
+  async 'task.start'(caller, payload, shell) {
+    if (caller.kind === 'page') await requestRights(shell, caller, { process: [RIGHT] });
+    return getTasks(shell).start(payload, caller.origin);
+  },
+  'task.enum': ({ origin }, _, shell) => getTasks(shell).enum(origin),
+  'task.call': ({ origin }, payload, shell) => getTasks(shell).call(payload, origin),
+  'task.stop': ({ origin }, payload, shell) => getTasks(shell).stop(payload, origin),
+};
+
+export const tasks: Capability = {
+  name: 'background tasks',
+  start(shell) {
+    trayWindows.of(shell).backgroundTasks = () => openBackgroundTasks(shell);
+  },
+  calls,
+  topics: {
+    'task.event'({ origin }, id, tell, shell) {
+      const { snapshot, unsubscribe } = getTasks(shell).listen(
+        id,
+        (_, news) => tell(news as Parameters<typeof tell>[0]),
+        origin,
+      );
+      if (snapshot !== undefined) tell({ event: 'snapshot', data: snapshot });
+      return unsubscribe;
+    },
+  },
+  commands: {
+    async 'background-tasks'({ shell }) {
+      await openBackgroundTasks(shell);
+      return { ok: true };
+    },
+  },
+};
+
+const openBackgroundTasks = (shell: Shell): Promise<void> =>
+  showBackgroundTasks(shell.platform, {
+    list: async () => getTasks(shell).enum().tasks,
+    stop: async (id) => getTasks(shell).stop({ id }),
+  });
+
+const callerOf = (shell: Shell, { id, origin, gone }: AskingTask, emit: Emit): TaskCaller => ({
+  kind: 'task',
+  identity: shell.identities.default,
+  origin,
+  gone,
+  task: id,
+  tell: (event, data) => void emit(event, data),
+});
+
+/** It starts where its project lies, and the folder decides as whom. Without a project it has the app's own folder. */
+async function spawn(shell: Shell, record: TaskRecord): Promise<TaskChild> {
+  const { origin } = record;
+  gateOf(shell).checkProcess(origin, RIGHT);
+  const { projectPath, projectId, ...params } = fieldsOf(record.params);
+  const folder = typeof projectPath === 'string' ? resolve(expandTilde(projectPath)) : undefined;
+  if (folder) record.params = { ...params, ...(projectId !== undefined && { projectId }), projectPath: folder };
+  const project =
+    typeof projectId === 'string' && folder ? { projectId, projectDir: folder, mode: 'edit' as const } : undefined;
+  const place = await startPlace({ origin }, RIGHT, { cwd: folder, sandbox: project }, shell);
+  if (!isAddress(record.entry)) record.entry = await fileOf(shell, record, place.project?.id);
+
+  const start: TaskChildOptions['start'] = (argv, options) =>
+    startAt(shell, place, argv, {
+      label: `task:${record.id}`,
+      owner: `tasks ${ownerOf({ identity: shell.identities.default, origin })}`,
+      mostAtOnce: MOST_AT_ONCE,
+      ...options,
+    });
+  const hosts = knownLocalHosts();
+  const token = isServiceOrigin(origin, shell.settings)
+    ? await readAuthToken(shell.identities.default.session.cookies, shell.settings).catch(() => '')
+    : '';
+  const env = {
+    ...bundledEnv(binariesRoot(), process.env.PATH),
+    ...(token && { QUIB_AUTH_TOKEN: token }),
+    ...(hosts.length > 0 && { QUIB_LOCAL_HOSTS: JSON.stringify(hosts) }),
+  };
+  const forget = endWithoutRight(shell, origin, isHeld, () => getTasks(shell).stop({ id: record.id }));
+  try {
+    const child = await startChildOf(record, { runnerPath: runner(), env, start }, place.project !== null);
+    child.onExit(forget);
+    activateBackground(shell);
+    return child;
+  } catch (error) {
+    forget();
+    throw error;
+  }
+}
+
+async function startChildOf(record: TaskRecord, options: TaskChildOptions, isConfined: boolean): Promise<TaskChild> {
+  if (!isConfined) return forkTaskChild(record, options);
+  const failure = await whenToolReady(binariesRoot(), RIGHT);
+  if (failure) throw new Error(failure);
+  return spawnSandboxedTaskChild(record, { ...options, nodePath: resolveBundledBinary(RIGHT) });
+}
+
+/** What lies in a project was perhaps put there to run as the user. */
+async function fileOf(shell: Shell, { origin, entry }: TaskRecord, project: string | undefined): Promise<string> {
+  const file = await resolveForApp(shell, { origin }, entry);
+  if (!existsSync(file)) throw new Error(`There is no file ${file}`);
+  const { project: home } = await startPlace({ origin }, RIGHT, { cwd: dirname(file) }, shell);
+  if (home && home.id !== project) throw new Error(`${file} lies in a project, so its task must run there`);
+  return file;
+}
+
+const runner = (): string =>
+  import.meta.filename.endsWith('.ts')
+    ? join(import.meta.dirname, 'task-runner.program.ts')
+    : join(appRoot(), 'dist/programs/task-runner.cjs');

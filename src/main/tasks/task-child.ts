@@ -1,0 +1,141 @@
+/**
+ * The process of a task. It is one of ours, with a message channel; or one of a project's own account, which inherits no channel and
+ * therefore calls back to a port of this machine and proves itself with a word that only it was told.
+ */
+import { randomBytes } from 'node:crypto';
+import { createReadStream, existsSync } from 'node:fs';
+import { type AddressInfo, createServer, type Socket } from 'node:net';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { TaskRecord } from '../../shared/calls/apps/tasks.ts';
+import type { Child, ChildOptions } from '../base/children.ts';
+import { type FromTask, readLines, type ToTask } from './wire.ts';
+
+export type TaskChild = {
+  /** Resolves when it is on its way, or lost with the task. */
+  send(message: ToTask): Promise<void>;
+  onMessage(hear: (message: FromTask) => void): void;
+  onExit(hear: (code: number | null, signal: string | null) => void): void;
+  /** With everything that it has started; by force if it does not go. */
+  kill(): void;
+  readonly pid: number | null;
+  /** The newest that it has written to its error output. */
+  stderrTail(): string;
+};
+
+export type TaskChildOptions = {
+  /** The program that runs tasks. */
+  runnerPath: string;
+  env: Readonly<Record<string, string | undefined>>;
+  start(argv: string[], options: Pick<ChildOptions, 'env' | 'stdio'>): Promise<Child>;
+};
+
+const STDERR_TAIL_CHARACTERS = 16_384;
+/** All variables of a process share what the system takes as one text. */
+const PARAMS_CHARACTERS = 60_000;
+/** So much of one who did not say who it is. */
+const STRANGERS_BYTES = 1_000_000;
+/** What it wrote last comes after its end. */
+const LAST_WORDS_MS = 300;
+/** A greedy task ends with an error of its own and takes nobody along. Node itself needs a quarter of it. */
+const MEMORY_BYTES = 2 * 1024 ** 3;
+const PRLIMIT = '/usr/bin/prlimit';
+
+export async function forkTaskChild(
+  record: TaskRecord,
+  { runnerPath, env, start }: TaskChildOptions,
+): Promise<TaskChild> {
+  const child = await start(limited([process.execPath, runnerPath]), {
+    env: { ...env, ...fieldsFor(record) },
+    stdio: ['ignore', 'inherit', 'pipe', 'ipc'],
+  });
+  const { process: started } = child;
+  return {
+    ...(await common(child)),
+    send: (message) =>
+      new Promise((resolve) => {
+        if (started.connected) started.send(message, () => resolve());
+        else resolve();
+      }),
+    onMessage: (hear) => void started.on('message', (message) => hear(message as FromTask)),
+  };
+}
+
+/** `nodePath`: the Node that the account may use. The program reaches it by its input, since it cannot read our files. */
+export async function spawnSandboxedTaskChild(
+  record: TaskRecord,
+  { runnerPath, env, start, nodePath }: TaskChildOptions & { nodePath: string },
+): Promise<TaskChild> {
+  const token = randomBytes(16).toString('hex');
+  const connected = Promise.withResolvers<Socket | null>();
+  const listeners: ((message: FromTask) => void)[] = [];
+  const server = createServer((socket) => {
+    let isKnown = false;
+    const hear = readLines<FromTask>((message) => {
+      if (isKnown) for (const listener of listeners) listener(message);
+      else if (message.t === 'hello' && message.token === token) {
+        isKnown = true;
+        connected.resolve(socket);
+      } else socket.destroy();
+    });
+    socket.setEncoding('utf8').on('data', (chunk: string) => {
+      if (isKnown || socket.bytesRead < STRANGERS_BYTES) hear(chunk);
+      else socket.destroy();
+    });
+    socket.on('error', () => {});
+  });
+  await new Promise<void>((resolve, reject) => server.once('error', reject).listen(0, '127.0.0.1', resolve));
+  const close = () => {
+    connected.resolve(null);
+    server.close();
+  };
+  try {
+    const { port } = server.address() as AddressInfo;
+    const child = await start(limited([nodePath, '-']), {
+      env: { ...env, ...fieldsFor(record), QUIB_TASK_IPC: `127.0.0.1:${port}`, QUIB_TASK_TOKEN: token },
+      stdio: ['pipe', 'inherit', 'pipe'],
+    });
+    void child.exited.then(close);
+    createReadStream(runnerPath).pipe(child.stdin!);
+    return {
+      ...(await common(child)),
+      async send(message) {
+        const socket = await connected.promise;
+        if (!socket?.writable) return;
+        await new Promise<void>((resolve) => socket.write(`${JSON.stringify(message)}\n`, () => resolve()));
+      },
+      onMessage: (hear) => void listeners.push(hear),
+    };
+  } catch (error) {
+    close();
+    throw error;
+  }
+}
+
+async function common(child: Child): Promise<Omit<TaskChild, 'send' | 'onMessage'>> {
+  if (child.pid === null) throw (await child.exited).error ?? new Error('The task could not be started');
+  let tail = '';
+  child.stderr?.setEncoding('utf8').on('data', (chunk: string) => {
+    process.stderr.write(chunk);
+    tail = (tail + chunk).slice(-STDERR_TAIL_CHARACTERS);
+  });
+  return {
+    pid: child.pid,
+    kill: () => void child.end(),
+    onExit: (hear) =>
+      void child.exited.then(async ({ code, signal }) => {
+        await Promise.race([child.ended, delay(LAST_WORDS_MS)]);
+        hear(code, signal);
+      }),
+    stderrTail: () => tail,
+  };
+}
+
+function fieldsFor({ id, kind, entry, params = null }: TaskRecord): Record<string, string> {
+  const text = JSON.stringify(params);
+  if (text.length > PARAMS_CHARACTERS)
+    throw new Error(`The params of a task may have ${PARAMS_CHARACTERS} characters. Hand over more with task.call`);
+  return { QUIB_TASK_ID: id, QUIB_TASK_KIND: kind, QUIB_TASK_ENTRY: entry, QUIB_TASK_PARAMS: text };
+}
+
+const limited = (argv: string[]): string[] =>
+  existsSync(PRLIMIT) ? [PRLIMIT, `--data=${MEMORY_BYTES}`, ...argv] : argv;

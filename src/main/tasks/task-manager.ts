@@ -1,0 +1,312 @@
+/** All background tasks of this program: who started them, how they stand, and the way to talk to them. */
+import type { TaskEvent, TaskRecord } from '../../shared/calls/apps/tasks.ts';
+import type { TaskChild } from './task-child.ts';
+import type { FromTask } from './wire.ts';
+
+export type TaskPerfSample = Pick<TaskRecord, 'id' | 'kind' | 'label' | 'origin'> & {
+  /** From 0 to 1. */
+  cpuPressure: number;
+  heapUsedMb?: number;
+  heapTotalMb?: number;
+};
+
+export type TaskErrorReport = Pick<TaskRecord, 'id' | 'kind' | 'origin' | 'entry'> & {
+  phase: 'exit' | 'error-event';
+  message: string;
+  stack?: string;
+  code?: number | null;
+  signal?: string;
+  uptimeMs: number;
+  sessionId?: string;
+  stderrTail?: string;
+};
+
+/** Resolves when it has been heard, for those who would else say more than can be taken in. */
+export type Emit = (event: string, data?: unknown) => unknown;
+/** A task as it asks the main process for something. `gone` is aborted when it has ended. */
+export type AskingTask = { id: string; origin: string; gone: AbortSignal };
+
+export type TaskManagerOptions = {
+  /** 0: no limit. */
+  callTimeoutMs?: number;
+  now?: () => number;
+  genId?: () => string;
+  routeNative?: (task: AskingTask, channel: string, payload: unknown, emit: Emit) => Promise<unknown>;
+  /** The result ends it, and so does the end of the task. */
+  followNative?: (task: AskingTask, event: string, emit: Emit) => () => void;
+  onTaskPerf?: (sample: TaskPerfSample) => void;
+  onTaskError?: (report: TaskErrorReport) => void;
+};
+
+type Waiting = { resolve(result: unknown): void; reject(error: Error): void; timer: NodeJS.Timeout | undefined };
+type Task = {
+  record: TaskRecord;
+  /** Null until it has been started, and from its end on. */
+  child: TaskChild | null;
+  listeners: Set<Emit>;
+  snapshot: unknown;
+  calls: Map<string, Waiting>;
+  /** The ends of what it follows, by the event's name. */
+  follows: Map<string, () => void>;
+  ending: AbortController;
+};
+type Fields = Record<string, unknown>;
+
+const CALL_TIMEOUT_MS = 30_000;
+
+/**
+ * Whoever asks for somebody else names that site as `origin`, and then sees and reaches its tasks alone. Without one all are meant.
+ */
+export class TaskManager {
+  readonly #spawn: (record: TaskRecord) => Promise<TaskChild>;
+  readonly #options: TaskManagerOptions;
+  readonly #now: () => number;
+  readonly #tasks = new Map<string, Task>();
+  #made = 0;
+  #asked = 0;
+
+  constructor(spawn: (record: TaskRecord) => Promise<TaskChild>, options: TaskManagerOptions = {}) {
+    this.#spawn = spawn;
+    this.#options = options;
+    this.#now = options.now ?? Date.now;
+  }
+
+  /** A task that has the same id is stopped before. */
+  async start(payload: unknown, caller?: string): Promise<{ id: string }> {
+    const given = fieldsOf(payload);
+    const entry = textOf(given.entry);
+    if (!entry) throw new Error('task.start requires an entry');
+    const kind = textOf(given.kind) || 'task';
+    const origin = caller ?? textOf(given.origin) ?? '';
+    if (isAddress(entry) && URL.parse(entry)?.origin !== origin)
+      throw new Error(`The entry of a task must be served from its own site${origin && `, ${origin}`}`);
+    const id = textOf(given.id) || this.#newId();
+    if (this.#tasks.has(id)) {
+      if (!this.#find(id, caller)) throw new Error(`The task id "${id}" is taken by another app`);
+      this.stop({ id });
+    }
+
+    const record: TaskRecord = {
+      id,
+      kind,
+      label: textOf(given.label) || kind,
+      origin,
+      status: 'starting',
+      startedAt: this.#now(),
+      entry,
+      ...(given.params !== undefined && { params: given.params }),
+    };
+    const task: Task = {
+      record,
+      child: null,
+      listeners: new Set(),
+      snapshot: undefined,
+      calls: new Map(),
+      follows: new Map(),
+      ending: new AbortController(),
+    };
+    this.#tasks.set(id, task);
+    let child: TaskChild;
+    try {
+      child = await this.#spawn(record);
+    } catch (error) {
+      if (this.#tasks.get(id) === task) this.stop({ id }); // who started it learns why, and nothing is left to list
+      throw error;
+    }
+    if (task.ending.signal.aborted) {
+      child.kill();
+      throw new Error(`task stopped: ${id}`);
+    }
+    task.child = child;
+    child.onMessage((message) => {
+      if (task.child === child) this.#hear(task, message);
+    });
+    child.onExit((code, signal) => {
+      if (task.child === child) this.#exited(task, code, signal);
+    });
+    return { id };
+  }
+
+  call(payload: unknown, caller?: string): Promise<unknown> {
+    const { id, method, payload: sent } = fieldsOf(payload);
+    if (typeof id !== 'string' || typeof method !== 'string')
+      return Promise.reject(new Error('task.call requires { id, method }'));
+    const task = this.#find(id, caller);
+    if (!task?.child) return Promise.reject(new Error(`task not running: ${id}`));
+    const { child, calls } = task;
+    const { callTimeoutMs = CALL_TIMEOUT_MS } = this.#options;
+    const request = String(this.#asked++);
+    return new Promise((resolve, reject) => {
+      const giveUp = () => {
+        calls.delete(request);
+        reject(new Error(`task.call timed out: ${method}`));
+      };
+      calls.set(request, { resolve, reject, timer: callTimeoutMs > 0 ? setTimeout(giveUp, callTimeoutMs) : undefined });
+      void child.send({ t: 'call', id: request, method, payload: sent });
+    });
+  }
+
+  /** Each event comes as "task.event:ID". One that has ended says nothing more. */
+  listen(id: string, emit: Emit, caller?: string): { snapshot: unknown; unsubscribe(): void } {
+    const task = this.#find(id, caller);
+    if (!task) throw new Error(`unknown task: ${id}`);
+    const own: Emit = (event, data) => emit(event, data); // the same function may listen twice
+    task.listeners.add(own);
+    return { snapshot: task.snapshot, unsubscribe: () => void task.listeners.delete(own) };
+  }
+
+  stop(payload: unknown, caller?: string): { stopped: true } {
+    const { id } = fieldsOf(payload);
+    if (typeof id !== 'string') throw new Error('task.stop requires { id }');
+    const task = this.#find(id, caller);
+    if (task) {
+      this.#tasks.delete(id);
+      task.child?.kill();
+      this.#end(task);
+    }
+    return { stopped: true };
+  }
+
+  enum(caller?: string): { tasks: TaskRecord[] } {
+    const all = [...this.#tasks.values()].map(({ record }) => record);
+    return { tasks: all.filter(({ origin }) => caller === undefined || origin === caller) };
+  }
+
+  #find(id: string, caller: string | undefined): Task | null {
+    const task = this.#tasks.get(id);
+    return task && (caller === undefined || task.record.origin === caller) ? task : null;
+  }
+
+  #newId(): string {
+    return this.#options.genId?.() ?? `task_${this.#now().toString(36)}_${(this.#made++).toString(36)}`;
+  }
+
+  #hear(task: Task, message: FromTask): void {
+    const { record, calls } = task;
+    switch (message.t) {
+      case 'ready':
+        record.status = 'running';
+        return;
+      case 'reply': {
+        const waiting = calls.get(message.id);
+        if (!waiting) return;
+        calls.delete(message.id);
+        clearTimeout(waiting.timer);
+        if (message.ok) waiting.resolve(message.result);
+        else waiting.reject(new Error(message.error));
+        return;
+      }
+      case 'event': {
+        const { event, data } = message;
+        if (event === 'error') {
+          const { message: text, stack } = fieldsOf(data);
+          this.#report(task, 'error-event', { message: textOf(text), stack: textOf(stack) });
+        }
+        this.#fanOut(task, { event, data });
+        return;
+      }
+      case 'snapshot':
+        task.snapshot = message.snapshot;
+        return;
+      case 'perf': {
+        const { id, kind, label, origin } = record;
+        const { cpuPressure, heapUsedMb, heapTotalMb } = message;
+        this.#options.onTaskPerf?.({
+          ...{ id, kind, label, origin, cpuPressure },
+          ...(heapUsedMb != null && { heapUsedMb }),
+          ...(heapTotalMb != null && { heapTotalMb }),
+        });
+        return;
+      }
+      case 'native':
+        void this.#serve(task, message.id, message.channel, message.payload);
+        return;
+      case 'native:follow': {
+        const { event, on } = message;
+        task.follows.get(event)?.();
+        task.follows.delete(event);
+        const stop = on && this.#options.followNative?.(asking(task), event, emitTo(task));
+        if (stop) task.follows.set(event, stop);
+      }
+    }
+  }
+
+  async #serve(task: Task, id: string, channel: string, payload: unknown): Promise<void> {
+    const { routeNative } = this.#options;
+    const { child } = task;
+    try {
+      if (!routeNative) throw new Error(`host native unavailable: ${channel}`);
+      const result = await routeNative(asking(task), channel, payload, emitTo(task));
+      void child?.send({ t: 'native:res', id, ok: true, result });
+    } catch (error) {
+      void child?.send({
+        t: 'native:res',
+        id,
+        ok: false,
+        error: error instanceof Error ? error.message : String(error),
+      });
+    }
+  }
+
+  #exited(task: Task, code: number | null, signal: string | null): void {
+    const isClean = code === 0 || (code === null && !signal);
+    task.record.status = isClean ? 'exited' : 'error';
+    if (!isClean) this.#report(task, 'exit', { code, ...(signal && { signal }) });
+    this.#fanOut(task, { event: 'exit', data: { code, signal, intentional: false } });
+    this.#end(task);
+  }
+
+  #fanOut({ record, listeners }: Task, event: TaskEvent): void {
+    for (const emit of [...listeners]) {
+      try {
+        void emit(`task.event:${record.id}`, event);
+      } catch {
+        /* the others hear it all the same */
+      }
+    }
+  }
+
+  #report(
+    { record, child }: Task,
+    phase: TaskErrorReport['phase'],
+    detail: { message?: string | undefined; stack?: string | undefined; code?: number | null; signal?: string },
+  ): void {
+    const { id, kind, origin, entry, startedAt, params } = record;
+    const { message, stack, ...end } = detail;
+    const { sessionId } = fieldsOf(params);
+    const stderrTail = child?.stderrTail();
+    const ended = `task exited abnormally (code=${end.code}${end.signal ? `, signal=${end.signal}` : ''})`;
+    this.#options.onTaskError?.({
+      ...{ id, kind, origin, entry, phase },
+      message: message ?? (phase === 'exit' ? ended : 'task error'),
+      ...(stack !== undefined && { stack }),
+      ...end,
+      uptimeMs: Math.max(0, this.#now() - startedAt),
+      ...(sessionId ? { sessionId: String(sessionId) } : {}),
+      ...(stderrTail && { stderrTail }),
+    });
+  }
+
+  #end(task: Task): void {
+    task.child = null;
+    task.snapshot = undefined;
+    task.listeners.clear();
+    for (const { reject, timer } of task.calls.values()) {
+      clearTimeout(timer);
+      reject(new Error(`task stopped: ${task.record.id}`));
+    }
+    task.calls.clear();
+    task.ending.abort();
+  }
+}
+
+const asking = ({ record: { id, origin }, ending }: Task): AskingTask => ({ id, origin, gone: ending.signal });
+const emitTo =
+  ({ child }: Task): Emit =>
+  (event, data) =>
+    child?.send({ t: 'native:evt', event, data });
+
+export const isAddress = (entry: string): boolean => /^https?:/i.test(entry);
+const textOf = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined);
+export const fieldsOf = (value: unknown): Fields =>
+  typeof value === 'object' && value !== null ? (value as Fields) : {};
