@@ -39,3 +39,8 @@ export function safeScreenshot(value: { dataUrl?: string; name?: string } | null
   if (!dataUrl?.startsWith('data:image/jpeg;base64,') || dataUrl.length > MAX_CHAT_SCREENSHOT_LENGTH) return undefined;
   return { dataUrl, name: (value?.name?.trim() || 'browser-page.jpg').slice(0, 120) };
 }
+
+/** Where a phone's app opens the chat with the share in hand. Pictures do not fit into an address. */
+export function mobileChatShareUrl({ id, title, url, excerpt }: ChatShare, chatUrl: string): string {
+  return `${chatUrl}#quib-browser-share?${new URLSearchParams({ id, title, url, ...(excerpt && { excerpt }) })}`;
+}

@@ -165,7 +165,7 @@ export type AccountMenu = {
   name?: string;
   creditsUsd?: number;
   subscribed?: boolean;
-  billingState?: 'ok' | 'lowBalance' | 'outOfBalance';
+  billingState?: 'ok' | 'funded' | 'lowBalance' | 'outOfBalance';
   searchEngineId?: string;
 };
 

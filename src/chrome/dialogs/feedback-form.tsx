@@ -1,3 +1,4 @@
+import { host } from '#host';
 import { useEffect, useRef, useState } from 'react';
 import { ask } from '../host/vantle.ts';
 import { webContentsIdOf } from '../state/refs.ts';
@@ -14,7 +15,7 @@ export function FeedbackForm() {
   const [site, setSite] = useState<{ capable: boolean; host: string } | null>(null);
   const [isAboutUs, setAboutUs] = useState(true);
   const hasChosen = useRef(false);
-  const [picture, setPicture] = useState<string | null>(); // its room is kept while it is on its way
+  const [picture, setPicture] = useState<string | null | undefined>(host.phone ? null : undefined); // its room is kept while it is on its way
   const ratio = innerWidth / innerHeight;
 
   useEffect(() => {
@@ -30,7 +31,7 @@ export function FeedbackForm() {
   }, [webContentsId]);
 
   useEffect(() => {
-    if (!site) return;
+    if (!site || host.phone) return;
     let isOver = false;
     void ask('feedback-shot', isAboutUs ? {} : { webContentsId }).then(
       (answer) => !isOver && setPicture(answer?.uri ?? null),
@@ -80,9 +81,11 @@ export function FeedbackForm() {
             </figure>
           ) : null}
         </ReportText>
-        <p className="form-note">
-          Tip: press <b>Ctrl+J</b> to capture effects that only show on hover.
-        </p>
+        {host.desktop ? (
+          <p className="form-note">
+            Tip: press <b>Ctrl+J</b> to capture effects that only show on hover.
+          </p>
+        ) : null}
       </form>
     </Dialog>
   );

@@ -22,6 +22,7 @@ export function AccountRow() {
   const name = accountName(account.name);
   const balance = `$${(account.creditsUsd ?? 0).toFixed(2)}`;
   const toggle = () => {
+    if (host.phone) return void host.phone.tell('open-account');
     setOpen(!open);
     if (open) return;
     void host.ask('accounts-list').then((answer) => {

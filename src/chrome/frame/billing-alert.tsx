@@ -1,4 +1,5 @@
 /** Says that the account has run out of credit, in the one place that can be seen just then. */
+import { host } from '#host';
 import { CircleAlert } from 'lucide-react';
 import { useLayoutEffect } from 'react';
 import { isSidebarFloating } from '../../shared/chrome-config.ts';
@@ -16,7 +17,10 @@ const isBarVisible = (state: ChromeState): boolean =>
 
 function useOpenBilling(): () => void {
   const dispatch = useDispatch();
-  return () => dispatch({ ui: { dialog: 'billing' } });
+  return () => {
+    if (host.phone) void host.phone.tell('open-billing');
+    else dispatch({ ui: { dialog: 'billing' } });
+  };
 }
 
 /** Below the whole sidebar. */

@@ -1,3 +1,5 @@
+import { host } from '#host';
+import { appMenuItems } from '#menus';
 import { LayoutGrid, Plus } from 'lucide-react';
 import { useCallback, useRef } from 'react';
 import { DOCK_SECTION } from '../../shared/chrome-config.ts';
@@ -12,7 +14,6 @@ import { useFilledBefore, useFlip, useListTransition } from '../ui/transitions.t
 import { useDragReorder } from '../ui/use-drag-reorder.ts';
 import { useDock } from '../ui/use-dock.ts';
 import { sectionModeMenuItems, useSections } from '../ui/use-sections.ts';
-import { appMenuItems } from './menus/app-menu.tsx';
 import './dock.css';
 import { DockTile } from './dock-tile.tsx';
 import { SectionHead } from './section-head.tsx';
@@ -30,10 +31,18 @@ export function AppGrid() {
   const grid = useRef<HTMLDivElement>(null);
   const longPressAt = useRef(Number.NEGATIVE_INFINITY);
 
-  const select = useCallback((appId: string) => change((dock) => selectApp(dock, appId)), [change]);
+  const select = useCallback(
+    (appId: string) => {
+      if (host.phone)
+        host.phone.tell('open-app', { appId }); // also the one in front: the drawer lies over it
+      else change((dock) => selectApp(dock, appId));
+    },
+    [change],
+  );
   const openMenu = useCallback(
-    (appId: string, x: number, y: number) => {
-      dispatch({ ui: { contextMenu: { kind: 'app', targetId: appId, x, y, items: appMenuItems(getState(), appId) } } });
+    (appId: string, x: number, y: number, touch = false) => {
+      const items = appMenuItems(getState(), appId);
+      dispatch({ ui: { contextMenu: { kind: 'app', targetId: appId, x, y, touch, items } } });
     },
     [dispatch, getState],
   );
@@ -46,7 +55,7 @@ export function AppGrid() {
     onTap: select,
     onLongPress(id, x, y) {
       longPressAt.current = performance.now();
-      openMenu(id, x, y);
+      openMenu(id, x, y, true);
     },
   });
   const preview = usePagePreview(drag.dragId === null);

@@ -54,7 +54,15 @@ export function Sidebar() {
 
 const SHAPES = { full: '', min: 'rail', top: 'rail topmode' };
 
-function FullSidebar({ side }: { side: 'left' | 'right' }) {
+const FullSidebar = ({ side }: { side: 'left' | 'right' }) => (
+  <>
+    <SidebarBody />
+    <ResizeHandle side={side} />
+  </>
+);
+
+/** Everything that the sidebar has room for in its full form, which is also a phone's drawer. */
+export function SidebarBody() {
   const lists = useRef<HTMLDivElement>(null);
   useScrollPlace('sb-scroll', lists);
   return (
@@ -72,7 +80,6 @@ function FullSidebar({ side }: { side: 'left' | 'right' }) {
         <AccountRow />
         <BillingFooter />
       </footer>
-      <ResizeHandle side={side} />
     </>
   );
 }

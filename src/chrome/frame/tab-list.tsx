@@ -1,3 +1,4 @@
+import { sectionMenuItems, tabMenuItems } from '#menus';
 import { Layers, Plus } from 'lucide-react';
 import { useCallback, useLayoutEffect, useMemo, useRef } from 'react';
 import type { ChromeTab } from '../../shared/records.ts';
@@ -13,7 +14,6 @@ import { useSections } from '../ui/use-sections.ts';
 import { SectionHead } from './section-head.tsx';
 import { type Line, linesHeight, SLOT, tabLines, type TabSection, tabSections } from './tab-lines.ts';
 import './tab-list.css';
-import { sectionMenuItems, tabMenuItems } from './menus/tab-menu.tsx';
 import { TabRow, type TabRowActions } from './tab-row.tsx';
 import { useTabDrag } from './use-tab-drag.ts';
 import { memoryOf, useArrowKeys, useFollowActive, useLoads, useVisibleLines, useWindowDrop } from './use-tab-list.ts';

@@ -118,7 +118,7 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
           {Math.round(load.cpu)}% {load.memMb}MB
         </span>
       ) : null}
-      {hovered && motion !== 'exit' ? <TabActions tab={tab} /> : null}
+      {(hovered || host.phone) && motion !== 'exit' ? <TabActions tab={tab} /> : null}
     </div>
   );
 });
@@ -144,7 +144,7 @@ function TabActions({ tab }: { tab: ChromeTab }) {
   };
   return (
     <span className="tab-acts" data-no-drag="">
-      {transferable ? <WindowHandle tabId={tab.id} /> : null}
+      {host.desktop && transferable ? <WindowHandle tabId={tab.id} /> : null}
       {verdict?.pwa && !tab.app ? (
         <IconButton label="Add to dock as an app" tabIndex={-1} onClick={makeApp}>
           <LayoutGrid />

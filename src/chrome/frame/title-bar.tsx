@@ -6,6 +6,7 @@ import { useDispatch, useStore } from '../state/store-context.ts';
 import type { Dispatch } from '../state/types.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { isMac } from '../ui/keys.ts';
+import { tap } from '../ui/tap.ts';
 
 export function openQuibMenu(dispatch: Dispatch, isOpen: boolean): void {
   dispatch({ ui: { quibMenu: !isOpen } });
@@ -16,11 +17,17 @@ export function TitleBar() {
   const side = useStore(effectiveSide);
   return (
     <div className={`title-bar ${side}`}>
-      <WindowControls />
+      {host.phone ? <CloseDrawer /> : <WindowControls />}
       <BrandButton wordmark side={side} />
     </div>
   );
 }
+
+const CloseDrawer = () => (
+  <IconButton label="Close" className="close-drawer" {...tap(() => void host.phone?.tell('close-drawer'))}>
+    <X size={17} />
+  </IconButton>
+);
 
 export function BrandButton({ wordmark = false, side }: { wordmark?: boolean; side: 'left' | 'right' }) {
   const ready = useStore((state) => state.update.status === 'downloaded');

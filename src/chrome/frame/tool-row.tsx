@@ -1,3 +1,4 @@
+import { host } from '#host';
 import {
   ArrowLeft,
   ArrowRight,
@@ -100,16 +101,20 @@ export function ToolRow() {
         <House />
       </IconButton>
       <FavoriteButton />
-      <IconButton
-        label={split ? 'Close split' : 'Split right'}
-        tip={withKeys(split ? 'Close split' : 'Split right', 'split')}
-        pressed={split}
-        onClick={() => run('split')}
-      >
-        <Columns2 />
-      </IconButton>
-      <OtherPaneButton />
-      <PdfTools />
+      {host.desktop ? (
+        <>
+          <IconButton
+            label={split ? 'Close split' : 'Split right'}
+            tip={withKeys(split ? 'Close split' : 'Split right', 'split')}
+            pressed={split}
+            onClick={() => run('split')}
+          >
+            <Columns2 />
+          </IconButton>
+          <OtherPaneButton />
+          <PdfTools />
+        </>
+      ) : null}
       <span className="spacer" />
       <ActionBar />
       <IconButton

@@ -5,6 +5,7 @@
  */
 import type { phoneBridge } from '../../shared/bridge/phone.ts';
 import type { CommandAnswer, CommandArguments, VantleCommand } from '../../shared/bridge/vantle-commands.ts';
+import type { mobileHistory, mobileRecentlyClosed } from './phone/pushed-lists.ts';
 import type { VantleBridge } from './vantle.ts';
 
 export type Host = Asking<CommonCommand> & {
@@ -15,7 +16,11 @@ export type Host = Asking<CommonCommand> & {
 } & ({ readonly desktop: Desktop; readonly phone: null } | { readonly desktop: null; readonly phone: Phone });
 
 export type Desktop = Asking<Exclude<VantleCommand, PhoneCommand>> & { readonly bridge: VantleBridge };
-export type Phone = Asking<PhoneCommand>;
+export type Phone = Asking<PhoneCommand> & {
+  /** What its app knows of visited pages and closed tabs. */
+  readonly history: typeof mobileHistory;
+  readonly recentlyClosed: typeof mobileRecentlyClosed;
+};
 
 export type Asking<Command extends VantleCommand> = {
   /** Null when it failed, or when nobody has an answer. */
@@ -24,7 +29,7 @@ export type Asking<Command extends VantleCommand> = {
   tell<Name extends Command>(command: Name, ...args: CommandArguments<Name>): Promise<void>;
 };
 
-type PhoneCommand = keyof (typeof phoneBridge)['commands'];
+type PhoneCommand = keyof (typeof phoneBridge)['commands'] | 'open-account' | 'open-billing';
 /** What the main process and a phone's app both carry out. */
 type CommonCommand =
   | 'accounts-add'

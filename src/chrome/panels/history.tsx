@@ -1,8 +1,10 @@
+import { host } from '#host';
 import { AppWindow, Search, X } from 'lucide-react';
 import { memo, type ReactNode, useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { ClosedWindow } from '../../shared/records.ts';
 import { ask } from '../host/vantle.ts';
 import { browsingHistory, type HistoryEntry } from '../state/browsing-history.ts';
+import { pastPages } from '../state/past-pages.ts';
 import { useCommand } from '../state/use-command.ts';
 import { appTile } from '../ui/app-tile.ts';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -41,6 +43,7 @@ export function History() {
   const { history, closed } = useHistory(query);
   const searching = query.trim() !== '';
   const clear = () => {
+    if (host.phone) return host.phone.history.clear();
     const span = clearRange(range);
     if (span) browsingHistory().removeRange(span.from, span.to);
     else browsingHistory().clearHistory();
@@ -60,24 +63,26 @@ export function History() {
             aria-label="Search browsing history"
           />
         </label>
-        <select
-          className="field"
-          value={range}
-          onChange={(event) => setRange(event.target.value as Range)}
-          aria-label="History time range"
-        >
-          {Object.entries(RANGES).map(([id, label]) => (
-            <option key={id} value={id}>
-              {label}
-            </option>
-          ))}
-        </select>
+        {host.desktop ? (
+          <select
+            className="field"
+            value={range}
+            onChange={(event) => setRange(event.target.value as Range)}
+            aria-label="History time range"
+          >
+            {Object.entries(RANGES).map(([id, label]) => (
+              <option key={id} value={id}>
+                {label}
+              </option>
+            ))}
+          </select>
+        ) : null}
         <button type="button" className="button" onClick={clear}>
           Clear
         </button>
       </div>
       {!searching && closed.length > 0 ? (
-        <Section title="Recently closed" onClear={() => browsingHistory().clearRecentlyClosed()}>
+        <Section title="Recently closed" onClear={pastPages.forgetClosed}>
           {closed.map(({ id, url, title, closedAt }) => (
             <PageRow
               key={id}
@@ -89,7 +94,7 @@ export function History() {
           ))}
         </Section>
       ) : null}
-      {searching ? null : <ClosedWindows />}
+      {searching || host.phone ? null : <ClosedWindows />}
       <Section title={searching ? 'Search results' : 'History'} count={history.length}>
         {history.length === 0 ? (
           <p className="panel-empty">{searching ? 'No matching history.' : 'No browsing history yet.'}</p>
@@ -115,7 +120,7 @@ const HistoryRow = memo(function HistoryRow({
       <IconButton
         label={`Remove ${title || url} from history`}
         tip="Remove from history"
-        onClick={() => browsingHistory().remove(id)}
+        onClick={() => pastPages.forget(id)}
       >
         <X />
       </IconButton>
@@ -243,10 +248,8 @@ function Section({
   );
 }
 
-const subscribe = (listener: () => void) => browsingHistory().subscribe(listener);
-
 function useHistory(query: string) {
-  const all = useSyncExternalStore(subscribe, () => browsingHistory().read().history);
-  const closed = useSyncExternalStore(subscribe, () => browsingHistory().read().recentlyClosed);
-  return { history: useMemo(() => browsingHistory().search(query, SHOWN), [query, all]), closed };
+  const all = useSyncExternalStore(pastPages.subscribe, pastPages.visited);
+  const closed = useSyncExternalStore(pastPages.subscribe, pastPages.closed);
+  return { history: useMemo(() => pastPages.search(query, SHOWN), [query, all]), closed };
 }

@@ -2,6 +2,7 @@
 import type { ReactNode } from 'react';
 import type {
   AccountMenu,
+  CatalogSite,
   ChromeConfig,
   ChromeTab,
   DockApp,
@@ -85,6 +86,15 @@ export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | 
   account: AccountMenu | null;
   /** Address prefix of the chosen search engine, from the main process. */
   searchQueryUrl?: string;
+} & PhoneUiState;
+
+/** What a phone's app tells of itself. */
+type PhoneUiState = {
+  menuInfo?: { version: string; searchQueryUrl: string };
+  /** Kept while it is asked for again. */
+  siteCatalog?: CatalogSite[];
+  siteCatalogStatus?: 'loading' | 'ready' | 'error';
+  feedbackShot?: string;
 };
 
 /** The fields of one tab, or fields of the store of which `ui` merges one level deep. */

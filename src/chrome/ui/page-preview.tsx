@@ -51,7 +51,8 @@ export function usePagePreview(allowed: boolean) {
 
   const open = useCallback(
     (element: HTMLElement, tabId: string | null, title: string) => {
-      if (sliding || !allowed || !pointerMoved() || performance.now() - draggedAt.current < AFTER_DRAG_MS) return;
+      if (host.phone || sliding || !allowed || !pointerMoved() || performance.now() - draggedAt.current < AFTER_DRAG_MS)
+        return;
       clearTimeout(timer.current);
       const show = () => {
         const box = element.getBoundingClientRect();

@@ -1,13 +1,14 @@
+import { host } from '#host';
 import { type ReactNode, useEffect, useState } from 'react';
 import { BRAND_ICON } from '../../shared/brand-icon.ts';
 import { cachedIcon, fetchIcon, needsProxy, rememberedIcon, type Tile } from './app-tile.ts';
 
 /**
  * What to draw for a site's icon. Artwork on the web always comes by way of the main process: the engine keeps this page
- * from loading it, and a request of its own would not belong to the tab's identity.
+ * from loading it, and a request of its own would not belong to the tab's identity. A phone has only one.
  */
 export function useAppIcon(icon?: string, site?: string): string | undefined {
-  const proxied = !!icon && needsProxy(icon);
+  const proxied = !!host.desktop && !!icon && needsProxy(icon);
   const [loaded, setLoaded] = useState<{ icon: string; data: string | null } | null>(null);
   useEffect(() => {
     if (!proxied || cachedIcon(icon)) return;

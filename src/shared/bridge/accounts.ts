@@ -36,7 +36,7 @@ export const accountsBridge = {
       from: accountWindows,
       refused: { ok: false, account: null, available: false, localOnly: true, reason: 'private-window' },
     }),
-    'set-search-engine': request<(engine: { queryUrl: string }) => Done | Refused>({ from: everyWindow }),
+    'set-search-engine': request<(engine: { id?: string; queryUrl: string }) => Done | Refused>({ from: everyWindow }),
     /** For the chrome page's own requests to the service. A hosted copy signs in for itself. */
     'quib-token': request<() => string | null>({ from: { ...accountWindows, hosted: false }, refused: null }),
     'open-account': unanswered(defaultWindows),

@@ -1,4 +1,4 @@
-import { commandNamed } from '../../commands/index.ts';
+import { commandNamed } from '#commands';
 import type { MenuRow } from '../../ui/overlay/index.ts';
 import { keysOf } from '../../ui/keys.ts';
 

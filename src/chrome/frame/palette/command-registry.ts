@@ -1,6 +1,6 @@
 /** The commands that the palette offers. */
+import { COMMANDS } from '#commands';
 import type { Command } from '../../state/command.ts';
-import { COMMANDS } from '../../commands/index.ts';
 
 export const commandCatalog: Command[] = COMMANDS.filter(({ palette }) => palette);
 

@@ -1,3 +1,4 @@
+import { host } from '#host';
 import { ArrowRight, Globe, Search, X } from 'lucide-react';
 import {
   type KeyboardEvent,
@@ -235,7 +236,8 @@ function usePaletteActions() {
     activate(row: PaletteRow, disposition: Disposition) {
       if (row.kind === 'command') return run(row.action.name);
       if (row.kind === 'remote') return openTyped(row.title, { kind: 'remote' }, disposition);
-      const { action, tabId, appId, url } = row.result;
+      const { id, action, tabId, appId, url } = row.result;
+      if (host.phone && action === 'reopen') return host.phone.recentlyClosed.reopen(id.replace(/^closed:/, ''));
       if (action === 'switch' && tabId) change((dock) => selectTab(dock, tabId));
       else if (action === 'open-app' && appId) change((dock) => selectApp(dock, appId));
       else open(url, rowTarget(row), disposition);

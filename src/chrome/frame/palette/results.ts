@@ -1,4 +1,5 @@
 /** Which rows the palette lists, in which order, and what choosing one does. */
+import { host } from '#host';
 import type { ChromeTab, DockApp } from '../../../shared/records.ts';
 import { tabById } from '../../state/store-context.ts';
 import { indexOf, oncePer, PageIndex } from '../../state/page-index.ts';
@@ -157,6 +158,7 @@ export function cmdKActivation(
 }
 
 export function cmdKActionLabel(target: ActivationTarget): string {
+  if (host.phone) return `Tap to ${target.kind === 'local' && target.action === 'reopen' ? 'reopen' : 'open'}`;
   if (target.kind === 'command') return 'Press Enter to run command';
   if (target.kind === 'local' && target.action === 'switch') return 'Press Enter to switch to the existing tab';
   if (target.kind === 'local' && target.action === 'open-app') return 'Press Enter to open the Dock app';

@@ -1,6 +1,6 @@
 import { useDeferredValue, useMemo, useState } from 'react';
 import type { Command } from '../../state/command.ts';
-import { browsingHistory } from '../../state/browsing-history.ts';
+import { pastPages } from '../../state/past-pages.ts';
 import { useStore } from '../../state/store-context.ts';
 import type { ChromeState } from '../../state/types.ts';
 import { NOT_AVAILABLE } from '../../ui/overlay/index.ts';
@@ -35,8 +35,7 @@ const commandRows = new Map(
 
 /** Reads and indexes what the palette searches, so that its first opening need not. */
 export function prepareRows({ tabs, apps }: ChromeState): void {
-  const { history } = browsingHistory().read();
-  localOmniResults('https://', tabs, apps, { history: pagesWith(history, 'https://', PAST_LIMIT) });
+  localOmniResults('https://', tabs, apps, { history: pagesWith(pastPages.visited(), 'https://', PAST_LIMIT) });
 }
 
 /** What matches the text: pages and apps first, then commands, then what a search service suggests. */
@@ -47,7 +46,7 @@ export function useRows(text: string, suggestions: string[]): PaletteRow[] {
   // A page that changes its title while the user types must not hold up the typing.
   const settledTabs = useDeferredValue(tabs);
   // Read once for the life of the palette: the record is long, and every key would read it again.
-  const [past] = useState(() => browsingHistory().read());
+  const [past] = useState(() => ({ history: pastPages.visited(), recentlyClosed: pastPages.closed() }));
   const known = useMemo((): PaletteRow[] => {
     const local = text.trim()
       ? localOmniResults(text, settledTabs, apps, {

@@ -1,6 +1,7 @@
 /** The app has put its own `vantle` into the page before the frame starts. */
 import type { Host } from '../host.ts';
 import { ask, tell } from '../vantle.ts';
+import { mobileHistory, mobileRecentlyClosed } from './pushed-lists.ts';
 
 export const host: Host = {
   ask,
@@ -10,5 +11,5 @@ export const host: Host = {
     return vantle;
   },
   desktop: null,
-  phone: { ask, tell },
+  phone: { ask, tell, history: mobileHistory, recentlyClosed: mobileRecentlyClosed },
 };

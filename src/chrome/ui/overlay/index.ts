@@ -1,6 +1,7 @@
 export { pointAnchor, type Align, type Anchor, type Rect, type Side } from './anchor.ts';
-export { Dialog } from './dialog.tsx';
-export { Menu, PaneItem, type DismissReason } from './menu.tsx';
+/** Boxes and menus of a window, or a phone's sheets: the build decides, as it does for the host. */
+export { Dialog, Menu, Overlay, PaneItem, TooltipHost } from '#surfaces';
+export type { DismissReason } from './menu.tsx';
 export {
   NOT_AVAILABLE,
   sections,
@@ -11,6 +12,4 @@ export {
   type MenuSeparator,
   type PaneHandle,
 } from '../../state/menu-items.ts';
-export { Overlay } from './overlay.tsx';
 export { OverlayProvider, useSurfaceStyle, VANTLE_OVERLAY, type OverlayStyle, type SurfaceKind } from './style.tsx';
-export { TooltipHost } from './tooltip.tsx';

@@ -1,0 +1,132 @@
+/** The frame for phones, on the screen of an imitated one, under a finger. */
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { buildPhonePages, openPhone, type Phone } from '../scripts/phone.ts';
+import { Page, until } from './harness/page.ts';
+import { Protocol } from './harness/protocol.ts';
+
+let phone: Phone;
+let page: Page;
+
+beforeAll(async () => {
+  const { phone: size } = await buildPhonePages();
+  expect(size).toBeLessThan(500_000); // it is read at each start of the app
+  const profile = mkdtempSync(join(tmpdir(), 'quib-phone-'));
+  phone = await openPhone({ profile, switches: ['--headless=new', '--remote-debugging-port=0'] });
+  const protocol = await until(async () => {
+    const [port, address] = readFileSync(join(profile, 'engine/DevToolsActivePort'), 'utf8').split('\n');
+    return await Protocol.connect(`ws://127.0.0.1:${port}${address}`);
+  }, 'a running engine');
+  const { targetInfos } = await protocol.send('Target.getTargets');
+  page = await Page.attach(protocol, targetInfos.find(({ type }: { type: string }) => type === 'page').targetId);
+  await page.send('Emulation.setTouchEmulationEnabled', { enabled: true });
+  await page.send('Emulation.setDeviceMetricsOverride', {
+    width: 360,
+    height: 740,
+    deviceScaleFactor: 1,
+    mobile: true,
+  });
+});
+afterAll(async () => {
+  await phone?.close();
+  if (phone) rmSync(phone.profile, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 });
+});
+
+beforeEach(async () => {
+  await page.send('Page.reload');
+  await until(
+    () => drawer(`!!$('.dock-tile.selected, .dock-tile .tile-icon') && $$('.tab').length > 4`),
+    'a filled drawer',
+  );
+  await page.run('standIn.calls.length = 0');
+});
+
+/** In the drawer's document, with `$` and `$$` to find elements there. */
+const drawer = <Value = unknown>(expression: string): Promise<Value> =>
+  page.run<Value>(
+    `(() => { const own = document.getElementById('drawer').contentDocument; const $ = (one) => own.querySelector(one); const $$ = (all) => [...own.querySelectorAll(all)]; return ${expression}; })()`,
+  );
+const calls = () => page.run<unknown[][]>('standIn.calls');
+const touch = (type: string, ...touchPoints: { x: number; y: number }[]) =>
+  page.send('Input.dispatchTouchEvent', { type, touchPoints });
+
+/** Where a row, a button or whatever says this text is, once it no longer moves. */
+async function place(selector: string, text = ''): Promise<{ x: number; y: number }> {
+  const find = () =>
+    drawer<{ x: number; y: number } | null>(
+      `(() => { const box = $$(${JSON.stringify(selector)}).find((one) => one.textContent.includes(${JSON.stringify(text)}))?.getBoundingClientRect(); return box && { x: box.x + box.width / 2, y: box.y + box.height / 2 }; })()`,
+    );
+  return await until(async () => {
+    const before = await find();
+    const now = before && (await new Promise((resolve) => setTimeout(resolve, 60)).then(find));
+    return now && before.x === now.x && before.y === now.y && now;
+  }, `${selector} ${text}`);
+}
+
+async function tap(selector: string, text?: string): Promise<void> {
+  await touch('touchStart', await place(selector, text));
+  await touch('touchEnd');
+}
+
+test('a press beside a sheet closes it and reaches nothing below', async () => {
+  const below = await place('.url button');
+  await tap('.brand');
+  await place('.mm-row', 'Billing');
+  await touch('touchStart', below);
+  await touch('touchEnd');
+  await until(() => drawer(`!$('.mm-sheet')`), 'no sheet');
+  await new Promise((resolve) => setTimeout(resolve, 400)); // the engine's own click comes by then
+  expect(await drawer(`!!$('.cmdk')`)).toBe(false);
+  await tap('.url button');
+  await until(() => drawer(`!!$('.cmdk')`), 'the address field');
+});
+
+test('a long press opens the menu of a tab, and a finger that scrolls starts nothing', async () => {
+  const tab = await place('.tab .tab-title', 'Search');
+  await touch('touchStart', tab);
+  for (let step = 1; step <= 12; step++) await touch('touchMove', { x: tab.x, y: tab.y - step * 8 });
+  await touch('touchEnd');
+  await touch('touchStart', await place('.tab .tab-title', 'Search'));
+  await until(() => drawer(`!!$('[data-id="context-menu"]')`), 'the menu');
+  await touch('touchEnd');
+  expect(await calls()).toEqual([]);
+  await tap('.mm-row', 'Close tab');
+  await until(async () => (await calls()).length > 0, 'a call');
+  expect(await calls()).toEqual([['closeTab', expect.stringMatching(/^n\d+$/)]]);
+});
+
+test('what is asked for reaches the app, and comes back as its lists', async () => {
+  await tap('.dock-tile.add .hit');
+  await tap('.mm-row', 'Drawings');
+  await until(() => drawer(`$$('.dock-tile').some((tile) => tile.textContent.includes('Drawings'))`), 'the new app');
+  await tap('.brand');
+  await tap('.mm-row', 'Theme');
+  await drawer(`$('[data-id="mobile-theme-dark"]').click()`); // all that a screen reader sends
+  await until(() => drawer(`own.documentElement.dataset.theme === 'dark'`), 'the dark theme');
+  expect((await calls()).map(([method, ...args]) => [method, args[0]])).toEqual([
+    ['sitesList', undefined],
+    ['addCatalogSite', 'quib-drawings'],
+    ['action', 'theme-dark'],
+  ]);
+});
+
+test('a sheet stands above the keyboard and below the top, and 2,000 tabs are drawn as few', async () => {
+  await tap('.dock-tile.add .hit');
+  await tap('.button', 'Create your own');
+  await page.run(`document.getElementById('keyboard').click()`);
+  const sheet = await until(
+    () =>
+      drawer<{ top: number; bottom: number } | false>(
+        `(({ top, bottom }) => bottom === 480 && { top, bottom })($('.mm-sheet').getBoundingClientRect())`,
+      ),
+    'a sheet above the keyboard',
+  );
+  expect(sheet.top).toBeGreaterThanOrEqual(24);
+  await page.run(
+    `standIn.tell('onTabs', Array.from({ length: 2000 }, (_, id) => ({ id, url: 'https://a.test/' + id, title: 'Page ' + id })))`,
+  );
+  await until(() => drawer(`$$('.tab-title').some((title) => title.textContent === 'Page 0')`), 'the new tabs');
+  expect(await drawer<number>(`$$('.tab').length`)).toBeLessThan(60);
+});

@@ -1,0 +1,2 @@
+export { appMenuItems } from './app-menu.tsx';
+export { sectionMenuItems, tabMenuItems } from './tab-menu.tsx';

@@ -1,0 +1,48 @@
+/**
+ * The phone's app owns tabs, apps and groups. What the frame would change in them becomes a request, and shows once the app has
+ * told its new lists.
+ */
+import type { ChromePatch, ChromeState } from '../state/types.ts';
+
+type Dock = Pick<ChromeState, 'tabs' | 'apps' | 'groups' | 'activeTabId' | 'activeAppId'>;
+export type RoutedCommand = { command: string; args: Record<string, unknown> };
+
+const UNGROUPED = 'ungrouped';
+const ownerOf = ({ app, group }: ChromeState['tabs'][number]): string => app ?? group ?? UNGROUPED;
+const idsOf = (list: { id: string }[]): string[] => list.map(({ id }) => id);
+const added = <T extends { id: string }>(before: T[], after: T[] = []): T | undefined => {
+  const known = new Set(idsOf(before));
+  return after.find(({ id }) => !known.has(id));
+};
+const isReordered = (before: { id: string }[], after: { id: string }[] | undefined): boolean =>
+  after !== undefined && (before.length !== after.length || after.some(({ id }, index) => id !== before[index]?.id));
+
+/** The first of these that a patch holds is what the user has done; the rest of it follows from that. Null: it is the frame's own affair. */
+export function actionToInvoke(now: Dock, patch: ChromePatch): RoutedCommand | null {
+  if (patch.tabPatch) return null;
+  const { tabs, apps, groups, activeAppId, activeTabId } = patch;
+  const app = added(now.apps, apps);
+  if (app) return app.startUrl ? { command: 'navigate', args: { id: '', url: app.startUrl } } : null;
+  if (activeAppId && activeAppId !== now.activeAppId && now.apps.some(({ id }) => id === activeAppId))
+    return { command: 'open-app', args: { appId: activeAppId } };
+  const tab = added(now.tabs, tabs);
+  if (tab) {
+    if (tab.app && tab.url && tab.app === activeAppId && now.apps.some(({ id }) => id === tab.app))
+      return { command: 'open-app', args: { appId: tab.app } };
+    return tab.url ? { command: 'navigate', args: { id: tab.id, url: tab.url } } : { command: 'new-tab', args: {} };
+  }
+  const closed = tabs && added(tabs, now.tabs);
+  if (closed) return { command: 'close-tab', args: { id: closed.id } };
+  const group = added(now.groups, groups);
+  if (group) {
+    const { id, title, icon, color } = group;
+    return { command: 'create-group', args: { title, icon, color, tabId: tabs?.find((one) => one.group === id)?.id } };
+  }
+  const owners = new Map(now.tabs.map((one) => [one.id, ownerOf(one)]));
+  const moved = tabs?.find((one) => owners.get(one.id) !== ownerOf(one));
+  if (moved) return { command: 'move-tab', args: { tabId: moved.id, appId: ownerOf(moved) } };
+  if (isReordered(now.apps, apps)) return { command: 'reorder-apps', args: { ids: idsOf(apps!) } };
+  if (isReordered(now.tabs, tabs)) return { command: 'reorder-tabs', args: { ids: idsOf(tabs!) } };
+  if (activeTabId && activeTabId !== now.activeTabId) return { command: 'select-tab', args: { id: activeTabId } };
+  return null;
+}

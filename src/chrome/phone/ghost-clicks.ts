@@ -1,0 +1,44 @@
+/**
+ * After a finger has gone up, the engine sends the mouse's events as well, to whatever lies in that place by then. Those of a
+ * tap that has closed its sheet would press what was below it.
+ */
+export const GHOST_CLICK_WINDOW_MS = 1000;
+const COMPAT_MOUSE_EVENTS = ['mousedown', 'mouseup', 'click'] as const;
+
+type Touch = { element: EventTarget | null; at: number };
+
+export const isGhostCompatMouse = (touch: Touch | null, now: number, windowMs = GHOST_CLICK_WINDOW_MS): boolean =>
+  touch?.element instanceof Node && now - touch.at <= windowMs && !touch.element.isConnected;
+
+export function installGhostClickGuard(
+  target: EventTarget = document,
+  now: () => number = Date.now,
+  windowMs = GHOST_CLICK_WINDOW_MS,
+): () => void {
+  /**
+   * What the finger touched last. It may be gone before the finger goes up, like the dark around a sheet, and then nobody hears of
+   * that.
+   */
+  let touched: Touch | null = null;
+  const listening = new AbortController();
+  const hear = (name: string, listener: (event: Event) => void) =>
+    target.addEventListener(name, listener, { capture: true, signal: listening.signal });
+  const swallow = (event: Event) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+  const touch = (event: Event) => {
+    touched = (event as PointerEvent).pointerType === 'mouse' ? null : { element: event.target, at: now() };
+  };
+
+  hear('pointerdown', touch);
+  hear('pointerup', (event) => {
+    if (isGhostCompatMouse(touched, now(), Number.POSITIVE_INFINITY)) swallow(event);
+    else touch(event);
+  });
+  for (const name of COMPAT_MOUSE_EVENTS)
+    hear(name, (event) => {
+      if (isGhostCompatMouse(touched, now(), windowMs)) swallow(event);
+    });
+  return () => listening.abort();
+}

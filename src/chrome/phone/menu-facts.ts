@@ -1,0 +1,42 @@
+/** What the phone's menu offers and how it puts things. */
+import type { AccountMenu } from '../../shared/records.ts';
+
+export const THEME_MODES = [
+  { id: 'system', label: 'Auto', command: 'theme-system' },
+  { id: 'light', label: 'Light', command: 'theme-light' },
+  { id: 'dark', label: 'Dark', command: 'theme-dark' },
+] as const;
+export type ThemeMode = (typeof THEME_MODES)[number]['id'];
+
+/** The app keeps the mode and tells only what it comes to, so the menu remembers what was chosen. */
+export const THEME_MODE_HINT_KEY = 'quib.themeMode';
+
+export function readThemeModeHint(): ThemeMode {
+  try {
+    const kept = localStorage.getItem(THEME_MODE_HINT_KEY);
+    return kept === 'light' || kept === 'dark' ? kept : 'system';
+  } catch {
+    return 'system';
+  }
+}
+
+export function writeThemeModeHint(mode: ThemeMode): void {
+  try {
+    localStorage.setItem(THEME_MODE_HINT_KEY, mode);
+  } catch {}
+}
+
+export const initials = (name: string): string =>
+  name
+    .trim()
+    .split(/\s+/)
+    .slice(0, 2)
+    .map((word) => word.charAt(0).toUpperCase())
+    .join('') || '?';
+
+export function fmtBilling({ subscribed, billingState, creditsUsd = 0 }: AccountMenu): string {
+  const balance = `$${creditsUsd.toFixed(2)}`;
+  if (subscribed) return `Subscribed · ${balance}`;
+  if (billingState === 'outOfBalance') return 'Out of credits';
+  return `${billingState === 'lowBalance' ? 'Low balance' : 'Credits'} · ${balance}`;
+}

@@ -1,0 +1,75 @@
+/** The menus of apps, tabs and sections on a phone: only what its app can carry out. */
+import { host } from '#host';
+import { BookOpen, Folder, FolderMinus, MessageSquare, Plus, Trash2, X } from 'lucide-react';
+import type { ChromeTab } from '../../shared/records.ts';
+import { closeApp, closeTab, dockOf, moveTabToGroup } from '../state/app-model.ts';
+import type { CommandContext } from '../state/command.ts';
+import { tabById } from '../state/store-context.ts';
+import type { ChromeState } from '../state/types.ts';
+import { type MenuItem, sections } from '../ui/overlay/index.ts';
+import { sectionModeMenuItems } from '../ui/use-sections.ts';
+import type { TabSection } from '../frame/tab-lines.ts';
+
+export const appMenuItems = (_: ChromeState, appId: string): MenuItem[] => [
+  {
+    id: 'close-app',
+    label: 'Remove',
+    icon: <Trash2 />,
+    danger: true,
+    run({ state, dispatch }) {
+      const tabs = state.tabs.filter(({ app }) => app === appId);
+      for (const { id } of tabs) host.phone?.tell('close-tab', { id });
+      if (tabs.length === 0) dispatch(closeApp(dockOf(state), appId));
+    },
+  },
+];
+
+export function tabMenuItems(state: ChromeState, { id: tabId, group: own }: ChromeTab): MenuItem[] {
+  /** A tab that is gone by then makes the pick do nothing. */
+  const on = (act: (context: CommandContext) => unknown) => ({
+    run: (context: CommandContext) => tabById(context.state.tabs, tabId) && act(context),
+  });
+  const moveTo = (group: string | null) =>
+    on(({ state, dispatch }) => dispatch(moveTabToGroup(dockOf(state), tabId, group)));
+  return sections(
+    [
+      { id: 'reader', label: 'Reader mode', icon: <BookOpen />, ...on(({ run }) => run('reader', tabId)) },
+      {
+        id: 'discuss-chat',
+        label: 'Discuss in Quib Chat…',
+        icon: <MessageSquare />,
+        ...on(({ run }) => run('share-chat', tabId)),
+      },
+    ],
+    [
+      {
+        id: 'group:new',
+        label: 'Create new group…',
+        icon: <Plus />,
+        ...on(({ dispatch }) => dispatch({ ui: { groupDialog: { mode: 'new', tabId } } })),
+      },
+      ...state.groups
+        .filter(({ id }) => id !== own)
+        .map(({ id, title }) => ({
+          id: `group:${id}`,
+          label: `Move to ${title || 'group'}`,
+          icon: <Folder />,
+          ...moveTo(id),
+        })),
+      ...(own ? [{ id: 'group:none', label: 'Remove from group', icon: <FolderMinus />, ...moveTo(null) }] : []),
+    ],
+    [
+      {
+        id: 'close-tab',
+        label: 'Close tab',
+        icon: <X />,
+        danger: true,
+        ...on(({ state, dispatch }) => dispatch(closeTab(dockOf(state), tabId))),
+      },
+    ],
+  );
+}
+
+/** The app has no word for a group's new name or its end. */
+export const sectionMenuItems = (_: ChromeState, { key, mode }: TabSection): MenuItem[] =>
+  sectionModeMenuItems(key, mode);

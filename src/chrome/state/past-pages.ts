@@ -1,0 +1,42 @@
+/** Visited pages and closed tabs as the frame lists them: this page's own record, or on a phone what its app keeps and tells. */
+import { host } from '#host';
+import { browsingHistory, type HistoryEntry, type RecentlyClosedEntry } from './browsing-history.ts';
+import { indexOf } from './page-index.ts';
+
+export type PastPages = {
+  subscribe(listener: () => void): () => void;
+  /** The same list until it changes, newest first; so is the next one. */
+  visited(): HistoryEntry[];
+  closed(): RecentlyClosedEntry[];
+  search(query: string, limit: number): HistoryEntry[];
+  forget(id: string): void;
+  forgetClosed(): void;
+};
+
+const ownPast: PastPages = {
+  subscribe: (listener) => browsingHistory().subscribe(listener),
+  visited: () => browsingHistory().read().history,
+  closed: () => browsingHistory().read().recentlyClosed,
+  search: (query, limit) => browsingHistory().search(query, limit),
+  forget: (id) => browsingHistory().remove(id),
+  forgetClosed: () => browsingHistory().clearRecentlyClosed(),
+};
+
+const toldPast = ({ history, recentlyClosed }: NonNullable<typeof host.phone>): PastPages => ({
+  subscribe(listener) {
+    const stops = [history.subscribe(listener), recentlyClosed.subscribe(listener)];
+    return () => {
+      for (const stop of stops) stop();
+    };
+  },
+  visited: history.all,
+  closed: recentlyClosed.all,
+  search: (query, limit) =>
+    query.trim()
+      ? [...indexOf(history.all()).matches(query).take(limit)].map(({ page }) => page)
+      : history.all().slice(0, limit),
+  forget: history.remove,
+  forgetClosed: recentlyClosed.clear,
+});
+
+export const pastPages: PastPages = host.phone ? toldPast(host.phone) : ownPast;

@@ -1,0 +1,4 @@
+export { Dialog } from './dialog.tsx';
+export { Menu, PaneItem } from './menu.tsx';
+export { Overlay } from './overlay.tsx';
+export { TooltipHost } from './tooltip.tsx';
