@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { buildPhonePages, openPhone, type Phone } from '../scripts/phone.ts';
-import { Page, until } from './harness/page.ts';
+import { Page, type Point, until } from './harness/page.ts';
 import { Protocol } from './harness/protocol.ts';
 
 let phone: Phone;
@@ -35,7 +35,9 @@ afterAll(async () => {
 });
 
 beforeEach(async () => {
+  await page.run('standIn.isOld = true');
   await page.send('Page.reload');
+  await page.until('!standIn.isOld');
   await until(
     () => drawer(`!!$('.dock-tile.selected, .dock-tile .tile-icon') && $$('.tab').length > 4`),
     'a filled drawer',
@@ -53,16 +55,18 @@ const touch = (type: string, ...touchPoints: { x: number; y: number }[]) =>
   page.send('Input.dispatchTouchEvent', { type, touchPoints });
 
 /** Where a row, a button or whatever says this text is, once it no longer moves. */
-async function place(selector: string, text = ''): Promise<{ x: number; y: number }> {
+async function place(selector: string, text = ''): Promise<Point> {
   const find = () =>
-    drawer<{ x: number; y: number } | null>(
+    drawer<Point | undefined>(
       `(() => { const box = $$(${JSON.stringify(selector)}).find((one) => one.textContent.includes(${JSON.stringify(text)}))?.getBoundingClientRect(); return box && { x: box.x + box.width / 2, y: box.y + box.height / 2 }; })()`,
     );
-  return await until(async () => {
-    const before = await find();
-    const now = before && (await new Promise((resolve) => setTimeout(resolve, 60)).then(find));
-    return now && before.x === now.x && before.y === now.y && now;
-  }, `${selector} ${text}`);
+  let before: Point | undefined;
+  for (;;) {
+    const now = await until(find, `${selector} ${text}`);
+    if (now?.x === before?.x && now?.y === before?.y) return now!;
+    before = now;
+    await new Promise((resolve) => setTimeout(resolve, 60));
+  }
 }
 
 async function tap(selector: string, text?: string): Promise<void> {
@@ -116,14 +120,11 @@ test('a sheet stands above the keyboard and below the top, and 2,000 tabs are dr
   await tap('.dock-tile.add .hit');
   await tap('.button', 'Create your own');
   await page.run(`document.getElementById('keyboard').click()`);
-  const sheet = await until(
-    () =>
-      drawer<{ top: number; bottom: number } | false>(
-        `(({ top, bottom }) => bottom === 480 && { top, bottom })($('.mm-sheet').getBoundingClientRect())`,
-      ),
+  const top = await until(
+    () => drawer<number>(`(({ top, bottom }) => bottom === 480 && top)($('.mm-sheet').getBoundingClientRect())`),
     'a sheet above the keyboard',
   );
-  expect(sheet.top).toBeGreaterThanOrEqual(24);
+  expect(top).toBeGreaterThanOrEqual(24);
   await page.run(
     `standIn.tell('onTabs', Array.from({ length: 2000 }, (_, id) => ({ id, url: 'https://a.test/' + id, title: 'Page ' + id })))`,
   );

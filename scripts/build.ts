@@ -33,8 +33,7 @@ export async function buildIfNeeded(): Promise<void> {
 /** Several programs may start at once from one folder, so each builds aside and then moves its result into place. */
 export async function buildAll({ development = false, pagesOnly = false } = {}): Promise<void> {
   const built = fingerprint();
-  const mode = process.env.NODE_ENV;
-  process.env.NODE_ENV = development ? 'development' : 'production'; // test runners set their own, which would leave its mark
+  const restoreMode = setMode(development);
   const aside = join(dist, `.build-${process.pid}`);
   mkdirSync(aside, { recursive: true });
   try {
@@ -71,9 +70,18 @@ export async function buildAll({ development = false, pagesOnly = false } = {}):
     if (development) rmSync(stamp, { force: true });
     else writeFileSync(stamp, built);
   } finally {
-    process.env.NODE_ENV = mode ?? '';
+    restoreMode();
     rmSync(aside, { recursive: true, force: true });
   }
+}
+
+/** Test runners set their own, which would leave its mark. Answers how to go back to that. */
+export function setMode(development = false): () => void {
+  const mode = process.env.NODE_ENV;
+  process.env.NODE_ENV = development ? 'development' : 'production';
+  return () => {
+    process.env.NODE_ENV = mode ?? '';
+  };
 }
 
 /** Its markup, style and script, side by side under its name. */

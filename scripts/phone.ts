@@ -15,7 +15,7 @@ import { Connection } from '../src/platform/chromium/connection.ts';
 import { programFor, switchesForMachine } from '../src/platform/chromium/engine-command.ts';
 import { resolverRules } from '../src/shared/local-hosts.ts';
 import { DEFAULT_SERVICE_ORIGIN } from '../src/shared/settings.ts';
-import { buildIfNeeded } from './build.ts';
+import { buildIfNeeded, setMode } from './build.ts';
 import { root } from './setup.mjs';
 
 const sources = join(root, 'src/chrome/phone');
@@ -157,8 +157,13 @@ export async function openPhone({
 /** Their script, in bytes: the phone's, and what the desktop's page loads before its frame is drawn. */
 export async function buildPhonePages(): Promise<{ phone: number; desktop: number }> {
   mkdirSync(dist, { recursive: true });
-  const [phone] = await Promise.all([buildPhone(), buildStandIn()]);
-  return { phone, desktop: desktopScript() };
+  const restoreMode = setMode();
+  try {
+    const [phone] = await Promise.all([buildPhone(), buildStandIn()]);
+    return { phone, desktop: desktopScript() };
+  } finally {
+    restoreMode();
+  }
 }
 
 if (import.meta.main) {

@@ -15,7 +15,6 @@ import {
   User,
 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
-import { TranslationPane } from '../commands/translation-pane.tsx';
 import { searchProviders } from '../state/search-providers.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { MobileSheet } from './sheet.tsx';
@@ -115,7 +114,9 @@ function OpenMenu() {
       </Expandable>
       <Row icon={BookOpen} label="Reader mode" onTap={() => send('reader-toggle')} />
       <Expandable icon={Globe} label="Translate page">
-        <TranslationPane />
+        <p className="mm-note" role="status">
+          On-device only. Page translation is not available in this mobile build.
+        </p>
       </Expandable>
       <Row
         icon={Clock}
