@@ -23,18 +23,18 @@ test('a device gets the key by six characters or the passphrase, and whoever doe
   second.sync.onState((state) => void (state.is === 'asking' && codes.push(state.code)));
   await second.becomes('refused'); // the box is answered with its harmless button
   expect(codes).toHaveLength(1);
-  expect(first.main.platform.dialogs.boxes.map(({ detail }) => detail)).toEqual([expect.stringContaining(codes[0]!)]);
+  expect(first.asked).toEqual(codes);
   expect(second.sync.engine!.key).toBeNull();
   expect(await read(second, first)).toEqual([]);
 
-  first.main.platform.dialogs.answer = 1;
+  first.allows = true;
   second.sync.requestEnrollment();
   await second.becomes('ready');
   await expect.poll(() => read(second, first)).toEqual(addresses(first));
   await expect.poll(() => second.sync.engine!.sessionList()).toHaveLength(2);
 
   await first.recover('sync-set-passphrase', 'open sesame');
-  first.main.platform.dialogs.answer = 0;
+  first.allows = false;
   const third = await devices.add('Ada');
   await third.becomes('refused');
   expect(await third.recover('sync-recover-passphrase', 'open barley')).toContain('Incorrect passphrase');
@@ -107,12 +107,13 @@ test('a destroyed key is gone from all devices, and opens nothing old', async ()
   await using devices = await startDevices();
   const first = await devices.add('Ada');
   await first.becomes('ready');
-  first.main.platform.dialogs.answer = 1;
+  first.allows = true;
   const second = await devices.add('Ada');
   await second.becomes('ready');
   const old = second.sync.engine!.key!.keyId;
   await first.recover('sync-set-passphrase', 'open sesame');
 
+  first.main.platform.dialogs.answer = 1; // "Destroy"
   expect(await first.recover('sync-destroy-key', '0000')).toContain('Couldn’t destroy the key');
   await first.recover('sync-destroy-key', () => devices.service.devices.code('Ada'));
   await expect.poll(() => first.sync.engine!.key?.keyId).not.toBe(old);

@@ -8,6 +8,7 @@ import { join } from 'node:path';
 import type { Window } from '../../platform/index.ts';
 import type { Toast } from '../../shared/records.ts';
 import { SOCKET_PATH, type Welcome } from '../../shared/service-socket.ts';
+import type { AllowDevice } from '../../windows/allow-device/contract.ts';
 import { isAuthCookie, readAuthToken } from '../accounts/index.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { quibDir } from '../base/paths.ts';
@@ -287,19 +288,20 @@ export class AccountSync {
     const { development, env, platform } = this.#shell;
     if (development && env.QUIB_SYNC_AUTO_APPROVE === '1') return true;
     const parent = this.#window;
-    const answer = await platform.dialogs.messageBox({
-      type: 'question',
+    const box = await platform.openWindow<AllowDevice>('allow-device', {
       title: 'Sync a new device',
-      message: `Allow “${label}” to sync with this account?`,
-      detail: `Verify this code matches on both devices:\n\n        ${code}`,
-      buttons: ['Deny', 'Grant'],
-      defaultId: 0,
-      cancelId: 0,
+      width: 420,
+      height: 300,
       parent,
-      signal,
+      given: { label, code },
     });
+    const close = () => box.close();
+    signal.addEventListener('abort', close);
+    if (signal.aborted) close();
+    const answer = await box.answer;
+    signal.removeEventListener('abort', close);
     // With its window the box goes as well, and nobody said no.
-    return signal.aborted || parent?.destroyed ? null : answer === 1;
+    return signal.aborted || (!answer && parent?.destroyed) ? null : answer === 'grant';
   }
 
   get #window(): Window | null {
@@ -313,8 +315,8 @@ export class AccountSync {
       this.#toast({
         id: TOAST,
         kind: 'info',
-        title: `Allow this device on another one: ${state.code}`,
-        meta: 'Your tabs, sign-ins and passkeys come along once a device that has them shows the same code and you allow it there.',
+        title: `This device’s code: ${state.code}`,
+        meta: 'Your other devices show it now. Choose “Grant” on one of them, and your tabs, sign-ins and passkeys are here as well.',
         lifetime: 'sticky',
       });
     else if (state.is === 'refused')

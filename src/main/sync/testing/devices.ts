@@ -31,6 +31,10 @@ export type Device = {
   main: ReturnType<typeof startMain>;
   sync: IdentitySync;
   store: DockStore;
+  /** What its user says when another one wants the key. */
+  allows: boolean;
+  /** The codes that it showed then. */
+  asked: string[];
   /** Waits for it. */
   becomes(is: SyncState['is']): Promise<void>;
   /** What the user is told in the end, when they enter this wherever they are asked. */
@@ -56,9 +60,11 @@ export async function startDevices() {
       await main.open();
       const { default: identity } = main.shell.identities;
       const sync = syncOf(main.shell, identity)!;
-      return {
+      const device: Device = {
         main,
         sync,
+        allows: false,
+        asked: [],
         store: dockStore(main.shell),
         async recover(action, enter) {
           const { dialogs } = main.platform;
@@ -68,6 +74,12 @@ export async function startDevices() {
         },
         becomes: (is) => expect.poll(() => sync.state.is).toBe(is),
       };
+      const openWindow = async (_: string, { given }: { given: { code: string } }) => {
+        device.asked.push(given.code);
+        return { answer: Promise.resolve(device.allows ? 'grant' : 'deny'), close() {} };
+      };
+      Object.assign(main.platform, { openWindow });
+      return device;
     },
     async [Symbol.asyncDispose]() {
       await running.disposeAsync();
