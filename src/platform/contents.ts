@@ -17,7 +17,14 @@ export const OWN_WORLD = -1;
 export const PAGE_WORLD = 0;
 
 export type LoadFailure = { code: number; description: string; url: string; mainFrame: boolean };
-export type NavigationStart = { url: string; mainFrame: boolean; sameDocument: boolean; byPage: boolean };
+export type NavigationStart = {
+  url: string;
+  mainFrame: boolean;
+  sameDocument: boolean;
+  byPage: boolean;
+  /** It sends a form, for the first time or again. */
+  sendsForm?: boolean;
+};
 export type Committed = {
   url: string;
   sameDocument: boolean;

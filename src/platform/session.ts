@@ -24,11 +24,14 @@ export type CookieToSet = { url: string } & Partial<Cookie> & Pick<Cookie, 'name
 /** Works with and without a live page: the few cookies named in `mirrored` can always be read, others only while one lives. */
 export interface Cookies
   extends Source<{ changed: [{ cookie: Cookie; removed: boolean; cause: 'explicit' | 'overwrite' | 'expired' }] }> {
-  get(filter: { url?: string; name?: string; domain?: string }): Promise<Cookie[]>;
+  /** By address it is quick; a domain is looked for among all, which takes a moment where there are thousands. */
+  get(filter: { url?: string | readonly string[]; name?: string; domain?: string }): Promise<Cookie[]>;
   set(cookie: CookieToSet): Promise<void>;
   /** Every cookie of that name which the address is sent, whatever domain and path it was set for. */
   remove(url: string, name: string): Promise<void>;
   clear(fits: (cookie: Cookie) => boolean): Promise<void>;
+  /** Takes out exactly these and puts those in, through a page that lives. What the engine does not take is left out. */
+  exchange(gone: readonly Cookie[], next: readonly CookieToSet[]): Promise<void>;
 }
 
 export type PermissionName =

@@ -7,7 +7,7 @@ import { isBackgroundActive } from '../background/index.ts';
 import { bringIntoSight, createShell, currentDisplays, startCapabilities } from '../shell/index.ts';
 import { RESTART, RESTART_HIDDEN } from '../updates/index.ts';
 import { tellLast } from '../performance/index.ts';
-import { mayQuit, savePage } from '../windows/index.ts';
+import { mayQuit, savePages } from '../windows/index.ts';
 import { capabilities } from './capabilities.ts';
 import { removeLeftovers } from '../base/files.ts';
 import { lastWords } from '../base/last-words.ts';
@@ -67,7 +67,7 @@ export async function ready(given: Ready): Promise<void> {
   quit.onSaveWindows(() => {
     shell.beforeQuit(); // a signal often reaches the engine as well, which then closes its windows one by one
     tellLast(shell);
-    return Promise.all(shell.windows.all().map(savePage));
+    return Promise.all(shell.windows.all().map((window) => savePages(shell, window)));
   });
   quit.onBeforeQuit(() => {
     shell.beforeQuit(); // saves the windows' places, so it comes first

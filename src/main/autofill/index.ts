@@ -6,6 +6,8 @@ import { Offers } from './offers.ts';
 import { pageRoutes } from './routes.ts';
 import { Suggestions } from './suggestions.ts';
 
+export { loginsTaken } from './offers.ts';
+
 const suggestions = perShell((shell) => new Suggestions(shell));
 
 export const autofill: Capability = {

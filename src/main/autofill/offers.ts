@@ -3,7 +3,7 @@ import { createHash } from 'node:crypto';
 import type { Contents, Sender } from '../../platform/index.ts';
 import type { TypedLogin } from '../../shared/page-logins.ts';
 import { note, refusal, type StoredCredential, type VaultAccess, vaultAccess, wipe } from '../passwords/index.ts';
-import { fields, type Shell } from '../shell/index.ts';
+import { fields, perIdentity, type Shell } from '../shell/index.ts';
 import { inPage, secureOrigin } from './page.ts';
 
 const NOTICE = 'password-automatic-capture';
@@ -16,6 +16,9 @@ const NAME_MS = 5 * 60_000;
 
 /** A site could else make up one login after the other. */
 const MOST_REFUSALS = 3;
+
+/** Hears the origin of each login that a page has taken. */
+export const loginsTaken = perIdentity(() => new Set<(origin: string) => void>());
 
 type Origin = { access: VaultAccess; origin: string };
 type Held = Origin & { typed: TypedLogin; drop(): void };
@@ -112,6 +115,7 @@ export class Offers {
   }
 
   async #offer({ access, origin }: Origin, typed: TypedLogin): Promise<void> {
+    for (const hear of loginsTaken.known(access.context.identity) ?? []) hear(origin);
     const found = typed.password ? lookUp(access, origin, typed) : null;
     const refusals = this.#refusals.get(origin) ?? 0;
     if (!found || this.#declined.has(found.mark) || refusals >= MOST_REFUSALS) return;

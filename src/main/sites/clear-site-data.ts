@@ -2,9 +2,12 @@
 import type { StorageKind } from '../../platform/index.ts';
 import { ownDomainOf } from '../../shared/own-domain.ts';
 import { ulog } from '../base/ulog.ts';
-import type { CommandAnswer, Sent, ShellWindowContext } from '../shell/index.ts';
+import { type CommandAnswer, perIdentity, type Sent, type ShellWindowContext } from '../shell/index.ts';
 
 const STORAGE_KINDS: readonly StorageKind[] = ['cache', 'localStorage', 'indexedDB', 'serviceWorkers'];
+
+/** Hears of which hosts the user has deleted the cookies. */
+export const cookiesDeleted = perIdentity(() => new Set<(hosts: string[]) => unknown>());
 
 type Asked = Sent<'clear-site-data'>;
 
@@ -21,7 +24,7 @@ export function siteToClear({ domain, subdomains }: Asked): { bare: string; host
 }
 
 export async function clearSiteData(
-  { contentSession: session }: ShellWindowContext,
+  { contentSession: session, identity }: ShellWindowContext,
   sent: Asked,
 ): Promise<CommandAnswer<'clear-site-data'>> {
   const site = siteToClear(sent);
@@ -36,8 +39,10 @@ export async function clearSiteData(
     const hosts = new Set([bare]);
     for (const host of (await session.cookies.get({})).map(hostOf))
       if (host !== hostname && within(host)) hosts.add(host);
-    if (asked.includes('cookies'))
+    if (asked.includes('cookies')) {
       await session.cookies.clear((cookie) => within(hostOf(cookie)) || isSentTo(hostname, cookie.domain));
+      for (const hear of cookiesDeleted.known(identity) ?? []) await hear([hostname]);
+    }
     const origins = new Set([...hosts].flatMap((host) => [`https://${host}`, `http://${host}`]));
     if (wide)
       for (const address of Array.isArray(visited) ? visited : []) {

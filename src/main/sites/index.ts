@@ -5,6 +5,7 @@ import type { Capability, Shell, ShellWindowContext } from '../shell/index.ts';
 import { siteCommands } from './commands.ts';
 import { readWebManifest } from './web-manifest.ts';
 
+export { cookiesDeleted } from './clear-site-data.ts';
 export { readWebManifest };
 
 export const sites: Capability = {

@@ -102,6 +102,26 @@ export function receiveJar(
   };
 }
 
+/** What the engine did not take after all is neither here nor removed. */
+export function withoutRefused(state: JarState, cookies: Cookie[]): JarState {
+  const here = byKey(cookies);
+  const refused = new Set(state.seen.map(keyOf).filter((key) => !here.has(key)));
+  const isKept = (cookie: Cookie) => !refused.has(keyOf(cookie));
+  return refused.size === 0
+    ? state
+    : { ...state, seen: state.seen.filter(isKept), synced: state.synced.filter(isKept) };
+}
+
+/** What is here takes the place of the whole jar with the next look. */
+export const overruleJar = ({ version, cookies }: Jar): JarState => ({
+  version,
+  synced: cookies,
+  seen: cookies,
+  upload: null,
+  stale: false,
+  missing: false,
+});
+
 /** Measuring and advertising, by the beginning of the name. */
 const TRACKING =
   /^(_ga|_gid|_gat|_gcl|__utm|__gads|__gpi|_fbp|_fbc|_hj|ajs_|amplitude_|mp_|_pk_|_clck|_clsk|_uet|intercom-|_dd|personalization_id)/i;
@@ -138,7 +158,8 @@ function sameCookie(one?: Cookie, other?: Cookie): boolean {
   return one.value === other.value && Math.abs(end - otherEnd) < DAY_SECONDS;
 }
 
-function sameCookies(some: Cookie[], others: Cookie[]): boolean {
+/** Whether there is nothing to tell the other devices between the two. */
+export function sameCookies(some: Cookie[], others: Cookie[]): boolean {
   const known = byKey(some);
   return some.length === others.length && others.every((cookie) => sameCookie(known.get(keyOf(cookie)), cookie));
 }

@@ -8,7 +8,7 @@ import { closeWindow } from './leaving.ts';
 import { followWindowKeys } from './window-keys.ts';
 
 export { closedWindows } from './closed-window-commands.ts';
-export { closeWindow, holdsWork, mayClose, mayQuit, savePage } from './leaving.ts';
+export { closeWindow, holdsWork, lastLooks, mayClose, mayQuit, savePages } from './leaving.ts';
 export { openNewWindow, openPrivateWindow } from './new-window.ts';
 
 export const windows: Capability = {

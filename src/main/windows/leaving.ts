@@ -20,7 +20,7 @@ export const answerLeave = (shell: Shell, id: number, word: LeaveWord): void =>
 /** As the user wishes: by its button, a key or the menu. */
 export async function closeWindow(shell: Shell, window: Window): Promise<void> {
   if (hasWork(shell, window) && !(await ask(shell, window))) return;
-  await savePage(window);
+  await savePages(shell, window);
   if (!window.destroyed) window.close();
 }
 
@@ -34,10 +34,15 @@ export async function mayClose(shell: Shell, windows: Window[]): Promise<boolean
   return true;
 }
 
-/** What the chrome page stores a moment late: addresses and titles, how the window looks, the newest visits. */
-export async function savePage({ contents }: Window): Promise<void> {
+/** What else has to be kept of a window's pages before they go. */
+export const lastLooks = perShell(() => new Set<(window: Window) => Promise<unknown>>());
+
+/** And what the chrome page stores a moment late: addresses and titles, how the window looks, the newest visits. */
+export async function savePages(shell: Shell, window: Window): Promise<void> {
+  const { contents } = window;
   if (!contents.url || contents.loading) return; // it has nothing yet
-  await Promise.race([contents.run('quibSaveNow()').catch(() => {}), delay(SAVING_MS)]);
+  const looks = [...lastLooks.of(shell)].map((look) => look(window));
+  await Promise.race([Promise.allSettled([contents.run('quibSaveNow()'), ...looks]), delay(SAVING_MS)]);
 }
 
 /** Whether something stands in it that the user typed, for who would take the page away unasked. One that hangs is left alone. */

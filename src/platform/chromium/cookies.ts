@@ -3,11 +3,12 @@
  * changes: the service's own are compared whenever a page may have changed them.
  */
 import { isDeepStrictEqual } from 'node:util';
+import { PageGone } from '../errors.ts';
 import { Emitter } from '../events.ts';
 import type { Cookie, Cookies, CookieToSet } from '../session.ts';
 import type { Fields } from './connection.ts';
-import { isMark } from './partition-mark.ts';
 import type { CookieMirror, Pending } from './cookie-mirror.ts';
+import { isMark } from './partition-mark.ts';
 
 type Change = { cookie: Cookie; removed: boolean; cause: 'explicit' | 'overwrite' | 'expired' };
 export type CookieCommand = (method: string, params?: Fields) => Promise<Fields>;
@@ -41,12 +42,12 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     this.#source = source;
   }
 
-  async get(filter: { url?: string; name?: string; domain?: string }): Promise<Cookie[]> {
+  async get(filter: Parameters<Cookies['get']>[0]): Promise<Cookie[]> {
     const fits = ({ name, domain }: Cookie) =>
       (!filter.name || name === filter.name) && (!filter.domain || belongsTo(domain, filter.domain));
     const read = async (command: CookieCommand) => {
       const { cookies } = filter.url
-        ? await command('Network.getCookies', { urls: [filter.url] })
+        ? await command('Network.getCookies', { urls: [filter.url].flat() })
         : await command('Network.getAllCookies');
       return cookies
         .filter((cookie: Cookie) => !isMark(cookie))
@@ -56,8 +57,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     const live = this.#source.live();
     if (live) return read(live);
     const { url, names } = this.#source.watched;
-    const mirrored =
-      filter.name && names.includes(filter.name) && filter.url && new URL(filter.url).host === new URL(url).host;
+    const mirrored = filter.name && names.includes(filter.name) && isOn(filter.url, new URL(url).host);
     const entry = mirrored ? this.#source.mirror.read(this.#source.partition) : null;
     if (entry) return entry.cookies.filter(fits);
     return this.#source.hasStorage() ? this.#source.borrow(read) : []; // without need no page is opened, let alone a window for it
@@ -92,6 +92,17 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     const live = this.#source.live();
     if (live) await work(live);
     else if (this.#source.hasStorage()) await this.#source.borrow(work);
+  }
+
+  async exchange(gone: readonly Cookie[], next: readonly CookieToSet[]): Promise<void> {
+    const live = this.#source.live();
+    if (!live) throw new PageGone('No page of this session lives.');
+    const answers = [
+      ...gone.map(({ name, domain, path }) => live('Network.deleteCookies', { name, domain, path })),
+      ...next.map((cookie) => live('Network.setCookie', toEngine(cookie))),
+    ];
+    await Promise.all(answers);
+    await this.lookThrough(live);
   }
 
   async #change(changes: Pending[], cookie: Cookie | null, name = cookie?.name): Promise<void> {
@@ -191,6 +202,9 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     for (const change of changes) this.emit('changed', change);
   }
 }
+
+const isOn = (url: string | readonly string[] | undefined, host: string): boolean =>
+  typeof url === 'string' && URL.parse(url)?.host === host;
 
 const byKey = (cookies: Cookie[]) =>
   new Map(cookies.map((cookie) => [`${cookie.name}\n${cookie.domain}\n${cookie.path}`, cookie]));

@@ -5,8 +5,8 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { tabUrl } from '../../shared/history-url.ts';
 import { fromEngineAddress, toEngineAddress } from '../../shared/own-address.ts';
-import type { ContentsEvents, LoadFailure } from '../contents.ts';
 import { nearPast, type Past, type Stacks } from '../../shared/past.ts';
+import type { ContentsEvents, LoadFailure } from '../contents.ts';
 import type { Fields } from './connection.ts';
 import { type Step, TabPast } from './tab-past.ts';
 
@@ -111,8 +111,8 @@ export class Loads {
     const url = fromEngineAddress(address);
     if (this.#isRefused(url, false)) return;
     this.#begin();
-    const { byPage } = this;
-    this.tell(() => this.#host.emit('navigation-start', { url, mainFrame: true, sameDocument: false, byPage }));
+    const started = { url, mainFrame: true, sameDocument: false, byPage: this.byPage, sendsForm: this.#posting };
+    this.tell(() => this.#host.emit('navigation-start', started));
   }
 
   redirected(address: string): void {

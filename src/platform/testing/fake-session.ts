@@ -8,11 +8,11 @@ class FakeCookies extends Emitter<{ changed: [CookieChange] }> implements Cookie
   #jar: Cookie[] = [];
 
   async get({ url, name, domain }: Parameters<Cookies['get']>[0]): Promise<Cookie[]> {
-    const host = url && new URL(url).hostname;
+    const hosts = url ? [url].flat().map((one) => new URL(one).hostname) : null;
     return this.#jar.filter(
       (cookie) =>
         (!name || cookie.name === name) &&
-        (!host || isSentTo(host, cookie)) &&
+        (!hosts || hosts.some((host) => isSentTo(host, cookie))) &&
         (!domain || `.${cookie.domain.replace(/^\./, '')}`.endsWith(`.${domain}`)),
     );
   }
@@ -43,6 +43,13 @@ class FakeCookies extends Emitter<{ changed: [CookieChange] }> implements Cookie
     const gone = this.#jar.filter(fits);
     this.#jar = this.#jar.filter((cookie) => !gone.includes(cookie));
     for (const cookie of gone) this.emit('changed', { cookie, removed: true, cause: 'explicit' });
+  }
+
+  async exchange(gone: readonly Cookie[], next: readonly CookieToSet[]): Promise<void> {
+    const keyOf = ({ name, domain, path }: Cookie) => `${name} ${domain} ${path}`;
+    const keys = new Set(gone.map(keyOf));
+    await this.clear((cookie) => keys.has(keyOf(cookie)));
+    for (const cookie of next) await this.set(cookie);
   }
 }
 type CookieChange = { cookie: Cookie; removed: boolean; cause: 'explicit' | 'overwrite' | 'expired' };

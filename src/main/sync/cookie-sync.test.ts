@@ -1,0 +1,134 @@
+import { expect, test } from 'vitest';
+import { FakeSession } from '../../platform/testing/fake-session.ts';
+import type { CookieJarDoc } from '../../shared/sync-wire.ts';
+import { CookieSync } from './cookie-sync.ts';
+import type { SavedJars } from './domain-jars.ts';
+import { generateMSK } from './envelope.ts';
+
+/** The service as far as cookies go, and devices that can be started again. */
+function account() {
+  const msk = generateMSK();
+  const jars = new Map<string, CookieJarDoc & { uploadId: string }>();
+  const listeners = new Set<() => void>();
+  let isReachable = true;
+  const reach = () => {
+    if (!isReachable) throw new Error('no network');
+  };
+  const service = {
+    get isReady() {
+      return isReachable;
+    },
+    async cookieGetByDomain(domainKey: string) {
+      reach();
+      return [...jars.values()].filter((jar) => jar.domainKey === domainKey);
+    },
+    async cookieUpsert(jar: CookieJarDoc & { uploadId: string }) {
+      reach();
+      const before = jars.get(jar.originKey);
+      if (before?.uploadId === jar.uploadId) return true;
+      if (before && before.version >= jar.version) return false;
+      jars.set(jar.originKey, jar);
+      for (const listener of listeners) listener();
+      return true;
+    },
+  };
+  function device() {
+    const { cookies } = new FakeSession('');
+    const disk = new Map<string, string>();
+    const files = {
+      names: () => [...disk.keys()],
+      load: (name: string) => JSON.parse(disk.get(name) ?? 'null') as SavedJars | null,
+      save: (name: string, saved: SavedJars) => void disk.set(name, JSON.stringify(saved)),
+    };
+    const start = () => {
+      const sync = new CookieSync({ msk, cookies, serviceDomain: 'quibnet.test', files, service });
+      const hear = () => sync.hear([...jars.values()]);
+      listeners.add(hear);
+      hear();
+      if (isReachable) sync.ready('s1');
+      return sync;
+    };
+    let sync = start();
+    const url = 'https://www.site.test/';
+    return {
+      get sync() {
+        return sync;
+      },
+      restart: () => void (sync = start()),
+      visit: (address = url) => sync.onNavigate(address),
+      async signIn(value: string, domain?: string) {
+        await cookies.set({ url, name: 'sid', value, secure: true, ...(domain && { domain }) });
+        await sync.look(url);
+        await sync.onNavigate(url); // which waits for what was begun
+      },
+      async signOut() {
+        await cookies.clear(({ name }) => name === 'sid');
+        await sync.look(url);
+        await sync.onNavigate(url);
+      },
+      cookies,
+      signedIn: async () => (await cookies.get({ name: 'sid' })).map(({ value }) => value).join(),
+    };
+  }
+  const network = (isThere: boolean, ...devices: { sync: CookieSync }[]) => {
+    isReachable = isThere;
+    if (isThere) for (const { sync } of devices) sync.ready('s1');
+  };
+  return { device, network, jars };
+}
+
+test('a sign-in is there at the next visit on the other device, and the page that needs it is named', async () => {
+  const { device, jars } = account();
+  const [desk, lap] = [device(), device()];
+  expect(await desk.visit()).toBe(false);
+  await desk.signIn('one', '.site.test');
+  expect(await lap.visit('https://site.test/in')).toBe(true);
+  expect(await lap.signedIn()).toBe('one');
+  expect([await lap.visit(), await desk.visit()]).toEqual([false, false]);
+  expect(JSON.stringify([...jars.values()])).not.toMatch(/site|sid|one/);
+
+  await lap.signOut();
+  expect([await desk.visit(), await desk.signedIn()]).toEqual([true, '']);
+});
+
+test('a sign-in without a network goes out later, from a new run of the browser too, and without a visit', async () => {
+  const { device, network } = account();
+  const [desk, lap] = [device(), device()];
+  await Promise.all([desk.visit(), lap.visit()]);
+  network(false, desk, lap);
+  await desk.signIn('one');
+  desk.restart();
+  network(true, desk, lap);
+  await desk.sync.lookEverywhere();
+  await expect.poll(async () => (await lap.visit(), lap.signedIn())).toBe('one');
+});
+
+test('a device that joins brings its sign-ins where nobody has any, and takes the account’s elsewhere', async () => {
+  const { device } = account();
+  const [desk, guest] = [device(), device()];
+  await desk.visit();
+  await desk.signIn('one');
+  await guest.cookies.set({ url: 'https://www.site.test/', name: 'sid', value: 'mine' });
+  await guest.cookies.set({ url: 'https://only.example/', name: 'own', value: '1' });
+  await guest.sync.lookEverywhere();
+  await expect.poll(guest.signedIn).toBe('one');
+  expect([await desk.visit('https://only.example/'), await desk.signedIn()]).toEqual([true, 'one']);
+});
+
+test('deleting a site’s cookies signs nobody else out and does not bring them back, until there is a new sign-in', async () => {
+  const { device } = account();
+  const [desk, lap] = [device(), device()];
+  await desk.visit();
+  await desk.signIn('one');
+  await lap.visit();
+  await lap.cookies.clear(() => true);
+  await lap.sync.forget(['www.site.test']);
+  await lap.cookies.set({ url: 'https://www.site.test/', name: 'sid', value: 'nobody' });
+  lap.restart();
+  expect([await lap.visit(), await lap.signedIn()]).toEqual([false, 'nobody']);
+  expect([await desk.visit(), await desk.signedIn()]).toEqual([false, 'one']);
+
+  await lap.cookies.set({ url: 'https://www.site.test/', name: 'sid', value: 'two' });
+  await lap.sync.signedIn('https://www.site.test/');
+  expect([await desk.visit(), await desk.signedIn()]).toEqual([true, 'two']);
+});

@@ -1,0 +1,276 @@
+/** The jars of all sites below one registered domain, since a sign-in often concerns several. One piece of work after the other. */
+import type { Cookie } from '../../platform/index.ts';
+import type { CookieJarDoc } from '../../shared/sync-wire.ts';
+import { ulog } from '../base/ulog.ts';
+import {
+  answerJar,
+  captureJar,
+  cookieToSet,
+  type Jar,
+  type JarState,
+  jarOf,
+  joinJar,
+  keyOf,
+  overruleJar,
+  receiveJar,
+  restartJar,
+  sameCookies,
+  withoutRefused,
+} from './cookie-jar.ts';
+import type { CookieSyncOptions } from './cookie-sync.ts';
+import { blindIndex, docContext, openDoc, sealDoc } from './envelope.ts';
+
+export type SavedJars = {
+  domain: string;
+  /** What the versions are about. */
+  storage: string;
+  /** The user has deleted the cookies here, so nothing comes in or goes out. */
+  isApart: boolean;
+  jars: [site: string, state: JarState][];
+};
+
+type Account = {
+  /** Empty while the service cannot be reached. */
+  storage(): string;
+  /** The versions that it has, by their names there. */
+  heads(): Map<string, number> | undefined;
+};
+
+/** How often the service may refuse before the rest waits for the next look. */
+const ROUNDS = 8;
+/** Cookies are asked for by address; with more of them all are looked through. */
+const MOST_ADDRESSES = 60;
+const MOST_VISITED = 10;
+
+export class DomainJars {
+  readonly #domain: string;
+  readonly #name: string;
+  readonly #options: CookieSyncOptions;
+  readonly #account: Account;
+  #jars: Map<string, JarState> | null = null;
+  #storage = '';
+  #isApart = false;
+  readonly #visited = new Set<string>();
+  #queue: Promise<unknown> = Promise.resolve();
+  /** Counts what came from elsewhere, and has the last number of each cookie domain. */
+  changes = 0;
+  readonly #changed = new Map<string, number>();
+
+  constructor(domain: string, name: string, options: CookieSyncOptions, account: Account) {
+    this.#domain = domain;
+    this.#name = name;
+    this.#options = options;
+    this.#account = account;
+  }
+
+  /** Something waits for the service. */
+  get owes(): boolean {
+    return [...(this.#jars?.values() ?? [])].some(({ upload, stale }) => upload !== null || stale);
+  }
+
+  hasChanged(address: string, since: number): boolean {
+    const host = `.${new URL(address).hostname}`;
+    return [...this.#changed].some(
+      ([domain, change]) => change > since && (domain.startsWith('.') ? host.endsWith(domain) : host === `.${domain}`),
+    );
+  }
+
+  /** Resolves when what is here now is on disk. */
+  note(address?: string): Promise<void> {
+    return this.#next(async () => this.#capture(await this.#read(address)));
+  }
+
+  /** The same, and then it goes to the service. */
+  async look(address?: string): Promise<void> {
+    await this.note(address);
+    void this.#next(() => this.#settle());
+  }
+
+  /** Takes over what the service has in a newer version. */
+  catchUp(): Promise<void> {
+    return this.#next(async () => {
+      const versions = new Map([...this.#jars!].map(([site, { version }]) => [this.#keyOf(site), version]));
+      const heads = [...(this.#account.heads() ?? [])];
+      if (heads.some(([key, version]) => version > (versions.get(key) ?? 0))) await this.#fetch();
+      await this.#settle();
+    });
+  }
+
+  part(): Promise<void> {
+    return this.#next(async () => {
+      this.#isApart = true;
+      this.#jars = new Map();
+      this.#save();
+    });
+  }
+
+  /** What is here now counts everywhere. */
+  rejoin(address: string): Promise<void> {
+    return this.#next(async () => {
+      if (!this.#jars) await this.#read(address);
+      if (!this.#isApart || !this.#account.storage()) return;
+      const { opened } = await this.#download();
+      this.#isApart = false;
+      for (const [site, jar] of opened) this.#jars!.set(site, overruleJar(jar));
+      this.#capture(await this.#read(address));
+      await this.#settle();
+    });
+  }
+
+  /** Whatever fails is logged, and tried again with the next look. */
+  #next(work: () => Promise<unknown>): Promise<void> {
+    const done = this.#queue.then(work).then(
+      () => {},
+      (error) => ulog('sync', 'cookies wait', { reason: (error as Error).message }, 'warn'),
+    );
+    this.#queue = done;
+    return done;
+  }
+
+  async #read(address?: string): Promise<Cookie[]> {
+    const { cookies } = this.#options;
+    const saved = this.#jars ? null : this.#options.files.load(this.#name);
+    const known = [...(this.#jars ?? new Map(saved?.jars)).values()].flatMap(({ seen }: JarState) => seen);
+    const addresses = this.#addresses(known, address);
+    let here = addresses ? this.#own(await cookies.get({ url: addresses })) : [];
+    const keys = new Set(known.map(keyOf));
+    // What is new or gone often has company below other paths.
+    if (!addresses || (!this.#jars && !saved) || here.length !== keys.size || here.some((one) => !keys.has(keyOf(one))))
+      here = this.#own(await cookies.get({ domain: this.#domain }));
+    if (!this.#jars) this.#begin(saved, here);
+    return here;
+  }
+
+  /** The first look of this run: what is another than it was did not change by the user's hand. */
+  #begin(saved: SavedJars | null, here: Cookie[]): void {
+    const jars = new Map(saved?.jars);
+    const bySite = this.#bySite(here);
+    this.#isApart = saved?.isApart ?? false;
+    this.#storage = saved?.storage ?? '';
+    if (!this.#isApart)
+      for (const site of new Set([...jars.keys(), ...bySite.keys()])) {
+        const [state, mine] = [jars.get(site), bySite.get(site) ?? []];
+        jars.set(site, state ? restartJar(state, mine) : joinJar(mine));
+      }
+    this.#jars = jars;
+  }
+
+  /** Null when they are too many. */
+  #addresses(known: Cookie[], address?: string): string[] | null {
+    if (address) {
+      const { origin, pathname } = new URL(address);
+      this.#visited.delete(origin + pathname);
+      this.#visited.add(origin + pathname);
+      if (this.#visited.size > MOST_VISITED) this.#visited.delete([...this.#visited][0]!);
+    }
+    const all = new Set([...this.#visited, `https://${this.#domain}/`, ...known.map((one) => cookieToSet(one).url)]);
+    return all.size > MOST_ADDRESSES ? null : [...all];
+  }
+
+  #capture(here: Cookie[]): void {
+    if (this.#isApart) return;
+    const jars = this.#jars!;
+    const bySite = this.#bySite(here);
+    let isNew = false;
+    for (const site of new Set([...jars.keys(), ...bySite.keys()])) {
+      const [before, mine] = [jars.get(site), bySite.get(site) ?? []];
+      const { state } = captureJar(before ?? joinJar([]), mine, this.#options.now?.());
+      isNew ||= !before || state.upload !== before.upload || !sameCookies(before.seen, mine);
+      jars.set(site, state);
+    }
+    if (isNew) this.#save();
+  }
+
+  /** Until the service and this device have the same, or there is no way to it. */
+  async #settle(): Promise<void> {
+    const storage = this.#account.storage();
+    if (!storage || this.#isApart || !this.#jars) return;
+    const jars = this.#jars;
+    if (this.#storage && this.#storage !== storage)
+      for (const [site, state] of jars) jars.set(site, { ...state, stale: true });
+    this.#storage = storage;
+    for (let round = 0; round < ROUNDS && this.owes; round++) {
+      for (const [site, { upload }] of jars) {
+        if (!upload) continue;
+        const { id: uploadId, version, cookies } = upload;
+        const taken = await this.#options.service.cookieUpsert({ ...this.#seal(site, { version, cookies }), uploadId });
+        jars.set(site, answerJar(jars.get(site)!, taken));
+        this.#save();
+      }
+      if (this.owes) await this.#fetch();
+    }
+  }
+
+  async #fetch(): Promise<void> {
+    const { opened, unread } = await this.#download();
+    const jars = this.#jars!;
+    if (this.#isApart) return;
+    for (const [site, state] of jars) {
+      const version = unread.get(this.#keyOf(site)) ?? 0;
+      if (version > state.version) jars.set(site, { ...state, version }); // ours takes its place
+    }
+    const bySite = this.#bySite(await this.#read());
+    const [gone, next]: [Cookie[], Cookie[]] = [[], []];
+    for (const site of new Set([...jars.keys(), ...opened.keys()])) {
+      const mine = bySite.get(site) ?? [];
+      const jar = opened.get(site) ?? null;
+      const { state, set, remove } = receiveJar(jars.get(site) ?? joinJar(mine), mine, jar, this.#options.now?.());
+      jars.set(site, state);
+      gone.push(...remove);
+      next.push(...set);
+    }
+    this.#save();
+    if (gone.length + next.length > 0) {
+      await this.#options.cookies.exchange(gone, next.map(cookieToSet));
+      this.changes++;
+      for (const { domain } of [...gone, ...next]) this.#changed.set(domain, this.changes);
+      const now = this.#bySite(await this.#read());
+      for (const [site, state] of jars) jars.set(site, withoutRefused(state, now.get(site) ?? []));
+    }
+    this.#capture([...jars.values()].flatMap(({ seen }) => seen));
+  }
+
+  /** `unread`: the versions of those that do not open, by their names there. */
+  async #download(): Promise<{ opened: Map<string, Jar>; unread: Map<string, number> }> {
+    const [opened, unread] = [new Map<string, Jar>(), new Map<string, number>()];
+    for (const doc of await this.#options.service.cookieGetByDomain(this.#name)) {
+      const jar = this.#open(doc);
+      if (jar) opened.set(...jar);
+      else unread.set(doc.originKey, doc.version);
+    }
+    return { opened, unread };
+  }
+
+  #seal(site: string, jar: Jar): CookieJarDoc {
+    const originKey = this.#keyOf(site);
+    const { version } = jar;
+    const doc = sealDoc(this.#options.msk, docContext.cookies(originKey), { origin: `https://${site}`, ...jar });
+    return { ...doc, originKey, domainKey: this.#name, version };
+  }
+
+  /** Null for one under another key, and for an old one that the service calls new. */
+  #open({ originKey, version, ...doc }: CookieJarDoc): [site: string, jar: Jar] | null {
+    try {
+      const jar = openDoc(this.#options.msk, docContext.cookies(originKey), doc) as Jar & { origin: string };
+      const { hostname } = new URL(jar.origin);
+      return jar.version === version && Array.isArray(jar.cookies) ? [hostname, jar] : null;
+    } catch {
+      return null;
+    }
+  }
+
+  #keyOf = (site: string): string => blindIndex(this.#options.msk, `https://${site}`);
+
+  #save(): void {
+    const [domain, storage, isApart] = [this.#domain, this.#storage, this.#isApart];
+    this.#options.files.save(this.#name, { domain, storage, isApart, jars: [...this.#jars!] });
+  }
+
+  #siteOf = (cookie: Cookie): string | null => jarOf(cookie, this.#options.serviceDomain);
+
+  #own = (cookies: Cookie[]): Cookie[] => cookies.filter((cookie) => isWithin(this.#siteOf(cookie), this.#domain));
+
+  #bySite = (cookies: Cookie[]): Map<string, Cookie[]> => Map.groupBy(cookies, (cookie) => this.#siteOf(cookie)!);
+}
+
+const isWithin = (site: string | null, domain: string): boolean => site === domain || !!site?.endsWith(`.${domain}`);

@@ -1,0 +1,133 @@
+/** Looks at the cookies of the sites that the user visits, beside the loading of their pages and never in its way. */
+import { promises, readdirSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Contents, Session } from '../../platform/index.ts';
+import type { SealedDoc } from '../../shared/sync-wire.ts';
+import { loginsTaken } from '../autofill/index.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
+import { cookiesDeleted } from '../sites/index.ts';
+import { lastLooks } from '../windows/index.ts';
+import { CookieSync } from './cookie-sync.ts';
+import type { SavedJars } from './domain-jars.ts';
+import { openDoc, sealDoc } from './envelope.ts';
+import type { KeyedService } from './keyed-services.ts';
+
+/** A page sets its cookies in a row. */
+const SETTLE_MS = 600;
+/** Signing out is often a press that loads nothing. */
+const PRESS_MS = 2000;
+/** Two devices that use a site at the same time must not make each other load it for ever. */
+const AGAIN_MS = 30_000;
+/** The rest of the sites comes when the start is over. */
+const EVERYWHERE_MS = 10_000;
+
+export const cookies: KeyedService = (held) => {
+  const { shell, identity, engine, msk, keyId, ends } = held;
+  const { session } = identity;
+  const folder = join(identity.root!, 'cookie-sync');
+  void keepOnly(folder, keyId);
+  const sync = new CookieSync({
+    msk,
+    cookies: session.cookies,
+    serviceDomain: new URL(shell.settings.serviceOrigin).hostname,
+    files: sealedFiles(join(folder, keyId), msk),
+    service: {
+      get isReady() {
+        return held.isReady;
+      },
+      cookieGetByDomain: async (domainKey) => (await engine.req('cookieGetByDomain', { domainKey })).jars,
+      cookieUpsert: async (jar) => (await engine.req('cookieUpsert', { ...jar, deviceId: engine.deviceId })).taken,
+    },
+  });
+  ends.defer(engine.trackCookieJars((heads) => sync.hear(heads)));
+  held.onReady((storage) => sync.ready(storage));
+
+  for (const page of session.contents()) if (isVisited(page)) follow(page, sync, ends);
+  ends.defer(
+    shell.platform.contents.on('created', (page) => {
+      if (page.session === session && isVisited(page)) follow(page, sync, ends);
+    }),
+  );
+  const rest = setTimeout(() => void whenPagesLive(session, () => sync.lookEverywhere()), EVERYWHERE_MS).unref();
+  ends.defer(() => clearTimeout(rest));
+
+  const hear = <Listener>(listeners: Set<Listener>, listener: Listener) => {
+    listeners.add(listener);
+    ends.defer(() => listeners.delete(listener));
+  };
+  hear(cookiesDeleted.of(shell, identity), (hosts) => sync.forget(hosts));
+  hear(loginsTaken.of(shell, identity), (origin) => void sync.signedIn(origin));
+  hear(lastLooks.of(shell), (window) =>
+    Promise.all(session.contents().map((page) => page.window === window && isVisited(page) && sync.look(page.url))),
+  );
+};
+
+const isVisited = ({ kind }: Contents): boolean => kind === 'guest' || kind === 'popup';
+
+function follow(page: Contents, sync: CookieSync, ends: DisposableStack): void {
+  let visit = 0;
+  let arrived = Promise.withResolvers<void>();
+  let lastAgain = 0;
+  let timer: NodeJS.Timeout | undefined;
+  const lookSoon = (ms: number) => {
+    clearTimeout(timer);
+    timer = setTimeout(() => void sync.look(page.url), ms).unref();
+  };
+  /** The page came without the cookies that it would be sent now. */
+  const loadAgain = async (mine: number, url: string) => {
+    await arrived.promise;
+    if (mine !== visit || page.destroyed || page.touched || Date.now() - lastAgain < AGAIN_MS) return;
+    lastAgain = Date.now();
+    if (page.url === url) page.reload();
+    else await page.load(url).catch(() => {}); // it had been sent to a sign-in page
+  };
+  const stops = [
+    page.on('navigation-start', async ({ url, mainFrame, sameDocument, sendsForm }) => {
+      if (!mainFrame || sameDocument) return;
+      const mine = ++visit;
+      arrived = Promise.withResolvers();
+      if ((await sync.onNavigate(url)) && !sendsForm) await loadAgain(mine, url);
+    }),
+    page.on('committed', ({ mainFrame, sameDocument }) => {
+      if (!mainFrame) return;
+      if (!sameDocument) arrived.resolve();
+      lookSoon(SETTLE_MS);
+    }),
+    page.on('finished-load', () => lookSoon(SETTLE_MS)),
+    page.on('input', () => lookSoon(PRESS_MS)),
+  ];
+  const end = () => {
+    clearTimeout(timer);
+    for (const stop of stops) stop();
+  };
+  page.once('destroyed', end);
+  ends.defer(end);
+}
+
+async function whenPagesLive(session: Session, work: () => Promise<void>): Promise<void> {
+  if (session.contents().some(isVisited)) await work();
+}
+
+/** What was sealed with another key opens no more. */
+async function keepOnly(folder: string, keyId: string): Promise<void> {
+  for (const name of await promises.readdir(folder).catch(() => []))
+    if (name !== keyId) await promises.rm(join(folder, name), { recursive: true, force: true }).catch(() => {});
+}
+
+/** They hold sign-ins, so they open with the account's key alone. */
+function sealedFiles(folder: string, msk: Uint8Array) {
+  const place = (name: string) => `quib-sync:own-cookies:${name}`;
+  return {
+    names(): string[] {
+      try {
+        return readdirSync(folder).filter((name) => /^[\w-]+$/.test(name));
+      } catch {
+        return []; // nothing was saved yet
+      }
+    },
+    load: (name: string) =>
+      readJson(join(folder, name), (doc) => openDoc(msk, place(name), doc as SealedDoc) as SavedJars),
+    save: (name: string, jars: SavedJars) =>
+      writeJsonAtomic(join(folder, name), sealDoc(msk, place(name), jars), { secret: true }),
+  };
+}
