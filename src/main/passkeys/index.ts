@@ -4,12 +4,15 @@ import type { Contents, PageAccess } from '../../platform/index.ts';
 import { PASSKEYS_ABORTED } from '../../shared/passkeys.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import type { PageCaller } from '../calls/index.ts';
+import type { Identity } from '../identities/index.ts';
 import { type Capability, perIdentity, type Shell, type ShellWindowContext } from '../shell/index.ts';
 import { makeWebAuthn, type PasskeyRuntime } from './authenticator.ts';
 import { pinGuards, pinIsSet, savePin, UV_UNLOCK_MS } from './pin.ts';
 import { changePin, promptPin } from './pin-window.ts';
 import { DefaultPasskeyStore, ProfilePasskeyStore } from './store.ts';
 import { startSystemPasskeys } from './system-passkeys.ts';
+
+export type { DefaultPasskeyStore, PasskeyExport } from './store.ts';
 
 const UNAVAILABLE = 'secure-storage-unavailable';
 
@@ -96,6 +99,12 @@ export const passkeys: Capability = {
     },
   },
 };
+
+/** Null for another account than the first: theirs stay on this device. */
+export function sharedPasskeys(shell: Shell, identity: Identity): DefaultPasskeyStore | null {
+  const { store } = runtimes.of(shell, identity);
+  return store instanceof DefaultPasskeyStore ? store : null;
+}
 
 const runtimeOf = ({ shell, identity }: ShellWindowContext): PasskeyRuntime => runtimes.of(shell, identity);
 

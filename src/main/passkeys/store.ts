@@ -119,6 +119,8 @@ export abstract class PasskeyStore {
 export class DefaultPasskeyStore extends PasskeyStore {
   /** Called with the id of each passkey that was made here. */
   #localAdd: ((credentialId: string) => void) | null = null;
+  /** Called after one was deleted here. */
+  #localRemove: (() => void) | null = null;
 
   protected read(): StoredPasskey[] {
     return (
@@ -132,8 +134,28 @@ export class DefaultPasskeyStore extends PasskeyStore {
     );
   }
 
-  protected write(credentials: StoredPasskey[]): void {
-    writeJsonAtomic(this.file, { version: 1, credentials }, { secret: true, precious: true, indent: 2 });
+  protected write(credentials: StoredPasskey[], deleted = this.deletedIds): void {
+    const document = { version: 1, credentials, ...(deleted.length > 0 && { deleted }) };
+    writeJsonAtomic(this.file, document, { secret: true, precious: true, indent: 2 });
+  }
+
+  /** Noted together with the deletion, or another device would bring the passkey back. */
+  get deletedIds(): string[] {
+    return (
+      readJson(this.file, (value) => {
+        const { deleted } = value as { deleted?: unknown };
+        return Array.isArray(deleted) ? deleted.filter((id) => typeof id === 'string') : [];
+      }) ?? []
+    );
+  }
+
+  override remove(credentialId: string): boolean {
+    const all = this.read();
+    const left = all.filter((passkey) => passkey.credentialId !== credentialId);
+    if (left.length === all.length) return false;
+    this.write(left, [...this.deletedIds, credentialId]);
+    this.#localRemove?.();
+    return true;
   }
 
   override add(passkey: StoredPasskey, { fromSync = false } = {}): void {
@@ -148,6 +170,10 @@ export class DefaultPasskeyStore extends PasskeyStore {
 
   setOnLocalAdd(hook: (credentialId: string) => void): void {
     this.#localAdd = hook;
+  }
+
+  setOnLocalRemove(hook: () => void): void {
+    this.#localRemove = hook;
   }
 
   exportAll(): PasskeyExport[] {

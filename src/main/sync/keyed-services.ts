@@ -4,6 +4,7 @@ import type { Shell } from '../shell/index.ts';
 import type { SyncEngine } from './engine.ts';
 import { envelopes } from './from-devices.ts';
 import { cookies } from './page-cookies.ts';
+import { passkeySync } from './passkey-sync.ts';
 
 /**
  * One key of one account. It begins as soon as the key is read, also without a network, and ends when the user signs out, the key
@@ -29,4 +30,4 @@ export type KeyHeld = {
 /** Throwing is logged and stops no other one. */
 export type KeyedService = (held: KeyHeld) => void;
 
-export const keyedServices: readonly KeyedService[] = [envelopes, cookies];
+export const keyedServices: readonly KeyedService[] = [envelopes, cookies, passkeySync];
