@@ -142,6 +142,12 @@ export function cookieToSet({ domain, ...cookie }: Cookie): CookieToSet {
   return { url: `https://${host}${cookie.path}`, ...cookie, ...(host !== domain && { domain }) };
 }
 
+export function isSentTo(address: string, { domain, path }: Pick<Cookie, 'domain' | 'path'>): boolean {
+  const { hostname, pathname } = new URL(address);
+  const isBelow = pathname === path || pathname.startsWith(path.endsWith('/') ? path : `${path}/`);
+  return isBelow && (domain.startsWith('.') ? `.${hostname}`.endsWith(domain) : hostname === domain);
+}
+
 /** The same name in the same place, whatever its value. */
 export const keyOf = ({ name, domain, path }: Cookie): string => [name, domain, path].join('\u0001');
 

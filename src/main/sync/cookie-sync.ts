@@ -8,6 +8,7 @@ import type { Cookies } from '../../platform/index.ts';
 import type { CookieJarDoc, CookieJarHead } from '../../shared/sync-wire.ts';
 import { jarOf } from './cookie-jar.ts';
 import { DomainJars, type SavedJars } from './domain-jars.ts';
+import type { EarlyCookies } from './early-visits.ts';
 import { blindIndex } from './envelope.ts';
 
 export type CookieSyncOptions = {
@@ -24,6 +25,8 @@ export type CookieSyncOptions = {
     /** False when it did not take the jar. */
     cookieUpsert(jar: CookieJarDoc & { uploadId: string }): Promise<boolean>;
   };
+  /** What a domain had before its first page of this run, where that came before this. */
+  early?(domain: string): Promise<EarlyCookies | null>;
   now?(): number;
 };
 

@@ -6,6 +6,7 @@ import {
   answerJar,
   captureJar,
   cookieToSet,
+  isSentTo,
   type Jar,
   type JarState,
   jarOf,
@@ -18,6 +19,7 @@ import {
   withoutRefused,
 } from './cookie-jar.ts';
 import type { CookieSyncOptions } from './cookie-sync.ts';
+import type { EarlyCookies } from './early-visits.ts';
 import { blindIndex, docContext, openDoc, sealDoc } from './envelope.ts';
 
 export type SavedJars = {
@@ -69,10 +71,7 @@ export class DomainJars {
   }
 
   hasChanged(address: string, since: number): boolean {
-    const host = `.${new URL(address).hostname}`;
-    return [...this.#changed].some(
-      ([domain, change]) => change > since && (domain.startsWith('.') ? host.endsWith(domain) : host === `.${domain}`),
-    );
+    return [...this.#changed].some(([domain, change]) => change > since && isSentTo(address, { domain, path: '/' }));
   }
 
   /** Resolves when what is here now is on disk. */
@@ -137,7 +136,7 @@ export class DomainJars {
     // What is new or gone often has company below other paths.
     if (!addresses || (!this.#jars && !saved) || here.length !== keys.size || here.some((one) => !keys.has(keyOf(one))))
       here = this.#own(await cookies.get({ domain: this.#domain }));
-    if (!this.#jars) this.#begin(saved, here);
+    if (!this.#jars) this.#begin(saved, saved ? withEarly(here, await this.#options.early?.(this.#domain)) : here);
     return here;
   }
 
@@ -270,7 +269,13 @@ export class DomainJars {
 
   #own = (cookies: Cookie[]): Cookie[] => cookies.filter((cookie) => isWithin(this.#siteOf(cookie), this.#domain));
 
-  #bySite = (cookies: Cookie[]): Map<string, Cookie[]> => Map.groupBy(cookies, (cookie) => this.#siteOf(cookie)!);
+  #bySite = (cookies: Cookie[]): Map<string, Cookie[]> =>
+    Map.groupBy(this.#own(cookies), (cookie) => this.#siteOf(cookie)!);
+}
+
+/** What was here before the first page had a chance. */
+function withEarly(here: Cookie[], early: EarlyCookies | null | undefined): Cookie[] {
+  return early ? [...early.had, ...here.filter((cookie) => !isSentTo(early.address, cookie))] : here;
 }
 
 const isWithin = (site: string | null, domain: string): boolean => site === domain || !!site?.endsWith(`.${domain}`);

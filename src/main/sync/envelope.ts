@@ -26,6 +26,8 @@ export const docContext = {
   envelope: (userId: string, envelopeId: string) => `quib-sync:envelope:${userId}:${envelopeId}`,
   cookies: (originKey: string) => `quib-sync:cookies:${originKey}`,
   passkey: (credentialId: string) => `quib-sync:passkey:${credentialId}`,
+  /** What the service's own pages seal. They choose the text, and it opens nothing of ours. */
+  app: (context: string) => `quib-sync:app:${context}`,
 };
 const BLIND_INDEX = 'quib-sync/blind-index';
 const ESCROW = 'quib-sync/escrow';

@@ -6,9 +6,11 @@ import type { SealedDoc } from '../../shared/sync-wire.ts';
 import { loginsTaken } from '../autofill/index.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { cookiesDeleted } from '../sites/index.ts';
+import { perIdentity } from '../shell/index.ts';
 import { lastLooks } from '../windows/index.ts';
 import { CookieSync } from './cookie-sync.ts';
 import type { SavedJars } from './domain-jars.ts';
+import { type EarlyVisit, EarlyVisits } from './early-visits.ts';
 import { openDoc, sealDoc } from './envelope.ts';
 import type { KeyedService } from './keyed-services.ts';
 
@@ -21,6 +23,11 @@ const AGAIN_MS = 30_000;
 /** The rest of the sites comes when the start is over. */
 const EVERYWHERE_MS = 10_000;
 
+/** From the opening of an account on, which is before its first page. */
+export const earlyVisits = perIdentity(({ session, ends }, { platform }) =>
+  ends.use(new EarlyVisits(session, platform.contents)),
+);
+
 export const cookies: KeyedService = (held) => {
   const { shell, identity, engine, msk, keyId, ends } = held;
   const { session } = identity;
@@ -31,6 +38,7 @@ export const cookies: KeyedService = (held) => {
     cookies: session.cookies,
     serviceDomain: new URL(shell.settings.serviceOrigin).hostname,
     files: sealedFiles(join(folder, keyId), msk),
+    early: (domain) => earlyVisits.of(shell, identity).cookiesOf(domain),
     service: {
       get isReady() {
         return held.isReady;
@@ -42,7 +50,8 @@ export const cookies: KeyedService = (held) => {
   ends.defer(engine.trackCookieJars((heads) => sync.hear(heads)));
   held.onReady((storage) => sync.ready(storage));
 
-  for (const page of session.contents()) if (isVisited(page)) follow(page, sync, ends);
+  const early = earlyVisits.of(shell, identity);
+  for (const page of session.contents()) if (isVisited(page)) follow(page, sync, ends, early.visitOf(page));
   ends.defer(
     shell.platform.contents.on('created', (page) => {
       if (page.session === session && isVisited(page)) follow(page, sync, ends);
@@ -64,7 +73,7 @@ export const cookies: KeyedService = (held) => {
 
 const isVisited = ({ kind }: Contents): boolean => kind === 'guest' || kind === 'popup';
 
-function follow(page: Contents, sync: CookieSync, ends: DisposableStack): void {
+function follow(page: Contents, sync: CookieSync, ends: DisposableStack, early: EarlyVisit | null = null): void {
   let visit = 0;
   let arrived = Promise.withResolvers<void>();
   let lastAgain = 0;
@@ -81,12 +90,15 @@ function follow(page: Contents, sync: CookieSync, ends: DisposableStack): void {
     if (page.url === url) page.reload();
     else await page.load(url).catch(() => {}); // it had been sent to a sign-in page
   };
+  const go = async ({ url, sendsForm }: EarlyVisit) => {
+    const mine = ++visit;
+    if ((await sync.onNavigate(url)) && !sendsForm) await loadAgain(mine, url);
+  };
   const stops = [
-    page.on('navigation-start', async ({ url, mainFrame, sameDocument, sendsForm }) => {
+    page.on('navigation-start', ({ url, mainFrame, sameDocument, sendsForm = false }) => {
       if (!mainFrame || sameDocument) return;
-      const mine = ++visit;
       arrived = Promise.withResolvers();
-      if ((await sync.onNavigate(url)) && !sendsForm) await loadAgain(mine, url);
+      void go({ url, sendsForm });
     }),
     page.on('committed', ({ mainFrame, sameDocument }) => {
       if (!mainFrame) return;
@@ -101,6 +113,10 @@ function follow(page: Contents, sync: CookieSync, ends: DisposableStack): void {
     for (const stop of stops) stop();
   };
   page.once('destroyed', end);
+  if (early) {
+    if (page.url) arrived.resolve();
+    void go(early);
+  }
   ends.defer(end);
 }
 

@@ -9,6 +9,7 @@ import { mcp } from './mcp.ts';
 import { permissions } from './permissions.ts';
 import { processCalls, processTopics } from './process.ts';
 import { publishCalls } from './publish.ts';
+import { quibnet } from './quibnet.ts';
 import { sandbox } from './sandbox.ts';
 import { secrets } from './secrets.ts';
 import { netCalls, netTopics, serveCalls } from './serving.ts';
@@ -37,5 +38,6 @@ export const APP_CALLS = {
   ...mcp,
   ...publishCalls,
   ...taskCalls,
+  ...quibnet,
 } as const;
 export const APP_TOPICS = { ...processTopics, ...netTopics, ...taskTopics } as const;
