@@ -153,7 +153,6 @@ export const toolCommands: Command[] = [
         ],
       }),
     },
-    noService: true,
   },
   {
     name: 'background-tasks',

@@ -32,6 +32,7 @@ export class DeviceTabs {
       title: title ?? '',
       ...(isShort(icon) && { icon }),
     }));
+    const names = new Map(apps.map(({ appId, title }) => [appId, title]));
     const open = new Set(tabs.map(({ tabId }) => tabId));
     for (const { tabId, appId, url, customUrl, title, favicon, order, rev } of tabs) {
       if (this.#changes.get(tabId)?.rev === rev) continue;
@@ -39,7 +40,7 @@ export class DeviceTabs {
         id: tabId,
         app: appId,
         url: url || customUrl || '',
-        title: title ?? '',
+        title: title || names.get(appId) || '',
         ...(isShort(favicon) && { favicon }),
         order,
       });

@@ -4,7 +4,9 @@ import { type Capability, perIdentity, type Shell, type ShellWindowContext } fro
 import { AccountSync, type SyncState } from './account-sync.ts';
 import { deviceCommands } from './devices.ts';
 import type { SyncEngine } from './engine.ts';
+import { earlyVisits } from './page-cookies.ts';
 import { type RecoveryAction, runRecovery } from './recovery.ts';
+import { serviceCalls } from './service-hub.ts';
 
 export type { SyncState } from './account-sync.ts';
 export type { DeviceDock, DockEnvelope, DockSessionInfo, SyncEngine } from './engine.ts';
@@ -35,9 +37,13 @@ export const syncOf = (shell: Shell, identity: Identity): IdentitySync | null =>
 
 export const sync: Capability = {
   name: 'sync',
-  identityOpened: (identity, shell) => startSoon(shell, identity, WITHOUT_PAGE_MS),
+  identityOpened(identity, shell) {
+    if (identity.kind !== 'private' && !isOff(shell)) earlyVisits.of(shell, identity);
+    startSoon(shell, identity, WITHOUT_PAGE_MS);
+  },
   pageReady: ({ shell, identity }) => startSoon(shell, identity, AFTER_PAGE_MS),
   focusChanged: ({ identity }, focused) => syncs.known(identity)?.setFocused(focused),
+  calls: serviceCalls((shell, { identity }) => syncOf(shell, identity)),
   commands: {
     ...deviceCommands(syncOf),
     'sync-set-passphrase': recovery('sync-set-passphrase'),
