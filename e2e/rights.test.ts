@@ -66,8 +66,9 @@ test('after a "no" the next question needs a press in the page', async () => {
   expect(await notes.run('outcome')).toMatchObject({ granted: { net: 'granted' } });
 }, 120_000);
 
-test('a program is heard from its first word to its end, outlives a reload, and ends with the last page of its site', async () => {
-  await using app = await startApp({ args: ['--url=https://notes.quibnet.test/'], start: false });
+test('a program is heard from its first word to its end, outlives a reload, keeps its tab awake, and ends with the last page of its site', async () => {
+  const env = { QUIB_MAX_LIVE_TABS: '2' };
+  await using app = await startApp({ args: ['--url=https://notes.quibnet.test/'], env, start: false });
   const grants = join(app.home, '.quib-browser/grants.json');
   mkdirSync(dirname(grants));
   writeFileSync(grants, JSON.stringify({ origins: { 'https://notes.quibnet.test': { process: ['bash'] } } }));
@@ -97,6 +98,17 @@ test('a program is heard from its first word to its end, outlives a reload, and 
   expect(await notes.run(`hear('${id}', 'again')`)).toMatchObject({ stdout: 'heard again\n' });
   expect(existsSync(`/proc/${grandchild}`)).toBe(true);
   const frame = await app.window();
+  for (const name of ['first', 'second']) {
+    await openTab(frame, `alpha.test/page?title=${name}`);
+    await app.tab(name);
+  }
+  await frame.until("document.querySelector('.asleep-tab')?.innerText.includes('first')");
+  expect(await notes.run('typeof hear')).toBe('function');
+  await frame.press('Control+w');
+  await frame.until("!document.body.innerText.includes('second')");
+  expect(existsSync(`/proc/${grandchild}`)).toBe(true);
+  await frame.click('text=Notes');
+  await notes.until("document.visibilityState === 'visible'");
   await frame.press('Control+w');
   await until(() => !existsSync(`/proc/${grandchild}`), 'the end of all that it started');
 }, 120_000);

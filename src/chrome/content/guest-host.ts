@@ -5,7 +5,7 @@
 import type { LeaveWord } from '../../shared/bridge/windows.ts';
 import { pastOf } from '../../shared/past.ts';
 import { paneRect } from '../../shared/split.ts';
-import { tell } from '../host/vantle.ts';
+import { ask, tell } from '../host/vantle.ts';
 import { addTab, dockOf, hibernateTabs, selectTab, wakeTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { isActing } from '../state/first-state.ts';
@@ -276,17 +276,20 @@ export class GuestHost {
     this.#picturing = setTimeout(() => isActive() && this.#thumbs.settled(tabId), PICTURE_DELAY_MS);
   }
 
-  /** Pages that the user has typed into are asked first. One with something to lose stays awake. */
+  /** Pages that the user has typed into are asked first. One with something to lose stays awake, such as an app whose programs run. */
   async #evict(): Promise<void> {
     const { store, maxLive } = this.#options;
     const asked = new Map<string, boolean>();
+    const atWork = (await ask('pages-at-work')) ?? [];
+    const isInUse = (id: string, { view, popup, floats }: TabPage) =>
+      floats || asked.get(id) || atWork.includes(view.id) || (popup !== null && atWork.includes(popup.id));
     while (true) {
       const state = store.getState();
       const evicted = tabsToEvict(
         state,
         this.#mru,
         maxLive,
-        [...this.#held].filter(([id, { page }]) => page.floats || asked.get(id)).map(([id]) => id),
+        [...this.#held].filter(([id, { page }]) => isInUse(id, page)).map(([id]) => id),
       );
       const unasked = evicted.filter((id) => !asked.has(id) && this.#held.get(id)?.page.mayObject);
       if (unasked.length === 0) {

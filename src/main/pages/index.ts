@@ -2,7 +2,7 @@
 import type { Contents, LoadFailure } from '../../platform/index.ts';
 import type { Metrics } from '../../shared/records.ts';
 import { ulog } from '../base/ulog.ts';
-import { type Capability, fields, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
+import { type Capability, fields, type Shell, type ShellWindowContext, siteLife, tell } from '../shell/index.ts';
 import { followChromeMenu, followPageMenu } from './context-menus.ts';
 import { mergeMetrics } from './metrics.ts';
 import { followOutsideLinks, refusesOutsideLink } from './outside-links.ts';
@@ -39,6 +39,12 @@ export const pages: Capability = {
       return { zoomPct: pageZoomPercent(shell) };
     },
     'read-metrics': (context, { views }) => readMetrics(context, views),
+    'pages-at-work': ({ shell, win }) =>
+      siteLife
+        .of(shell)
+        .pagesAtWork()
+        .filter(({ window }) => window === win)
+        .map(({ id }) => id),
   },
   windowOpened: followChromeMenu,
   guestAttached(context, guest) {

@@ -44,16 +44,21 @@ class SiteLife {
     };
   }
 
+  /** Pages of sites with something that ends with the last of them. */
+  pagesAtWork(): Contents[] {
+    return [...this.#sites.values()].flatMap((site) => this.#pagesOf(site));
+  }
+
+  #pagesOf({ identity, origin }: Site): Contents[] {
+    return this.#pages().filter(
+      ({ session, url, destroyed }) => !destroyed && session === identity.session && URL.parse(url)?.origin === origin,
+    );
+  }
+
   #look(): void {
-    const pages = this.#pages();
     for (const [key, site] of this.#sites) {
       for (const document of site.documents) if (document.aborted) site.documents.delete(document);
-      const isOpen =
-        site.documents.size > 0 ||
-        pages.some(
-          ({ session, url, destroyed }) =>
-            !destroyed && session === site.identity.session && URL.parse(url)?.origin === site.origin,
-        );
+      const isOpen = site.documents.size > 0 || this.#pagesOf(site).length > 0;
       site.missed = isOpen ? 0 : site.missed + 1;
       if (site.missed < MISSES && !site.identity.closed.aborted) continue;
       this.#sites.delete(key);

@@ -36,6 +36,8 @@ export const pagesBridge = {
     'read-metrics': request<(pages: { views: { tabId: string; webContentsId: number; live: boolean }[] }) => Metrics>({
       from: everyWindow,
     }),
+    /** Those with programs, servers or sockets that would end with them. */
+    'pages-at-work': request<() => number[]>({ from: everyWindow }),
     'chat-extraction-authorize': unanswered(everyWindow),
     'chat-extraction-preview': unanswered(everyWindow),
   },
