@@ -1,18 +1,23 @@
 import { randomUUID } from 'node:crypto';
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { forget, idsOfUser, sayYes, sh, USER, whyNot } from '../src/main/sandbox/testing/ordinary-user.ts';
 import { startApp } from './harness/app.ts';
-import type { Page } from './harness/page.ts';
+import { startCodeHost } from './harness/code-host.ts';
+import { type Page, until } from './harness/page.ts';
+
+/** A server of tools. */
+const TOOLS = join(import.meta.dirname, '../src/main/mcp/testing/program.mjs');
 
 const ask = (page: Page, channel: string, payload: object) =>
   page.run(`QuibNative.invoke('${channel}', ${JSON.stringify(payload)}).catch(({ message }) => message)`);
+const run = (page: Page, script: string, opts: object) => runProgram(page, ['bash', '-c', script], opts);
 /** What a program has written when it ends. */
-const run = (page: Page, script: string, opts: object) =>
-  page.run(`(async () => {
-    const { id } = await QuibNative.invoke('process.spawn', ${JSON.stringify({ cmd: 'bash', args: ['-c', script], opts })});
+const runProgram = (page: Page, [cmd, ...args]: string[], opts: object) =>
+  page.run<string>(`(async () => {
+    const { id } = await QuibNative.invoke('process.spawn', ${JSON.stringify({ cmd, args, opts })});
     return new Promise((resolve) => {
       let heard = '';
       for (const name of ['stdout', 'stderr'])
@@ -29,16 +34,25 @@ test.skipIf(whyNot !== '')(
     sh(`chmod 755 ${programs}`, 'root');
     const projectId = `e${randomUUID().slice(0, 6)}`;
     const account = `qvt-${projectId}`;
-    const env = { PATH: `${programs}/bin:${process.env.PATH}`, SECRET_OF_USER: 'private' };
+    using codeHost = await startCodeHost(programs);
+    const env = {
+      PATH: `${programs}/bin:${process.env.PATH}`,
+      SECRET_OF_USER: 'private',
+      QUIB_CODE_HOST: codeHost.origin,
+    };
     await using app = await startApp({
       ...{ as: idsOfUser(), env, start: false },
       args: ['--url=https://notes.quibnet.test/'],
     });
+    codeHost.service = app.service;
     try {
       const grants = join(app.home, '.quib-browser/grants.json');
       mkdirSync(dirname(grants));
-      const grant = { fs: 'scoped', process: ['bash', 'node'] };
-      const origins = { 'https://notes.quibnet.test': grant, 'https://quibnet.test': grant };
+      const grant = { fs: 'scoped', process: ['bash', 'git', 'node'] };
+      const origins = {
+        'https://notes.quibnet.test': { ...grant, github: true, mcp: true },
+        'https://quibnet.test': grant,
+      };
       writeFileSync(grants, JSON.stringify({ origins }));
       sh(`chown -R ${USER}: ${app.home}`, 'root');
       await app.start();
@@ -54,6 +68,32 @@ test.skipIf(whyNot !== '')(
       const confined = new RegExp(`^${account}\ntoken\n.*Permission denied$`);
       expect(await run(notes, script, { cwd: 'shop', env: { TOKEN: 'token' } })).toMatch(confined);
       const folder = join(app.home, '.quib-browser/apps/notes.quibnet.test/shop');
+      // The account at the code host is for git alone, and the token stands on no command line.
+      const cloned = runProgram(notes, ['git', 'clone', `${codeHost.origin}/shop.git`, 'clone'], { cwd: 'shop' });
+      const box = await app.question();
+      await codeHost.enter(/[A-Z]{4}-[A-Z]{4}/.exec(await box.text())![0]);
+      expect(await cloned).toBe("Cloning into 'clone'...");
+      expect(codeHost.told).toEqual([]);
+      const whatIsLeft =
+        'cat clone/list; stat -c %U clone/list; echo "$GH_TOKEN$GITHUB_TOKEN"; grep -r code_ .; env | grep code_';
+      expect(await run(notes, whatIsLeft, { cwd: 'shop' })).toBe(`bread\n${account}`);
+
+      const config = {
+        name: 'shop',
+        transport: 'stdio',
+        command: process.execPath,
+        args: [TOOLS, 'well'],
+        cwd: folder,
+      };
+      expect(await ask(notes, 'mcp.addServer', { config })).toEqual({ ok: true });
+      const { content } = (await ask(notes, 'mcp.call', { server: 'shop', tool: 'pid' })) as {
+        content: [{ text: string }];
+      };
+      const pid = content[0].text;
+      expect(sh(`stat -c %U /proc/${pid}`, 'root').output.trim()).toBe(account);
+      await ask(notes, 'mcp.removeServer', { name: 'shop' });
+      await until(() => !existsSync(`/proc/${pid}`), 'the end of the server of tools');
+
       const inTerminal = { cmd: 'bash', args: ['-c', 'id -un > who; tty | cut -c1-8 >> who'], cwd: folder };
       expect(await ask(notes, 'terminal.run', inTerminal)).toMatchObject({ exitCode: 0 });
       expect(readFileSync(join(folder, 'who'), 'utf8')).toBe(`${account}\n/dev/pts\n`);

@@ -135,7 +135,7 @@ export async function startAt(
 /** For programs that something else starts, such as those in a terminal. Null: it is no folder of a project. */
 export async function confineAt(
   shell: Shell,
-  { origin }: Caller,
+  { origin }: Pick<Caller, 'origin'>,
   folder: string,
   argv: readonly string[],
   env: Readonly<Record<string, string>>,

@@ -7,6 +7,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { EmptyResultSchema, ErrorCode, McpError } from '@modelcontextprotocol/sdk/types.js';
 import { z } from 'zod';
 import type { McpServerConfig, McpToolInfo } from '../../shared/calls/apps/mcp.ts';
+import type { ConfinedProgram } from '../sandbox/index.ts';
 import { ProgramTransport } from './program.ts';
 import type { FileOAuthProvider } from './sign-in.ts';
 import { fetchFor } from './web.ts';
@@ -14,10 +15,17 @@ import { fetchFor } from './web.ts';
 export { UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js';
 export { FileOAuthProvider, signInFolder, startLoopback } from './sign-in.ts';
 
+/** Where the program belongs to a project, `confined` starts it there under that project's account. */
 export type PrepareSpawn = (
   command: string,
   args: readonly string[],
-) => Promise<{ command: string; args: readonly string[]; env: Readonly<Record<string, string>> }>;
+  config: McpServerConfig,
+) => Promise<{
+  command: string;
+  args: readonly string[];
+  env: Readonly<Record<string, string>>;
+  confined?: ConfinedProgram | null;
+}>;
 
 const LIST_MS = 60_000;
 const PING_MS = 10_000;
@@ -167,13 +175,11 @@ async function connect(transport: Transport, { connectMs, signal }: Patience): P
   }
 }
 
-async function transportFor(
-  { name, transport, command, args = [], cwd, env = {}, url, headers = {} }: McpServerConfig,
-  { prepareSpawn, provider }: Ways,
-): Promise<Transport> {
+async function transportFor(config: McpServerConfig, { prepareSpawn, provider }: Ways): Promise<Transport> {
+  const { name, transport, command, args = [], cwd, env = {}, url, headers = {} } = config;
   if (transport === 'stdio') {
     if (!command) throw new Error(`MCP server "${name}" has no command`);
-    const prepared = await prepareSpawn(command, args);
+    const { confined = null, ...prepared } = await prepareSpawn(command, args, config);
     const ours = Object.entries(process.env).filter(([key, value]) => value !== undefined && HARMLESS.test(key));
     return new ProgramTransport({
       name,
@@ -181,6 +187,7 @@ async function transportFor(
       args: prepared.args,
       cwd,
       env: { ...(Object.fromEntries(ours) as Record<string, string>), ...prepared.env, ...env },
+      confined,
     });
   }
   if (!url) throw new Error(`MCP server "${name}" has no url`);

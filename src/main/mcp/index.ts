@@ -1,24 +1,25 @@
 /** Servers of tools for the user's own apps. Whoever calls or changes one needs the user's word first: some are programs. */
+import { resolve } from 'node:path';
 import { reaper } from '../base/reaper.ts';
 import type { Caller } from '../calls/index.ts';
-import { requestRights } from '../daemon/index.ts';
+import { confineAt, requestRights } from '../daemon/index.ts';
 import { type AppCalls, type Capability, perShell, type Shell } from '../shell/index.ts';
 import { binariesRoot, bundledEnv, resolveBundledBinary, whenToolReady } from '../tools/index.ts';
 import { MCP_CATALOG } from './catalogue.ts';
 import { McpManager } from './manager.ts';
 
 const managers = perShell(
-  ({ platform: { system } }) =>
+  (shell) =>
     new McpManager({
-      openExternal: (url) => void system.openExternal(url).catch(() => {}), // the answer names the address
-      async prepareSpawn(command, args) {
-        const failure = await whenToolReady(binariesRoot(), command);
+      openExternal: (url) => void shell.platform.system.openExternal(url).catch(() => {}), // the answer names the address
+      async prepareSpawn(name, args, { name: server, cwd = process.cwd(), env }) {
+        const failure = await whenToolReady(binariesRoot(), name);
         if (failure) throw new Error(failure);
-        return {
-          command: resolveBundledBinary(command),
-          args,
-          env: bundledEnv(binariesRoot(), process.env.PATH),
-        };
+        const command = resolveBundledBinary(name);
+        const own = bundledEnv(binariesRoot(), process.env.PATH);
+        const starter = { origin: `tool server "${server}"` }; // it serves all apps
+        const confined = await confineAt(shell, starter, resolve(cwd), [command, ...args], { ...own, ...env });
+        return { command, args, env: own, confined };
       },
     }),
 );

@@ -3,6 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { type JSONRPCMessage, JSONRPCMessageSchema } from '@modelcontextprotocol/sdk/types.js';
 import { type Child, startChild } from '../base/children.ts';
+import type { ConfinedProgram } from '../sandbox/index.ts';
 import { fairly } from './fairly.ts';
 
 export type ProgramOptions = {
@@ -11,6 +12,8 @@ export type ProgramOptions = {
   args: readonly string[];
   cwd?: string | undefined;
   env: Readonly<Record<string, string>>;
+  /** Starts it under another account. */
+  confined?: ConfinedProgram | null;
 };
 
 const LONGEST_LINE = 64 * 1024 * 1024;
@@ -39,8 +42,16 @@ export class ProgramTransport implements Transport {
   }
 
   async start(): Promise<void> {
-    const { name, command, args, cwd, env } = this.#options;
-    const child = startChild(command, args, { label: `mcp:${name}`, env, replaceEnv: true, ...(cwd && { cwd }) });
+    const { name, command, args, cwd, env, confined } = this.#options;
+    const [program = command, ...given] = confined?.argv ?? [command, ...args];
+    const child = startChild(program, given, {
+      label: `mcp:${name}`,
+      env: confined?.env ?? env,
+      replaceEnv: true,
+      killCmd: confined?.killCmd,
+      ...(cwd && { cwd }),
+    });
+    if (confined) void child.ended.then(confined.ended);
     this.#child = child;
     if (child.pid === null) {
       const { error } = await child.exited;
