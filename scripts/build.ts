@@ -9,6 +9,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import { basename, join } from 'node:path';
@@ -16,7 +17,7 @@ import react from '@vitejs/plugin-react';
 import { build, type InlineConfig, type Plugin } from 'vite';
 import { drawIcon } from './icon.ts';
 import { root } from './setup.mjs';
-import { fingerprint, needsBuild, stamp } from './sources.mjs';
+import { fingerprint, needsBuild, projectInputs, projectStamp, stamp } from './sources.mjs';
 
 const dist = join(root, 'dist');
 const pageScripts = 'src/guest/scripts';
@@ -84,6 +85,31 @@ export function setMode(development = false): () => void {
   };
 }
 
+/** The program for projects: its window's page, and itself. The scripts for pages are those of the browser. */
+export async function buildProjectIfNeeded(): Promise<void> {
+  await buildIfNeeded();
+  if (!needsBuild(projectStamp, projectInputs)) return;
+  const built = fingerprint(projectInputs);
+  const restoreMode = setMode();
+  const [aside, place] = [join(dist, `.project-${process.pid}`), join(dist, 'project')];
+  mkdirSync(aside, { recursive: true });
+  try {
+    await Promise.all([
+      build(chromePage(join(aside, 'chrome'), false, 'src/project/window')),
+      build(script('src/project/window/bridge.ts', 'bridge-script', join(aside, 'bridge'), false)),
+      build(mainProcess(join(aside, 'app'), false, ['src/project/app/start.ts'], '')),
+    ]);
+    renameSync(join(aside, 'bridge/bridge-script.js'), join(aside, 'bridge-script.js'));
+    for (const name of ['pages', 'windows']) symlinkSync(`../${name}`, join(aside, name));
+    rmSync(place, { recursive: true, force: true });
+    renameSync(aside, place);
+    writeFileSync(projectStamp, built);
+  } finally {
+    restoreMode();
+    rmSync(aside, { recursive: true, force: true });
+  }
+}
+
 /** Its markup, style and script, side by side under its name. */
 export async function buildWindow(name: string, outDir: string, development = false): Promise<void> {
   await build(script(join(windows, name, 'page.ts'), name, outDir, development));
@@ -101,10 +127,10 @@ async function buildOlderSidebar(outDir: string, development: boolean): Promise<
   writeFileSync(join(outDir, 'sidebar-html.js'), `export const SIDEBAR_HTML = ${text};\n`);
 }
 
-function chromePage(outDir: string, development: boolean): InlineConfig {
+function chromePage(outDir: string, development: boolean, folder = 'src/chrome'): InlineConfig {
   return {
     ...common(development),
-    root: join(root, 'src/chrome'),
+    root: join(root, folder),
     publicDir: false,
     base: '/',
     plugins: [react(), installable()],
@@ -116,7 +142,7 @@ function chromePage(outDir: string, development: boolean): InlineConfig {
       modulePreload: false,
       cssCodeSplit: false,
       rollupOptions: {
-        input: [join(root, 'src/chrome/chrome.html'), ...modules.map((file) => join(root, pageModules, file))],
+        input: [join(root, folder, 'chrome.html'), ...modules.map((file) => join(root, pageModules, file))],
         preserveEntrySignatures: 'exports-only',
         output: {
           entryFileNames: ({ name }) => (modules.includes(`${name}.ts`) ? '[name].js' : 'assets/[name]-[hash].js'),
@@ -147,7 +173,14 @@ function script(entry: string, name: string, outDir: string, development: boolea
   };
 }
 
-function mainProcess(outDir: string, development: boolean): InlineConfig {
+function mainProcess(
+  outDir: string,
+  development: boolean,
+  // All but the first one are threads.
+  entries = ['src/main/app/start.ts', ...globSync('src/main/*/*.thread.ts', { cwd: root })],
+  /** As deep below the project as the sources, which look for things beside and above them. */
+  folder = 'app/',
+): InlineConfig {
   const styles = 'src/platform/chromium/small-window.css';
   return {
     ...common(development),
@@ -159,7 +192,7 @@ function mainProcess(outDir: string, development: boolean): InlineConfig {
         generateBundle() {
           this.emitFile({
             type: 'asset',
-            fileName: `app/${basename(styles)}`,
+            fileName: folder + basename(styles),
             source: readFileSync(join(root, styles)),
           });
         },
@@ -171,11 +204,9 @@ function mainProcess(outDir: string, development: boolean): InlineConfig {
       outDir,
       ssr: true,
       minify: false, // its errors are read by people
-      // As deep below the project as the sources, which look for things beside and above them.
       rollupOptions: {
-        // All but the first one are threads.
-        input: [join(root, 'src/main/app/start.ts'), ...globSync(join(root, 'src/main/*/*.thread.ts'))],
-        output: { format: 'cjs', entryFileNames: 'app/[name].cjs', chunkFileNames: 'app/[name].cjs' },
+        input: entries.map((entry) => join(root, entry)),
+        output: { format: 'cjs', entryFileNames: `${folder}[name].cjs`, chunkFileNames: `${folder}[name].cjs` },
       },
     },
   };
@@ -267,4 +298,7 @@ function installable(): Plugin {
   };
 }
 
-if (import.meta.main) await buildAll({ development: process.argv.includes('--development') });
+if (import.meta.main) {
+  if (process.argv.includes('--project')) await buildProjectIfNeeded();
+  else await buildAll({ development: process.argv.includes('--development') });
+}

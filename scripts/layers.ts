@@ -15,6 +15,8 @@ const MAY: Record<string, readonly string[]> = {
   'src/main': ['src/platform', 'src/shared', 'src/windows'],
   // A program of its own.
   'src/project': ['src/shared', 'src/platform'],
+  'src/project/app': ['src/project', 'src/main', 'src/main/app', 'src/platform', 'src/shared'],
+  'src/project/window': ['src/project', 'src/chrome', 'src/shared'],
   // Only the start knows which engine it is.
   'src/main/app': ['src/main', 'src/platform', 'src/platform/chromium', 'src/shared', 'src/windows'],
 };

@@ -17,9 +17,13 @@ const inputs = [
   'package-lock.json',
 ];
 
-export const needsBuild = () => {
+/** The program for projects stands on the same pages, and is built when somebody starts it. */
+export const projectStamp = join(root, 'dist/project-stamp');
+export const projectInputs = [...inputs, 'src/project'];
+
+export const needsBuild = (note = stamp, paths = inputs) => {
   try {
-    return readFileSync(stamp, 'utf8') !== fingerprint();
+    return readFileSync(note, 'utf8') !== fingerprint(paths);
   } catch {
     return true;
   }

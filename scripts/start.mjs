@@ -1,7 +1,9 @@
 // npm start [-- --headless --capture=FILE --url=ADDRESS …]: installs what is missing, builds what changed, opens the browser.
+// npm run project [-- FOLDER]: the same for the windows in which people build their apps.
 import { installChromium, installPackages, main, Missing, runFile } from './setup.mjs';
 
-const args = process.argv.slice(2);
+const isProject = process.argv[2] === '--project';
+const args = process.argv.slice(isProject ? 3 : 2);
 await main(async () => {
   installPackages();
   installChromium();
@@ -20,6 +22,10 @@ await main(async () => {
       'scripts/dev.ts',
       args.filter((arg) => arg !== '--dev'),
     );
+  if (isProject) {
+    const code = await runFile('scripts/build.ts', ['--project']);
+    return code === 0 ? runFile('src/project/app/main.mjs', args) : code;
+  }
   const { needsBuild } = await import('./sources.mjs');
   if (needsBuild()) {
     const code = await runFile('scripts/build.ts');

@@ -30,6 +30,8 @@ export type AppOptions = {
   sites?: Parameters<typeof startSites>[0];
   /** Another device: it has the service and the sites of this one, which must end after it. */
   beside?: App;
+  /** The program for projects, which has a data folder of its own. */
+  project?: boolean;
 };
 
 const WATCHER = 'e2e-watcher';
@@ -42,7 +44,7 @@ export async function startApp(options: AppOptions = {}): Promise<App> {
     : await Promise.all([startService({ keepsRequests: true, releases: options.releases }), startSites(options.sites)]);
   const app = new App(options, service, sites);
   try {
-    if (!options.firstStart) await copyProfile(join(app.userData, 'engine'), prepareProfile);
+    if (!options.firstStart && !options.project) await copyProfile(join(app.userData, 'engine'), prepareProfile);
     if (options.start !== false) await app.start();
     return app;
   } catch (error) {
@@ -60,7 +62,7 @@ async function prepareProfile(keep: (folder: string) => void): Promise<void> {
 
 export class App implements AsyncDisposable {
   readonly home = mkdtempSync(join(tmpdir(), 'quib-e2e-'));
-  readonly userData = join(this.home, 'data');
+  readonly userData: string;
   readonly downloads = join(this.home, 'Downloads');
   readonly service: Service;
   readonly sites: Sites;
@@ -79,7 +81,9 @@ export class App implements AsyncDisposable {
     this.#options = options;
     this.service = service;
     this.sites = sites;
-    const { person = 'Ada' } = options;
+    const { person = 'Ada', project = false } = options;
+    if (project) this.program = [node, join(root, 'src/project/app/main.mjs')];
+    this.userData = join(this.home, project ? 'data-project' : 'data');
     this.#token = person === null ? '' : service.signIn(person);
     mkdirSync(this.downloads, { recursive: true });
     mkdirSync(this.userData);
@@ -116,7 +120,7 @@ export class App implements AsyncDisposable {
         XDG_CACHE_HOME: join(this.home, '.cache'),
         XDG_DATA_HOME: join(this.home, '.local/share'),
         QUIB_HOME: this.home,
-        QUIB_USER_DATA: this.userData,
+        QUIB_USER_DATA: join(this.home, 'data'),
         QUIB_DOWNLOADS: this.downloads,
         QUIB_LOCAL_HOSTS: JSON.stringify([this.service.host, ...this.sites.hosts]),
         QUIB_TEST_AUTH_TOKEN: this.#token,
@@ -160,7 +164,7 @@ export class App implements AsyncDisposable {
   async window(index = 0): Promise<Page> {
     const target = await until(async () => (await this.windows())[index], `window ${index + 1}`);
     const page = await this.#page(target!);
-    await page.until("!!document.querySelector('#root:not([data-bridge-state]) > *')"); // drawn, and connected to the main process
+    await page.until("!!document.querySelector('#root:not([data-bridge-state]) > *, #message')"); // drawn, and connected to the main process
     return page;
   }
 

@@ -1,7 +1,8 @@
 /** What the project apps call on the window around them. Each member is one call; what has no answer rejects. */
 import type { QuibHost } from '../shared/quib-host.ts';
 
-export function offerWindowApi({ invoke, on }: QuibHost): void {
+/** `hasWindow`: the page has a window for itself, and may do with it what people do. */
+export function offerWindowApi({ invoke, on }: QuibHost, { hasWindow = false } = {}): void {
   const call =
     (channel: string, ...names: string[]) =>
     (...given: unknown[]) =>
@@ -19,7 +20,30 @@ export function offerWindowApi({ invoke, on }: QuibHost): void {
       if (event === name) callback(...(Array.isArray(data) ? data : [data]));
     });
   const invokeMenu = call('menu-action-invoke', 'id');
+  const window = {
+    showOpenDialog: call('dialog:openDirectory'),
+    revealInFolder: call('reveal-in-folder', 'path'),
+    openProjectInNewWindow: call('open-project-in-new-window', 'path'),
+    getAppVersion: call('get-app-version'),
+    setZoomLevel: call('set-zoom-level', 'level'),
+    getZoomLevel: call('get-zoom-level'),
+    onZoomLevelChange: listen('zoom-level-changed'),
+    minimizeWindow: call('window-minimize'),
+    toggleMaximizeWindow: call('window-maximize-toggle'),
+    closeWindow: call('window-close'),
+    isWindowMaximized: call('window-is-maximized'),
+    onWindowMaximizedChange: listen('window-maximized-changed'),
+    toggleFullScreenWindow: call('window-fullscreen-toggle'),
+    isWindowFullScreen: call('window-is-fullscreen'),
+    onFullScreenChange: listen('window-fullscreen-changed'),
+    onUpdateStatus: listen('update-status'),
+    getUpdateStatus: call('get-update-status'),
+    checkForUpdates: call('check-for-updates'),
+    downloadUpdate: call('download-update'),
+    installUpdate: call('install-update'),
+  };
   const api = {
+    ...(hasWindow && window),
     onMenuAction: listen('menu-action'),
     onStartupProgress: listen('startup-progress'),
     onBinariesProgress: listen('binaries-progress'),
@@ -46,5 +70,5 @@ export function offerWindowApi({ invoke, on }: QuibHost): void {
     }),
     github: Object.freeze({ openLoginWindow: call('github:open-login-window', 'authorizeUrl') }),
   };
-  Object.defineProperty(window, 'electronAPI', { value: Object.freeze(api), enumerable: true });
+  Object.defineProperty(globalThis, 'electronAPI', { value: Object.freeze(api), enumerable: true });
 }

@@ -34,12 +34,13 @@ export interface UnseenPage {
 /** All its pages have the same cookies, which end with it. It shows no boxes, opens no windows and keeps no downloads. */
 export interface UnseenBrowser {
   readonly ended: Promise<string>;
-  open(): Promise<UnseenPage>;
+  /** `apart`: with cookies and storage of its own, which end with it. */
+  open(options?: { width: number; height: number; apart: boolean }): Promise<UnseenPage>;
   cookies(): Promise<Cookie[]>;
   /** One that has expired takes the old one away. */
   setCookies(cookies: CookieToSet[]): Promise<void>;
   stop(): Promise<void>;
 }
 
-/** `proxy` is the port on this machine through which everything goes. */
-export type OpenUnseen = (options: { proxy: number }) => Promise<UnseenBrowser>;
+/** `proxy` is the port on this machine through which everything goes; null: its pages go where they like, this machine included. */
+export type OpenUnseen = (options: { proxy: number | null }) => Promise<UnseenBrowser>;

@@ -21,13 +21,15 @@ export interface PageScripts {
    * Before their first script, in the world that only our scripts share. The chrome page has it too. `doors` are for our scripts in
    * other worlds.
    */
-  'every-page': (facts: { trust: Trust; doors: Doors }) => void;
+  'every-page': (facts: { trust: Trust; doors: Doors; shortcuts: boolean }) => void;
   /** Before their first script, in their own world: what the engine refuses to embedded pages. */
   'stand-ins': (door: string) => void;
   /** In the pages of the user's own apps: the way to what only the browser can do, and the passkeys behind it. */
   'trusted-page': (place: Place, trust: Trust, hasPosition: boolean) => void;
   /** There too, in the world that only our scripts share: a socket to the main process once there is much to say. */
   lane: () => void;
+  /** In the client that a window for projects shows, likewise. */
+  'project-client': (place: Place) => void;
   /** In the pages of all other sites, where the operating system has passkeys. */
   'system-passkeys': (place: Place, trust: Trust) => void;
   /** In the world apart of an extension's content scripts. */

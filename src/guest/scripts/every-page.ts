@@ -24,12 +24,12 @@ import { styleScrollbars } from '../scrollbars.ts';
 import { suggestFromLists } from '../suggestions.ts';
 import { replaceTypedWords } from '../typed-word.ts';
 
-const run: PageScripts['every-page'] = ({ trust, doors }) => {
+const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   hideName();
   keepListeners();
   const voice = installHost();
   const inChromePage = location.protocol === 'isolated-app:';
-  reportInput({ shortcuts: !inChromePage });
+  reportInput({ shortcuts: shortcuts && !inChromePage });
   reportContextMenu();
   replaceTypedWords();
   if (!inChromePage) {

@@ -1,6 +1,6 @@
 /** The code host's own sign-in, in the storage of providers' pages, which are signed in by it as well. */
-import type { Contents, Session, Window } from '../../platform/index.ts';
-import type { Shell } from '../shell/index.ts';
+import type { Contents, Platform, Session, Window } from '../../platform/index.ts';
+import type { Settings } from '../../shared/settings.ts';
 
 /** Nobody has to listen there. */
 const CALLBACK = '*://127.0.0.1*/github/callback*';
@@ -10,7 +10,7 @@ const ABORTED = -3;
 
 /** Resolves when the sign-in page has loaded. That somebody has signed in, the app learns elsewhere. */
 export async function openLoginWindow(
-  { platform, settings }: Shell,
+  { platform, settings }: { platform: Platform; settings: Settings },
   session: Session,
   address: unknown,
   parent: Window | null,

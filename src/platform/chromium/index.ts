@@ -53,6 +53,8 @@ export type ChromiumOptions = HeadStartOptions & {
   /** The engine with these options, when it was started already. */
   ahead?: HeadStart;
   theme?: () => 'light' | 'dark';
+  /** Whether the browser's keys are kept from pages. A program with other windows leaves them all to its page. */
+  shortcuts?: boolean;
   /** Seals the sign-in cookie on disk. Asked for when it is needed, since the keyring takes a while to open. */
   secrets?: () => Secrets | null;
   storedFile(path: string): StoredFile;
@@ -114,7 +116,11 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       }
     },
   });
-  pages.guestScript = scriptText('every-page', { trust: trustOf(settings), doors });
+  pages.guestScript = scriptText('every-page', {
+    trust: trustOf(settings),
+    doors,
+    shortcuts: options.shortcuts ?? true,
+  });
   serveScreenShares(channels);
   servePermissionStates(channels);
   servePointerLocks(channels);

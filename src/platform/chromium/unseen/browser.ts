@@ -19,7 +19,7 @@ export type UnseenOptions = {
   /** A folder that is its own and goes with it. */
   profile: string;
   program?: string | undefined;
-  proxy: number;
+  proxy: number | null;
   /** What the user's own pages say; an engine without windows would say that it has none. */
   userAgent: string;
   /** Base64 SHA-256 of public keys whose certificates need no authority. */
@@ -50,8 +50,7 @@ export async function startUnseen(options: UnseenOptions): Promise<UnseenBrowser
       // Everything else goes through the proxy.
       '--webrtc-ip-handling-policy=disable_non_proxied_udp',
       '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
-      `--proxy-server=http://127.0.0.1:${proxy}`,
-      '--proxy-bypass-list=<-loopback>',
+      ...(proxy === null ? [] : [`--proxy-server=http://127.0.0.1:${proxy}`, '--proxy-bypass-list=<-loopback>']),
       '--enable-features=GlobalPrivacyControl,GlobalPrivacyControlForce', // as in the user's own pages
       '--disable-features=HardwareMediaKeyHandling,GlobalMediaControls,MediaRouter', // the user's keys are not for it
       '--password-store=basic', // nor is the keyring
@@ -84,20 +83,33 @@ export async function startUnseen(options: UnseenOptions): Promise<UnseenBrowser
     for (const page of pages.values()) page.close();
     return rm(profile, { recursive: true, force: true, maxRetries: 5 }).catch(() => {}); // the next start tries again
   });
-  const { browserContextId } = await connection.send('Target.createBrowserContext', {
-    proxyServer: `http://127.0.0.1:${proxy}`,
-    proxyBypassList: '<-loopback>',
-  });
+  const newContext = async () => {
+    const { browserContextId } = await connection.send(
+      'Target.createBrowserContext',
+      proxy === null ? {} : { proxyServer: `http://127.0.0.1:${proxy}`, proxyBypassList: '<-loopback>' },
+    );
+    void connection.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId });
+    return browserContextId as string;
+  };
+  const browserContextId = await newContext();
   connection.listen('', (method, params) => heard(connection, pages, method, params));
-  void connection.send('Browser.setDownloadBehavior', { behavior: 'deny', browserContextId });
   void connection.send('Target.setDiscoverTargets', { discover: true });
 
   return {
     ended,
-    async open(): Promise<UnseenPage> {
-      const { targetId } = await connection.send('Target.createTarget', { url: 'about:blank', browserContextId });
+    async open({ apart, ...size } = { width: 1280, height: 800, apart: false }): Promise<UnseenPage> {
+      const own = apart ? await newContext() : browserContextId;
+      const { targetId } = await connection.send('Target.createTarget', {
+        url: 'about:blank',
+        browserContextId: own,
+      });
       const { sessionId } = await connection.send('Target.attachToTarget', { targetId, flatten: true });
-      const page = new EnginePage(connection, { targetId, sessionId }, scriptText);
+      const page = new EnginePage(connection, { targetId, sessionId }, size, scriptText);
+      if (apart)
+        page.gone.addEventListener(
+          'abort',
+          () => void connection.send('Target.disposeBrowserContext', { browserContextId: own }),
+        );
       pages.set(targetId, page);
       return page;
     },

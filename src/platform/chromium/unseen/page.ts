@@ -4,8 +4,6 @@ import { UnseenLoadError, type UnseenPage } from '../../unseen.ts';
 import type { Connection, Fields } from '../connection.ts';
 import type { ScriptText } from '../page-scripts.ts';
 
-const SIZE = { width: 1280, height: 800 };
-
 export class EnginePage implements UnseenPage {
   readonly #connection: Connection;
   readonly #target: { targetId: string; sessionId: string };
@@ -15,13 +13,18 @@ export class EnginePage implements UnseenPage {
   #isLoading = false;
   #settled: (() => void)[] = [];
 
-  constructor(connection: Connection, target: { targetId: string; sessionId: string }, scriptText: ScriptText) {
+  constructor(
+    connection: Connection,
+    target: { targetId: string; sessionId: string },
+    size: { width: number; height: number },
+    scriptText: ScriptText,
+  ) {
     this.#connection = connection;
     this.#target = target;
     this.#scriptText = scriptText;
     connection.listen(target.sessionId, (method, params) => this.#heard(method, params));
     void this.#send('Page.enable');
-    void this.#send('Emulation.setDeviceMetricsOverride', { ...SIZE, deviceScaleFactor: 1, mobile: false });
+    void this.#send('Emulation.setDeviceMetricsOverride', { ...size, deviceScaleFactor: 1, mobile: false });
   }
 
   async address(): Promise<{ url: string; title: string }> {

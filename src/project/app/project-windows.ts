@@ -1,0 +1,254 @@
+/** The windows in which people work on projects. All show the client that one sidecar serves, and say what they wait for until it does. */
+import { appendFile, mkdirSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { isServiceOrigin, type Settings } from '../../shared/settings.ts';
+import { log } from '../../main/base/ulog.ts';
+import type { Contents, Platform, Window } from '../../platform/index.ts';
+import { STATE_CHANNEL, type WindowState, type WindowWish } from '../window-wire.ts';
+import { clampZoom, readLooks, stepZoomLevel, THEME_PALETTES, zoomFactor } from './looks.ts';
+import type { StartupProgress } from './sidecar.ts';
+import { keepWindowPlace, loadWindowPlace } from './window-place.ts';
+
+export type CreateWindowOptions = {
+  /** A tab was torn out: the window opens beside the one that it was in. */
+  fromTearOut?: boolean;
+  /** Told to the client in its address. */
+  initialUrlParams?: Record<string, string>;
+};
+
+export type ProjectWindow = {
+  readonly window: Window;
+  /** The client, once the window shows it. */
+  page: Contents | null;
+  state: WindowState;
+  /** How the client is asked for, without the sidecar's port. */
+  readonly query: string;
+  zoom: number;
+};
+
+type Parts = {
+  platform: Platform;
+  settings: Settings;
+  /** Folder of the user's files that client and windows share. */
+  folder: string;
+  /** Where the sidecar serves the client. Rejects with what the user should read. */
+  sidecar(): Promise<number>;
+  tell(one: ProjectWindow, event: string, data: unknown): void;
+  /** Whatever else a client needs that has just come. */
+  clientCame(one: ProjectWindow, page: Contents): void;
+  isQuitting(): boolean;
+  allClosed(): void;
+};
+
+const SIZE = { width: 1400, height: 900 };
+const TORN_BY = 40;
+/** For a client that has loaded but does not say that it has painted. */
+const PAINT_MS = 250;
+const LONGEST_PAINT_MS = 8000;
+const ABORTED = -3;
+
+export class ProjectWindows {
+  readonly #parts: Parts;
+  readonly #windows = new Map<number, ProjectWindow>();
+  /** For pages that have just painted. */
+  readonly #painted = new WeakMap<Contents, () => void>();
+  /** The first window of a launch has nothing to skip. */
+  #isFirst = true;
+
+  constructor(parts: Parts) {
+    this.#parts = parts;
+    parts.platform.contents.on('created', (page) => {
+      const one = page.kind === 'guest' && page.window ? this.#windows.get(page.window.id) : undefined;
+      if (one) this.#clientCame(one, page);
+    });
+  }
+
+  all(): ProjectWindow[] {
+    return [...this.#windows.values()];
+  }
+  /** The one in front, or the oldest. */
+  front(): ProjectWindow | undefined {
+    return this.all().find(({ window }) => window.focused) ?? this.all()[0];
+  }
+  ofPage(page: Contents): ProjectWindow | undefined {
+    return this.all().find((one) => one.page === page);
+  }
+  ofWindow(window: Window | null): ProjectWindow | undefined {
+    return window ? this.#windows.get(window.id) : undefined;
+  }
+
+  open({ fromTearOut = false, initialUrlParams = {} }: CreateWindowOptions = {}): ProjectWindow {
+    const { platform, folder, isQuitting, allClosed } = this.#parts;
+    const file = join(folder, 'window-state.json');
+    const torn = fromTearOut ? this.front()?.window.normalBounds : undefined;
+    const place = loadWindowPlace(file, platform.displays.all());
+    const { theme, zoom } = readLooks(join(folder, 'settings.json'), platform.theme.dark);
+    const palette = THEME_PALETTES[theme];
+    const window = platform.windows.openShell({
+      session: platform.sessions.default,
+      identity: {},
+      bounds: torn ? { ...torn, x: torn.x + TORN_BY, y: torn.y + TORN_BY } : place ? boundsOf(place) : SIZE,
+      background: () => palette.bgPrimary,
+      maxLive: '',
+    });
+    const query = new URLSearchParams({ theme, windowId: String(window.id) });
+    if (!this.#isFirst) query.set('skipSplash', '1');
+    for (const [name, value] of Object.entries(initialUrlParams)) query.set(name, value);
+    const one: ProjectWindow = {
+      window,
+      page: null,
+      query: query.toString(),
+      zoom,
+      state: {
+        palette,
+        dark: theme === 'dark' || theme === 'vim',
+        message: 'Starting…',
+        problem: '',
+        url: '',
+        painted: false,
+      },
+    };
+    this.#isFirst = false;
+    // From now on, so that one which is closed while it waits lets everything go as well.
+    this.#windows.set(window.id, one);
+    window.once('closed', () => {
+      this.#windows.delete(window.id);
+      if (this.#windows.size === 0) allClosed();
+    });
+    const { tell } = this.#parts;
+    for (const event of ['maximize', 'unmaximize'] as const)
+      window.on(event, () => tell(one, 'window-maximized-changed', window.maximized));
+    for (const event of ['enter-full-screen', 'leave-full-screen'] as const)
+      window.on(event, () => tell(one, 'window-fullscreen-changed', window.fullscreen));
+    const isFullScreen = !torn && place?.isFullScreen === true;
+    if (isFullScreen) window.setFullscreen(true);
+    else if (!torn && (place?.isMaximized ?? true)) window.maximize();
+    keepWindowPlace(file, window, { fullscreen: isFullScreen, isQuitting });
+    window.show();
+    void this.connect(one);
+    return one;
+  }
+
+  /** Leads the window to the client, or says why there is none. */
+  async connect(one: ProjectWindow): Promise<void> {
+    this.#show(one, { problem: '', message: one.state.message || 'Starting…' });
+    try {
+      const port = await this.#parts.sidecar();
+      if (one.window.destroyed) return;
+      const url = `http://localhost:${port}/?${one.query}`;
+      if (one.page && !one.page.destroyed) void one.page.load(url).catch(() => {}); // it has just gone
+      this.#show(one, { url, message: 'Opening…' });
+    } catch (error) {
+      this.failed(one, (error as Error).message);
+    }
+  }
+
+  progress({ message }: StartupProgress): void {
+    for (const one of this.all()) if (!one.state.painted) this.#show(one, { message });
+  }
+
+  failed(one: ProjectWindow, problem: string): void {
+    this.#show(one, { problem, painted: false });
+  }
+
+  /** The sidecar serves the same pages elsewhere. */
+  moveTo(port: number): void {
+    for (const one of this.all()) {
+      const url = URL.parse(one.page?.url || one.state.url);
+      if (!url) continue;
+      url.port = String(port);
+      if (one.page) void one.page.load(url.href).catch(() => {}); // it has just gone
+      this.#show(one, { url: url.href, problem: '' });
+    }
+  }
+
+  wished(one: ProjectWindow, wish: WindowWish): void {
+    const { window } = one;
+    if (wish === 'ready') this.#show(one, {});
+    if (wish === 'again') void this.connect(one);
+    if (wish === 'minimize') window.minimize();
+    if (wish === 'maximize') this.toggleMaximized(one);
+    if (wish === 'close') window.close();
+  }
+
+  toggleMaximized({ window }: ProjectWindow): boolean {
+    const { maximized } = window;
+    if (maximized) window.unmaximize();
+    else window.maximize();
+    return !maximized;
+  }
+
+  toggleFullscreen({ window }: ProjectWindow): boolean {
+    const { fullscreen } = window;
+    window.setFullscreen(!fullscreen);
+    return !fullscreen;
+  }
+
+  setZoom(one: ProjectWindow, level: unknown): void {
+    one.zoom = clampZoom(level);
+    one.page?.setZoom(zoomFactor(one.zoom));
+    this.#parts.tell(one, 'zoom-level-changed', one.zoom);
+  }
+
+  stepZoom(one: ProjectWindow, direction: 1 | -1): void {
+    this.setZoom(one, stepZoomLevel(one.zoom, direction));
+  }
+
+  /** The client has drawn its first screen. */
+  signalSpaReady(page: Contents): void {
+    this.#painted.get(page)?.();
+  }
+
+  #clientCame(one: ProjectWindow, page: Contents): void {
+    const { clientCame } = this.#parts;
+    one.page = page;
+    page.once('destroyed', () => {
+      if (one.page === page) one.page = null;
+    });
+    const paint = () => {
+      clearTimeout(late);
+      if (one.page === page && !one.state.painted && !one.state.problem) this.#show(one, { painted: true });
+    };
+    const late = setTimeout(() => {
+      log('[window-manager] spa-ready timeout — showing main window anyway');
+      paint();
+    }, LONGEST_PAINT_MS).unref();
+    this.#painted.set(page, paint);
+    page.on('finished-load', () => {
+      if (one.zoom) this.setZoom(one, one.zoom); // a new document has the usual size
+      setTimeout(paint, PAINT_MS).unref();
+    });
+    page.on('failed-load', ({ mainFrame, code, description }) => {
+      if (mainFrame && code !== ABORTED) this.failed(one, `The client did not load: ${description}`);
+    });
+    page.on('gone', () => this.failed(one, 'The client has crashed.'));
+    page.on('console', ({ level, text, source, line }) => {
+      const place = source && ` (${basename(URL.parse(source)?.pathname ?? source)}${line ? `:${line}` : ''})`;
+      this.#keepLine(`[${new Date().toISOString()}] [${level}] ${text}${place}`);
+    });
+    page.setOpenPolicy(({ url }) => {
+      const { protocol, hostname } = URL.parse(url) ?? {};
+      if (isServiceOrigin(url, this.#parts.settings) || ['127.0.0.1', 'localhost'].includes(hostname ?? ''))
+        return 'popup';
+      if (/^https?:$/.test(protocol ?? '')) void this.#parts.platform.system.openExternal(url).catch(() => {});
+      return 'deny';
+    });
+    clientCame(one, page);
+  }
+
+  /** What the client says on its console, for whoever has to find out later what went wrong. */
+  #keepLine(line: string): void {
+    const folder = join(this.#parts.folder, 'logs');
+    mkdirSync(folder, { recursive: true });
+    const file = join(folder, `renderer-${new Date().toISOString().slice(0, 10)}.log`);
+    appendFile(file, `${line}\n`, { mode: 0o600 }, () => {}); // a full disk must not stop anybody's work
+  }
+
+  #show(one: ProjectWindow, news: Partial<WindowState>): void {
+    Object.assign(one.state, news);
+    void one.window.contents.send(STATE_CHANNEL, one.state);
+  }
+}
+
+const boundsOf = ({ isMaximized: _m, isFullScreen: _f, ...bounds }: NonNullable<ReturnType<typeof loadWindowPlace>>) =>
+  bounds;

@@ -1,0 +1,51 @@
+/** The tokens that providers gave, sealed one by one with the system's keyring. The client and the sidecar share them. */
+import { readJson, writeJsonAtomic } from '../../main/base/files.ts';
+import type { Secrets } from '../../platform/index.ts';
+
+type Sealed = Record<string, string>;
+
+export class PublishSecrets {
+  readonly #file: string;
+  readonly #keyring: Secrets;
+
+  constructor(file: string, keyring: Secrets) {
+    this.#file = file;
+    this.#keyring = keyring;
+  }
+
+  get(key: string): string | null {
+    const sealed = this.#read()[key];
+    return sealed === undefined ? null : this.#keyring.decrypt(Buffer.from(sealed, 'base64'));
+  }
+
+  set(key: string, value: string): void {
+    this.#write({ ...this.#read(), [key]: Buffer.from(this.#keyring.encrypt(value)).toString('base64') });
+  }
+
+  clear(key: string): void {
+    const { [key]: _gone, ...rest } = this.#read();
+    this.#write(rest);
+  }
+
+  keys(): string[] {
+    return Object.keys(this.#read());
+  }
+
+  clearAll(): void {
+    this.#read(); // without a keyring nothing is touched
+    this.#write({});
+  }
+
+  #read(): Sealed {
+    if (!this.#keyring.available) throw new Error('Without the system’s keyring no secret can be kept.');
+    const stored = readJson(this.#file, (value) =>
+      value && typeof value === 'object' && !Array.isArray(value) ? (value as Sealed) : null,
+    );
+    // A key may be called like something that every object has.
+    return Object.assign(Object.create(null) as Sealed, stored);
+  }
+
+  #write(sealed: Sealed): void {
+    writeJsonAtomic(this.#file, sealed, { secret: true, precious: true });
+  }
+}

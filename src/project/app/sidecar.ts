@@ -1,0 +1,225 @@
+/**
+ * The server behind the client: one child process for all windows. The first window starts it and the last one ends it; when it
+ * crashes it comes back.
+ */
+import { createServer, type AddressInfo } from 'node:net';
+import { dirname, join } from 'node:path';
+import { existsSync } from 'node:fs';
+import { createInterface } from 'node:readline';
+import type { Readable } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
+import { type Child, startChild } from '../../main/base/children.ts';
+import { log } from '../../main/base/ulog.ts';
+
+export type StartupProgress = { stage: string; message: string };
+
+type Parts = {
+  /** Its first script. */
+  entry: string;
+  /** Where it finds what only we can do, and what it shows there to be let in. */
+  ipc: { port: number; token: string };
+  isLocal: boolean;
+  /** While the program ends nothing comes back. */
+  isEnding(): boolean;
+  /** While it starts. */
+  tell(progress: StartupProgress): void;
+  /** It has crashed and is back, at another port. */
+  cameBack(port: number): void;
+  /** It has crashed and does not come back by itself. */
+  gaveUp(problem: string): void;
+  /** A sign-in that it has sent the user out for is done. */
+  signedIn(): void;
+};
+type Running = { child: Child; port: number };
+type Waits = Partial<typeof WAITS>;
+
+/** In their order: the first that fits counts. */
+const STAGES: [words: RegExp, stage: string, message: string][] = [
+  [/PostgreSQL/, 'postgres', 'Downloading local database (one-time, ~80 MB)…'],
+  [/NATS/, 'nats', 'Downloading message bus…'],
+  [/binaries\.ensure|Binary downloads/, 'binaries', 'Downloading runtime binaries…'],
+  [/uv pip|python|embedding/, 'python', 'Installing Python toolchain…'],
+  [/server\.start/, 'server', 'Starting server…'],
+  [/Server running|listening|[sS][tT][aA][rR][tT][eE][dD]/, 'ready', 'Ready'],
+];
+const READY = { stage: 'ready', message: 'Ready' };
+const WAITS = { poll: 500, heartbeat: 60_000, start: 15 * 60_000, again: 1000, calm: 60_000, grace: 3000 };
+/** After so many crashes within a minute it is left alone. */
+const MOST_CRASHES = 3;
+const SIGNED_IN = '__VANTLE_OAUTH_COMPLETE__';
+const HEAP = '--max-old-space-size=4096';
+
+/** What a line of its output says of its start. Lines may begin with the time. */
+export function classifySidecarLine(line: string): StartupProgress | null {
+  const body = line.replace(/^\s*\[[\d:.TZ-]+\]\s*/, '').trim();
+  const found = STAGES.find(([words]) => words.test(body));
+  return found ? { stage: found[1], message: found[2] } : null;
+}
+
+export class Sidecar {
+  readonly #parts: Parts;
+  readonly #waits: typeof WAITS;
+  #running: Running | null = null;
+  #starting: { port: Promise<number>; stop: AbortController } | null = null;
+  #crashes: number[] = [];
+  #stops = 0;
+
+  constructor(parts: Parts, waits: Waits = {}) {
+    this.#parts = parts;
+    this.#waits = { ...WAITS, ...waits };
+  }
+
+  /** The port where it serves the client. Whoever asks while it starts waits for the same start; after a failure the next one tries anew. */
+  ensure(): Promise<number> {
+    if (this.#running) {
+      this.#parts.tell(READY);
+      return Promise.resolve(this.#running.port);
+    }
+    if (this.#starting) return this.#starting.port;
+    const stop = new AbortController();
+    const port = this.#start(stop.signal).finally(() => {
+      if (this.#starting?.stop === stop) this.#starting = null;
+    });
+    this.#starting = { port, stop };
+    return port;
+  }
+
+  /** Also one that is still starting. */
+  async stop(): Promise<void> {
+    this.#stops++;
+    this.#starting?.stop.abort();
+    this.#starting = null;
+    const running = this.#running;
+    this.#running = null;
+    await running?.child.end(this.#waits.grace);
+  }
+
+  async #start(stopped: AbortSignal): Promise<number> {
+    const { entry, ipc, isLocal, tell } = this.#parts;
+    if (!existsSync(entry)) throw new Error(`There is no sidecar at ${entry}`);
+    const port = await findFreePort();
+    stopped.throwIfAborted();
+    const folder = dirname(entry);
+    const settings = join(folder, '.env');
+    const child = startChild(process.execPath, [...(existsSync(settings) ? [`--env-file=${settings}`] : []), entry], {
+      label: 'sidecar',
+      cwd: folder,
+      stdio: ['ignore', 'pipe', 'pipe'],
+      env: {
+        PORT: String(port),
+        SHELL_IPC_PORT: String(ipc.port),
+        SHELL_IPC_TOKEN: ipc.token,
+        SHELL_PARENT_PID: String(process.pid),
+        NODE_OPTIONS: `${process.env.NODE_OPTIONS ?? ''} ${HEAP}`.trim(),
+        ...(isLocal && { QUIBNET_LOCAL: '1' }),
+      },
+    });
+    let stage = 'spawn';
+    const ready = Promise.withResolvers<void>();
+    const ended = new AbortController();
+    const look = async () => {
+      if (!(await answers(port)) || ended.signal.aborted) return;
+      log('[sidecar] poll detected ready');
+      ready.resolve();
+    };
+    this.#follow(child, (progress) => {
+      stage = progress.stage;
+      // A word may speak of anything; whether it serves its page is what counts.
+      if (stage === 'ready') void look();
+      else tell(progress);
+    });
+    const begun = Date.now();
+    const timers = [
+      setInterval(look, this.#waits.poll),
+      setInterval(() => {
+        const seconds = Math.round((Date.now() - begun) / 1000);
+        console.warn(`[sidecar] still starting after ${seconds}s (stage=${stage})`);
+      }, this.#waits.heartbeat).unref(),
+      setTimeout(() => {
+        console.error(`[sidecar] timeout — not ready after 15 minutes (stage=${stage})`);
+        ready.reject(new Error('Sidecar failed to start within 15 minutes'));
+      }, this.#waits.start).unref(),
+    ];
+    void child.exited.then(({ code, signal, error }) => {
+      log(`[sidecar] exited code=${code} signal=${signal}`);
+      if (error) return ready.reject(error);
+      const how = signal ? `was ended by ${signal}` : code ? `exited with code ${code}` : 'exited';
+      ready.reject(new Error(`Sidecar ${how} before becoming ready`));
+    });
+    stopped.addEventListener('abort', () => ready.reject(new Error('Sidecar is no longer wanted')));
+    try {
+      await ready.promise;
+    } catch (error) {
+      console.error(`[sidecar] did not start (stage=${stage}): ${(error as Error).message}`);
+      void child.end(this.#waits.grace); // or the next one would meet it on the same data
+      throw error;
+    } finally {
+      ended.abort();
+      for (const timer of timers) clearTimeout(timer);
+    }
+    log('[sidecar] ready, resolving');
+    const running = { child, port };
+    this.#running = running;
+    void child.exited.then(({ code, signal }) => this.#ended(running, code, signal));
+    return port;
+  }
+
+  #follow({ stdout, stderr }: Child, heard: (progress: StartupProgress) => void): void {
+    lines(stdout, (line) => {
+      log(`[sidecar:out] ${line}`);
+      if (line.includes(SIGNED_IN)) this.#parts.signedIn();
+      const progress = classifySidecarLine(line);
+      if (progress) heard(progress);
+    });
+    lines(stderr, (line) => console.error(`[sidecar:err] ${line}`));
+  }
+
+  async #ended(running: Running, code: number | null, signal: string | null): Promise<void> {
+    if (this.#running !== running || this.#parts.isEnding()) return; // we have ended it
+    this.#running = null;
+    void running.child.end(0); // whatever it has left behind
+    if (!signal && !code) return this.#parts.gaveUp('The sidecar has ended.');
+    const now = Date.now();
+    this.#crashes = [...this.#crashes.filter((time) => now - time < this.#waits.calm), now];
+    console.error(`[sidecar] ${signal ? `killed by signal ${signal}` : `crashed with code ${code}`}`);
+    if (this.#crashes.length >= MOST_CRASHES) {
+      this.#crashes = [];
+      return this.#parts.gaveUp(`The sidecar has crashed ${MOST_CRASHES} times within a minute.`);
+    }
+    log('[sidecar] restarting in 1s…');
+    const stops = this.#stops;
+    await delay(this.#waits.again, null, { ref: false });
+    if (stops !== this.#stops) return;
+    try {
+      this.#parts.cameBack(await this.ensure());
+    } catch (error) {
+      this.#parts.gaveUp((error as Error).message);
+    }
+  }
+}
+
+function lines(output: Readable | null, hear: (line: string) => void): void {
+  if (!output) return;
+  createInterface({ input: output, crlfDelay: Infinity }).on('line', (line) => {
+    if (line.trim()) hear(line.trim());
+  });
+}
+
+const answers = (port: number): Promise<boolean> =>
+  fetch(`http://127.0.0.1:${port}/`, { signal: AbortSignal.timeout(5000) }).then(
+    async (reply) => {
+      await reply.body?.cancel();
+      return reply.ok;
+    },
+    () => false,
+  );
+
+async function findFreePort(): Promise<number> {
+  const server = createServer();
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject).listen(0, '127.0.0.1', resolve);
+  });
+  const { port } = server.address() as AddressInfo;
+  await new Promise((resolve) => server.close(resolve));
+  return port;
+}

@@ -1,0 +1,224 @@
+/** A program of its own, `npm run project`: windows in which people build their apps. The browser never starts it, and shares nothing with it but the user's folder. */
+import { join, resolve } from 'node:path';
+import { createPlatform } from '../../main/app/platform.ts';
+import { Quit } from '../../main/app/quit.ts';
+import { lastWords } from '../../main/base/last-words.ts';
+import {
+  appName,
+  appRoot,
+  downloadsPath,
+  iconPath,
+  isPackaged,
+  logsPath,
+  quibDir,
+  userDataPath,
+} from '../../main/base/paths.ts';
+import { reaper } from '../../main/base/reaper.ts';
+import { flushMainLog, log, openMainLog } from '../../main/base/ulog.ts';
+import { ProviderPages, PUBLISH_PARTITION } from '../../main/publish/provider-pages.ts';
+import { takeInstance } from '../../platform/desktop/single-instance.ts';
+import type { Contents, KeyPress, Sender } from '../../platform/index.ts';
+import { readLocalHosts, resolverRules } from '../../shared/local-hosts.ts';
+import { readSettings } from '../../shared/settings.ts';
+import { WISH_CHANNEL, type WindowWish } from '../window-wire.ts';
+import { ACTION_KEYS, makeClientCalls, secretsFile } from './client-calls.ts';
+import { type IpcServer, startIpcServer } from './ipc-server.ts';
+import { Offscreen } from './offscreen.ts';
+import { type ProjectWindow, ProjectWindows } from './project-windows.ts';
+import { PublishSecrets } from './secrets.ts';
+import { readProjectSettings } from './settings.ts';
+import { Sidecar } from './sidecar.ts';
+
+const NO_SIDECAR = 'No sidecar is set. Name the first script of yours: QUIB_SIDECAR=/path/to/server.js npm run project';
+const EVENT = 'quibNative:event';
+const LONGEST_QUIT_MS = 20_000;
+/** What the client's page and those of providers get without a question; everything else is refused. */
+const ALLOWED = new Set(['clipboard-sanitized-write', 'fullscreen', 'clipboard-read']);
+
+export async function start(): Promise<void> {
+  process.on('exit', () => {
+    reaper.killAllSync();
+    flushMainLog();
+  });
+  try {
+    await run();
+  } catch (error) {
+    const { message = String(error), stack = message } = error as Error;
+    await lastWords(`Failed to start: ${message}`, stack);
+    process.exit(1);
+  }
+}
+
+async function run(): Promise<void> {
+  const { env } = process;
+  const args = process.argv.slice(2);
+  const settings = readSettings(env);
+  const { sidecar: entry, providerHosts } = readProjectSettings(env);
+  const userData = `${userDataPath()}-project`;
+  const lock = await takeInstance(userData, { args, cwd: process.cwd() }, { patience: LONGEST_QUIT_MS });
+  if (!lock) return console.log('[project] the running program opens a window');
+  process.on('exit', () => lock.release());
+  openMainLog(logsPath());
+
+  const hosts = readLocalHosts(env.QUIB_LOCAL_HOSTS);
+  const platform = await createPlatform({
+    userData,
+    dist: join(appRoot(), 'dist/project'),
+    headless: args.includes('--headless'),
+    program: env.QUIB_CHROMIUM || undefined,
+    hostRules: [...resolverRules(hosts), 'MAP *.invalid ~NOTFOUND'],
+    trustedKeys: hosts.map(({ spki }) => spki).filter(Boolean),
+    switches: env.QUIB_REMOTE_CONTROL === '1' && !isPackaged() ? ['--remote-debugging-port=0'] : [],
+    shortcuts: false,
+    settings,
+    name: appName(),
+    icon: iconPath(),
+    launcher: { program: process.execPath, args: [join(appRoot(), 'dist/project/app/start.cjs')] },
+  });
+  const quit = new Quit({
+    reaper,
+    refuseLaunches: () => lock.refuseLaunches(),
+    disposeEngine: () => platform.dispose(),
+    makeRoom: () => {},
+    exit: (code) => process.exit(code),
+  });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit.onSignal());
+
+  const folder = quibDir();
+  const secrets = new PublishSecrets(secretsFile(folder), platform.secrets);
+  const offscreen = new Offscreen(platform.openUnseen);
+  const session = platform.sessions.of(PUBLISH_PARTITION);
+  for (const one of [session, platform.sessions.default]) {
+    one.onPermissionRequest(({ permission }) => ALLOWED.has(permission));
+    one.onPermissionCheck((permission) => ALLOWED.has(permission));
+    one.onDownload((item) => {
+      item.savePath = join(downloadsPath(), item.suggestedName.replace(/[/\\]/g, '_'));
+    });
+  }
+
+  let port = 0;
+  const tell = ({ page }: ProjectWindow, event: string, data: unknown) =>
+    page?.sendToOrigin(`http://localhost:${port}`, EVENT, { event, data });
+  let forget = () => {};
+  /** The sidecar's own pages are ours for as long as it serves them there. */
+  const trust = (next: number) => {
+    if (next === port) return;
+    forget();
+    port = next;
+    forget = platform.sessions.default.addScript('project-client', [], {
+      world: 'page',
+      match: [`http://localhost:${port}/*`],
+    });
+  };
+
+  const windows = new ProjectWindows({
+    platform,
+    settings,
+    folder,
+    tell,
+    async sidecar() {
+      const next = await (await sidecar()).ensure();
+      trust(next);
+      return next;
+    },
+    clientCame: (one, page) => followKeys(one, page),
+    isQuitting: () => quit.quitting,
+    allClosed() {
+      void stopSidecar();
+      void quit.request();
+    },
+  });
+
+  /** Both are there from the first window that asks to the end of the last one. */
+  let behind: Promise<{ ipc: IpcServer; sidecar: Sidecar }> | null = null;
+  const sidecar = async () => {
+    if (!entry) throw new Error(NO_SIDECAR);
+    behind ??= startIpcServer({
+      secrets,
+      offscreen,
+      capture: () => windows.front()?.page?.capture({ format: 'png' }) ?? null,
+      pages() {
+        const all = platform.contents.all();
+        return { all, providers: all.filter(isProviders) };
+      },
+    }).then((ipc) => ({
+      ipc,
+      sidecar: new Sidecar({
+        entry: resolve(entry),
+        ipc,
+        isLocal: args.includes('--local'),
+        isEnding: () => quit.quitting,
+        tell(progress) {
+          windows.progress(progress);
+          for (const one of windows.all()) tell(one, 'startup-progress', progress);
+        },
+        cameBack(next) {
+          trust(next);
+          windows.moveTo(next);
+        },
+        gaveUp: (problem) => windows.all().forEach((one) => windows.failed(one, problem)),
+        signedIn: () => windows.front()?.window.show(),
+      }),
+    }));
+    return (await behind).sidecar;
+  };
+  const stopSidecar = async () => {
+    const last = await behind;
+    behind = null;
+    last?.ipc.close();
+    await Promise.all([last?.sidecar.stop(), offscreen.end()]);
+  };
+  const isProviders = ({ url, session: own }: Contents) => {
+    const { protocol, hostname = '' } = URL.parse(url) ?? {};
+    return own === session && protocol === 'https:' && providerHosts.includes(hostname);
+  };
+
+  const calls = makeClientCalls({
+    platform,
+    settings,
+    windows,
+    secrets,
+    tell,
+    providers: {
+      session,
+      pages: new ProviderPages({ contents: platform.contents, session, attach: () => {}, allow: () => {} }),
+    },
+    sidecarPort: () => port,
+    isTest: !isPackaged() && env.VANTLE_TEST_PUBLISH === '1',
+  });
+  const followKeys = (one: ProjectWindow, page: Contents) =>
+    page.on('input', ({ type, key }) => {
+      const action = type === 'keyDown' && key && !key.repeat ? ACTION_KEYS[nameOf(key)] : undefined;
+      if (action) void Promise.resolve(calls['menu-action-invoke']!(one, { id: action })).catch(console.warn);
+    });
+  const isClient = ({ contents, frame }: Sender) =>
+    frame.top && frame.origin === `http://localhost:${port}` && windows.ofPage(contents) !== undefined;
+  platform.channels.handle('quibNative:invoke', { pages: isClient }, ({ contents }, request) => {
+    const { channel, payload } = Object(request) as { channel?: unknown; payload?: unknown };
+    const call = typeof channel === 'string' && Object.hasOwn(calls, channel) ? calls[channel] : undefined;
+    if (!call) throw new Error(`NativeUnavailable: ${channel}`);
+    return call(windows.ofPage(contents)!, Object(payload) as Record<string, unknown>);
+  });
+  platform.channels.listen(WISH_CHANNEL, 'chrome', ({ contents }, wish) => {
+    const one = windows.ofWindow(contents.window);
+    if (one) windows.wished(one, wish as WindowWish);
+  });
+
+  quit.onBeforeQuit(() => {
+    for (const { window } of windows.all()) window.close();
+  });
+  quit.onWillQuit(() => void stopSidecar());
+  platform.engine.on('lost', ({ reason }) => void lastWords(reason).then(() => quit.exitNow(1)));
+  lock.onLaunch((launch) => void windows.open(paramsOf(launch.args, launch.cwd)));
+  log('[project] opens its first window');
+  windows.open(paramsOf(args, process.cwd()));
+}
+
+/** A folder on the command line is the project that the window begins with. */
+function paramsOf(args: readonly string[], cwd: string) {
+  const path = args.find((one) => !one.startsWith('-'));
+  return path === undefined ? {} : { initialUrlParams: { openProject: resolve(cwd, path) } };
+}
+
+const nameOf = ({ key, control, shift, alt, meta }: KeyPress): string =>
+  `${control ? 'ctrl+' : ''}${alt ? 'alt+' : ''}${meta ? 'meta+' : ''}${shift ? 'shift+' : ''}${key.toLowerCase()}`;

@@ -1,0 +1,29 @@
+/** What a window for projects is told by the program around it, and what it says. */
+
+export type ThemePalette = {
+  bgPrimary: string;
+  bgPanel: string;
+  bgSecondary: string;
+  border: string;
+  textPrimary: string;
+  textSecondary: string;
+  accent: string;
+  shadowAlpha: number;
+  fontBody: string;
+};
+
+export type WindowState = {
+  palette: ThemePalette;
+  dark: boolean;
+  /** What is waited for, or why there is nothing to wait for any more. */
+  message: string;
+  problem: string;
+  /** Where the client is, once it is served. */
+  url: string;
+  /** It has drawn something, and takes the place of the message. */
+  painted: boolean;
+};
+export const STATE_CHANNEL = 'project:state';
+
+export type WindowWish = 'ready' | 'again' | 'minimize' | 'maximize' | 'close';
+export const WISH_CHANNEL = 'project:wish';

@@ -1,0 +1,58 @@
+/** A window for projects: a title row of ours, and below it what is waited for, and then the client. */
+import { createGuestView } from '../../chrome/content/guest-element.ts';
+import type { GuestView } from '../../chrome/content/guest-view.ts';
+import '../../chrome/fonts.css';
+import '../../chrome/theme.css';
+import '../../chrome/content/content.css';
+import './page.css';
+import { STATE_CHANNEL, WISH_CHANNEL, type WindowState, type WindowWish } from '../window-wire.ts';
+
+const wish = (what: WindowWish) => document.dispatchEvent(new CustomEvent(WISH_CHANNEL, { detail: what }));
+const element = (id: string) => document.getElementById(id)!;
+for (const id of ['minimize', 'maximize', 'close', 'again'] as const)
+  element(id).addEventListener('click', () => wish(id));
+
+let client: GuestView | null = null;
+
+document.addEventListener(STATE_CHANNEL, (event) => {
+  const { palette, dark, message, problem, url, painted } = JSON.parse(
+    (event as CustomEvent<string>).detail,
+  ) as WindowState;
+  const root = document.documentElement;
+  root.dataset.theme = dark ? 'dark' : 'light';
+  const colours = {
+    bg: palette.bgPrimary,
+    panel: palette.bgPanel,
+    raise: palette.bgSecondary,
+    line: palette.border,
+    ink: palette.textPrimary,
+    fg: palette.textPrimary,
+    dim: palette.textSecondary,
+    orange: palette.accent,
+  };
+  for (const [name, colour] of Object.entries(colours)) root.style.setProperty(`--${name}`, colour);
+
+  const note = document.querySelector('section')!;
+  note.hidden = painted && !problem;
+  note.style.display = note.hidden ? 'none' : '';
+  note.querySelector('i')!.style.display = problem ? 'none' : '';
+  element('message').textContent = problem ? '' : message;
+  element('problem').textContent = problem;
+  element('again').style.display = problem ? '' : 'none';
+  if (url && !client) openClient(url);
+  if (note.hidden && client && document.activeElement === document.body) client.element.focus();
+});
+wish('ready');
+
+function openClient(url: string): void {
+  const view = createGuestView({ url, tabId: '' });
+  client = view;
+  const frame = document.createElement('div');
+  frame.className = 'guest-frame';
+  frame.append(view.element);
+  document.querySelector('main')!.prepend(frame);
+  view.on('closed', () => {
+    frame.remove();
+    if (client === view) client = null;
+  });
+}
