@@ -1,10 +1,11 @@
 // Stands in for the server behind the project client: says how far it is, serves a page, and asks the program around it for what it is told to.
-import { readFileSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import { setTimeout as delay } from 'node:timers/promises';
 
-const { PORT, SHELL_IPC_PORT, SHELL_IPC_TOKEN, SHELL_PARENT_PID, SIDECAR_ORDERS } = process.env;
-const orders = SIDECAR_ORDERS ? JSON.parse(readFileSync(SIDECAR_ORDERS, 'utf8')) : {};
+const { PORT, SHELL_IPC_PORT, SHELL_IPC_TOKEN, SHELL_PARENT_PID, QUIB_HOME } = process.env;
+const file = `${QUIB_HOME}/orders`;
+const orders = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : {};
 if (orders.exit) process.exit(orders.exit);
 console.log('[2026-01-01T00:00:00Z] PostgreSQL: fetching');
 if (orders.wait) await delay(orders.wait);

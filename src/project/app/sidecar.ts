@@ -143,8 +143,12 @@ export class Sidecar {
     void child.exited.then(({ code, signal, error }) => {
       log(`[sidecar] exited code=${code} signal=${signal}`);
       if (error) return ready.reject(error);
-      const how = signal ? `was ended by ${signal}` : code ? `exited with code ${code}` : 'exited';
-      ready.reject(new Error(`Sidecar ${how} before becoming ready`));
+      const how = signal
+        ? `was ended by ${signal}`
+        : code
+          ? `exited with code ${code}`
+          : 'exited before becoming ready';
+      ready.reject(new Error(`Sidecar ${how}`));
     });
     stopped.addEventListener('abort', () => ready.reject(new Error('Sidecar is no longer wanted')));
     try {

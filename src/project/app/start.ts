@@ -156,7 +156,9 @@ async function run(): Promise<void> {
           trust(next);
           windows.moveTo(next);
         },
-        gaveUp: (problem) => windows.all().forEach((one) => windows.failed(one, problem)),
+        gaveUp(problem) {
+          for (const one of windows.all()) windows.failed(one, problem);
+        },
         signedIn: () => windows.front()?.window.show(),
       }),
     }));
