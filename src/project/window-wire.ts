@@ -18,6 +18,7 @@ export type WindowState = {
   /** What is waited for, or why there is nothing to wait for any more. */
   message: string;
   problem: string;
+  canTryAgain: boolean;
   /** Where the client is, once it is served. */
   url: string;
   /** It has drawn something, and takes the place of the message. */

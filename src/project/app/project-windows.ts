@@ -40,6 +40,9 @@ type Parts = {
   allClosed(): void;
 };
 
+/** Trying again changes nothing. */
+export class Hopeless extends Error {}
+
 const SIZE = { width: 1400, height: 900 };
 const TORN_BY = 40;
 /** For a client that has loaded but does not say that it has painted. */
@@ -104,6 +107,7 @@ export class ProjectWindows {
         dark: theme === 'dark' || theme === 'vim',
         message: 'Starting…',
         problem: '',
+        canTryAgain: true,
         url: '',
         painted: false,
       },
@@ -139,7 +143,7 @@ export class ProjectWindows {
       if (one.page && !one.page.destroyed) void one.page.load(url).catch(() => {}); // it has just gone
       this.#show(one, { url, message: 'Opening…' });
     } catch (error) {
-      this.failed(one, (error as Error).message);
+      this.failed(one, (error as Error).message, !(error instanceof Hopeless));
     }
   }
 
@@ -147,8 +151,8 @@ export class ProjectWindows {
     for (const one of this.all()) if (!one.state.painted) this.#show(one, { message });
   }
 
-  failed(one: ProjectWindow, problem: string): void {
-    this.#show(one, { problem, painted: false });
+  failed(one: ProjectWindow, problem: string, canTryAgain = true): void {
+    this.#show(one, { problem, canTryAgain, painted: false });
   }
 
   /** The sidecar serves the same pages elsewhere. */

@@ -15,6 +15,7 @@ import {
 } from '../../main/base/paths.ts';
 import { reaper } from '../../main/base/reaper.ts';
 import { flushMainLog, log, openMainLog } from '../../main/base/ulog.ts';
+import { sanitizeDownloadFilename } from '../../main/downloads/protection.ts';
 import { ProviderPages, PUBLISH_PARTITION } from '../../main/publish/provider-pages.ts';
 import { takeInstance } from '../../platform/desktop/single-instance.ts';
 import type { Contents, KeyPress, Sender } from '../../platform/index.ts';
@@ -24,7 +25,7 @@ import { WISH_CHANNEL, type WindowWish } from '../window-wire.ts';
 import { ACTION_KEYS, makeClientCalls, secretsFile } from './client-calls.ts';
 import { type IpcServer, startIpcServer } from './ipc-server.ts';
 import { Offscreen } from './offscreen.ts';
-import { type ProjectWindow, ProjectWindows } from './project-windows.ts';
+import { Hopeless, type ProjectWindow, ProjectWindows } from './project-windows.ts';
 import { PublishSecrets } from './secrets.ts';
 import { readProjectSettings } from './settings.ts';
 import { Sidecar } from './sidecar.ts';
@@ -70,6 +71,7 @@ async function run(): Promise<void> {
     trustedKeys: hosts.map(({ spki }) => spki).filter(Boolean),
     switches: env.QUIB_REMOTE_CONTROL === '1' && !isPackaged() ? ['--remote-debugging-port=0'] : [],
     shortcuts: false,
+    opensWindow: true,
     settings,
     name: appName(),
     icon: iconPath(),
@@ -92,7 +94,7 @@ async function run(): Promise<void> {
     one.onPermissionRequest(({ permission }) => ALLOWED.has(permission));
     one.onPermissionCheck((permission) => ALLOWED.has(permission));
     one.onDownload((item) => {
-      item.savePath = join(downloadsPath(), item.suggestedName.replace(/[/\\]/g, '_'));
+      item.savePath = join(downloadsPath(), sanitizeDownloadFilename(item.suggestedName));
     });
   }
 
@@ -132,7 +134,7 @@ async function run(): Promise<void> {
   /** Both are there from the first window that asks to the end of the last one. */
   let behind: Promise<{ ipc: IpcServer; sidecar: Sidecar }> | null = null;
   const sidecar = async () => {
-    if (!entry) throw new Error(NO_SIDECAR);
+    if (!entry) throw new Hopeless(NO_SIDECAR);
     behind ??= startIpcServer({
       secrets,
       offscreen,

@@ -19,12 +19,16 @@ export function loadWindowPlace(file: string, displays: Display[]): WindowPlace 
   const stored = readJson(file, (value) => (typeof value === 'object' ? (value as Partial<WindowPlace>) : null));
   if (!stored) return null;
   const { x, y, width = 0, height = 0 } = stored;
-  const isUnknown = displays.length === 0; // on the first start
-  const isSeen = displays.some(
-    ({ bounds }) => x! >= bounds.x && x! < bounds.x + bounds.width && y! >= bounds.y && y! < bounds.y + bounds.height,
-  );
+  // On the first start nobody knows the displays.
+  const isSeen =
+    typeof x === 'number' &&
+    typeof y === 'number' &&
+    (displays.length === 0 ||
+      displays.some(
+        ({ bounds }) => x >= bounds.x && x < bounds.x + bounds.width && y >= bounds.y && y < bounds.y + bounds.height,
+      ));
   return {
-    ...((isSeen || (isUnknown && Number.isFinite(x) && Number.isFinite(y))) && { x: x!, y: y! }),
+    ...(isSeen && { x, y }),
     width: Math.max(LEAST.width, Number(width) || 0),
     height: Math.max(LEAST.height, Number(height) || 0),
     isMaximized: stored.isMaximized === true,

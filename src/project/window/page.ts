@@ -15,7 +15,7 @@ for (const id of ['minimize', 'maximize', 'close', 'again'] as const)
 let client: GuestView | null = null;
 
 document.addEventListener(STATE_CHANNEL, (event) => {
-  const { palette, dark, message, problem, url, painted } = JSON.parse(
+  const { palette, dark, message, problem, canTryAgain, url, painted } = JSON.parse(
     (event as CustomEvent<string>).detail,
   ) as WindowState;
   const root = document.documentElement;
@@ -38,7 +38,7 @@ document.addEventListener(STATE_CHANNEL, (event) => {
   note.querySelector('i')!.style.display = problem ? 'none' : '';
   element('message').textContent = problem ? '' : message;
   element('problem').textContent = problem;
-  element('again').style.display = problem ? '' : 'none';
+  element('again').style.display = problem && canTryAgain ? '' : 'none';
   if (url && !client) openClient(url);
   if (note.hidden && client && document.activeElement === document.body) client.element.focus();
 });

@@ -1,0 +1,24 @@
+/** What the project client keeps as documents of the user, and its pages. */
+import { z } from 'zod';
+import { bool, num, text } from './define.ts';
+
+declare const VANTLE_BUILD_ID: string | undefined;
+/** When the client was built, in milliseconds; whoever builds it sets this. Else it tells one run from the next. */
+export const buildId: string = typeof VANTLE_BUILD_ID === 'string' ? VANTLE_BUILD_ID : String(Date.now());
+
+/** Both are the user's own: kept at hand by the client, in no list that others follow. */
+const meta = { cache: true, trackable: false, public: false, cascadeFrom: null, db: 'd1' } as const;
+
+export const UserSchema = z.object({
+  userId: text,
+  recentProjects: z.array(z.object({ path: text, name: text, lastOpened: num })).optional(),
+});
+export const LayoutSchema = z.object({
+  userId: text,
+  panels: z.record(text, z.object({ visible: bool, position: text, size: num.optional() })),
+});
+export const collections = { user: { schema: UserSchema, meta }, layout: { schema: LayoutSchema, meta } };
+export type AppCollections = typeof collections;
+
+export const pages = { '': { auth: false } } as const;
+export type AppPages = typeof pages;
