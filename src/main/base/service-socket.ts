@@ -17,11 +17,13 @@ export type ServiceSocketOptions = {
 const TIMING = {
   /** Before the second attempt; doubles up to the longest. */
   againMs: 1000,
-  longestAgainMs: 60_000,
+  longestAgainMs: 15_000,
   /** How long a request waits for its answer, and for a connection before. */
   patienceMs: 30_000,
   /** A line that says nothing for twice that long is dead. */
   beatMs: 20_000,
+  /** The same where somebody waits. */
+  quickBeatMs: 4000,
 };
 const MOST_WAITING = 200;
 const LONGEST_FRAME = 64 * 1024 * 1024;
@@ -135,11 +137,17 @@ export class ServiceSocket {
     this.#send({ emit: type, data });
   }
 
-  /** Who comes back to the browser need not wait for the next attempt. */
+  /** Who comes back to the browser need not wait for the next attempt, nor for a line that died while the computer slept. */
   setFocused(focused: boolean): void {
-    if (!focused || !this.#again) return;
-    this.#pause = this.#timing.againMs;
-    void this.#open(this.#token!);
+    if (!focused) return;
+    if (this.#again) {
+      this.#pause = this.#timing.againMs;
+      void this.#open(this.#token!);
+    } else if (this.#welcome && this.#line) {
+      const line = this.#line;
+      const dead = setTimeout(() => line.terminate(), this.#timing.quickBeatMs).unref();
+      line.once('pong', () => clearTimeout(dead)).ping();
+    }
   }
 
   /** Until the next `connect`. */

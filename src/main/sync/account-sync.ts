@@ -260,6 +260,8 @@ export class AccountSync {
   }
 
   async #beat(): Promise<void> {
+    // A keyring may have waited for its password.
+    if (this.#state.is === 'no-keyring' && this.keys.available) void this.provision();
     if (!this.#storage) return;
     const session = {
       platform: PLATFORMS[process.platform] ?? 'linux',

@@ -3,7 +3,7 @@
  * address of a site.
  */
 import { setImmediate as breathe } from 'node:timers/promises';
-import type { SealedDockDoc, SealedPush } from '../../shared/sync-wire.ts';
+import type { SealedDoc, SealedDockDoc, SealedPush } from '../../shared/sync-wire.ts';
 import type { DockPush } from './dock-ledger.ts';
 import { blindIndex, docContext, openDoc, sealDoc } from './envelope.ts';
 
@@ -28,11 +28,23 @@ export async function sealPush(push: DockPush, owner: DockOwner): Promise<Sealed
   return { ...push, put, remove: await unhurried(push.remove, nameOf) };
 }
 
-export async function openDock(docs: readonly SealedDockDoc[], owner: DockOwner): Promise<OpenedDock> {
+/** What was opened before, so that of thousands of documents only those that changed are opened again. */
+export type KnownDocs = Map<string, { nonce: string; key: string; body: unknown }>;
+
+export async function openDock(
+  docs: readonly SealedDockDoc[],
+  owner: DockOwner,
+  known: KnownDocs = new Map(),
+): Promise<OpenedDock> {
   const dock: OpenedDock = { apps: [], tabs: [], currentTabId: '', unread: 0 };
+  const before = new Map(known);
+  known.clear();
   await unhurried(docs, ({ id, enc }) => {
     try {
-      const { key, body } = openDoc(owner.msk, contextOf(owner, id), enc) as { key: string; body: unknown };
+      const same = before.get(id);
+      const opened = same?.nonce === enc.nonce ? same : { nonce: enc.nonce, ...read(id, enc, owner) };
+      known.set(id, opened);
+      const { key, body } = opened;
       if (key.startsWith('app:')) dock.apps.push(body);
       else if (key.startsWith('tab:')) dock.tabs.push(body);
       else if (key === 'current') dock.currentTabId = String(body);
@@ -42,6 +54,9 @@ export async function openDock(docs: readonly SealedDockDoc[], owner: DockOwner)
   });
   return dock;
 }
+
+const read = (id: string, enc: SealedDoc, owner: DockOwner) =>
+  openDoc(owner.msk, contextOf(owner, id), enc) as { key: string; body: unknown };
 
 const contextOf = ({ userId, sessionId }: DockOwner, id: string) => docContext.dock(userId, sessionId, id);
 

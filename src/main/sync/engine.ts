@@ -17,7 +17,7 @@ import { type ServiceSocket, ServiceUnreachable } from '../base/service-socket.t
 import { type LogEntry, ulog } from '../base/ulog.ts';
 import { type PersistedDock, sanitizePersistedDock } from '../dock/index.ts';
 import type { DockPush } from './dock-ledger.ts';
-import { openDock, sealPush } from './dock-wire.ts';
+import { type KnownDocs, openDock, sealPush } from './dock-wire.ts';
 import { docContext, openDoc, sealDoc } from './envelope.ts';
 
 export type SyncKey = { msk: Uint8Array; keyId: string };
@@ -139,9 +139,10 @@ export class SyncEngine {
   /** The same, now and after each change there. */
   watchSession(sessionId: string, listener: (dock: DeviceDock) => void): () => void {
     let newest = 0;
+    const known: KnownDocs = new Map();
     return this.#track('dockDoc', { sessionId }, async (docs) => {
       const mine = ++newest;
-      const dock = await this.#openDock(sessionId, docs);
+      const dock = await this.#openDock(sessionId, docs, known);
       if (mine === newest) listener(dock);
     });
   }
@@ -223,9 +224,9 @@ export class SyncEngine {
     }
   }
 
-  async #openDock(sessionId: string, docs: SealedDockDoc[]): Promise<DeviceDock> {
+  async #openDock(sessionId: string, docs: SealedDockDoc[], known?: KnownDocs): Promise<DeviceDock> {
     if (!this.#key) return { apps: [], tabs: [], currentTabId: '', unread: docs.length };
-    const { unread, ...opened } = await openDock(docs, { msk: this.#key.msk, userId: this.uid, sessionId });
+    const { unread, ...opened } = await openDock(docs, { msk: this.#key.msk, userId: this.uid, sessionId }, known);
     const { apps, tabs, currentTabId } = sanitizePersistedDock(opened);
     const inOrder = (one: { order: number }, other: { order: number }) => one.order - other.order;
     return { apps: apps.sort(inOrder), tabs: tabs.sort(inOrder), currentTabId, unread };
