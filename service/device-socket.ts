@@ -23,6 +23,7 @@ export class DeviceSockets {
   readonly #answers: Answers;
   readonly #server = new WebSocketServer({ noServer: true, maxPayload: 64 * 1024 * 1024 });
   readonly #behaviours = new Map<string, SocketBehaviour>();
+  readonly #waiting = new Map<string, () => void>();
   readonly #late = new Map<string, () => void>();
   readonly #lines = new Map<WebSocket, string>();
   #documents: Documents | null = null;
@@ -42,6 +43,10 @@ export class DeviceSockets {
   behave(name: string, behaviour?: SocketBehaviour): void {
     if (behaviour) this.#behaviours.set(name, behaviour);
     else this.#behaviours.delete(name);
+  }
+
+  next(name: string): Promise<void> {
+    return new Promise((resolve) => this.#waiting.set(name, resolve));
   }
 
   /** True: nobody gets through, and those who did are cut off. */
@@ -127,6 +132,8 @@ export class DeviceSockets {
     this.#late.delete(name);
     try {
       const result = await this.#carryOut(name, input, account);
+      this.#waiting.get(name)?.();
+      this.#waiting.delete(name);
       if (fault === 'lost') return line.terminate();
       tell({ answer, result });
       // The others find out by the connection that there is another storage, and so does this one.

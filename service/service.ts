@@ -50,6 +50,8 @@ export type Service = {
     /** From now on a request of theirs is answered like this; without a behaviour it is itself again. */
     behave(name: string, behaviour?: SocketBehaviour): void;
     setDown(isDown: boolean): void;
+    /** Resolves when the next request of this name has been carried out; ask before the step that causes it. */
+    next(name: string): Promise<void>;
     /** All that they stored is gone. */
     forget(): void;
     /** The last one that went to this person's address, for what nobody should do by accident. */

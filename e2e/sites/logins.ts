@@ -1,4 +1,5 @@
 /** Sign-in and sign-up as sites build them. Each says what it got. */
+import type { Exchange } from '../../service/listen.ts';
 import type { Page } from './pages.ts';
 
 const WRONG = 'wrong';
@@ -14,7 +15,35 @@ const WORD = '<input id="word" name="word" type="password" autocomplete="current
 const form = (fields: string, more = 'method="post" action="/logins/in"') =>
   `<form id="login" ${more}>${fields}<button id="send">Sign in</button></form>`;
 
+const redirect = ({ response }: Exchange, location: string, ...cookies: string[]) =>
+  void response.writeHead(302, { location, 'set-cookie': cookies }).end();
+const fresh = ({ response }: Exchange, title: string, body: string) =>
+  void response
+    .writeHead(200, { 'content-type': 'text/html', 'cache-control': 'no-store' })
+    .end(`<!doctype html><title>${title}</title><h1>${title}</h1>${body}`);
+
 export const logins: Record<string, Page> = {
+  '/members': {
+    about: 'Greets who is signed in, until the browser ends, and leads all others to the sign-in',
+    respond(exchange, { cookie }) {
+      const [, name] = /\bsid=(\w+)/.exec(cookie) ?? [];
+      if (!name) return redirect(exchange, '/members/in');
+      fresh(exchange, `Hello ${name}`, '<a id="out" href="/members/out">Sign out</a><input id="note">');
+    },
+  },
+  '/members/in': {
+    about: 'Where one signs in there',
+    respond(exchange, { method, body }) {
+      if (method !== 'POST') return fresh(exchange, 'Members only', form(USER, 'method="post"'));
+      const name = new URLSearchParams(body).get('user');
+      redirect(exchange, '/members', `sid=${name}; HttpOnly; Path=/`, `deep=${name}; HttpOnly; Path=/members/deep`);
+    },
+  },
+  '/members/out': {
+    about: 'Signs out there',
+    respond: (exchange) =>
+      redirect(exchange, '/members', 'sid=; Max-Age=0; Path=/', 'deep=; Max-Age=0; Path=/members/deep'),
+  },
   '/logins/both': { about: 'Name and password in one form', body: form(USER + WORD) },
   '/logins/eager': {
     about: 'A button that cannot be pressed twice, and says what was pressed',

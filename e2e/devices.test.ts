@@ -1,0 +1,153 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { App } from './harness/app.ts';
+import { noKeyring, startWithKeyring } from './harness/keyring.ts';
+import { openTab, type Page, pickInPalette, until } from './harness/page.ts';
+
+const OPTIONS = {
+  args: ['--url=https://beta.test/'],
+  env: { QUIB_SYNC_AUTO_APPROVE: '1', QUIB_TRUSTED_ORIGINS: 'https://alpha.test' },
+};
+const cleanup = new AsyncDisposableStack();
+let desk: App;
+let lap: App;
+
+beforeAll(async () => {
+  if (noKeyring) return;
+  desk = await startWithKeyring(cleanup, OPTIONS);
+  await paired(desk, 1);
+  lap = await startWithKeyring(cleanup, {
+    ...OPTIONS,
+    args: ['--url=https://beta.test/page?title=Mine'],
+    beside: desk,
+  });
+  await paired(lap, 2);
+}, 240_000);
+afterAll(() => cleanup.disposeAsync());
+
+const paired = async (app: App, devices: number) => {
+  const frame = await app.window();
+  const list = "vantle.invoke('sessions-list').then(({ enabled, sessions }) => enabled ? sessions.length : 0)";
+  await until(async () => (await frame.run(list)) === devices, `a list of ${devices}`, 60_000);
+};
+/** The rows of the panel, once it says this. */
+const panel = async (frame: Page, text: string): Promise<string> => {
+  const words = "document.querySelector('[data-id=devices-panel]')?.innerText";
+  await frame.until(`${words}?.includes(${JSON.stringify(text)})`);
+  return frame.run(words);
+};
+
+test.skipIf(noKeyring)(
+  `what is open on one device is seen on the other as it changes, and tabs go both ways without taking the page in use away${noKeyring}`,
+  async () => {
+    const [here, there] = [await lap.window(), await desk.window()];
+    await pickInPalette(here, 'Devices');
+    await panel(here, '2 devices');
+    await here.run("[...document.querySelectorAll('.device')].find((one) => !one.innerText.includes('(this')).focus()");
+    await here.press('Enter');
+    expect(await panel(here, '/ of beta.test')).toContain('Send current tab to this device');
+    await openTab(there, 'alpha.test/page?title=Fresh');
+    await panel(here, 'Fresh');
+
+    await here.click('text=Send current tab to this device');
+    await there.until("[...document.querySelectorAll('.tab')].some((tab) => tab.innerText.includes('Mine'))");
+    await until(async () => (await desk.tabs()).length === 2, 'the pages that were there');
+    expect(await there.run("document.querySelector('.tab.active').innerText")).toContain('Fresh');
+
+    const before = await there.run("document.querySelectorAll('.tab').length");
+    await here.click('text=Shut down live pages');
+    await until(async () => (await desk.tabs()).length === 1, 'the other pages asleep');
+    expect(await there.run("document.querySelectorAll('.tab').length")).toBe(before);
+
+    await panel(here, '2 devices');
+    await here.run("[...document.querySelectorAll('.device')].find((one) => !one.innerText.includes('(this')).click()");
+    await panel(here, 'Fresh');
+    await here.click('[aria-label="Open Fresh here"]');
+    await here.until("document.querySelector('.tab.active').innerText.includes('Fresh')");
+  },
+);
+
+test.skipIf(noKeyring)(
+  `who signs in on one device is signed in on the other at the next visit, who signs out is signed out, and a closed browser changes nothing${noKeyring}`,
+  async () => {
+    const { devices } = desk.service;
+    let visits = 0;
+    /** In a new tab, as it looks when it has come to rest. */
+    const visit = async (app: App, title: string) => {
+      const mark = `members?visit=${++visits}`;
+      await openTab(await app.window(), `alpha.test/${mark}`);
+      await until(async () => (await app.tab(mark)).run(`document.title === '${title}'`), title);
+      return app.tab(mark);
+    };
+    await openTab(await desk.window(), 'alpha.test/members');
+    const form = await desk.tab('/members/in');
+    let sent = devices.next('cookieUpsert');
+    await form.click('#name');
+    await form.type('ada\n');
+    await form.until("document.title === 'Hello ada'");
+    await sent;
+    await visit(lap, 'Hello ada');
+
+    // Cookies of this kind end with the browser, which is no sign-out.
+    await desk.stop();
+    await desk.start();
+    await visit(lap, 'Hello ada');
+    const own = await visit(desk, 'Hello ada');
+
+    sent = devices.next('cookieUpsert');
+    await own.click('#out');
+    await own.until("document.title === 'Members only'");
+    await sent;
+    const there = await lap.window();
+    await openTab(there, 'alpha.test/members/in?last');
+    const typed = await lap.tab('/members/in?last');
+    await typed.until("document.title === 'Members only'");
+
+    // What comes while somebody types takes nothing from them.
+    sent = devices.next('cookieUpsert');
+    await own.click('#name');
+    await own.type('bob\n');
+    await own.until("document.title === 'Hello bob'");
+    await sent;
+    devices.behave('cookieGetByDomain', { delay: 2000 });
+    await typed.run('location.reload()');
+    await typed.until("document.readyState === 'complete' && !document.querySelector('#name').value");
+    await typed.click('#name');
+    await typed.type('mine');
+    const isIn = "fetch('/members').then(({ url }) => url.endsWith('/members'))";
+    await until(() => typed.run(isIn), 'the cookies of the other device');
+    devices.behave('cookieGetByDomain');
+    expect(await typed.run("document.querySelector('#name').value")).toBe('mine');
+  },
+);
+
+test.skipIf(noKeyring)(
+  `a passkey that was made on one device signs in on the other, and one deleted there does not come back${noKeyring}`,
+  async () => {
+    const site = async (app: App) => {
+      await openTab(await app.window(), 'alpha.test/passkeys');
+      return app.tab('alpha.test/passkeys');
+    };
+    const withPin = async (app: App, tab: Page, call: string) => {
+      await tab.run(`globalThis.outcome = ${call}.catch((error) => error.name); 0`);
+      const box = await app.question();
+      for (const _ of ['new', 'again']) await box.type('4711\n');
+      return tab.run('outcome');
+    };
+    const passkeys = async (app: App): Promise<string[]> =>
+      (await app.window()).run(
+        "vantle.invoke('passkey-list').then(({ passkeys }) => passkeys.map(({ credentialId }) => credentialId))",
+      );
+    expect(await withPin(desk, await site(desk), "make('ann')")).toMatchObject({ verified: true });
+    await until(async () => (await passkeys(lap)).length === 1, 'the passkey');
+    const [id] = await passkeys(lap);
+    const tab = await site(lap);
+    expect(await withPin(lap, tab, "use('ann')")).toEqual({ verified: true, user: 'ann' });
+
+    const gone = lap.service.devices.next('passkeyDelete');
+    await tab.run(`QuibNative.invoke('webauthn.delete', { credentialId: '${id}' })`);
+    await gone;
+    expect(await (await site(desk)).run("make('ben')")).toMatchObject({ verified: true }); // needs no PIN for a while
+    await until(async () => (await passkeys(lap)).length === 1, 'the next passkey');
+    expect(await passkeys(lap)).not.toContain(id);
+  },
+);
