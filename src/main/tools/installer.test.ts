@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { chmodSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -96,6 +96,14 @@ test.each<[string, () => void, string]>([
     'led out of its folder',
     () => offer('1.1', { tarArgs: ['-P', '--transform=s,^,../../../,'] }),
     'could not be unpacked',
+  ],
+  [
+    'refused by a full disk',
+    () => {
+      offer('1.1');
+      symlinkSync('/dev/full', join(root, 'gh/.1.1.part'));
+    },
+    'no room on the disk',
   ],
   ['not there', () => void (offer('1.1'), (archive = Buffer.alloc(0))), 'ended early'],
 ])(
