@@ -11,7 +11,8 @@ import { openTab, pickInPalette, until } from './harness/page.ts';
 
 test('an installed copy refuses a spoilt update, installs a sound one on request, and is back with its tabs', async () => {
   const releases = mkdtempSync(join(tmpdir(), 'releases-'));
-  await using app = await startApp({ start: false, releases });
+  const env = { QUIB_FULL_GRANT_ORIGINS: 'https://notes.quibnet.test' };
+  await using app = await startApp({ start: false, releases, env });
   const home = join(app.home, 'installed');
   const offer = (version: string, folder = releases) => makeRelease({ folder, version, packaged: false });
   await install(await offer('1.0.0', app.home), home, '1.0.0');
@@ -55,6 +56,11 @@ test('an installed copy refuses a spoilt update, installs a sound one on request
   expect(await after.run("vantle.invoke('menu-info').then(({ version }) => version)")).toBe('1.2.0');
   await until(() => readdirSync(join(home, 'versions')).join() === '1.2.0', 'the old version to be removed');
   expect(app.output).toContain('"reconcile":"success","from":"1.0.0","target":"1.2.0"');
+
+  // Terminals need a part that is made for each system.
+  await openTab(after, 'notes.quibnet.test');
+  const inTerminal = "QuibNative.invoke('terminal.run', { cmd: 'sh', args: ['-c', 'test -t 0 && exit 7'] })";
+  expect(await (await app.tab('notes.quibnet.test')).run(inTerminal)).toMatchObject({ exitCode: 7 });
 });
 
 /** A copy brings a service of its own, with all that it needs: the icon of one of its apps. */
