@@ -4,18 +4,13 @@ import { expect, test } from 'vitest';
 import { connectBus } from '../src/platform/desktop/bus.ts';
 import { installed, startPrivateBus } from '../src/platform/desktop/testing/private-bus.ts';
 import { startApp } from './harness/app.ts';
-import { openTab, type Page, until } from './harness/page.ts';
+import { openTab, until } from './harness/page.ts';
+import { answer } from './harness/prompts.ts';
 import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
 
 const SOON = { timeout: 20_000 };
-/** A question takes no answer until it could be read. */
-const answer = async (frame: Page, label: string) => {
-  await frame.run('new Promise((resolve) => setTimeout(resolve, 700))');
-  await frame.click(`text=${label}`);
-};
-
 test('a site asks for the location once; the answer holds and can be taken back', async () => {
   await using app = await startApp();
   const frame = await app.window();

@@ -1,9 +1,9 @@
-import { Agent, request } from 'node:https';
+import { request } from 'node:https';
 import { afterEach, expect, test, vi } from 'vitest';
-import * as webPush from 'web-push';
 import { WebSocket } from 'ws';
-import type { PushFrame, PushWish } from '../src/shared/push.ts';
+import type { PushAddress as Address, PushFrame, PushWish } from '../src/shared/push.ts';
 import { type Service, startService } from './service.ts';
+import { agentFor, type Keys, newKeys, sendPush } from './testing/site-server.ts';
 
 let service: Service;
 const clients: WebSocket[] = [];
@@ -12,31 +12,26 @@ afterEach(async () => {
   await service.close();
 });
 
-const site = webPush.generateVAPIDKeys();
-const other = webPush.generateVAPIDKeys();
-
-/** Goes to the service's port whatever name is asked for, as a site's server finds it by its name. */
-const agent = () => {
-  const { port, ca } = service.host;
-  const own = new Agent({ ca });
-  const connect = own.createConnection.bind(own);
-  own.createConnection = (options, callback) => connect({ ...options, host: '127.0.0.1', port }, callback);
-  return own;
-};
+const site = newKeys();
+const other = newKeys();
 
 function ask(method: string, address: string, token: string, body = ''): Promise<{ status: number; text: string }> {
   return new Promise((resolve, reject) => {
-    request(address, { method, agent: agent(), headers: { authorization: `Bearer ${token}` } }, async (response) => {
-      let text = '';
-      for await (const chunk of response.setEncoding('utf8')) text += chunk;
-      resolve({ status: response.statusCode ?? 0, text });
-    })
+    request(
+      address,
+      { method, agent: agentFor(service), headers: { authorization: `Bearer ${token}` } },
+      async (response) => {
+        let text = '';
+        for await (const chunk of response.setEncoding('utf8')) text += chunk;
+        resolve({ status: response.statusCode ?? 0, text });
+      },
+    )
       .on('error', reject)
       .end(body);
   });
 }
 
-async function subscribe(token: string, wish: Partial<PushWish> = {}): Promise<webPush.PushSubscription> {
+async function subscribe(token: string, wish: Partial<PushWish> = {}): Promise<Address> {
   const { publicKey: applicationServerKey } = site;
   const all = { deviceToken: 'd1', platform: 'desktop', origin: 'https://news.test', applicationServerKey, ...wish };
   const { status, text } = await ask('POST', `${service.origin}/push/subscriptions`, token, JSON.stringify(all));
@@ -44,25 +39,15 @@ async function subscribe(token: string, wish: Partial<PushWish> = {}): Promise<w
   return JSON.parse(text);
 }
 
-const send = (to: webPush.PushSubscription, text: string, { keys = site, TTL = 60, topic = '' } = {}) =>
-  webPush
-    .sendNotification(to, text, {
-      TTL,
-      agent: agent(),
-      vapidDetails: { subject: 'mailto:a@news.test', ...keys },
-      ...(topic && { topic }),
-    })
-    .then(
-      ({ statusCode }) => statusCode,
-      ({ statusCode, message }) => statusCode ?? message,
-    );
+const send = (to: Address, text: string, options: { keys?: Keys; ttl?: number; topic?: string } = {}) =>
+  sendPush(service, to, text, { keys: site, ...options });
 
 /** What a browser hears. It says that it has, or not. */
 function listen(token: string, { device = 'd1', confirms = true } = {}) {
   const { port, ca } = service.host;
   const client = new WebSocket(`wss://quibnet.test:${port}/ws/push?token=${token}&device=${device}`, {
     ca,
-    agent: agent(),
+    agent: agentFor(service),
   });
   clients.push(client);
   const heard: PushFrame[] = [];
@@ -117,7 +102,7 @@ test('what nobody hears waits: until it was received, replaced or too old; signi
   service = await startService();
   const ada = service.signIn('Ada');
   const subscription = await subscribe(ada);
-  await send(subscription, 'at once or never', { TTL: 0 });
+  await send(subscription, 'at once or never', { ttl: 0 });
   await send(subscription, 'first score', { topic: 'score' });
   await send(subscription, 'last score', { topic: 'score' });
   const lost = listen(ada, { confirms: false });

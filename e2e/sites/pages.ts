@@ -7,6 +7,7 @@ import { logins } from './logins.ts';
 import { passkeys } from './passkeys.ts';
 import { providers } from './providers.ts';
 import type { Visit } from './sites.ts';
+import { push } from './push.ts';
 import { ways } from './ways.ts';
 
 export type Page = {
@@ -332,6 +333,7 @@ export const pages: Record<string, Page> = {
   ...providers,
   ...logins,
   ...ways,
+  ...push,
   '/': {
     about: 'This list',
     body: () =>

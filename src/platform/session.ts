@@ -3,6 +3,7 @@
  * request of every session says "DNT: 1" and "Sec-GPC: 1"; the engine itself sees to that.
  */
 import type { FilterScript, GivenTo, GivenToFilter, LaidScript } from '../shared/page-scripts.ts';
+import type { WorkerOrder, WorkerWish } from '../shared/site-worker.ts';
 import type { Contents } from './contents.ts';
 import type { Source, Unlisten } from './events.ts';
 
@@ -194,6 +195,12 @@ export interface Session {
     }) => OwnAnswer | null | Promise<OwnAnswer | null>,
     options?: { pages?: RegExp },
   ): Unlisten;
+
+  /**
+   * Hands an event to the service worker that a site has for this address, also while none of its pages is open. Resolves when the
+   * worker is done with it; with false where there is no such worker.
+   */
+  wakeWorker(scope: string, order: Omit<WorkerOrder, 'way'>, wished: (wish: WorkerWish) => void): Promise<boolean>;
 
   /**
    * Everything of all sites, or what the options narrow it to. `kinds` names what goes of the given origins; "cache" empties

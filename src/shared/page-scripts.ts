@@ -13,6 +13,7 @@ import type { PagePace, PageStorage, StorageChange } from './inspected.ts';
 import type { LoginAnswer, LoginOrder } from './page-logins.ts';
 import type { ProviderOrder } from './publish-steps.ts';
 import type { Trust } from './settings.ts';
+import type { WorkerOrder } from './site-worker.ts';
 import type { ThreatRule } from './threats.ts';
 
 export interface PageScripts {
@@ -64,6 +65,9 @@ export interface PageScripts {
 
   /** In pages of hosts with the frame of before, in their own world. */
   'older-chrome-api': (place: Place) => void;
+
+  /** In the service worker of a site: resolves when it is done with the event. */
+  'site-worker': (order: WorkerOrder) => Promise<void>;
 
   // In windows of ours
   'shell-window': () => void;

@@ -2,6 +2,8 @@
  * Every outside origin, host and key in one record. The main process fills it from the environment (`readSettings`) and
  * hands it to the chrome page before its first script. An empty service origin means: start the local service.
  */
+import { PUSH_GATEWAY_PATH, PUSH_SOCKET_PATH } from './push.ts';
+
 export type SearchEngine = { id: string; name: string; prefix: string };
 
 /** A web app that a new dock starts with; its icon is "icon.png" at its origin. */
@@ -19,6 +21,9 @@ export type Settings = {
   fullGrantOrigins: string[];
   /** Answers with {lat, lon}, as coarse as the network knows it. Empty: nobody is asked. */
   positionService: string;
+  /** Where the service tells this browser what sites and apps push, and where sites get addresses for that. */
+  pushStream: string;
+  pushGateway: string;
   /** Lists the command-line tools that web apps can be given. */
   toolManifest: string;
   /** Origin of the site where people keep their code, and what this browser is called and asks for there. */
@@ -76,6 +81,8 @@ export function settingsFor(serviceOrigin: string): Settings {
     trustedOrigins: [],
     fullGrantOrigins: [],
     positionService: '',
+    pushStream: `wss://${host}${PUSH_SOCKET_PATH}`,
+    pushGateway: `${serviceOrigin}${PUSH_GATEWAY_PATH}`,
     toolManifest: `${serviceOrigin}${TOOLS_PATH}.json`,
     codeHost: `https://code.${host}`,
     codeHostClient: 'Zq58pmwk2rTd0vbYhaNe',
@@ -150,6 +157,8 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     trustedOrigins: list(env.QUIB_TRUSTED_ORIGINS) ?? base.trustedOrigins,
     fullGrantOrigins: list(env.QUIB_FULL_GRANT_ORIGINS) ?? base.fullGrantOrigins,
     positionService: env.QUIB_POSITION_SERVICE || '',
+    pushStream: env.QUIB_PUSH_STREAM || base.pushStream,
+    pushGateway: env.QUIB_PUSH_GATEWAY || base.pushGateway,
     toolManifest: env.QUIB_TOOL_MANIFEST || base.toolManifest,
     codeHost: env.QUIB_CODE_HOST || base.codeHost,
     codeHostClient: env.GITHUB_CLIENT_ID || base.codeHostClient,

@@ -7,12 +7,14 @@ import { offerMidi } from '../stand-ins/midi.ts';
 import { offerNotices } from '../stand-ins/notices.ts';
 import { tellGranted } from '../stand-ins/permission-state.ts';
 import { offerPointerLock } from '../stand-ins/pointer-lock.ts';
+import { offerPush } from '../stand-ins/push.ts';
 import { offerSharing } from '../stand-ins/screen-share.ts';
 
 const run: PageScripts['stand-ins'] = (door) => {
   const host = throughDoor(door);
   offerSharing(host);
   offerNotices(host);
+  offerPush(host);
   offerMidi(host);
   offerPointerLock(host);
   tellGranted(host);

@@ -29,6 +29,7 @@ import { passwords } from '../passwords/index.ts';
 import { performance } from '../performance/index.ts';
 import { permissions } from '../permissions/index.ts';
 import { publish } from '../publish/index.ts';
+import { push } from '../push/index.ts';
 import { reader } from '../reader/index.ts';
 import { serving } from '../serving/index.ts';
 import { settingsWindows } from '../settings-windows/index.ts';
@@ -79,6 +80,7 @@ export const capabilities: readonly Capability[] = [
   performance,
   suggestions,
   background,
+  push,
   tools,
   daemon,
   serving,

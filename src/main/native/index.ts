@@ -6,6 +6,7 @@ import type { PageAccess, Sender } from '../../platform/index.ts';
 import { isTrustedOrigin, trustOf } from '../../shared/settings.ts';
 import { log } from '../base/ulog.ts';
 import { type PageCaller, Refusal } from '../calls/index.ts';
+import type { Identity } from '../identities/index.ts';
 import { type Capability, fields, type Shell } from '../shell/index.ts';
 
 const EVENT = 'quibNative:event';
@@ -38,6 +39,14 @@ export const native: Capability = {
     };
   },
 };
+
+/** To the pages of the user's own apps in this account, or of one of them. */
+export function tellApps({ settings }: Shell, { session }: Identity, event: string, data: unknown, origin?: string) {
+  for (const page of session.contents()) {
+    const to = origin ?? webOrigin(page.url);
+    if (to && isTrustedOrigin(to, settings)) page.sendToOrigin(to, EVENT, { event, data });
+  }
+}
 
 function callerOf(shell: Shell, { contents, frame, document }: Sender): PageCaller {
   const context = contents.window && shell.contextOf(contents.window);

@@ -1,7 +1,7 @@
 /** What pages ask of the user, and what was decided for their sites. */
 import type { Contents } from '../../platform/index.ts';
 import type { SitePermState } from '../../shared/records.ts';
-import type { Capability, ShellWindowContext } from '../shell/index.ts';
+import type { Capability, Shell, ShellWindowContext } from '../shell/index.ts';
 import { permissionCommands } from './commands.ts';
 import { prompts } from './prompts.ts';
 import { sitePermissions, type TrackedPermission } from './site-permissions.ts';
@@ -28,6 +28,14 @@ export const decideForSite = (
   kind: TrackedPermission,
   state: SitePermState,
 ) => sitePermissions.of(context.shell).set(origin, kind, state, context.identity.accountId);
+
+/** What an account decided about a site, for what goes on without a window. */
+export const accountDecision = (shell: Shell, accountId: string, origin: string, kind: TrackedPermission) =>
+  sitePermissions.of(shell).get(origin, kind, accountId);
+
+export const onSiteDecisions = (shell: Shell, changed: (accountId: string) => void): void => {
+  sitePermissions.of(shell).onChanged = changed;
+};
 
 /** What a permission comes to without a question. */
 export const permissionState = (context: ShellWindowContext, permission: string, url: string): SitePermState =>

@@ -1,5 +1,5 @@
 /** What the user decided about a site's permissions: one small file for each identity. */
-import type { SitePerms, SitePermState } from '../../shared/records.ts';
+import type { SitePermState, SitePerms } from '../../shared/records.ts';
 import type { Settings } from '../../shared/settings.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
@@ -28,6 +28,8 @@ export class SitePermissions {
   readonly #userData: string;
   readonly #settings: Settings;
   readonly #accounts = new Map<string, Stored>();
+  /** Something was decided or forgotten in this account. */
+  onChanged = (_accountId: string): void => {};
 
   constructor(userData: string, settings: Settings) {
     this.#userData = userData;
@@ -83,6 +85,7 @@ export class SitePermissions {
   #save(accountId: string): void {
     const entries = [...this.#load(accountId)].map(([origin, perms]) => [origin, Object.fromEntries(perms)]);
     writeJsonAtomic(accountSitePermissionsPath(this.#userData, accountId), Object.fromEntries(entries));
+    this.onChanged(accountId);
   }
 }
 

@@ -2,6 +2,7 @@
 import type { StorageKind } from '../../platform/index.ts';
 import { ownDomainOf } from '../../shared/own-domain.ts';
 import { ulog } from '../base/ulog.ts';
+import { endPushes } from '../push/index.ts';
 import { type CommandAnswer, perIdentity, type Sent, type ShellWindowContext } from '../shell/index.ts';
 
 const STORAGE_KINDS: readonly StorageKind[] = ['cache', 'localStorage', 'indexedDB', 'serviceWorkers'];
@@ -24,7 +25,7 @@ export function siteToClear({ domain, subdomains }: Asked): { bare: string; host
 }
 
 export async function clearSiteData(
-  { contentSession: session, identity }: ShellWindowContext,
+  { shell, identity, contentSession: session }: ShellWindowContext,
   sent: Asked,
 ): Promise<CommandAnswer<'clear-site-data'>> {
   const site = siteToClear(sent);
@@ -50,6 +51,8 @@ export async function clearSiteData(
         if (url && /^https?:$/.test(url.protocol) && within(url.hostname)) origins.add(url.origin);
       }
     if (kinds.length > 0) await session.clearStorage({ origins: [...origins], kinds });
+    // What it knew the user by is gone, so it has nothing more to say to them.
+    if (asked.some((kind) => kind !== 'cache')) endPushes(shell, identity, ({ origin }) => origins.has(origin));
     return { ok: true, hosts: [...hosts] };
   } catch (error) {
     ulog('chrome', '[clear-site-data] clearData failed', { error: String(error) }, 'warn');

@@ -109,8 +109,8 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     async borrow(session, work) {
       const page = await pages.createHidden({ session });
       try {
-        const { target } = page as Page;
-        return await work((method, params) => target!.connection.send(method, params, target!.sessionId));
+        const target = (page as Page).target!;
+        return await work((method, params) => target.connection.send(method, params, target.sessionId), target);
       } finally {
         page.close();
       }

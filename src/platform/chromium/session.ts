@@ -11,12 +11,14 @@ import { SessionDownloads } from './downloads.ts';
 import { LaidScripts, type ScriptPlace } from './laid-scripts.ts';
 import { SessionServerLogins } from './server-logins.ts';
 import type { Page } from './page.ts';
+import type { Target } from './page-link.ts';
 import type { ScriptText } from './page-scripts.ts';
 import { hasPartitionFiles, removePartitionFiles } from './partition-files.ts';
 import { SessionPermissions } from './permissions.ts';
 import type { RequestFilters } from './request-filters.ts';
 import { SessionRequests } from './requests.ts';
 import { SHARE_SOURCES, type ShareJudge } from './screen-share.ts';
+import { wakeWorker } from './site-workers.ts';
 import { clearPartition } from './storage.ts';
 
 type ScriptRest<Name extends LaidScript> = [given: GivenTo<Name>, options: ScriptPlace];
@@ -37,7 +39,7 @@ export type SessionParts = {
   scripts: LaidScripts;
   letReachThisMachine: api.Sessions['letReachThisMachine'];
   canBorrow(): boolean;
-  borrow<T>(session: PartitionSession, work: (command: CookieCommand) => Promise<T>): Promise<T>;
+  borrow<T>(session: PartitionSession, work: (command: CookieCommand, target: Target) => Promise<T>): Promise<T>;
 };
 
 export class PartitionSession implements api.Session {
@@ -55,7 +57,7 @@ export class PartitionSession implements api.Session {
   readonly downloads = new SessionDownloads();
   readonly serverLogins = new SessionServerLogins();
   certificateJudge: CertificateJudge | null = null;
-  readonly #borrow: <T>(work: (command: CookieCommand) => Promise<T>) => Promise<T>;
+  readonly #borrow: <T>(work: (command: CookieCommand, target: Target) => Promise<T>) => Promise<T>;
   readonly #service: string;
   readonly #theme: SessionParts['theme'];
   #ownTheme: api.Session['theme'] = null;
@@ -144,13 +146,14 @@ export class PartitionSession implements api.Session {
     });
   }
 
-  #command(): CookieCommand | null {
-    for (const page of this.pages) {
-      const { target } = page;
-      if (target && isVisited(page))
-        return (method, params) => target.connection.send(method, params, target.sessionId);
-    }
+  #target(): Target | null {
+    for (const page of this.pages) if (page.target && isVisited(page)) return page.target;
     return null;
+  }
+
+  #command(): CookieCommand | null {
+    const target = this.#target();
+    return target && ((method, params) => target.connection.send(method, params, target.sessionId));
   }
 
   get persistent(): boolean {
@@ -199,6 +202,13 @@ export class PartitionSession implements api.Session {
   }
   serve(...rule: Parameters<api.Session['serve']>): Unlisten {
     return this.requests.serve(...rule);
+  }
+
+  async wakeWorker(...[scope, order, wished]: Parameters<api.Session['wakeWorker']>): Promise<boolean> {
+    const wake = (target: Target) =>
+      wakeWorker(target, scope, (way) => this.#scriptText('site-worker', { ...order, way }), wished);
+    const live = this.#target();
+    return live ? wake(live) : this.#borrow((_, target) => wake(target));
   }
 
   async clearStorage(options: Parameters<api.Session['clearStorage']>[0] = {}): Promise<void> {

@@ -91,6 +91,7 @@ export class FakeSession implements Session {
   addScript = () => () => {};
   filterRequests = () => () => {};
   captureSources = async () => [];
+  wakeWorker: Session['wakeWorker'] = async () => false;
 }
 
 export class FakeSessions implements Sessions {

@@ -10,6 +10,7 @@ import { permissions } from './permissions.ts';
 import { processCalls, processTopics } from './process.ts';
 import { publishCalls } from './publish.ts';
 import { quibnet } from './quibnet.ts';
+import { push } from './push.ts';
 import { sandbox } from './sandbox.ts';
 import { secrets } from './secrets.ts';
 import { netCalls, netTopics, serveCalls } from './serving.ts';
@@ -28,6 +29,7 @@ export const APP_CALLS = {
   ...terminal,
   ...sandbox,
   ...desktop,
+  ...push,
   ...browser,
   ...windowCalls,
   ...inspectCalls,

@@ -1,0 +1,135 @@
+/** What sites and apps push to one account: their subscriptions, the line on which it comes, and what becomes of it. */
+import type { PushFrame } from '../../shared/push.ts';
+import { readAuthToken } from '../accounts/index.ts';
+import { setBackgroundEnabled } from '../background/index.ts';
+import { deviceId } from '../base/device-id.ts';
+import { ulog } from '../base/ulog.ts';
+import type { Identity } from '../identities/index.ts';
+import { accountDecision } from '../permissions/index.ts';
+import { perIdentity, type Shell } from '../shell/index.ts';
+import { AppNews } from './app-news.ts';
+import { SiteNews } from './site-news.ts';
+import { PushStream } from './stream.ts';
+import { askGateway, leaveGateway, type Subscription, Subscriptions, subjectOf } from './subscriptions.ts';
+
+export const pushesOf = perIdentity((identity, shell) => new AccountPushes(identity, shell));
+
+export class AccountPushes {
+  readonly #identity: Identity;
+  readonly #shell: Shell;
+  readonly #subscriptions: Subscriptions;
+  readonly #stream: PushStream;
+  readonly #siteNews: SiteNews;
+  readonly #appNews: AppNews;
+  /** A site may ask in several pages at once. */
+  readonly #asked = new Map<string, Promise<Subscription>>();
+  #token = '';
+
+  /** Not for private windows, which subscribe to nothing. */
+  constructor(identity: Identity, shell: Shell) {
+    this.#identity = identity;
+    this.#shell = shell;
+    this.#subscriptions = new Subscriptions(identity.root!);
+    const url = new URL(shell.settings.pushStream);
+    url.searchParams.set('device', this.#device());
+    this.#stream = new PushStream(url.href, (frame) => this.#heard(frame));
+    this.#siteNews = new SiteNews(identity, shell, (one) => this.end((other) => other === one));
+    this.#appNews = new AppNews(identity, shell);
+    identity.ends.defer(() => this.#stream.stop());
+  }
+
+  /** As the account was left: nobody need open a page first. */
+  async resume(): Promise<void> {
+    if (this.#subscriptions.wanted) await this.register();
+  }
+
+  /** Answers the name of this device, also while nobody is signed in. */
+  async register(): Promise<string> {
+    const { kind } = this.#identity;
+    this.#subscriptions.wanted = true;
+    if (kind === 'default') setBackgroundEnabled(this.#shell, true);
+    await this.#connect();
+    const id = deviceId();
+    ulog('push', 'registered', { device: id, stream: this.#stream.isOpen ? 'open' : 'not connected' });
+    return id;
+  }
+
+  /** Somebody has signed in, or with an empty token out. */
+  signedAnew(token: string): void {
+    if (!this.#subscriptions.wanted || token === this.#token) return;
+    const before = this.#token;
+    this.#use(token);
+    if (!token) void leaveGateway(this.#subscriptions.belongTo(''), before);
+  }
+
+  of(origin: string, scope: string): Subscription | null {
+    return this.#subscriptions.of(origin, scope);
+  }
+
+  /** The same one again where there is one. Rejects for another key, as sites know it. */
+  async subscribe(origin: string, scope: string, applicationServerKey: string): Promise<Subscription> {
+    await this.register();
+    const key = `${origin} ${scope}`;
+    await this.#asked.get(key)?.catch(() => {});
+    const known = this.of(origin, scope);
+    if (known?.applicationServerKey === applicationServerKey) return known;
+    if (known) throw new KeyChanged('There is a subscription with another applicationServerKey; end that one first.');
+    const asked = this.#ask(origin, scope, applicationServerKey);
+    this.#asked.set(key, asked);
+    return asked.finally(() => this.#asked.delete(key));
+  }
+
+  end(isOver: (subscription: Subscription) => boolean): boolean {
+    const ended = this.#subscriptions.end(isOver);
+    void leaveGateway(ended, this.#token);
+    return ended.length > 0;
+  }
+
+  /** Sites that may send no notices any more push nothing either. */
+  endRefused(): void {
+    this.end(({ origin }) => !this.#mayTell(origin));
+  }
+
+  async #ask(origin: string, scope: string, applicationServerKey: string): Promise<Subscription> {
+    const { pushGateway } = this.#shell.settings;
+    const wish = { deviceToken: subjectOf(this.#token) || this.#device(), platform: 'desktop' as const };
+    const address = await askGateway(pushGateway, this.#token, { ...wish, origin, applicationServerKey });
+    const subscription = { ...address, origin, scope, applicationServerKey };
+    this.#subscriptions.add(subscription);
+    return subscription;
+  }
+
+  async #connect(): Promise<void> {
+    const token = await readAuthToken(this.#identity.session.cookies, this.#shell.settings).catch(() => '');
+    if (this.#identity.closed.aborted) return;
+    if (!token) ulog('push', 'not connecting: signed out (no auth token)', {}, 'warn');
+    this.#use(token);
+  }
+
+  #use(token: string): void {
+    this.#token = token;
+    if (token) this.#subscriptions.belongTo(token); // before anything can be heard
+    this.#stream.open(token);
+  }
+
+  /** Two accounts of this browser may be signed in as one person. */
+  #device(): string {
+    const { kind, id } = this.#identity;
+    return kind === 'default' ? deviceId() : `${deviceId()}.${id}`;
+  }
+
+  #mayTell(origin: string): boolean {
+    return accountDecision(this.#shell, this.#identity.accountId, origin, 'notifications') === 'allow';
+  }
+
+  #heard(frame: PushFrame): void {
+    const subscription = frame.endpoint ? this.#subscriptions.at(frame.endpoint) : null;
+    if (!frame.endpoint) this.#appNews.tell(frame, this.#shell.settings.serviceOrigin);
+    else if (!subscription) ulog('push', 'dropped a message for a subscription that has ended');
+    else if (!this.#mayTell(subscription.origin)) this.endRefused();
+    else if (subscription.scope) this.#siteNews.tell(subscription, frame);
+    else this.#appNews.tell({ ...frame, appName: new URL(subscription.origin).host }, subscription.origin);
+  }
+}
+
+export class KeyChanged extends Error {}

@@ -1,0 +1,64 @@
+/** Messages of the user's own apps, and of sites that have no worker to say them. */
+import type { PushFrame } from '../../shared/push.ts';
+import { ulog } from '../base/ulog.ts';
+import type { Identity } from '../identities/index.ts';
+import { tellApps } from '../native/index.ts';
+import { openPage, showNews } from '../notices/index.ts';
+import { type Shell, tell } from '../shell/index.ts';
+
+export class AppNews {
+  readonly #identity: Identity;
+  readonly #shell: Shell;
+
+  constructor(identity: Identity, shell: Shell) {
+    this.#identity = identity;
+    this.#shell = shell;
+  }
+
+  /** A path in it is one of `origin`. */
+  tell(frame: PushFrame, origin: string): void {
+    const [shell, identity] = [this.#shell, this.#identity];
+    const text = (value: unknown) => (typeof value === 'string' ? value : '');
+    const url = pageOf(text(frame.uri) || text((frame as { path?: unknown }).path), origin);
+    const data = { ...record(frame.data), ...(url && { uri: url }) };
+    badge(shell, identity, url || origin);
+    void showNews(shell, identity, {
+      from: text(frame.appName) || text((frame as { app?: unknown }).app) || new URL(origin).host,
+      title: text(frame.title),
+      body: text(frame.body),
+      buttons: buttonsOf(frame.buttons),
+      clicked(button) {
+        if (button === null && url) openPage(shell, identity, url);
+        else tellApps(shell, identity, 'push.notificationClick', { ...(button !== null && { action: button }), data });
+      },
+    }).catch((error) => ulog('push', 'not shown', { error: String(error) }, 'error'));
+  }
+}
+
+/** The app or tab of the site gets a mark. */
+export function badge(shell: Shell, { id }: Identity, uri: string): void {
+  const window = shell.windows.primary(id);
+  if (window) void tell(window, 'vantle:push', { uri });
+}
+
+/** What a sender calls the page to open: a web address, or a path of its own site. Else "". */
+export function pageOf(address: string, origin: string): string {
+  const url = address && URL.parse(address, `${origin}/`);
+  return url && /^https?:$/.test(url.protocol) ? url.href : '';
+}
+
+const record = (value: unknown): object => (typeof value === 'object' && value !== null ? value : {});
+
+/** A list, or the text of one. */
+function buttonsOf(sent: unknown): { id: string; label: string }[] {
+  let list = sent;
+  try {
+    if (typeof sent === 'string') list = JSON.parse(sent);
+  } catch {
+    return [];
+  }
+  if (!Array.isArray(list)) return [];
+  return list
+    .filter((button) => typeof button?.title === 'string' && button.title)
+    .map(({ id, title }, index) => ({ id: String(id ?? index), label: title }));
+}

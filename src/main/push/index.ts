@@ -1,0 +1,98 @@
+/** Web push: sites subscribe, and what they send arrives with no page of theirs open. */
+import type { Sender } from '../../platform/index.ts';
+import type { AppSubscription } from '../../shared/calls/apps/push.ts';
+import { PAGE_PUSH, type PagePushAnswer, type PagePushWish } from '../../shared/page-push.ts';
+import { isAuthCookie, readAuthToken } from '../accounts/index.ts';
+import { ulog } from '../base/ulog.ts';
+import type { Caller } from '../calls/index.ts';
+import type { Identity } from '../identities/index.ts';
+import { askPermission, onSiteDecisions, permissionState } from '../permissions/index.ts';
+import { type Capability, fields, type Shell } from '../shell/index.ts';
+import { KeyChanged, pushesOf } from './account.ts';
+import { leaveGateway, type Subscription, Subscriptions } from './subscriptions.ts';
+
+/** The start has better things to do. */
+const LATER_MS = 1500;
+const OPS: readonly unknown[] = ['subscribe', 'getSubscription', 'unsubscribe'] satisfies PagePushWish['op'][];
+const LONGEST_KEY = 200;
+
+export const push: Capability = {
+  name: 'push',
+  start(shell) {
+    onSiteDecisions(shell, (accountId) => {
+      const identity = shell.identities.byId(accountId);
+      if (identity) pushesOf.known(identity)?.endRefused();
+    });
+    return shell.platform.channels.handle(PAGE_PUSH, { pages: 'all' }, (sender, wish) =>
+      answer(shell, sender, fields(wish)),
+    );
+  },
+  identityOpened(identity, shell) {
+    if (identity.kind === 'private') return;
+    const timer = setTimeout(() => void pushesOf.of(shell, identity).resume().catch(notResumed), LATER_MS).unref();
+    identity.ends.defer(() => clearTimeout(timer));
+    identity.ends.defer(
+      identity.session.cookies.on('changed', ({ cookie, removed, cause }) => {
+        if (isAuthCookie(cookie, shell.settings) && !(removed && cause === 'overwrite'))
+          pushesOf.known(identity)?.signedAnew(removed ? '' : cookie.value);
+      }),
+    );
+  },
+  async releaseProfile({ root, session }, shell) {
+    const left = new Subscriptions(root).all();
+    if (left.length > 0) void leaveGateway(left, await readAuthToken(session.cookies, shell.settings));
+  },
+  calls: {
+    'push.register': async (caller, _, shell) => ({ token: await pushesOf.of(shell, caller.identity).register() }),
+    'push.subscribe': async (caller, { applicationServerKey }, shell) =>
+      toApp(await pushesOf.of(shell, caller.identity).subscribe(caller.origin, '', applicationServerKey)),
+    'push.getSubscription': (caller, _, shell) => {
+      const known = pushesOf.of(shell, caller.identity).of(caller.origin, '');
+      return known && toApp(known);
+    },
+    'push.unsubscribe': (caller, _, shell) => void endPushes(shell, caller.identity, ofApp(caller)),
+  },
+};
+
+/** What a site has stored is cleared, and its worker with it. */
+export function endPushes(shell: Shell, identity: Identity, isOver: (subscription: Subscription) => boolean): boolean {
+  return identity.kind !== 'private' && pushesOf.of(shell, identity).end(isOver);
+}
+
+const ofApp =
+  ({ origin }: Caller) =>
+  (one: Subscription) =>
+    one.origin === origin && one.scope === '';
+const toApp = ({ endpoint, keys }: Subscription): AppSubscription => ({ endpoint, ...keys });
+const notResumed = (error: unknown) => ulog('push', 'not connected', { error: String(error) }, 'warn');
+
+/** A stranger's wish. Chromium and others name their refusals like this. */
+async function answer(
+  shell: Shell,
+  { contents: page, frame }: Sender,
+  { op, scope, key }: Record<string, unknown>,
+): Promise<PagePushAnswer> {
+  const owner = page.window && shell.contextOf(page.window);
+  const { origin, url } = frame;
+  if (!OPS.includes(op)) return { name: 'NotSupportedError', message: 'unsupported push op' };
+  const isOwn = typeof scope === 'string' && URL.parse(scope)?.origin === origin && url.startsWith('https:');
+  if (!owner || !frame.top || !isOwn || owner.isPrivate)
+    return op === 'subscribe' ? refusal('notifications not granted') : { subscription: null };
+  const { identity } = owner;
+  const pushes = pushesOf.of(shell, identity);
+  if (op === 'getSubscription') return { subscription: pushes.of(origin, scope) };
+  if (op === 'unsubscribe') {
+    pushes.end((one) => one.origin === origin && one.scope === scope);
+    return { subscription: null };
+  }
+  if (permissionState(owner, 'notifications', url) === 'block') return refusal('notifications blocked');
+  if (!(await askPermission(owner, page, 'notifications', url))) return refusal('notifications not granted');
+  try {
+    return { subscription: await pushes.subscribe(origin, scope, String(key ?? '').slice(0, LONGEST_KEY)) };
+  } catch (error) {
+    const name = error instanceof KeyChanged ? 'InvalidStateError' : 'AbortError';
+    return { name, message: (error as Error).message };
+  }
+}
+
+const refusal = (message: string): PagePushAnswer => ({ name: 'NotAllowedError', message });

@@ -1,0 +1,120 @@
+/** The subscriptions of an account's sites, and where they come from. */
+import { createHash } from 'node:crypto';
+import { join } from 'node:path';
+import type { PushAddress, PushWish } from '../../shared/push.ts';
+import type { WorkerSubscription } from '../../shared/site-worker.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
+import { http } from '../base/http.ts';
+
+export type Subscription = WorkerSubscription & {
+  origin: string;
+  /** The address of the worker that hears its pushes; "" for an app that has none. */
+  scope: string;
+};
+type Stored = {
+  /** The sign-in that they were made with: nobody hears those of another person. */
+  owner: string;
+  /** Somebody wants to hear pushes, with or without a subscription. */
+  wanted: boolean;
+  subscriptions: Subscription[];
+};
+
+export class Subscriptions {
+  readonly #file: string;
+  readonly #stored: Stored;
+
+  constructor(root: string) {
+    this.#file = join(root, 'push-subscriptions.json');
+    this.#stored = readJson(this.#file, readStored) ?? { owner: '', wanted: false, subscriptions: [] };
+  }
+
+  get wanted(): boolean {
+    return this.#stored.wanted;
+  }
+  set wanted(wanted) {
+    if (wanted === this.#stored.wanted) return;
+    this.#stored.wanted = wanted;
+    this.#save();
+  }
+
+  /** Answers those of whoever was signed in before. */
+  belongTo(token: string): Subscription[] {
+    const owner = ownerOf(token);
+    if (owner === this.#stored.owner) return [];
+    const { subscriptions } = this.#stored;
+    Object.assign(this.#stored, { owner, subscriptions: [] });
+    this.#save();
+    return subscriptions;
+  }
+
+  all(): readonly Subscription[] {
+    return this.#stored.subscriptions;
+  }
+
+  of(origin: string, scope: string): Subscription | null {
+    return this.#stored.subscriptions.find((one) => one.origin === origin && one.scope === scope) ?? null;
+  }
+
+  at(endpoint: string): Subscription | null {
+    return this.#stored.subscriptions.find((one) => one.endpoint === endpoint) ?? null;
+  }
+
+  add(subscription: Subscription): void {
+    this.#stored.subscriptions.push(subscription);
+    this.#save();
+  }
+
+  /** Answers those that went. */
+  end(isOver: (subscription: Subscription) => boolean): Subscription[] {
+    const ended = this.#stored.subscriptions.filter(isOver);
+    if (ended.length === 0) return [];
+    this.#stored.subscriptions = this.#stored.subscriptions.filter((one) => !ended.includes(one));
+    this.#save();
+    return ended;
+  }
+
+  #save(): void {
+    writeJsonAtomic(this.#file, this.#stored, { secret: true });
+  }
+}
+
+export async function askGateway(gateway: string, token: string, wish: PushWish): Promise<PushAddress> {
+  const headers = { 'Content-Type': 'application/json' };
+  const reply = await http(gateway, { method: 'POST', token, headers, body: JSON.stringify(wish) });
+  if (!reply.ok) {
+    console.error(`[push] push-gw subscribe HTTP ${reply.status}: ${reply.text().slice(0, 200)}`);
+    throw new Error(`push-gw subscribe failed (${reply.status})`);
+  }
+  const { endpoint, keys } = reply.json() as Partial<PushAddress>;
+  if (!endpoint) throw new Error('push-gw returned no endpoint');
+  return { endpoint, keys: { p256dh: keys?.p256dh ?? '', auth: keys?.auth ?? '' } };
+}
+
+/** The site learns of it when it sends the next time. A service that is not there drops them by itself in the end. */
+export async function leaveGateway(subscriptions: readonly Subscription[], token: string): Promise<void> {
+  for (const { endpoint } of subscriptions) await http(endpoint, { method: 'DELETE', token }).catch(() => {});
+}
+
+/** Whom a sign-in token is for, where it says so: tokens are renewed, people stay. */
+export function subjectOf(token: string): string {
+  try {
+    const { sub } = JSON.parse(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString()) as { sub?: unknown };
+    return typeof sub === 'string' ? sub : '';
+  } catch {
+    return '';
+  }
+}
+
+const ownerOf = (token: string): string =>
+  token &&
+  createHash('sha256')
+    .update(subjectOf(token) || token)
+    .digest('base64url');
+
+function readStored(value: unknown): Stored | null {
+  const { owner, wanted, subscriptions } = value as Partial<Stored>;
+  if (typeof owner !== 'string' || !Array.isArray(subscriptions)) return null;
+  const texts = ({ endpoint, origin, scope, applicationServerKey }: Subscription) =>
+    [endpoint, origin, scope, applicationServerKey].every((text) => typeof text === 'string');
+  return { owner, wanted: wanted === true, subscriptions: subscriptions.filter((one) => one?.keys && texts(one)) };
+}

@@ -1,0 +1,21 @@
+/** Messages that reach a web app though none of its pages is open. */
+import { z } from 'zod';
+import type { PushAddress } from '../../push.ts';
+import { call } from '../declared.ts';
+
+/** Each account has its own. Only a page can be asked whether it may. */
+const rule = { from: ['page'], accounts: 'every', grant: null } as const;
+const nothing = () => z.unknown();
+
+export type AppSubscription = { endpoint: string } & PushAddress['keys'];
+
+export const push = {
+  'push.register': call<{ token: string }>()({ ...rule, perMinute: 30, takes: nothing }),
+  'push.subscribe': call<AppSubscription>()({
+    ...rule,
+    perMinute: 30,
+    takes: () => z.object({ applicationServerKey: z.string().max(200).catch('') }),
+  }),
+  'push.getSubscription': call<AppSubscription | null>()({ ...rule, takes: nothing }),
+  'push.unsubscribe': call<void>()({ ...rule, takes: nothing }),
+};
