@@ -1,7 +1,7 @@
 /** Who uses the browser, what they pay, and how it is set up. */
 import { host } from '#host';
 import { ArrowUp, CreditCard, Globe, RefreshCw, Search, User } from 'lucide-react';
-import type { AccountMenu } from '../../shared/records.ts';
+import { fmtBilling, initials } from '../state/names.ts';
 import { searchProviders } from '../state/search-providers.ts';
 import { later } from '../ui/later.tsx';
 import type { MenuRow } from '../state/menu-items.ts';
@@ -116,12 +116,7 @@ function updateRow({ update: { status, version, percent = 0 } }: MenuView): Part
 function billingRow(view: MenuView): Partial<MenuRow> | null {
   const account = accountOf(view);
   if (account?.loggedIn === false) return null;
-  return { value: account ? billingText(account) : undefined };
-}
-
-function billingText({ subscribed, billingState, creditsUsd = 0 }: AccountMenu): string {
-  if (!subscribed && billingState === 'outOfBalance') return 'Out of credits';
-  return `${subscribed ? 'Subscribed' : billingState === 'lowBalance' ? 'Low balance' : 'Credits'} · $${creditsUsd.toFixed(2)}`;
+  return { value: account ? fmtBilling(account) : undefined };
 }
 
 function engineRows({ info, searchQueryUrl, changeInfo }: MenuView): MenuRow[] {
@@ -154,11 +149,3 @@ function defaultBrowserRow({ info, changeInfo }: MenuView): Partial<MenuRow> {
       }),
   };
 }
-
-const initials = (name: string): string =>
-  name
-    .trim()
-    .split(/\s+/)
-    .slice(0, 2)
-    .map((word) => word.charAt(0).toUpperCase())
-    .join('') || '?';

@@ -15,18 +15,12 @@ import {
   User,
 } from 'lucide-react';
 import { type ReactNode, useState } from 'react';
+import { fmtBilling, initials } from '../state/names.ts';
 import { searchProviders } from '../state/search-providers.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { MobileSheet } from './sheet.tsx';
 import { tap } from '../ui/tap.ts';
-import {
-  fmtBilling,
-  initials,
-  readThemeModeHint,
-  THEME_MODES,
-  type ThemeMode,
-  writeThemeModeHint,
-} from './menu-facts.ts';
+import { readThemeModeHint, THEME_MODES, type ThemeMode, writeThemeModeHint } from './theme-mode.ts';
 
 type Sendable =
   'open-account' | 'open-billing' | 'reader-toggle' | 'open-sessions' | (typeof THEME_MODES)[number]['command'];

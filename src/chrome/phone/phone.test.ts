@@ -7,7 +7,7 @@ import { mobileHistory } from '../host/phone/pushed-lists.ts';
 import { installVantleShim } from '../host/phone/shim.ts';
 import { mkApp, mkTab } from '../state/app-model.ts';
 import { actionToInvoke } from './app-carries-out.ts';
-import { fmtBilling, initials } from './menu-facts.ts';
+import { fmtBilling, initials } from '../state/names.ts';
 import { keyboardViewport } from './viewport.ts';
 
 /** An app that writes down what it is asked for, and tells what the test says. */

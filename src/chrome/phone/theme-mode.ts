@@ -1,6 +1,4 @@
-/** What the phone's menu offers and how it puts things. */
-import type { AccountMenu } from '../../shared/records.ts';
-
+/** The themes that the phone's menu offers. */
 export const THEME_MODES = [
   { id: 'system', label: 'Auto', command: 'theme-system' },
   { id: 'light', label: 'Light', command: 'theme-light' },
@@ -24,19 +22,4 @@ export function writeThemeModeHint(mode: ThemeMode): void {
   try {
     localStorage.setItem(THEME_MODE_HINT_KEY, mode);
   } catch {}
-}
-
-export const initials = (name: string): string =>
-  name
-    .trim()
-    .split(/\s+/)
-    .slice(0, 2)
-    .map((word) => word.charAt(0).toUpperCase())
-    .join('') || '?';
-
-export function fmtBilling({ subscribed, billingState, creditsUsd = 0 }: AccountMenu): string {
-  const balance = `$${creditsUsd.toFixed(2)}`;
-  if (subscribed) return `Subscribed · ${balance}`;
-  if (billingState === 'outOfBalance') return 'Out of credits';
-  return `${billingState === 'lowBalance' ? 'Low balance' : 'Credits'} · ${balance}`;
 }
