@@ -43,6 +43,15 @@ const DIALOGS_OPENED: Record<string, Open> = {
     await frame.find('[data-id=import-review]');
   },
   reader: fromPalette('Reader mode'),
+  chatShareDialog: fromPalette('Discuss this page in Quib Chat'),
+  newChat: (frame) => frame.click('[aria-label="New chat"]'),
+  groupChatDialog: fromMenu('text=Favorites', 'Associate a chat with Favorites…'),
+  groupTabChatDialog: fromMenu('text=Favorites', 'Ask Quibnet about tabs in Favorites…'),
+  chatSettings: async (frame, app) => {
+    await frame.click('text=Chats');
+    await fromMenu('.chat-row', 'Settings…')(frame, app);
+  },
+  chatRemove: fromMenu('.chat-row', 'Remove…'),
   threatFeedback: async (frame) => {
     await frame.press('Control+l');
     await frame.until("document.activeElement.matches('.cmdk input')");

@@ -7,7 +7,7 @@ import { afterAll, onTestFailed } from 'vitest';
 import { FAVORITES_GROUP_ID } from '../../src/main/dock/dock-store.ts';
 import { defaultConfig } from '../../src/shared/chrome-config.ts';
 import type { DockPatch, DockStructure } from '../../src/shared/records.ts';
-import { type App, startApp } from './app.ts';
+import { type App, FOLDED, startApp } from './app.ts';
 import { type Page, until } from './page.ts';
 import type { Fields } from './protocol.ts';
 import { asleep } from './session.ts';
@@ -73,7 +73,7 @@ async function startAfresh(running: Running, address: string): Promise<void> {
   const { app, size } = running;
   const frame = await app.window();
   await frame.run(
-    `Promise.all([vantle.invoke('set-chrome-config', ${JSON.stringify(defaultConfig)}), vantle.invoke('set-theme', 'system')])`,
+    `Promise.all([vantle.invoke('set-chrome-config', ${JSON.stringify({ ...defaultConfig, ...FOLDED })}), vantle.invoke('set-theme', 'system')])`,
   );
   await putAway(app, frame);
 

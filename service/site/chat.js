@@ -572,7 +572,7 @@ const [, place, wanted] = location.pathname.split('/');
 const view =
   place === 'new-chat' ? drawNew : place === 'settings' ? () => drawSettings(decodeURIComponent(wanted)) : null;
 if (view) {
-  body.classList.add('form');
+  body.classList.add('form', place);
   try {
     known = await ask('all');
     view();

@@ -7,6 +7,7 @@ import type { PageReport } from './bridge/feedback.ts';
 import type { MediaAction, MediaControlResult, MediaSnapshot } from './bridge/media.ts';
 import type { Article, NoArticle } from './bridge/reader.ts';
 import type { TranslationOutcome } from './bridge/translation.ts';
+import type { PageSummary } from './chat.ts';
 import type { ContentScript, ExtensionFacts } from './extensions.ts';
 import type { Doors } from './host-wire.ts';
 import type { PagePace, PageStorage, StorageChange } from './inspected.ts';
@@ -23,8 +24,8 @@ export interface PageScripts {
    * other worlds.
    */
   'every-page': (facts: { trust: Trust; doors: Doors; shortcuts: boolean }) => void;
-  /** Before their first script, in their own world: what the engine refuses to embedded pages. */
-  'stand-ins': (door: string) => void;
+  /** Before their first script, in their own world: what the engine refuses to embedded pages, and what they know of the frame. */
+  'stand-ins': (door: string, chat: string) => void;
   /** In the pages of the user's own apps: the way to what only the browser can do, and the passkeys behind it. */
   'trusted-page': (place: Place, trust: Trust, hasPosition: boolean) => void;
   /** There too, in the world that only our scripts share: a socket to the main process once there is much to say. */
@@ -62,6 +63,9 @@ export interface PageScripts {
   film: (
     answer: unknown,
   ) => Promise<{ ok: true; offer?: unknown } | { ok: false; reason: 'unsupported' | 'no-video' | 'failed' }>;
+
+  /** What the user has selected in the page, or what it says of itself. Never what stands in a field. */
+  'page-summary': () => PageSummary | null;
 
   /** In pages of hosts with the frame of before, in their own world. */
   'older-chrome-api': (place: Place) => void;

@@ -6,6 +6,7 @@ import {
   KeyRound,
   Layers2,
   ListTodo,
+  MessageCircle,
   MessageSquare,
   Mic,
   Puzzle,
@@ -61,8 +62,8 @@ export const toolCommands: Command[] = [
   {
     name: 'toggle-chat',
     label: 'Quib Chat',
+    icon: MessageCircle,
     palette: { group: 'Tools', keywords: 'message conversation discuss' },
-    noService: true,
     run: (context) => {
       const { apps, config } = context.state;
       if (!host.phone) togglePanel(context, 'chat', chatPanelPosition(config));

@@ -87,14 +87,13 @@ export const shareChat: Command = {
   label: 'Discuss this page in Quib Chat…',
   icon: MessageSquare,
   palette: { group: 'Tools', keywords: 'share send link conversation' },
-  noService: true,
   run: (context) => shareTab(context, context.state.activeTabId),
 };
 
 export function shareTab({ state, dispatch }: CommandContext, tabId: string | null, excerpt?: string): void {
   const tab = tabById(state.tabs, tabId);
   const share = host.desktop && tab && createChatShare({ title: tab.title, url: tab.url, excerpt });
-  if (share) dispatch({ ui: { chatShareDialog: share } });
+  if (share) dispatch({ ui: { chatShareDialog: { ...share, tabId: tab.id } } });
 }
 
 async function toggleReader({ state, getState, dispatch }: CommandContext, wanted?: string): Promise<void> {

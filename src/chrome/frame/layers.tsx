@@ -6,6 +6,7 @@ import { watchModality } from '../ui/overlay/focus.ts';
 import { loadSiteNames } from '../ui/site-names.ts';
 import { TooltipHost } from '../ui/overlay/index.ts';
 import { BillingBar } from './billing-alert.tsx';
+import { ChatKeeper } from './chat-keeper.tsx';
 import { Dialogs } from './dialogs.tsx';
 import { FindBar } from './find-bar.tsx';
 import { ContextMenuHost } from './menus/context-menu.tsx';
@@ -32,6 +33,7 @@ export function FrameLayers() {
     <>
       {host.desktop ? <QuibMenu /> : null}
       <Panels />
+      <ChatKeeper />
       <BillingBar />
       <CmdK />
       <FindBar />

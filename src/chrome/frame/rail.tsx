@@ -1,4 +1,4 @@
-import { MessageCircle, MessageSquare, Plus, Search } from 'lucide-react';
+import { MessageSquare, Plus, Search } from 'lucide-react';
 import { useRef } from 'react';
 import type { DockApp } from '../../shared/records.ts';
 import { appTabId, selectApp } from '../state/app-model.ts';
@@ -13,6 +13,7 @@ import { useDock } from '../ui/use-dock.ts';
 import { appName } from '../state/names.ts';
 import { useCommand } from '../state/use-command.ts';
 import { BillingRailPill } from './billing-alert.tsx';
+import { ChatRailButton } from './chat-rail-button.tsx';
 import './rail.css';
 import { BrandButton, WindowControls } from './title-bar.tsx';
 
@@ -49,9 +50,7 @@ export function Rail({ topMode = false }: { topMode?: boolean }) {
             <MessageSquare />
           </IconButton>
         )}
-        <IconButton label="Quib Chat" onClick={() => run('toggle-chat')}>
-          <MessageCircle />
-        </IconButton>
+        <ChatRailButton />
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons inside */}
       <div ref={tiles} className="rail-apps" onKeyDown={(event) => roveFocus(event, '.hit')}>

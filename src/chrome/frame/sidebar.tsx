@@ -12,6 +12,7 @@ import { ChromeTransitionProvider } from '../ui/transitions.tsx';
 import '../ui/ui.css';
 import { AccountRow } from './account-row.tsx';
 import { BillingFooter } from './billing-alert.tsx';
+import { ChatSection } from './chat-section.tsx';
 import { AppGrid } from './dock-grid.tsx';
 import { Rail } from './rail.tsx';
 import './sidebar.css';
@@ -74,6 +75,7 @@ export function SidebarBody() {
       </header>
       <div ref={lists} className="sb-scroll scrolls">
         <AppGrid />
+        <ChatSection />
         <TabList />
       </div>
       <footer className="sb-foot">

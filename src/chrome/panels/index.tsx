@@ -9,6 +9,7 @@ import {
   Monitor,
 } from 'lucide-react';
 import type { ComponentType } from 'react';
+import { DEFAULT_CHAT_PANEL_SIZE } from '../../shared/chrome-config.ts';
 import type { PanelPos } from '../../shared/records.ts';
 import type { Command } from '../state/command.ts';
 import { later } from '../ui/later.tsx';
@@ -100,7 +101,13 @@ export const PANELS: PanelRecord[] = [
       menu: { in: 'page', at: 65 },
     },
   },
-  { kind: 'chat', title: 'Quib Chat', places: ['right', 'left'], size: 380 },
+  {
+    kind: 'chat',
+    title: 'Quib Chat',
+    places: ['right', 'left'],
+    size: DEFAULT_CHAT_PANEL_SIZE,
+    Content: later(async () => (await import('./chat.tsx')).Chat),
+  },
 ];
 
 export const panelOf = (kind: string | undefined): PanelRecord | undefined =>

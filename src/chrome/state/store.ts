@@ -13,6 +13,7 @@ const closed: ChromeUiState = {
   contextMenu: null,
   panel: null,
   chatShare: null,
+  chatMenu: false,
   dialog: null,
   permission: null,
   displayMedia: null,

@@ -51,7 +51,8 @@ export type DialogAbout = {
   bookmarkImportReview: BookmarkImportReview;
   chatRemove: { id: string; title: string };
   chatSettings: { id: string; title: string };
-  chatShareDialog: ChatShare;
+  /** `tabId` is the tab that it came from. */
+  chatShareDialog: ChatShare & { tabId: string };
   clearData: { host: string };
   extensions: true;
   favoritePicker: { tabId: string };
@@ -77,7 +78,10 @@ export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | 
   contextMenu: ContextMenuRequest | null;
   /** A brief one is not there again at the next start. */
   panel: (PanelState & { isBrief?: true }) | null;
+  /** On its way to the chat. */
   chatShare: ChatShare | null;
+  /** The rail's menu of conversations. */
+  chatMenu: boolean;
   /** The name of a dialog that is about nothing in particular. */
   dialog: string | null;
   permission: PermissionQuestion | null;

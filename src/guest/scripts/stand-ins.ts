@@ -1,6 +1,7 @@
 /** What stands in, in a page's own world, for functions that the engine refuses to every embedded page. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { throughDoor } from '../door.ts';
+import { offerBrowser } from '../quib-browser.ts';
 import { guardCredentials } from '../stand-ins/credentials.ts';
 import { hideFilePickers } from '../stand-ins/file-pickers.ts';
 import { offerMidi } from '../stand-ins/midi.ts';
@@ -10,7 +11,7 @@ import { offerPointerLock } from '../stand-ins/pointer-lock.ts';
 import { offerPush } from '../stand-ins/push.ts';
 import { offerSharing } from '../stand-ins/screen-share.ts';
 
-const run: PageScripts['stand-ins'] = (door) => {
+const run: PageScripts['stand-ins'] = (door, chat) => {
   const host = throughDoor(door);
   offerSharing(host);
   offerNotices(host);
@@ -20,5 +21,6 @@ const run: PageScripts['stand-ins'] = (door) => {
   tellGranted(host);
   guardCredentials(host);
   hideFilePickers();
+  offerBrowser(host, chat);
 };
 export default run;

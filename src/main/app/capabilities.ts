@@ -7,6 +7,7 @@ import { adblock } from '../adblock/index.ts';
 import { autofill } from '../autofill/index.ts';
 import { background } from '../background/index.ts';
 import { browse } from '../browse/index.ts';
+import { chat } from '../chat/index.ts';
 import { configuration } from '../configuration/index.ts';
 import { daemon } from '../daemon/index.ts';
 import { demo } from '../demo/index.ts';
@@ -56,6 +57,7 @@ export const capabilities: readonly Capability[] = [
   permissions,
   spelling,
   pages,
+  chat,
   reader,
   translation,
   notices,

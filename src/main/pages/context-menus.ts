@@ -51,5 +51,6 @@ const shown = (menu: ContextMenu, spelled: Misspelled): ContextMenuParams => ({
   editFlags: menu.editFlags,
   ...spelled,
   selectionText: menu.selectionText,
+  inField: menu.editable || menu.formControlType !== 'none',
   menuSourceType: menu.menuSourceType,
 });

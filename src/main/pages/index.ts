@@ -7,7 +7,6 @@ import { followChromeMenu, followPageMenu } from './context-menus.ts';
 import { mergeMetrics } from './metrics.ts';
 import { followOutsideLinks, refusesOutsideLink } from './outside-links.ts';
 import { followPdfs } from './pdf-responses.ts';
-import { encodeScreenshot } from './screenshot.ts';
 import { pageZoom, pageZoomPercent, stepZoom } from './zoom.ts';
 
 export { encodeScreenshot } from './screenshot.ts';
@@ -24,15 +23,6 @@ export const pages: Capability = {
             () => ({ ok: false }),
           )
         : { ok: false };
-    },
-    'capture-chat-share': async ({ ownedGuest }, { webContentsId }) => {
-      const guest = ownedGuest(webContentsId, 'capture-chat-share');
-      return guest
-        ? guest
-            .capture()
-            .then(encodeScreenshot)
-            .catch(() => null)
-        : null;
     },
     'zoom-step': ({ shell }, { dir }) => {
       stepZoom(shell, Number(dir ?? 0));

@@ -99,6 +99,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     theme,
     scriptText,
     doors,
+    chat: new URL(settings.chatUrl).origin,
     filters,
     scripts,
     mirror: new CookieMirror(options.storedFile(join(profile, 'vantle-cookies')), options.secrets ?? (() => null)),

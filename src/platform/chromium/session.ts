@@ -34,6 +34,8 @@ export type SessionParts = {
   theme: () => 'light' | 'dark';
   scriptText: ScriptText;
   doors: Doors;
+  /** The origin of the chat app, which the frame talks to. */
+  chat: string;
   filters: RequestFilters;
   /** For the pages of all sessions. */
   scripts: LaidScripts;
@@ -63,6 +65,7 @@ export class PartitionSession implements api.Session {
   #ownTheme: api.Session['theme'] = null;
   readonly #scriptText: ScriptText;
   readonly #doors: Doors;
+  readonly #chat: string;
   readonly #filters: SessionParts['filters'];
   readonly scripts: LaidScripts;
   readonly #profile: string | undefined;
@@ -71,12 +74,13 @@ export class PartitionSession implements api.Session {
 
   constructor(
     partition: string,
-    { profile, mirror, watched, theme, scriptText, doors, filters, canBorrow, borrow }: SessionParts,
+    { profile, mirror, watched, theme, scriptText, doors, chat, filters, canBorrow, borrow }: SessionParts,
   ) {
     this.#profile = profile;
     this.#theme = theme;
     this.#scriptText = scriptText;
     this.#doors = doors;
+    this.#chat = chat;
     this.scripts = new LaidScripts(scriptText, doors);
     this.#filters = filters;
     this.partition = partition;
@@ -105,7 +109,7 @@ export class PartitionSession implements api.Session {
   framePreparations({ blank = false, address = '' } = {}): { method: string; params: Fields }[] {
     const script = {
       method: 'Page.addScriptToEvaluateOnNewDocument',
-      params: { source: this.#scriptText('stand-ins', this.#doors.page), runImmediately: !blank },
+      params: { source: this.#scriptText('stand-ins', this.#doors.page, this.#chat), runImmediately: !blank },
     };
     return [this.#appearance(), script, ...[this.requests.command(address)].filter((command) => command !== null)];
   }

@@ -1,6 +1,6 @@
 /** What the frame asks of visited pages, and hears of them. */
 import type { Metrics, PasswordSuggestion } from '../records.ts';
-import { event, everyWindow, request, unanswered } from './declared.ts';
+import { event, everyWindow, request } from './declared.ts';
 
 /** Names a visited page of the calling window. */
 type PageId = { webContentsId: number };
@@ -19,6 +19,8 @@ export type ContextMenuParams = {
   misspelledWord: string;
   dictionarySuggestions: string[];
   selectionText: string;
+  /** That is text in a field, which people may not want to pass on. */
+  inField?: boolean;
   menuSourceType?: 'mouse' | 'keyboard' | 'touch';
   /** The guest whose page was clicked; its x and y count from that page's corner. */
   webContentsId?: number;
@@ -31,15 +33,12 @@ export type ContextMenuParams = {
 export const pagesBridge = {
   commands: {
     'print-webview': request<(page: PageId) => { ok: boolean }>({ from: everyWindow }),
-    'capture-chat-share': request<(page: PageId) => string | null>({ from: everyWindow }),
     'zoom-step': request<(step: { dir: 1 | -1 }) => { zoomPct: number }>({ from: everyWindow }),
     'read-metrics': request<(pages: { views: { tabId: string; webContentsId: number; live: boolean }[] }) => Metrics>({
       from: everyWindow,
     }),
     /** Those with programs, servers or sockets that would end with them. */
     'pages-at-work': request<() => number[]>({ from: everyWindow }),
-    'chat-extraction-authorize': unanswered(everyWindow),
-    'chat-extraction-preview': unanswered(everyWindow),
   },
   events: {
     'vantle:context-menu': event<[menu: ContextMenuParams]>('record'),

@@ -1,6 +1,7 @@
 /** Everything that passes between the chrome page and the main process, one entry for each capability. */
 import { accountsBridge } from './accounts.ts';
 import { adblockBridge } from './adblock.ts';
+import { chatBridge } from './chat.ts';
 import { configurationBridge } from './configuration.ts';
 import { dockBridge } from './dock.ts';
 import { downloadsBridge } from './downloads.ts';
@@ -40,6 +41,7 @@ const ROOMS = [
   historyBridge,
   sitesBridge,
   pagesBridge,
+  chatBridge,
   readerBridge,
   translationBridge,
   permissionsBridge,

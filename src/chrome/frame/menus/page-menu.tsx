@@ -43,7 +43,7 @@ export function pageMenuItems(
   params: ContextMenuParams,
   way: Pick<ChromeTab, 'canGoBack' | 'canGoForward'> | null,
 ): MenuItem[] {
-  const { linkURL, srcURL, mediaType, selectionText, passwordGenerationSuggestion: suggestion } = params;
+  const { linkURL, srcURL, mediaType, selectionText, inField, passwordGenerationSuggestion: suggestion } = params;
   const image = mediaType === 'image' && srcURL;
   const row = (id: string, label: string, icon: ReactNode, run: () => unknown): MenuRow => ({ id, label, icon, run });
   return sections(
@@ -59,7 +59,7 @@ export function pageMenuItems(
       commandRow('print'),
       commandRow('share-chat', {
         label: 'Discuss in Quib Chat…',
-        run: (context) => shareTab(context, context.state.activeTabId, selectionText),
+        run: (context) => shareTab(context, context.state.activeTabId, inField ? '' : selectionText),
       }),
     ],
     [

@@ -216,7 +216,6 @@ function groupChatMenuItems({ id, title, chatConversationId, chatConversationTit
       id: 'group-tab-chat',
       label: `Ask Quibnet about tabs in ${name}…`,
       icon: <MessageSquare />,
-      noService: true,
       run: ({ dispatch }) => dispatch({ ui: { groupTabChatDialog: { groupId: id } } }),
     },
     {
@@ -224,7 +223,6 @@ function groupChatMenuItems({ id, title, chatConversationId, chatConversationTit
       label: chatConversationId
         ? `Linked chat: ${chatConversationTitle || 'Conversation'}…`
         : `Associate a chat with ${name}…`,
-      noService: true,
       run: ({ dispatch }) => dispatch({ ui: { groupChatDialog: { groupId: id } } }),
     },
   ];

@@ -1,0 +1,59 @@
+/** An unseen page of the chat: it learns which conversations there are, and has the chat do what was asked for beside the panel. */
+import { useContext, useEffect, useRef } from 'react';
+import {
+  ackChatAction,
+  chatCompanionSnapshot,
+  chatConversationFeedTimedOut,
+  reportChatActionResult,
+  settleChatConversations,
+  subscribeChatCompanion,
+  updateChatConversationMetadata,
+} from '../state/chat.ts';
+import { ChatPage } from './chat-page.ts';
+import { CreateGuest } from './create-guest.ts';
+
+const LIST_MS = 20_000;
+
+export function ChatLoader() {
+  const create = useContext(CreateGuest);
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    let hasList = false;
+    const given = new Set<number>();
+    const runActions = () => {
+      if (!hasList) return;
+      for (const { id, type, conversationId, handed } of chatCompanionSnapshot().actions) {
+        if (handed || given.has(id)) continue;
+        given.add(id);
+        void page.say('quib-browser:chat-action', { type, conversationId }).then((isHeard) => {
+          if (isHeard) ackChatAction(id);
+          else given.delete(id);
+        });
+      }
+    };
+    const page = new ChatPage(create, place.current!, '', {
+      here: () => {},
+      failed: settleChatConversations,
+      said(channel, payload) {
+        if (channel === 'quib-browser:chat-action-result') reportChatActionResult(payload);
+        if (channel !== 'quib-browser:chat-conversations') return;
+        hasList = true;
+        updateChatConversationMetadata(payload);
+        runActions();
+        if (chatCompanionSnapshot().complete) settleChatConversations();
+      },
+    });
+    const stop = subscribeChatCompanion(runActions);
+    const timer = setTimeout(() => {
+      chatConversationFeedTimedOut();
+      settleChatConversations();
+    }, LIST_MS);
+    return () => {
+      clearTimeout(timer);
+      stop();
+      page.close();
+    };
+  }, [create]);
+  // Not drawn at all, a page can take no key from anybody.
+  return <div ref={place} hidden inert />;
+}

@@ -1,0 +1,80 @@
+/** A page with the chat app in it, and the talk with it. */
+import { CHAT_HERE, type FromChat, type ToChat } from '../../shared/chat.ts';
+import { ask, tell } from '../host/vantle.ts';
+import { settings } from '../state/boot-record.ts';
+import type { CreateGuestView, GuestView } from './guest-view.ts';
+
+export type ChatEars = {
+  /** A document of the chat has come, which knows nothing yet but how it is to look; or it has gone. */
+  here(isHere: boolean): void;
+  said(channel: FromChat, payload: unknown): void;
+  /** It cannot be reached, or has crashed. */
+  failed?(): void;
+};
+
+const ABORTED = -3;
+const pages = new Map<number, ChatPage>();
+let isHearing = false;
+
+export class ChatPage {
+  readonly view: GuestView;
+  readonly #ears: ChatEars;
+  readonly #ends = new AbortController();
+  #isHere = false;
+
+  /** `place` is in the document, and stays there. `path` is below the root of the chat. */
+  constructor(create: CreateGuestView, place: HTMLElement, path: string, ears: ChatEars) {
+    hear();
+    this.#ears = ears;
+    this.view = create({ url: settings().chatUrl + path, tabId: `chat:${path || 'home'}` });
+    this.view.on('attached', () => {
+      pages.set(this.view.id, this);
+      void tell('chat-follow', { webContentsId: this.view.id });
+    });
+    this.view.on('load-failed', ({ mainFrame, code }) => mainFrame && code !== ABORTED && ears.failed?.());
+    this.view.on('crashed', () => ears.failed?.());
+    place.append(this.view.element);
+    const look = new MutationObserver(() => this.#showLook());
+    look.observe(document.documentElement, { attributeFilter: ['data-theme'] });
+    this.#ends.signal.addEventListener('abort', () => look.disconnect());
+  }
+
+  /** False when it has not arrived. */
+  async say(channel: ToChat, payload: unknown): Promise<boolean> {
+    return (await ask('chat-tell', { webContentsId: this.view.id, channel, payload })) === true;
+  }
+
+  hear(channel: FromChat | typeof CHAT_HERE, payload: unknown): void {
+    if (channel !== CHAT_HERE) return this.#ears.said(channel, payload);
+    this.#isHere = payload === true;
+    this.#showLook();
+    this.#ears.here(this.#isHere);
+  }
+
+  close(): void {
+    this.#ends.abort();
+    if (pages.get(this.view.id) === this) pages.delete(this.view.id);
+    this.view.dispose();
+  }
+
+  #showLook(): void {
+    if (!this.#isHere) return;
+    const root = document.documentElement;
+    // A dialog stands out from the frame.
+    const colour = this.view.element.closest('[role=dialog]') ? '--raise' : '--bg';
+    const frame = getComputedStyle(root).getPropertyValue(colour).trim();
+    const theme = root.dataset.theme === 'dark' ? 'dark' : 'light';
+    void this.say('quib-browser:chat-context', {
+      embedded: true,
+      theme,
+      conversationPicker: true,
+      ...(frame && { frame }),
+    });
+  }
+}
+
+function hear(): void {
+  if (isHearing) return;
+  isHearing = true;
+  vantle.onChatSaid(({ webContentsId, channel, payload }) => pages.get(webContentsId)?.hear(channel, payload));
+}

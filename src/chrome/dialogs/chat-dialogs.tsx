@@ -1,0 +1,141 @@
+/** A new conversation, the settings of one, and its end. */
+import { useContext, useEffect, useRef, useState } from 'react';
+import { MAX_CONVERSATION_ID } from '../../shared/chat.ts';
+import { type ChatEars, ChatPage } from '../content/chat-page.ts';
+import { CreateGuest } from '../content/create-guest.ts';
+import { clearChatActionResult, openChat, requestChatAction, useChatCompanion } from '../state/chat.ts';
+import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
+import { Dialog } from '../ui/overlay/index.ts';
+import './dialogs.css';
+import './chat-dialogs.css';
+
+export function NewChat() {
+  const dispatch = useDispatch();
+  const getState = useGetState();
+  const close = () => dispatch({ ui: { newChat: null } });
+  return (
+    <Dialog title="New chat" width={440} height={560} hideHeader onClose={close} data-id="new-chat">
+      <ChatFrame
+        path="new-chat"
+        said={(channel, payload) => {
+          if (channel !== 'quib-browser:chat-created') return;
+          close();
+          const id = typeof payload === 'string' ? payload.trim().slice(0, MAX_CONVERSATION_ID) : '';
+          if (id) openChat({ dispatch, getState }, id);
+        }}
+      />
+    </Dialog>
+  );
+}
+
+export function ChatSettings() {
+  const chat = useStore(({ ui }) => ui.chatSettings);
+  const dispatch = useDispatch();
+  if (!chat) return null;
+  return (
+    <Dialog
+      title={`${chat.title} settings`}
+      width={460}
+      height={600}
+      onClose={() => dispatch({ ui: { chatSettings: null } })}
+      data-id="chat-settings"
+    >
+      <ChatFrame path={`settings/${encodeURIComponent(chat.id)}`} />
+    </Dialog>
+  );
+}
+
+function ChatFrame({ path, said = () => {} }: { path: string; said?: ChatEars['said'] }) {
+  const create = useContext(CreateGuest);
+  const place = useRef<HTMLDivElement>(null);
+  const [failed, setFailed] = useState(false);
+  const [tries, setTries] = useState(0);
+  const latest = useRef(said);
+  latest.current = said;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each try has a page of its own
+  useEffect(() => {
+    const page = new ChatPage(create, place.current!, path, {
+      here: () => {},
+      said: (...message) => latest.current(...message),
+      failed: () => setFailed(true),
+    });
+    return () => page.close();
+  }, [create, path, tries]);
+  const again = () => {
+    setFailed(false);
+    setTries((count) => count + 1);
+  };
+  return (
+    <div className="chat-frame">
+      {failed ? (
+        <div className="chat-frame-away" role="alert">
+          <p>Quib Chat could not be reached. Check your connection and retry.</p>
+          <button type="button" className="button" onClick={again}>
+            Retry
+          </button>
+        </div>
+      ) : null}
+      <div ref={place} className="service-page" hidden={failed} />
+    </div>
+  );
+}
+
+export function RemoveChat() {
+  const chat = useStore(({ ui }) => ui.chatRemove);
+  const { actionResult } = useChatCompanion();
+  const dispatch = useDispatch();
+  const [isWorking, setWorking] = useState(false);
+  const [error, setError] = useState('');
+  const result = actionResult?.type === 'remove' && actionResult.conversationId === chat?.id ? actionResult : null;
+  const close = () => {
+    clearChatActionResult();
+    dispatch({ ui: { chatRemove: null } });
+  };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each answer
+  useEffect(() => {
+    if (!isWorking || !result) return;
+    if (result.ok) return close();
+    setWorking(false);
+    setError(result.error ?? 'Quib Chat could not remove it.');
+  }, [isWorking, result]);
+  if (!chat) return null;
+  const remove = () => {
+    clearChatActionResult();
+    setError('');
+    setWorking(true);
+    requestChatAction({ type: 'remove', conversationId: chat.id });
+  };
+  return (
+    <Dialog
+      title="Remove conversation"
+      width={420}
+      onClose={() => {
+        if (!isWorking) close();
+      }}
+      data-id="chat-remove"
+    >
+      <div className="form">
+        <p>
+          Remove <b>{chat.title}</b>?
+        </p>
+        <p className="form-note">
+          This deletes it for everyone in it, or leaves it if you are not its owner. Quib Chat does the work — it cannot
+          be undone from here.
+        </p>
+        {error ? (
+          <p className="form-error" role="alert">
+            {error}
+          </p>
+        ) : null}
+        <div className="form-actions">
+          <button type="button" className="button" disabled={isWorking} onClick={close}>
+            Cancel
+          </button>
+          <button type="button" className="button primary" disabled={isWorking} onClick={remove}>
+            {isWorking ? 'Removing…' : error ? 'Try again' : 'Remove'}
+          </button>
+        </div>
+      </div>
+    </Dialog>
+  );
+}

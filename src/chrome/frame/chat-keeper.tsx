@@ -1,0 +1,72 @@
+/** What the chat does while nobody looks at it: a page of it runs unseen, but only as long as it has something to do. */
+
+import { Suspense, useEffect, useRef } from 'react';
+import { host } from '#host';
+import { CHATS_SECTION, isSectionCollapsed } from '../../shared/chrome-config.ts';
+import {
+  chatCompanionSnapshot,
+  chatPanel,
+  isChatOpen,
+  rememberOpenChatConversation,
+  targetChatConversation,
+  useChatCompanion,
+} from '../state/chat.ts';
+import { useFirstPageThere } from '../state/first-page.ts';
+import { filled } from '../state/first-state.ts';
+import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
+import type { ChromeState } from '../state/types.ts';
+import { later } from '../ui/later.tsx';
+
+const ChatLoader = later(async () => (await import('../content/chat-loader.tsx')).ChatLoader);
+
+/** Elsewhere the chat is only asked when the user opens it. */
+export const loadsChats = ({ privateWindow, profile }: Pick<ChromeState, 'privateWindow' | 'profile'>): boolean =>
+  host.desktop !== null && !privateWindow && !profile;
+
+export function ChatKeeper() {
+  const { complete, settled, actions, attempt, activeConversationId } = useChatCompanion();
+  const isOpen = useStore(isChatOpen);
+  const isListShown = useStore(
+    (state) =>
+      loadsChats(state) &&
+      state.tabs.length > 0 &&
+      (state.ui.chatMenu || (state.config.mode === 'full' && !isSectionCollapsed(state.config, CHATS_SECTION))),
+  );
+  const isPageThere = useFirstPageThere();
+  useOpenChat(isOpen, activeConversationId);
+  const isWanted = (isListShown && !isOpen && !settled && !complete) || actions.length > 0;
+  return isPageThere && isWanted ? (
+    <Suspense>
+      <ChatLoader key={attempt} />
+    </Suspense>
+  ) : null;
+}
+
+/** The conversation beside the pages is there again at the next start, and forgotten once the panel is closed. */
+function useOpenChat(isOpen: boolean, activeId: string | null): void {
+  const dispatch = useDispatch();
+  const getState = useGetState();
+  const wasOpen = useRef(false);
+  useEffect(() => {
+    void filled.then(() => {
+      const { config, ui } = getState();
+      const id = config.openChatConversationId;
+      if (!id || (ui.panel && !isChatOpen({ ui })) || chatCompanionSnapshot().targets > 0) return;
+      targetChatConversation(id);
+      if (!ui.panel) dispatch({ ui: { panel: chatPanel(config, null) } });
+    });
+  }, [dispatch, getState]);
+  useEffect(() => {
+    const remember = (id: string | null) => {
+      const config = rememberOpenChatConversation(getState().config, id);
+      if (config) dispatch({ config });
+    };
+    if (isOpen && activeId) remember(activeId);
+    if (wasOpen.current && !isOpen) {
+      targetChatConversation(null);
+      remember(null);
+      dispatch({ ui: { chatShare: null } }); // nobody expects it at the next opening
+    }
+    wasOpen.current = isOpen;
+  }, [isOpen, activeId, dispatch, getState]);
+}

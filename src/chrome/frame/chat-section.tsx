@@ -1,0 +1,184 @@
+import { MessageCircle, Pin, PinOff, RotateCw, Trash2 } from 'lucide-react';
+import type { ChatConversation } from '../../shared/chat.ts';
+import { CHAT_APP_ID, CHATS_SECTION } from '../../shared/chrome-config.ts';
+import {
+  clearChatActionResult,
+  isChatOpen,
+  loadChatConversations,
+  requestChatAction,
+  selectChat,
+  shownConversations,
+  startNewChat,
+  useChatCompanion,
+} from '../state/chat.ts';
+import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
+import { badgeText } from '../ui/app-tile.ts';
+import { ChatAvatar } from '../ui/chat-avatar.tsx';
+import { IconButton } from '../ui/icon-button.tsx';
+import { roveFocus } from '../ui/rove.ts';
+import { sectionModeMenuItems, useSections } from '../ui/use-sections.ts';
+import { loadsChats } from './chat-keeper.tsx';
+import './chat-section.css';
+import { chatRowMenuItems } from './menus/chat-menu.tsx';
+import { SectionHead } from './section-head.tsx';
+
+/** The user's conversations, which open beside the page. */
+export function ChatSection() {
+  const companion = useChatCompanion();
+  const sections = useSections();
+  const dispatch = useDispatch();
+  const mode = sections.modeOf(CHATS_SECTION);
+  const collapsed = sections.isCollapsed(CHATS_SECTION);
+  const conversations = shownConversations(companion);
+  return (
+    <section className="chats" aria-label="Chats">
+      <SectionHead
+        icon={<ChatGlyph />}
+        title="Chats"
+        collapsed={collapsed}
+        count={conversations.length}
+        addLabel="New chat"
+        onAdd={() => startNewChat({ dispatch })}
+        onToggle={() => {
+          sections.toggle(CHATS_SECTION);
+          if (!companion.complete) loadChatConversations();
+        }}
+        onMenu={(x, y) => {
+          const items = sectionModeMenuItems(CHATS_SECTION, mode);
+          dispatch({ ui: { contextMenu: { kind: 'section', targetId: CHATS_SECTION, x, y, items } } });
+        }}
+      />
+      <div className={`fold ${collapsed ? '' : 'open'}`} inert={collapsed}>
+        <div>
+          {/* biome-ignore lint/a11y/noStaticElementInteractions: the keys move between the buttons inside */}
+          <div className={`chat-rows ${mode}`} onKeyDown={(event) => roveFocus(event, '.hit')}>
+            {conversations.map((conversation) => (
+              <ChatRow key={conversation.id} conversation={conversation} />
+            ))}
+          </div>
+          <ListState isEmpty={conversations.length === 0} />
+        </div>
+      </div>
+    </section>
+  );
+}
+
+/** How many messages wait, whoever of them is listed. */
+export const useChatBadge = (): number => useStore(({ apps }) => apps.find(({ id }) => id === CHAT_APP_ID)?.badge ?? 0);
+
+function ChatGlyph() {
+  const badge = useChatBadge();
+  return (
+    <span className="chat-glyph">
+      <MessageCircle size={13} aria-hidden />
+      {badge > 0 ? (
+        <span className="badge" data-tip={`${badge} unread message${badge > 1 ? 's' : ''}`}>
+          {badgeText(badge)}
+        </span>
+      ) : null}
+    </span>
+  );
+}
+
+function ChatRow({ conversation }: { conversation: ChatConversation }) {
+  const { id, title, unread, pinned, lastMessage } = conversation;
+  const dispatch = useDispatch();
+  const getState = useGetState();
+  const { activeConversationId } = useChatCompanion();
+  const selected = useStore(isChatOpen) && activeConversationId === id;
+  const isMenuOpen = useStore(({ ui }) => ui.contextMenu?.targetId === id);
+  const select = () => selectChat({ dispatch, getState }, id);
+  const about = lastMessage ?? (unread ? `${unread} unread` : selected ? 'Open beside this page' : 'Conversation');
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same for the keyboard
+    <div
+      className={`chat-row ${selected ? 'active' : ''} ${isMenuOpen ? 'menu-open' : ''}`}
+      onContextMenu={(event) => {
+        event.preventDefault();
+        const items = chatRowMenuItems(conversation);
+        dispatch({
+          ui: { contextMenu: { kind: 'chat', targetId: id, x: event.clientX, y: event.clientY, items } },
+        });
+      }}
+    >
+      <button
+        type="button"
+        className="hit"
+        aria-pressed={selected}
+        aria-label={[title, unread && `${unread} unread`, pinned && 'pinned'].filter(Boolean).join(', ')}
+        data-tip={`${selected ? 'Close' : 'Open'} ${title}`}
+        onMouseDown={(event) => {
+          if (event.button === 0) select();
+        }}
+        onClick={(event) => {
+          if (event.detail === 0) select();
+        }}
+      />
+      <ChatAvatar conversation={conversation} />
+      <span className="chat-text" aria-hidden>
+        <span className="cut chat-title" dir="auto">
+          {title}
+        </span>
+        <span className="cut chat-last" dir="auto">
+          {about}
+        </span>
+      </span>
+      {unread > 0 ? (
+        <span className="chat-unread" aria-hidden>
+          {badgeText(unread)}
+        </span>
+      ) : null}
+      {pinned ? <Pin className="chat-pin" size={11} aria-hidden /> : null}
+      <span className="chat-acts">
+        <IconButton
+          label={pinned ? `Unpin ${title}` : `Pin ${title}`}
+          tip={pinned ? 'Unpin' : 'Pin'}
+          tabIndex={-1}
+          onClick={() => requestChatAction({ type: pinned ? 'unpin' : 'pin', conversationId: id })}
+        >
+          {pinned ? <PinOff /> : <Pin />}
+        </IconButton>
+        <IconButton
+          label={`Remove ${title}`}
+          tip="Remove"
+          tabIndex={-1}
+          onClick={() => {
+            clearChatActionResult();
+            dispatch({ ui: { chatRemove: { id, title } } });
+          }}
+        >
+          <Trash2 />
+        </IconButton>
+      </span>
+    </div>
+  );
+}
+
+/** Why there are none, or why those that stand here may be old. */
+function ListState({ isEmpty }: { isEmpty: boolean }) {
+  const { complete, settled } = useChatCompanion();
+  const isOpen = useStore(isChatOpen);
+  const loads = useStore(loadsChats);
+  if (complete)
+    return isEmpty ? <Note title="No active conversations" text="Conversations appear here when active" /> : null;
+  if (isOpen || (loads && !settled))
+    return isEmpty ? <Note title="Loading conversations…" text="Fetching your list from Quib Chat" /> : null;
+  if (!loads) return isEmpty ? <Note title="Conversations not loaded" text="Open Quib Chat to list them here" /> : null;
+  return (
+    <Note title={isEmpty ? 'Conversations not loaded' : 'Not up to date'} text="Quib Chat did not answer — retry">
+      <IconButton label="Retry loading conversations" tip="Retry" onClick={loadChatConversations}>
+        <RotateCw />
+      </IconButton>
+    </Note>
+  );
+}
+
+const Note = ({ title, text, children }: { title: string; text: string; children?: React.ReactNode }) => (
+  <div className="chat-note" role="status">
+    <p>
+      {title}
+      <small>{text}</small>
+    </p>
+    {children}
+  </div>
+);

@@ -1,0 +1,266 @@
+/**
+ * What the frame knows of the user's conversations. The chat app has them; it says what there is, and carries out what is asked here.
+ * One record for the page, replaced as a whole with each change.
+ */
+
+import { useSyncExternalStore } from 'react';
+import { host } from '#host';
+import {
+  boundedText,
+  type ChatActionType,
+  type ChatConversation,
+  type ChatList,
+  MAX_CONVERSATION_ID,
+  sanitizeChatConversationMetadata,
+} from '../../shared/chat.ts';
+import {
+  type ChromeConfig,
+  chatPanelPosition,
+  DEFAULT_CHAT_PANEL_SIZE,
+  withOpenChatConversation,
+} from '../../shared/chrome-config.ts';
+import type { PanelState } from '../../shared/records.ts';
+import { say } from './command.ts';
+import { pageStorage } from './storage.ts';
+import type { ChromeState, CommandContext } from './types.ts';
+
+export type ChatAction = { id: number; type: ChatActionType; conversationId: string };
+export type ChatActionResult = { type: ChatActionType; conversationId: string; ok: boolean; error?: string };
+export type ChatCompanionSnapshot = ChatList & {
+  /** The conversation that the panel is to open. */
+  targetConversationId: string | null;
+  /** Rises with each wish, since the same one may be wanted again. */
+  targets: number;
+  /** A list has come since this page started. */
+  live: boolean;
+  /** Asked for and not answered yet. */
+  actions: (ChatAction & { handed?: true })[];
+  actionResult: ChatActionResult | null;
+  /** The last try to get the list is over, however it went. */
+  settled: boolean;
+  /** Rises with each new try, which gets a page of its own. */
+  attempt: number;
+};
+
+const CACHE = 'quib.chat.conversations.v1';
+const MAX_CHAT_ACTIONS = 16;
+const ACTION_MS = 15_000;
+const ACTIONS: string[] = ['pin', 'unpin', 'remove'] satisfies ChatActionType[];
+const UNANSWERED = 'Quib Chat did not answer. Nothing was changed.';
+
+let snapshot: ChatCompanionSnapshot | null = null;
+let lastAction = 0;
+const listeners = new Set<() => void>();
+
+export function chatCompanionSnapshot(): ChatCompanionSnapshot {
+  return (snapshot ??= {
+    conversations: readCache(),
+    activeConversationId: null,
+    complete: false,
+    targetConversationId: null,
+    targets: 0,
+    live: false,
+    actions: [],
+    actionResult: null,
+    settled: false,
+    attempt: 0,
+  });
+}
+
+export function subscribeChatCompanion(listener: () => void): () => void {
+  listeners.add(listener);
+  return () => listeners.delete(listener);
+}
+
+export const useChatCompanion = (): ChatCompanionSnapshot =>
+  useSyncExternalStore(subscribeChatCompanion, chatCompanionSnapshot);
+
+function change(patch: Partial<ChatCompanionSnapshot>): void {
+  snapshot = { ...chatCompanionSnapshot(), ...patch };
+  for (const listener of [...listeners]) listener();
+}
+
+/** An empty list that may not be all never takes away what is known. */
+export function updateChatConversationMetadata(raw: unknown): void {
+  const list = sanitizeChatConversationMetadata(raw);
+  const { conversations, complete } = list;
+  const isNews = conversations.length > 0 || complete || chatCompanionSnapshot().conversations.length === 0;
+  change({ ...(isNews && list), complete, live: true });
+  if (conversations.length > 0) guarded(() => pageStorage().setItem(CACHE, JSON.stringify({ conversations })));
+  else if (complete) forgetCache();
+}
+
+export function chatConversationFeedTimedOut(): void {
+  const { live, complete, conversations } = chatCompanionSnapshot();
+  if (!live || complete) return;
+  change({ complete: true });
+  if (conversations.length === 0) forgetCache();
+}
+
+/** Somebody waits for the list and has none: once more, with a new page. */
+export const loadChatConversations = (): void =>
+  change({ settled: false, attempt: chatCompanionSnapshot().attempt + 1 });
+export const settleChatConversations = (): void => change({ settled: true });
+
+export function requestChatAction({ type, conversationId: wanted }: Omit<ChatAction, 'id'>): void {
+  const conversationId = boundedText(wanted, MAX_CONVERSATION_ID);
+  if (!conversationId) return;
+  const id = ++lastAction;
+  const actions = [...chatCompanionSnapshot().actions, { id, type, conversationId }];
+  change({ actions: actions.slice(-MAX_CHAT_ACTIONS) });
+  setTimeout(() => {
+    if (!chatCompanionSnapshot().actions.some((action) => action.id === id)) return;
+    giveUpChatAction(id);
+    showResult({ type, conversationId, ok: false, error: UNANSWERED });
+  }, ACTION_MS);
+}
+
+/** The chat app has it now. It counts until it is answered. */
+export function ackChatAction(id: number): void {
+  const { actions } = chatCompanionSnapshot();
+  if (actions.some((action) => action.id === id && !action.handed))
+    change({ actions: actions.map((action) => (action.id === id ? { ...action, handed: true } : action)) });
+}
+
+/** It must not be carried out later, so the page that may still be at it goes too. */
+function giveUpChatAction(id: number): void {
+  const { actions, attempt } = chatCompanionSnapshot();
+  change({ actions: actions.filter((action) => action.id !== id), attempt: attempt + 1 });
+}
+
+export function reportChatActionResult(raw: unknown): void {
+  const { type, conversationId, ok, error } = (raw ?? {}) as Record<string, unknown>;
+  const id = boundedText(conversationId, MAX_CONVERSATION_ID);
+  if (!ACTIONS.includes(type as string) || !id) return;
+  const problem = boundedText(error, 200);
+  const { actions } = chatCompanionSnapshot();
+  const done = actions.find((action) => action.type === type && action.conversationId === id);
+  if (!done) return; // nobody has asked for it, or nobody waits any more
+  change({ actions: actions.filter((action) => action !== done) });
+  showResult({ type: done.type, conversationId: id, ok: ok === true, ...(problem && { error: problem }) });
+}
+
+/** A removal has a dialog that waits for it. */
+function showResult(actionResult: ChatActionResult): void {
+  const { type, ok, error } = actionResult;
+  change({ actionResult });
+  if (!ok && type !== 'remove') say('chat-action', type === 'pin' ? 'Not pinned' : 'Still pinned', error);
+}
+
+export function clearChatActionResult(): void {
+  if (chatCompanionSnapshot().actionResult) change({ actionResult: null });
+}
+
+export const targetChatConversation = (targetConversationId: string | null): void =>
+  change({ targetConversationId, targets: chatCompanionSnapshot().targets + 1 });
+
+/** As it will be once the chat has done what it was asked. */
+export function shownConversations({ conversations, actions }: ChatCompanionSnapshot): ChatConversation[] {
+  const pins = new Map(
+    actions.filter(({ type }) => type !== 'remove').map(({ conversationId, type }) => [conversationId, type === 'pin']),
+  );
+  return pinnedFirst(
+    conversations.map(({ pinned, ...rest }) => ({ ...rest, ...((pins.get(rest.id) ?? pinned) && { pinned: true }) })),
+  );
+}
+
+export const pinnedFirst = (conversations: ChatConversation[]): ChatConversation[] => [
+  ...conversations.filter(({ pinned }) => pinned),
+  ...conversations.filter(({ pinned }) => !pinned),
+];
+
+export const chatConversationAction = (
+  panelOpen: boolean,
+  activeConversationId: string | null,
+  selectedId: string,
+): 'open' | 'close' => (panelOpen && activeConversationId === selectedId ? 'close' : 'open');
+
+type Link = { present: boolean; liveTitle: string | null; renamed: boolean; unavailable: boolean };
+
+/** How the conversation stands that a group of tabs is linked to. */
+export function linkedChatConversationStatus(
+  linkedId: string,
+  savedTitle: string | undefined,
+  conversations: ChatConversation[],
+  complete: boolean,
+): Link {
+  const listed = conversations.find(({ id }) => id === linkedId);
+  if (!listed) return { present: false, liveTitle: null, renamed: false, unavailable: complete };
+  const renamed = listed.title !== (boundedText(savedTitle, 120) || 'Conversation');
+  return { present: true, liveTitle: listed.title, renamed, unavailable: false };
+}
+
+export function rememberOpenChatConversation(config: ChromeConfig, conversationId: string | null): ChromeConfig | null {
+  const next = withOpenChatConversation(config, conversationId);
+  if (next === config) return null;
+  void host.tell('set-chrome-config', { openChatConversationId: next.openChatConversationId });
+  return next;
+}
+
+let panelPage = -1;
+/** The page of the visible panel, or -1. */
+export const chatCompanionWebContentsId = (): number => panelPage;
+export function setChatCompanionWebContentsId(id: number): void {
+  panelPage = id > 0 ? id : -1;
+}
+
+type Window = Pick<CommandContext, 'dispatch' | 'getState'>;
+
+let wantsKeyboard = false;
+/** Whether the user has just asked for the chat, to write there. True once. */
+export function takeChatKeyboard(): boolean {
+  const wanted = wantsKeyboard;
+  wantsKeyboard = false;
+  return wanted;
+}
+
+/** The conversation, or without one whatever the chat shows by itself. */
+export function openChat({ dispatch, getState }: Window, conversationId?: string): void {
+  if (host.phone) return void host.phone.tell('open-chat-conversation', conversationId ? { conversationId } : {});
+  wantsKeyboard = true;
+  const { config, ui } = getState();
+  if (conversationId) {
+    targetChatConversation(conversationId);
+    const remembered = rememberOpenChatConversation(config, conversationId);
+    if (remembered) dispatch({ config: remembered });
+  }
+  dispatch({ ui: { panel: chatPanel(config, ui.panel) } });
+}
+
+/** A press on the conversation that the panel shows closes it. */
+export function selectChat(window: Window, conversationId: string): void {
+  const { activeConversationId } = chatCompanionSnapshot();
+  const action = chatConversationAction(isChatOpen(window.getState()), activeConversationId, conversationId);
+  if (action === 'open') openChat(window, conversationId);
+  else window.dispatch({ ui: { panel: null } });
+}
+
+export const startNewChat = ({ dispatch }: Pick<Window, 'dispatch'>): void => {
+  if (host.phone) void host.phone.tell('open-chat-conversation', {});
+  else dispatch({ ui: { newChat: true } });
+};
+
+export const isChatOpen = ({ ui }: Pick<ChromeState, 'ui'>): boolean => ui.panel?.kind === 'chat';
+
+export const chatPanel = (config: ChromeConfig, open: PanelState | null): PanelState => ({
+  kind: 'chat',
+  pos: chatPanelPosition(config),
+  size: open?.kind === 'chat' ? open.size : DEFAULT_CHAT_PANEL_SIZE,
+});
+
+function readCache(): ChatConversation[] {
+  return (
+    guarded(() => sanitizeChatConversationMetadata(JSON.parse(pageStorage().getItem(CACHE) ?? 'null')).conversations) ??
+    []
+  );
+}
+const forgetCache = () => guarded(() => pageStorage().removeItem(CACHE));
+
+/** Without storage the list is asked for at each start. */
+function guarded<Value>(work: () => Value): Value | undefined {
+  try {
+    return work();
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,24 @@
+/** What pages know of the browser around them: the chat app much, all others whether it is light or dark. */
+import type { QuibHost } from '../shared/quib-host.ts';
+import { chatBridge } from './chat-bridge.ts';
+
+export function offerBrowser(host: QuibHost, chat: string): void {
+  const value = Object.freeze(origin === chat && top === window ? chatBridge(host) : { onContext, onShare });
+  Object.defineProperty(window, 'quibBrowser', { value, enumerable: true, configurable: true });
+}
+
+function onContext(listener: (context: object) => void): () => void {
+  const dark = matchMedia('(prefers-color-scheme: dark)');
+  const tell = () => {
+    try {
+      listener({ embedded: true, theme: dark.matches ? 'dark' : 'light' });
+    } catch {
+      // the page's own matter
+    }
+  };
+  tell();
+  dark.addEventListener('change', tell);
+  return () => dark.removeEventListener('change', tell);
+}
+
+const onShare = () => () => {};

@@ -1,0 +1,78 @@
+/**
+ * The road between the frame and the chat app in a page beside the others. Only main documents of the chat's own site are on it, as
+ * the engine knows them: a frame in them or a site that the page went on to says and hears nothing.
+ */
+import type { Contents, PageAccess, Sender } from '../../platform/index.ts';
+import { CHAT_HERE, FROM_CHAT, type FromChat, TO_CHAT, type ToChat } from '../../shared/chat.ts';
+import { encodeScreenshot } from '../pages/index.ts';
+import { type Capability, type Shell, tell } from '../shell/index.ts';
+import { authorizeExtraction, previewExtraction } from './extraction.ts';
+
+/** The document of the chat that a page shows now. */
+const documents = new WeakMap<Contents, Sender['document']>();
+/** Those that the frame has made for the chat. In a tab the same app is an app like any other. */
+const followed = new WeakSet<Contents>();
+
+export const chat: Capability = {
+  name: 'chat',
+  start(shell) {
+    const { settings, platform } = shell;
+    const { origin } = new URL(settings.chatUrl);
+    const app: PageAccess = {
+      pages: ({ contents, frame }) => frame.top && frame.origin === origin && contents.kind === 'guest',
+    };
+    const ends = [
+      platform.channels.listen(CHAT_HERE, app, ({ contents, document }) => {
+        documents.set(contents, document);
+        say(shell, contents, CHAT_HERE, true);
+        document.gone.addEventListener('abort', () => {
+          if (documents.get(contents) !== document) return; // the next one is there already
+          documents.delete(contents);
+          say(shell, contents, CHAT_HERE, false);
+        });
+      }),
+      ...FROM_CHAT.map((channel) =>
+        platform.channels.listen(channel, app, ({ contents }, payload) =>
+          say(shell, contents, channel, payload ?? null),
+        ),
+      ),
+    ];
+    return () => {
+      for (const end of ends) end();
+    };
+  },
+  commands: {
+    'chat-follow'({ shell, ownedGuest }, { webContentsId }) {
+      const page = ownedGuest(webContentsId, 'chat-follow');
+      if (!page) return null;
+      followed.add(page);
+      if (documents.has(page)) say(shell, page, CHAT_HERE, true);
+      return null;
+    },
+    async 'chat-tell'({ ownedGuest }, { webContentsId, channel, payload }) {
+      const page = ownedGuest(webContentsId, 'chat-tell');
+      const document = page && followed.has(page) && documents.get(page);
+      if (!document || document.gone.aborted || !TO_CHAT.includes(channel as ToChat)) return false;
+      await document.tell(String(channel), payload);
+      return !document.gone.aborted;
+    },
+    async 'capture-chat-share'({ ownedGuest }, { webContentsId, url }) {
+      const page = ownedGuest(webContentsId, 'capture-chat-share');
+      const isThere = async () => page?.shown === true && (await page.currentUrl()) === url;
+      try {
+        if (!page || !(await isThere())) return null;
+        const picture = await page.capture();
+        return (await isThere()) ? await encodeScreenshot(picture) : null;
+      } catch {
+        return null; // it has gone meanwhile
+      }
+    },
+    'chat-extraction-authorize': authorizeExtraction,
+    'chat-extraction-preview': previewExtraction,
+  },
+};
+
+function say(shell: Shell, page: Contents, channel: FromChat | typeof CHAT_HERE, payload: unknown): void {
+  const context = followed.has(page) && page.window ? shell.contextOf(page.window) : null;
+  if (context) void tell(context.win, 'vantle:chat-said', { webContentsId: page.id, channel, payload });
+}

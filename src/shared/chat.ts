@@ -1,0 +1,126 @@
+/** What the frame and the chat app say to each other. Each end checks all of it: the chat's page is a page like any other. */
+
+export type ChatConversation = {
+  id: string;
+  title: string;
+  unread: number;
+  pinned?: true;
+  lastMessage?: string;
+  image?: string;
+};
+export type ChatList = { conversations: ChatConversation[]; activeConversationId: string | null; complete: boolean };
+/** What the frame can ask the chat to do with a conversation. */
+export type ChatActionType = 'pin' | 'unpin' | 'remove';
+export type ChatContext = {
+  embedded: true;
+  theme: 'light' | 'dark';
+  /** The frame lists the conversations itself. */
+  conversationPicker?: true;
+  /** The frame's own colour. */
+  frame?: string;
+};
+
+/** From the frame to the chat. */
+export const TO_CHAT = [
+  'quib-browser:chat-context',
+  'quib-browser:chat-select',
+  'quib-browser:chat-action',
+  'quib-browser:share',
+] as const;
+/** From the chat to the frame. */
+export const FROM_CHAT = [
+  'quib-browser:chat-conversations',
+  'quib-browser:chat-action-result',
+  'quib-browser:chat-created',
+  'quib-browser:share-accepted',
+] as const;
+/** Each document of the chat says first that it is there. The frame hears `true`, and `false` when that document has gone. */
+export const CHAT_HERE = 'quib-browser:chat-here';
+export type ToChat = (typeof TO_CHAT)[number];
+export type FromChat = (typeof FROM_CHAT)[number];
+
+export const MAX_CHAT_CONVERSATIONS = 24;
+export const MAX_CONVERSATION_ID = 160;
+const MAX_IMAGE_URL = 512;
+
+/** Without control characters and those that turn the direction of what follows. */
+export function boundedText(value: unknown, max: number): string {
+  if (typeof value !== 'string') return '';
+  return [...value]
+    .filter((character) => {
+      const code = character.charCodeAt(0);
+      return !(code < 32 || code === 127 || (code >= 0x202a && code <= 0x202e) || (code >= 0x2066 && code <= 0x2069));
+    })
+    .join('')
+    .trim()
+    .slice(0, max);
+}
+
+export function webImageUrl(value: unknown): string | undefined {
+  const url = typeof value === 'string' ? URL.parse(value.trim().slice(0, MAX_IMAGE_URL)) : null;
+  return url && /^https?:$/.test(url.protocol) ? url.href : undefined;
+}
+
+/** Counts as complete only when nothing had to be left out, and an empty one only when the chat says that it has loaded it. */
+export function sanitizeChatConversationMetadata(raw: unknown): ChatList {
+  const { conversations, activeConversationId, complete, loaded } = (raw ?? {}) as Record<string, unknown>;
+  const given = Array.isArray(conversations) ? conversations.slice(0, MAX_CHAT_CONVERSATIONS) : [];
+  const byId = new Map<string, ChatConversation>();
+  for (const entry of given) {
+    const { id: rawId, title, unread, pinned, lastMessage, image } = (entry ?? {}) as Record<string, unknown>;
+    const id = boundedText(rawId, MAX_CONVERSATION_ID);
+    if (!id || byId.has(id)) continue;
+    const last = boundedText(lastMessage, 160);
+    const picture = webImageUrl(image);
+    byId.set(id, {
+      id,
+      title: boundedText(title, 120) || 'Conversation',
+      unread: Number.isFinite(unread) ? Math.min(999, Math.max(0, Math.trunc(unread as number))) : 0,
+      ...(pinned === true && { pinned }),
+      ...(last && { lastMessage: last }),
+      ...(picture && { image: picture }),
+    });
+  }
+  const active = boundedText(activeConversationId, MAX_CONVERSATION_ID);
+  const isAll = Array.isArray(conversations) && byId.size === conversations.length;
+  return {
+    conversations: [...byId.values()],
+    activeConversationId: byId.has(active) ? active : null,
+    complete: isAll && complete === true && (byId.size > 0 || loaded === true),
+  };
+}
+
+// What is taken from tabs for a question about them
+
+export const MAX_CHAT_EXTRACT_TABS = 8;
+export const MAX_CHAT_EXTRACT_CHARS = 360;
+
+/** Keys in addresses whose values let others in. */
+export const SENSITIVE_QUERY_KEY =
+  /^(?:(?:access|refresh|id|oauth)?[_-]?token|auth|authorization|client[_-]?secret|code|credential|(?:api[_-]?)?key|jwt|password|secret|session|sig|signature|state|ticket)$/i;
+
+export type PageSummary = { kind: 'selection' | 'description'; text: string };
+export type ChatExtractResult = { tabId: string } & (
+  | ({ status: 'included' } & PageSummary)
+  | { status: 'unavailable'; reason: 'no-safe-summary' | 'extraction-failed' }
+  | { status: 'changed'; reason: 'guest-changed' }
+);
+
+/** The address itself when nothing in it lets others in, and null for all that would have to be changed first. */
+export function safeChatExtractTargetUrl(value: unknown): string | null {
+  if (typeof value !== 'string' || value.length > 2048) return null;
+  const url = URL.parse(value);
+  if (!url || !/^https?:$/.test(url.protocol) || url.username || url.password || url.hash) return null;
+  const isOpen = [...url.searchParams.keys()].some((key) => SENSITIVE_QUERY_KEY.test(key));
+  return !isOpen && url.href === value ? value : null;
+}
+
+/** One line, however the page has broken it. */
+export function sanitizeChatExtractText(value: unknown): string | null {
+  if (typeof value !== 'string') return null;
+  const line = value
+    .replace(/[\u0000-\u001f\u007f\u202a-\u202e\u2066-\u2069]/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim();
+  return line.slice(0, MAX_CHAT_EXTRACT_CHARS) || null;
+}
