@@ -1,9 +1,11 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { FakeSession } from '../../platform/testing/fake-session.ts';
 import type { CookieJarDoc } from '../../shared/sync-wire.ts';
 import { CookieSync } from './cookie-sync.ts';
 import type { SavedJars } from './domain-jars.ts';
 import { generateMSK } from './envelope.ts';
+
+afterEach(() => void vi.useRealTimers());
 
 /** The service as far as cookies go, and devices that can be started again. */
 function account() {
@@ -91,6 +93,18 @@ test('a sign-in is there at the next visit on the other device, and the page tha
   expect([await desk.visit(), await desk.signedIn()]).toEqual([true, '']);
 });
 
+test('what another device changes at a known site is here before the next visit', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const { device } = account();
+  const [desk, lap] = [device(), device()];
+  await Promise.all([desk.visit(), lap.visit()]);
+  await desk.signIn('one');
+  await vi.advanceTimersByTimeAsync(20_000);
+  vi.useRealTimers();
+  await expect.poll(lap.signedIn).toBe('one');
+  expect(await lap.visit()).toBe(false);
+});
+
 test('a sign-in without a network goes out later, from a new run of the browser too, and without a visit', async () => {
   const { device, network } = account();
   const [desk, lap] = [device(), device()];
@@ -101,6 +115,31 @@ test('a sign-in without a network goes out later, from a new run of the browser 
   network(true, desk, lap);
   await desk.sync.lookEverywhere();
   await expect.poll(async () => (await lap.visit(), lap.signedIn())).toBe('one');
+});
+
+test('what cannot be put into the browser is no sign-out', async () => {
+  const { device } = account();
+  const [desk, lap] = [device(), device()];
+  await Promise.all([desk.visit(), lap.visit()]);
+  await desk.signIn('one');
+  const { exchange } = lap.cookies;
+  lap.cookies.exchange = () => Promise.reject(new Error('The last page has just gone.'));
+  expect(await lap.visit()).toBe(false);
+  lap.cookies.exchange = exchange;
+  expect([await lap.visit(), await desk.visit()]).toEqual([true, false]);
+  expect([await lap.signedIn(), await desk.signedIn()]).toEqual(['one', 'one']);
+});
+
+test('an engine that ends takes cookies with it, which signs nobody out', async () => {
+  const { device } = account();
+  const [desk, lap] = [device(), device()];
+  await desk.visit();
+  await desk.signIn('one');
+  await lap.visit();
+  await desk.cookies.clear(() => true);
+  desk.sync.restart();
+  expect([await desk.visit(), await desk.signedIn()]).toEqual([true, 'one']);
+  expect([await lap.visit(), await lap.signedIn()]).toEqual([false, 'one']);
 });
 
 test('a device that joins brings its sign-ins where nobody has any, and takes the account’s elsewhere', async () => {

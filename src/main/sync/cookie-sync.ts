@@ -4,10 +4,10 @@
  */
 import { setImmediate as breathe } from 'node:timers/promises';
 import { getDomain } from 'tldts';
-import type { Cookies } from '../../platform/index.ts';
+import type { Cookie, Cookies } from '../../platform/index.ts';
 import type { CookieJarDoc, CookieJarHead } from '../../shared/sync-wire.ts';
 import { jarOf } from './cookie-jar.ts';
-import { DomainJars, type SavedJars } from './domain-jars.ts';
+import { DomainJars, isBehind, type SavedJars } from './domain-jars.ts';
 import type { EarlyCookies } from './early-visits.ts';
 import { blindIndex } from './envelope.ts';
 
@@ -25,13 +25,17 @@ export type CookieSyncOptions = {
     /** False when it did not take the jar. */
     cookieUpsert(jar: CookieJarDoc & { uploadId: string }): Promise<boolean>;
   };
+  /** Whether a page of it is open, which would lose the ground under its feet. */
+  isOpen?(domain: string): boolean;
   /** What a domain had before its first page of this run, where that came before this. */
   early?(domain: string): Promise<EarlyCookies | null>;
   now?(): number;
 };
 
-/** For the list of newer jars to come, after the browser has started. */
-const HEADS_MS = 10_000;
+/** For the connection and the list of newer jars to come, after the browser has started. */
+const CONNECTING_MS = 10_000;
+/** Another device that uses a site changes its cookies with each page. */
+const AHEAD_MS = 15_000;
 
 /** Null for this machine and its network, where the same name is another site on each device. */
 export const domainOf = (host: string): string | null => getDomain(host, { allowPrivateDomains: true });
@@ -41,8 +45,10 @@ export class CookieSync {
   readonly #domains = new Map<string, DomainJars>();
   readonly #heads = new Map<string, Map<string, number>>();
   readonly #heard = Promise.withResolvers<void>();
+  readonly #connected = Promise.withResolvers<void>();
   /** The name of what the service has stored. */
   #storage = '';
+  #ahead: NodeJS.Timeout | null = null;
 
   constructor(options: CookieSyncOptions) {
     this.#options = options;
@@ -51,7 +57,8 @@ export class CookieSync {
   /** The service can be written to, so what waited goes there. */
   ready(storage: string): void {
     this.#storage = storage;
-    for (const domain of this.#domains.values()) if (domain.owes) void domain.look();
+    this.#connected.resolve();
+    for (const domain of this.#domains.values()) if (domain.owes) void domain.send();
   }
 
   /** Which jars the service has, in which versions. */
@@ -62,6 +69,13 @@ export class CookieSync {
       this.#heads.set(domainKey, jars.set(originKey, version));
     }
     this.#heard.resolve();
+    this.#ahead ??= setTimeout(() => void this.#catchUp(), AHEAD_MS).unref();
+  }
+
+  /** Sites that were visited before have the cookies of the other devices ready at the next visit: then a page is loaded but once. */
+  async #catchUp(): Promise<void> {
+    this.#ahead = null;
+    for (const [domain, jars] of this.#domains) if (!this.#options.isOpen?.(domain)) await jars.catchUp();
   }
 
   /**
@@ -73,33 +87,46 @@ export class CookieSync {
     if (!domain) return false;
     const since = domain.changes;
     await domain.note(address);
-    await Promise.race([this.#heard.promise, new Promise((resolve) => setTimeout(resolve, HEADS_MS).unref())]);
+    const isUp = Promise.all([this.#heard.promise, this.#connected.promise]);
+    await Promise.race([isUp, new Promise((resolve) => setTimeout(resolve, CONNECTING_MS).unref())]);
     await domain.catchUp();
     return domain.hasChanged(address, since);
   }
 
   /** The page or its user may have changed something. Resolves when that is on disk. */
   async look(address: string): Promise<void> {
-    await this.#at(address)?.look(address);
+    const domain = this.#at(address);
+    await domain?.note(address);
+    void domain?.send();
+  }
+
+  /** The engine has ended, and some cookies with it. */
+  restart(): void {
+    for (const domain of this.#domains.values()) domain.restart();
   }
 
   /** Sites that nobody visits: what this device brings into the account, and what an earlier run could not send. */
   async lookEverywhere(): Promise<void> {
-    const { cookies, files, serviceDomain } = this.#options;
+    const { cookies, files, serviceDomain, msk } = this.#options;
     const known = new Set<string>();
-    const waiting = new Set<string>();
+    const waiting = new Map<string, Cookie[] | undefined>();
     for (const name of files.names()) {
       const saved = files.load(name);
       if (saved) known.add(saved.domain);
-      if (saved?.jars.some(([, { upload, stale }]) => upload || stale)) waiting.add(saved.domain);
+      const owes = saved?.jars.some(([, { upload, stale }]) => upload || stale);
+      if (saved && (owes || isBehind(msk, saved.jars, this.#heads.get(name)))) waiting.set(saved.domain, undefined);
       await breathe();
     }
-    for (const cookie of await cookies.get({})) {
+    const brought = Map.groupBy(await cookies.get({}), (cookie) => {
       const site = jarOf(cookie, serviceDomain);
-      const domain = site && domainOf(site);
-      if (domain && !known.has(domain)) waiting.add(domain);
+      return site && domainOf(site);
+    });
+    for (const [domain, list] of brought) if (domain && !known.has(domain)) waiting.set(domain, list);
+    for (const [domain, list] of waiting) {
+      await this.#of(domain).note(undefined, list);
+      await this.#of(domain).send();
+      if (!this.#options.isOpen?.(domain)) await this.#of(domain).catchUp();
     }
-    for (const domain of waiting) await this.#of(domain).look();
   }
 
   /** The user has deleted cookies here, which is no sign-out: this device goes its own way there until they sign in again. */

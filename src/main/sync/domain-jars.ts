@@ -1,4 +1,7 @@
-/** The jars of all sites below one registered domain, since a sign-in often concerns several. One piece of work after the other. */
+/**
+ * The jars of all sites below one registered domain, since a sign-in often concerns several. Looks at what is here and changes of it
+ * come one after the other; what goes over the network does as well, and holds up no look.
+ */
 import type { Cookie } from '../../platform/index.ts';
 import type { CookieJarDoc } from '../../shared/sync-wire.ts';
 import { ulog } from '../base/ulog.ts';
@@ -53,7 +56,8 @@ export class DomainJars {
   #storage = '';
   #isApart = false;
   readonly #visited = new Set<string>();
-  #queue: Promise<unknown> = Promise.resolve();
+  readonly #here = new Queue();
+  readonly #online = new Queue();
   /** Counts what came from elsewhere, and has the last number of each cookie domain. */
   changes = 0;
   readonly #changed = new Map<string, number>();
@@ -74,29 +78,32 @@ export class DomainJars {
     return [...this.#changed].some(([domain, change]) => change > since && isSentTo(address, { domain, path: '/' }));
   }
 
-  /** Resolves when what is here now is on disk. */
-  note(address?: string): Promise<void> {
-    return this.#next(async () => this.#capture(await this.#read(address)));
+  /** Resolves when what is here now is on disk. `all`: what is here, for whoever has just looked. */
+  note(address?: string, all?: Cookie[]): Promise<void> {
+    return this.#here.add(async () => this.#capture(await this.#read(address, all)));
   }
 
-  /** The same, and then it goes to the service. */
-  async look(address?: string): Promise<void> {
-    await this.note(address);
-    void this.#next(() => this.#settle());
+  /** From the next look on it is as after a start of the browser. */
+  restart(): void {
+    void this.#here.add(async () => void (this.#jars = null));
+  }
+
+  /** Until the service has the same, if there is a way to it. */
+  send(): Promise<void> {
+    return this.#online.add(() => this.#settle());
   }
 
   /** Takes over what the service has in a newer version. */
   catchUp(): Promise<void> {
-    return this.#next(async () => {
-      const versions = new Map([...this.#jars!].map(([site, { version }]) => [this.#keyOf(site), version]));
-      const heads = [...(this.#account.heads() ?? [])];
-      if (heads.some(([key, version]) => version > (versions.get(key) ?? 0))) await this.#fetch();
+    return this.#online.add(async () => {
+      if (!this.#account.storage() || !this.#jars) return;
+      if (isBehind(this.#options.msk, [...this.#jars], this.#account.heads())) await this.#fetch();
       await this.#settle();
     });
   }
 
   part(): Promise<void> {
-    return this.#next(async () => {
+    return this.#here.add(async () => {
       this.#isApart = true;
       this.#jars = new Map();
       this.#save();
@@ -104,38 +111,30 @@ export class DomainJars {
   }
 
   /** What is here now counts everywhere. */
-  rejoin(address: string): Promise<void> {
-    return this.#next(async () => {
-      if (!this.#jars) await this.#read(address);
+  async rejoin(address: string): Promise<void> {
+    await this.note(address);
+    await this.#online.add(async () => {
       if (!this.#isApart || !this.#account.storage()) return;
       const { opened } = await this.#download();
-      this.#isApart = false;
-      for (const [site, jar] of opened) this.#jars!.set(site, overruleJar(jar));
-      this.#capture(await this.#read(address));
+      await this.#here.add(async () => {
+        this.#isApart = false;
+        for (const [site, jar] of opened) this.#jars!.set(site, overruleJar(jar));
+        this.#capture(await this.#read(address));
+      });
       await this.#settle();
     });
   }
 
-  /** Whatever fails is logged, and tried again with the next look. */
-  #next(work: () => Promise<unknown>): Promise<void> {
-    const done = this.#queue.then(work).then(
-      () => {},
-      (error) => ulog('sync', 'cookies wait', { reason: (error as Error).message }, 'warn'),
-    );
-    this.#queue = done;
-    return done;
-  }
-
-  async #read(address?: string): Promise<Cookie[]> {
+  async #read(address?: string, all?: Cookie[]): Promise<Cookie[]> {
     const { cookies } = this.#options;
     const saved = this.#jars ? null : this.#options.files.load(this.#name);
     const known = [...(this.#jars ?? new Map(saved?.jars)).values()].flatMap(({ seen }: JarState) => seen);
-    const addresses = this.#addresses(known, address);
+    const addresses = all ? null : this.#addresses(known, address);
     let here = addresses ? this.#own(await cookies.get({ url: addresses })) : [];
     const keys = new Set(known.map(keyOf));
     // What is new or gone often has company below other paths.
     if (!addresses || (!this.#jars && !saved) || here.length !== keys.size || here.some((one) => !keys.has(keyOf(one))))
-      here = this.#own(await cookies.get({ domain: this.#domain }));
+      here = this.#own(all ?? (await cookies.get({ domain: this.#domain })));
     if (!this.#jars) this.#begin(saved, saved ? withEarly(here, await this.#options.early?.(this.#domain)) : here);
     return here;
   }
@@ -201,7 +200,11 @@ export class DomainJars {
   }
 
   async #fetch(): Promise<void> {
-    const { opened, unread } = await this.#download();
+    const theirs = await this.#download();
+    await this.#here.add(() => this.#receive(theirs));
+  }
+
+  async #receive({ opened, unread }: Download): Promise<void> {
     const jars = this.#jars!;
     if (this.#isApart) return;
     for (const [site, state] of jars) {
@@ -209,28 +212,29 @@ export class DomainJars {
       if (version > state.version) jars.set(site, { ...state, version }); // ours takes its place
     }
     const bySite = this.#bySite(await this.#read());
+    const received = new Map<string, JarState>();
     const [gone, next]: [Cookie[], Cookie[]] = [[], []];
     for (const site of new Set([...jars.keys(), ...opened.keys()])) {
       const mine = bySite.get(site) ?? [];
       const jar = opened.get(site) ?? null;
       const { state, set, remove } = receiveJar(jars.get(site) ?? joinJar(mine), mine, jar, this.#options.now?.());
-      jars.set(site, state);
+      received.set(site, state);
       gone.push(...remove);
       next.push(...set);
     }
+    const isNew = gone.length + next.length > 0;
+    if (isNew) await this.#options.cookies.exchange(gone, next.map(cookieToSet));
+    // Not before it has happened, or what is missing here would look like a sign-out.
+    const now = isNew ? this.#bySite(await this.#read()) : null;
+    for (const [site, state] of received) jars.set(site, now ? withoutRefused(state, now.get(site) ?? []) : state);
     this.#save();
-    if (gone.length + next.length > 0) {
-      await this.#options.cookies.exchange(gone, next.map(cookieToSet));
-      this.changes++;
-      for (const { domain } of [...gone, ...next]) this.#changed.set(domain, this.changes);
-      const now = this.#bySite(await this.#read());
-      for (const [site, state] of jars) jars.set(site, withoutRefused(state, now.get(site) ?? []));
-    }
+    if (isNew) this.changes++;
+    for (const { domain } of [...gone, ...next]) this.#changed.set(domain, this.changes);
     this.#capture([...jars.values()].flatMap(({ seen }) => seen));
   }
 
   /** `unread`: the versions of those that do not open, by their names there. */
-  async #download(): Promise<{ opened: Map<string, Jar>; unread: Map<string, number> }> {
+  async #download(): Promise<Download> {
     const [opened, unread] = [new Map<string, Jar>(), new Map<string, number>()];
     for (const doc of await this.#options.service.cookieGetByDomain(this.#name)) {
       const jar = this.#open(doc);
@@ -258,7 +262,7 @@ export class DomainJars {
     }
   }
 
-  #keyOf = (site: string): string => blindIndex(this.#options.msk, `https://${site}`);
+  #keyOf = (site: string): string => originKeyOf(this.#options.msk, site);
 
   #save(): void {
     const [domain, storage, isApart] = [this.#domain, this.#storage, this.#isApart];
@@ -271,6 +275,29 @@ export class DomainJars {
 
   #bySite = (cookies: Cookie[]): Map<string, Cookie[]> =>
     Map.groupBy(this.#own(cookies), (cookie) => this.#siteOf(cookie)!);
+}
+
+/** `heads`: the versions that the service has, by their names there. */
+export function isBehind(msk: Uint8Array, jars: SavedJars['jars'], heads?: Map<string, number>): boolean {
+  const versions = new Map(jars.map(([site, { version }]) => [originKeyOf(msk, site), version]));
+  return [...(heads ?? [])].some(([key, version]) => version > (versions.get(key) ?? 0));
+}
+
+const originKeyOf = (msk: Uint8Array, site: string): string => blindIndex(msk, `https://${site}`);
+
+type Download = { opened: Map<string, Jar>; unread: Map<string, number> };
+
+/** Whatever fails is logged, and tried again with the next look. */
+class Queue {
+  #last: Promise<void> = Promise.resolve();
+
+  add(work: () => Promise<unknown>): Promise<void> {
+    this.#last = this.#last.then(work).then(
+      () => {},
+      (error) => ulog('sync', 'cookies wait', { reason: (error as Error).message }, 'warn'),
+    );
+    return this.#last;
+  }
 }
 
 /** What was here before the first page had a chance. */

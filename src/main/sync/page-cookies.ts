@@ -8,7 +8,7 @@ import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { cookiesDeleted } from '../sites/index.ts';
 import { perIdentity } from '../shell/index.ts';
 import { lastLooks } from '../windows/index.ts';
-import { CookieSync } from './cookie-sync.ts';
+import { CookieSync, domainOf } from './cookie-sync.ts';
 import type { SavedJars } from './domain-jars.ts';
 import { type EarlyVisit, EarlyVisits } from './early-visits.ts';
 import { openDoc, sealDoc } from './envelope.ts';
@@ -35,9 +35,18 @@ export const cookies: KeyedService = (held) => {
   void keepOnly(folder, keyId);
   const sync = new CookieSync({
     msk,
-    cookies: session.cookies,
+    // Without a page the engine would open one for a moment.
+    cookies: {
+      get: async (filter) => {
+        if (!hasPages(session)) throw new Error('There is no page.');
+        return session.cookies.get(filter);
+      },
+      exchange: (gone, next) => session.cookies.exchange(gone, next),
+    },
     serviceDomain: new URL(shell.settings.serviceOrigin).hostname,
     files: sealedFiles(join(folder, keyId), msk),
+    isOpen: (domain) =>
+      session.contents().some((page) => isVisited(page) && domainOf(URL.parse(page.url)?.hostname ?? '') === domain),
     early: (domain) => earlyVisits.of(shell, identity).cookiesOf(domain),
     service: {
       get isReady() {
@@ -57,7 +66,13 @@ export const cookies: KeyedService = (held) => {
       if (page.session === session && isVisited(page)) follow(page, sync, ends);
     }),
   );
-  const rest = setTimeout(() => void whenPagesLive(session, () => sync.lookEverywhere()), EVERYWHERE_MS).unref();
+  ends.defer(
+    shell.platform.engine.on('died', () => {
+      early[Symbol.dispose]();
+      sync.restart();
+    }),
+  );
+  const rest = setTimeout(() => void sync.lookEverywhere().catch(() => {}), EVERYWHERE_MS).unref(); // no page, no cookies
   ends.defer(() => clearTimeout(rest));
 
   const hear = <Listener>(listeners: Set<Listener>, listener: Listener) => {
@@ -71,6 +86,7 @@ export const cookies: KeyedService = (held) => {
   );
 };
 
+const hasPages = (session: Session): boolean => session.contents().some(isVisited);
 const isVisited = ({ kind }: Contents): boolean => kind === 'guest' || kind === 'popup';
 
 function follow(page: Contents, sync: CookieSync, ends: DisposableStack, early: EarlyVisit | null = null): void {
@@ -118,10 +134,6 @@ function follow(page: Contents, sync: CookieSync, ends: DisposableStack, early: 
     void go(early);
   }
   ends.defer(end);
-}
-
-async function whenPagesLive(session: Session, work: () => Promise<void>): Promise<void> {
-  if (session.contents().some(isVisited)) await work();
 }
 
 /** What was sealed with another key opens no more. */
