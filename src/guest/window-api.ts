@@ -20,7 +20,7 @@ export function offerWindowApi({ invoke, on }: QuibHost, { hasWindow = false } =
       if (event === name) callback(...(Array.isArray(data) ? data : [data]));
     });
   const invokeMenu = call('menu-action-invoke', 'id');
-  const window = {
+  const ofWindow = {
     showOpenDialog: call('dialog:openDirectory'),
     revealInFolder: call('reveal-in-folder', 'path'),
     openProjectInNewWindow: call('open-project-in-new-window', 'path'),
@@ -43,7 +43,7 @@ export function offerWindowApi({ invoke, on }: QuibHost, { hasWindow = false } =
     installUpdate: call('install-update'),
   };
   const api = {
-    ...(hasWindow && window),
+    ...(hasWindow && ofWindow),
     onMenuAction: listen('menu-action'),
     onStartupProgress: listen('startup-progress'),
     onBinariesProgress: listen('binaries-progress'),

@@ -55,16 +55,13 @@ export const THEME_PALETTES = {
 export const LEAST_ZOOM = -3;
 export const MOST_ZOOM = 6;
 
-/** `file` is the client's; one that is missing or damaged says nothing. */
-export function readLooks(file: string, systemIsDark: boolean): { theme: ResolvedTheme; zoom: number } {
+export const isDark = (theme: ResolvedTheme): boolean => theme === 'dark' || theme === 'vim';
+
+/** `file` is the client's; one that is missing or damaged says nothing. "auto" goes by the system. */
+export function readLooks(file: string): { theme: ResolvedTheme | 'auto'; zoom: number } {
   const { theme, uiZoomLevel: zoom } = readJson(file, (value) => Object(value) as Record<string, unknown>) ?? {};
   return {
-    theme:
-      typeof theme === 'string' && Object.hasOwn(THEME_PALETTES, theme)
-        ? (theme as ResolvedTheme)
-        : systemIsDark
-          ? 'dark'
-          : 'light',
+    theme: typeof theme === 'string' && Object.hasOwn(THEME_PALETTES, theme) ? (theme as ResolvedTheme) : 'auto',
     zoom: typeof zoom === 'number' && zoom >= LEAST_ZOOM && zoom <= MOST_ZOOM ? zoom : 0,
   };
 }

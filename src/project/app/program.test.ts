@@ -34,9 +34,9 @@ test.each([
 });
 
 test('looks that nobody offers are the usual ones, and the zoom goes from step to step', () => {
-  expect(readLooks(file('{"theme": "toString", "uiZoomLevel": 6.5}'), true)).toEqual({ theme: 'dark', zoom: 0 });
-  expect(readLooks(file('{"theme": "vim", "uiZoomLevel": 6}'), true)).toEqual({ theme: 'vim', zoom: 6 });
-  expect(readLooks(join(folder, 'none'), false)).toEqual({ theme: 'light', zoom: 0 });
+  expect(readLooks(file('{"theme": "toString", "uiZoomLevel": 6.5}'))).toEqual({ theme: 'auto', zoom: 0 });
+  expect(readLooks(file('{"theme": "vim", "uiZoomLevel": 6}'))).toEqual({ theme: 'vim', zoom: 6 });
+  expect(readLooks(join(folder, 'none'))).toEqual({ theme: 'auto', zoom: 0 });
   const percent = (level: number) => Math.round(zoomFactor(level) * 100);
   expect([stepZoomLevel(0, 1), stepZoomLevel(0, -1), stepZoomLevel(6, 1), stepZoomLevel(-3, -1)].map(percent)).toEqual([
     110, 90, 300, 60,

@@ -5,7 +5,7 @@ import { isServiceOrigin, type Settings } from '../../shared/settings.ts';
 import { log } from '../../main/base/ulog.ts';
 import type { Contents, Platform, Window } from '../../platform/index.ts';
 import { STATE_CHANNEL, type WindowState, type WindowWish } from '../window-wire.ts';
-import { clampZoom, readLooks, stepZoomLevel, THEME_PALETTES, zoomFactor } from './looks.ts';
+import { clampZoom, isDark, readLooks, stepZoomLevel, THEME_PALETTES, zoomFactor } from './looks.ts';
 import type { StartupProgress } from './sidecar.ts';
 import { keepWindowPlace, loadWindowPlace } from './window-place.ts';
 
@@ -85,7 +85,10 @@ export class ProjectWindows {
     const file = join(folder, 'window-state.json');
     const torn = fromTearOut ? this.front()?.window.normalBounds : undefined;
     const place = loadWindowPlace(file, platform.displays.all());
-    const { theme, zoom } = readLooks(join(folder, 'settings.json'), platform.theme.dark);
+    const { theme: chosen, zoom } = readLooks(join(folder, 'settings.json'));
+    // Also for the next start, whose window is seen before anybody can say how it should look.
+    platform.theme.source = chosen === 'auto' ? 'system' : isDark(chosen) ? 'dark' : 'light';
+    const theme = chosen !== 'auto' ? chosen : platform.theme.dark ? 'dark' : 'light';
     const palette = THEME_PALETTES[theme];
     const window = platform.windows.openShell({
       session: platform.sessions.default,
@@ -104,7 +107,7 @@ export class ProjectWindows {
       zoom,
       state: {
         palette,
-        dark: theme === 'dark' || theme === 'vim',
+        dark: isDark(theme),
         message: 'Starting…',
         problem: '',
         canTryAgain: true,

@@ -18,7 +18,7 @@ import { flushMainLog, log, openMainLog } from '../../main/base/ulog.ts';
 import { sanitizeDownloadFilename } from '../../main/downloads/protection.ts';
 import { ProviderPages, PUBLISH_PARTITION } from '../../main/publish/provider-pages.ts';
 import { takeInstance } from '../../platform/desktop/single-instance.ts';
-import type { Contents, KeyPress, Sender } from '../../platform/index.ts';
+import type { Contents, KeyPress, Platform, Sender } from '../../platform/index.ts';
 import { readLocalHosts, resolverRules } from '../../shared/local-hosts.ts';
 import { readSettings } from '../../shared/settings.ts';
 import { WISH_CHANNEL, type WindowWish } from '../window-wire.ts';
@@ -62,7 +62,16 @@ async function run(): Promise<void> {
   openMainLog(logsPath());
 
   const hosts = readLocalHosts(env.QUIB_LOCAL_HOSTS);
-  const platform = await createPlatform({
+  let engine: Promise<Platform> | null = null;
+  const quit = new Quit({
+    reaper,
+    refuseLaunches: () => lock.refuseLaunches(),
+    disposeEngine: async () => (await engine)?.dispose(),
+    makeRoom: () => {},
+    exit: (code) => process.exit(code),
+  });
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit.onSignal());
+  engine = createPlatform({
     userData,
     dist: join(appRoot(), 'dist/project'),
     headless: args.includes('--headless'),
@@ -77,14 +86,7 @@ async function run(): Promise<void> {
     icon: iconPath(),
     launcher: { program: process.execPath, args: [join(appRoot(), 'dist/project/app/start.cjs')] },
   });
-  const quit = new Quit({
-    reaper,
-    refuseLaunches: () => lock.refuseLaunches(),
-    disposeEngine: () => platform.dispose(),
-    makeRoom: () => {},
-    exit: (code) => process.exit(code),
-  });
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => void quit.onSignal());
+  const platform = await engine;
 
   const folder = quibDir();
   const secrets = new PublishSecrets(secretsFile(folder), platform.secrets);
