@@ -55,6 +55,8 @@ export class ProjectWindows {
   readonly #windows = new Map<number, ProjectWindow>();
   /** For pages that have just painted. */
   readonly #painted = new WeakMap<Contents, () => void>();
+  readonly #hasWindow = Promise.withResolvers<void>();
+  #forgotten: Promise<void> | null = null;
   /** The first window of a launch has nothing to skip. */
   #isFirst = true;
 
@@ -140,7 +142,7 @@ export class ProjectWindows {
   async connect(one: ProjectWindow): Promise<void> {
     this.#show(one, { problem: '', message: one.state.message || 'Starting…' });
     try {
-      const port = await this.#parts.sidecar();
+      const [port] = await Promise.all([this.#parts.sidecar(), this.#forgetSignIn()]);
       if (one.window.destroyed) return;
       const url = `http://localhost:${port}/?${one.query}`;
       if (one.page && !one.page.destroyed) void one.page.load(url).catch(() => {}); // it has just gone
@@ -148,6 +150,15 @@ export class ProjectWindows {
     } catch (error) {
       this.failed(one, (error as Error).message, !(error instanceof Hopeless));
     }
+  }
+
+  /** The sidecar knows who is signed in; what an earlier run has left would contradict it. Once a window is there, since the engine needs one for it. */
+  #forgetSignIn(): Promise<void> {
+    const { platform, settings } = this.#parts;
+    this.#forgotten ??= this.#hasWindow.promise
+      .then(() => platform.sessions.default.cookies.clear(({ name }) => name === settings.authCookie))
+      .catch((error: Error) => console.warn('[window-manager] cookie cleanup failed:', error.message));
+    return this.#forgotten;
   }
 
   progress({ message }: StartupProgress): void {
@@ -171,7 +182,10 @@ export class ProjectWindows {
 
   wished(one: ProjectWindow, wish: WindowWish): void {
     const { window } = one;
-    if (wish === 'ready') this.#show(one, {});
+    if (wish === 'ready') {
+      this.#hasWindow.resolve();
+      this.#show(one, {});
+    }
     if (wish === 'again') void this.connect(one);
     if (wish === 'minimize') window.minimize();
     if (wish === 'maximize') this.toggleMaximized(one);

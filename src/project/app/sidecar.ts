@@ -9,7 +9,7 @@ import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Child, startChild } from '../../main/base/children.ts';
-import { log } from '../../main/base/ulog.ts';
+import { appendToLogFile, log, scrubAddresses } from '../../main/base/ulog.ts';
 
 export type StartupProgress = { stage: string; message: string };
 
@@ -136,7 +136,7 @@ export class Sidecar {
         console.warn(`[sidecar] still starting after ${seconds}s (stage=${stage})`);
       }, this.#waits.heartbeat).unref(),
       setTimeout(() => {
-        console.error(`[sidecar] timeout — not ready after 15 minutes (stage=${stage})`);
+        complain(`[sidecar] timeout — not ready after 15 minutes (stage=${stage})`);
         ready.reject(new Error('Sidecar failed to start within 15 minutes'));
       }, this.#waits.start).unref(),
     ];
@@ -154,7 +154,7 @@ export class Sidecar {
     try {
       await ready.promise;
     } catch (error) {
-      console.error(`[sidecar] did not start (stage=${stage}): ${(error as Error).message}`);
+      complain(`[sidecar] did not start (stage=${stage}): ${(error as Error).message}`);
       void child.end(this.#waits.grace); // or the next one would meet it on the same data
       throw error;
     } finally {
@@ -175,7 +175,7 @@ export class Sidecar {
       const progress = classifySidecarLine(line);
       if (progress) heard(progress);
     });
-    lines(stderr, (line) => console.error(`[sidecar:err] ${line}`));
+    lines(stderr, (line) => log(`[sidecar:err] ${line}`)); // its own affair, which no report takes along
   }
 
   async #ended(running: Running, code: number | null, signal: string | null): Promise<void> {
@@ -185,7 +185,7 @@ export class Sidecar {
     if (!signal && !code) return this.#parts.gaveUp('The sidecar has ended.');
     const now = Date.now();
     this.#crashes = [...this.#crashes.filter((time) => now - time < this.#waits.calm), now];
-    console.error(`[sidecar] ${signal ? `killed by signal ${signal}` : `crashed with code ${code}`}`);
+    complain(`[sidecar] ${signal ? `killed by signal ${signal}` : `crashed with code ${code}`}`);
     if (this.#crashes.length >= MOST_CRASHES) {
       this.#crashes = [];
       return this.#parts.gaveUp(`The sidecar has crashed ${MOST_CRASHES} times within a minute.`);
@@ -200,6 +200,12 @@ export class Sidecar {
       this.#parts.gaveUp((error as Error).message);
     }
   }
+}
+
+/** Reported as well. */
+function complain(line: string): void {
+  console.error(line);
+  appendToLogFile(`[${new Date().toISOString()}] ERROR ${scrubAddresses(line)}`);
 }
 
 function lines(output: Readable | null, hear: (line: string) => void): void {

@@ -14,6 +14,7 @@ import {
   userDataPath,
 } from '../../main/base/paths.ts';
 import { reaper } from '../../main/base/reaper.ts';
+import { connectTelemetry, installErrorTelemetry } from '../../main/base/telemetry.ts';
 import { flushMainLog, log, openMainLog } from '../../main/base/ulog.ts';
 import { sanitizeDownloadFilename } from '../../main/downloads/protection.ts';
 import { ProviderPages, PUBLISH_PARTITION } from '../../main/publish/provider-pages.ts';
@@ -60,6 +61,9 @@ async function run(): Promise<void> {
   if (!lock) return console.log('[project] the running program opens a window');
   process.on('exit', () => lock.release());
   openMainLog(logsPath());
+  installErrorTelemetry();
+  const { serviceOrigin } = settings;
+  if (env.QUIB_SERVICE_ORIGIN) connectTelemetry({ serviceOrigin, readToken: async () => '' });
 
   const hosts = readLocalHosts(env.QUIB_LOCAL_HOSTS);
   let engine: Promise<Platform> | null = null;
