@@ -1,5 +1,5 @@
-import { host } from '#host';
 import { useEffect, useState } from 'react';
+import { host } from '#host';
 import type { Metrics, ViewMetrics } from '../../shared/records.ts';
 import { contentIdsRef } from '../state/refs.ts';
 

@@ -1,6 +1,6 @@
-import { host } from '#host';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
+import { host } from '#host';
 import { effectiveSide } from '../../shared/chrome-config.ts';
 import { contentIdsRef } from '../state/refs.ts';
 import { useStore, useTab } from '../state/store-context.ts';

@@ -1,5 +1,5 @@
-import { host } from '#host';
 import { type ReactNode, useEffect, useState } from 'react';
+import { host } from '#host';
 import { BRAND_ICON } from '../../shared/brand-icon.ts';
 import { cachedIcon, fetchIcon, needsProxy, rememberedIcon, type Tile } from './app-tile.ts';
 

@@ -1,12 +1,12 @@
 import {
   createContext,
+  type RefObject,
   useContext,
   useEffect,
   useLayoutEffect,
   useMemo,
   useRef,
   useState,
-  type RefObject,
 } from 'react';
 
 export const SLIDE_MS = 160;
@@ -67,6 +67,7 @@ export function useListTransition<T extends Item>(
   const lastKey = useRef(key);
   const newest = useRef(items);
   newest.current = items;
+  const before = useRef(items);
 
   useLayoutEffect(() => {
     if (enabled && lastReset.current === resetKey && lastKey.current === key) return;
@@ -74,13 +75,17 @@ export function useListTransition<T extends Item>(
     lastReset.current = resetKey;
     lastKey.current = key;
     if (animated) {
-      setRows((previous) => stepRows(previous, newest.current));
+      const last = byId(before.current); // what leaves shows what it showed last
+      setRows((previous) => stepRows(previous.map(withItems(last)), newest.current));
       return;
     }
     for (const timer of timers.current.values()) clearTimeout(timer);
     timers.current.clear();
     setRows(atRest(newest.current));
   }, [key, enabled, resetKey]);
+  useLayoutEffect(() => {
+    before.current = items;
+  }, [items]);
 
   useEffect(() => {
     // One timer for all rows that came or went together: there may be thousands.
@@ -110,14 +115,16 @@ export function useListTransition<T extends Item>(
     };
   }, []);
 
-  return useMemo(() => {
-    const current = new Map(items.map((item) => [item.id, item]));
-    return rows.map((row) => {
-      const item = current.get(row.item.id);
-      return item && item !== row.item ? { ...row, item } : row;
-    });
-  }, [rows, items]);
+  return useMemo(() => rows.map(withItems(byId(items))), [rows, items]);
 }
+
+const byId = <T extends Item>(items: T[]) => new Map(items.map((item) => [item.id, item]));
+const withItems =
+  <T extends Item>(items: Map<string, T>) =>
+  (row: TransitionRow<T>): TransitionRow<T> => {
+    const item = items.get(row.item.id);
+    return item && item !== row.item ? { ...row, item } : row;
+  };
 
 /** False until a list has been filled for the first time, which is the start of the window and no change in it. */
 export function useFilledBefore(filled: boolean): boolean {

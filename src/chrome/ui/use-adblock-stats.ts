@@ -1,5 +1,5 @@
-import { host } from '#host';
 import { useEffect, useState } from 'react';
+import { host } from '#host';
 import type { AdblockStats } from '../../shared/records.ts';
 import { useStore } from '../state/store-context.ts';
 

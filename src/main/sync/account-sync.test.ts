@@ -30,6 +30,8 @@ test('a device gets the key by six characters or the passphrase, and whoever doe
   first.allows = true;
   second.sync.requestEnrollment();
   await second.becomes('ready');
+  expect(codes).toHaveLength(2);
+  expect(first.asked).toEqual(codes);
   await expect.poll(() => read(second, first)).toEqual(addresses(first));
   await expect.poll(() => second.sync.engine!.sessionList()).toHaveLength(2);
 

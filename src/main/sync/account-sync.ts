@@ -62,6 +62,8 @@ export class AccountSync {
   #isProvisioning = false;
   #isAskedAgain = false;
   #isStarted = false;
+  /** A notice about the key stands in the window. */
+  #isTold = false;
   /** The makers look for a fault on this device. */
   #isLogging = false;
 
@@ -311,8 +313,8 @@ export class AccountSync {
   }
 
   #setState(state: SyncState): void {
-    const before = this.#state;
     this.#state = state;
+    if (state.is === 'asking' || state.is === 'refused') this.#isTold = true;
     if (state.is === 'asking')
       this.#toast({
         id: TOAST,
@@ -329,7 +331,8 @@ export class AccountSync {
         meta: 'Open Devices to ask again.',
         lifetime: 'sticky',
       });
-    else if (before.is === 'asking' || before.is === 'refused') {
+    else if (this.#isTold && state.is !== 'connecting') {
+      this.#isTold = false;
       const window = this.#window;
       if (window) this.#shell.contextOf(window)?.send('vantle:toast-dismiss', { id: TOAST });
     }

@@ -1,15 +1,15 @@
-export { pointAnchor, type Align, type Anchor, type Rect, type Side } from './anchor.ts';
 /** Boxes and menus of a window, or a phone's sheets: the build decides, as it does for the host. */
 export { Dialog, Menu, Overlay, PaneItem, TooltipHost } from '#surfaces';
-export type { DismissReason } from './menu.tsx';
 export {
-  NOT_AVAILABLE,
-  sections,
-  SEPARATOR,
   type MenuHeading,
   type MenuItem,
   type MenuRow,
   type MenuSeparator,
+  NOT_AVAILABLE,
   type PaneHandle,
+  SEPARATOR,
+  sections,
 } from '../../state/menu-items.ts';
-export { OverlayProvider, useSurfaceStyle, VANTLE_OVERLAY, type OverlayStyle, type SurfaceKind } from './style.tsx';
+export { type Align, type Anchor, pointAnchor, type Rect, type Side } from './anchor.ts';
+export type { DismissReason } from './menu.tsx';
+export { OverlayProvider, type OverlayStyle, type SurfaceKind, useSurfaceStyle, VANTLE_OVERLAY } from './style.tsx';

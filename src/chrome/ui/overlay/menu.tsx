@@ -1,16 +1,16 @@
 import { Menu as Base } from '@base-ui/react/menu';
 import { Check, ChevronDown, ChevronRight, ChevronUp } from 'lucide-react';
-import { memo, useEffect, useLayoutEffect, useRef, type KeyboardEvent, type ReactNode, type RefObject } from 'react';
-import { type Align, type Anchor, type Side, useAnchor } from './anchor.ts';
-import { openedByKeyboard, useFocusReturn, useHoldKeyboard, watchModality } from './focus.ts';
+import { type KeyboardEvent, memo, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import {
   isHeading,
   isSeparator,
-  sameItem,
   type MenuItem,
   type MenuRow,
+  sameItem,
   withoutService,
 } from '../../state/menu-items.ts';
+import { type Align, type Anchor, type Side, useAnchor } from './anchor.ts';
+import { openedByKeyboard, useFocusReturn, useHoldKeyboard, watchModality } from './focus.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 

@@ -1,4 +1,4 @@
-import { createContext, useContext, type CSSProperties, type ReactNode } from 'react';
+import { type CSSProperties, createContext, type ReactNode, useContext } from 'react';
 
 export type SurfaceKind = 'menu' | 'tooltip' | 'popover' | 'sheet' | 'dialog';
 export type OverlayStyle = Record<SurfaceKind, CSSProperties>;

@@ -1,7 +1,7 @@
 import { Tooltip } from '@base-ui/react/tooltip';
 import { useEffect, useRef, useState } from 'react';
-import type { Side } from './anchor.ts';
 import { pointerMoved, watchPointerMoves } from '../pointer-moves.ts';
+import type { Side } from './anchor.ts';
 import { useSurfaceStyle } from './style.tsx';
 import './overlay.css';
 
