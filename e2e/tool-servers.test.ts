@@ -33,8 +33,7 @@ test('an app calls the tools of a server once the user lets it, and they stay in
   const again = await app.tab('notes.quibnet.test');
   expect(await again.run(ask('mcp.call', call))).toMatchObject({ ok: true });
   const frame = await app.window();
-  await frame.click('.brand');
-  await frame.click('[data-id=quib-menu] [data-id=mcp]');
+  await again.run(ask('mcp.openSettings', {}));
   await frame.until("document.querySelector('.pane-row')?.innerText.includes('everything')");
   await frame.click('[aria-label="Remove: everything"]');
   await frame.until("document.body.innerText.includes('No servers connected yet.')");
@@ -72,5 +71,14 @@ test('the user signs in to the code host with a code, when an app that may act t
   await page.press('Enter');
   expect(await notes.run('said')).toMatch(/^code_/);
   await until(async () => (await app.questions()) === 0, 'the end of the window with the code');
+
+  await frame.run("vantle.invoke('app-grants')");
+  const settings = await app.page('/blank.html');
+  await settings.click('text=Disconnect');
+  await settings.until("!document.body.innerText.includes('Disconnect')");
+  await settings.press('Escape');
+  await until(async () => (await app.questions()) === 0, 'the end of the settings');
+  await notes.run("void QuibNative.invoke('process.spawn', { cmd: 'gh', args: ['auth', 'token'] }); 0");
+  expect(await (await app.question()).text()).toMatch(/[A-Z]{4}-[A-Z]{4}/);
   rmSync(programs, { recursive: true });
 });

@@ -115,6 +115,7 @@ export const toolCommands: Command[] = [
     label: 'MCP Servers',
     icon: Layers2,
     menu: { in: 'services', at: 20, row: () => ({ submenu: () => <McpPane /> }) },
+    run: ({ dispatch }) => dispatch({ ui: { quibMenu: 'mcp' } }),
   },
   {
     name: 'extensions',

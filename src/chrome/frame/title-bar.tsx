@@ -31,7 +31,7 @@ const CloseDrawer = () => (
 
 export function BrandButton({ wordmark = false, side }: { wordmark?: boolean; side: 'left' | 'right' }) {
   const ready = useStore((state) => state.update.status === 'downloaded');
-  const open = useStore((state) => state.ui.quibMenu);
+  const open = useStore((state) => state.ui.quibMenu !== false);
   const dispatch = useDispatch();
   const name = ready ? 'Update ready — restart to install' : 'Menu';
   return (

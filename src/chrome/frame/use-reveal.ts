@@ -21,7 +21,7 @@ export function useReveal() {
   const floating = useStore(isSidebarFloating);
   const topMode = useStore((state) => state.config.mode === 'top');
   /** Something that hangs on one of the sidebar's buttons, which keys open as well. */
-  const isAnchor = useStore(({ ui }) => ui.quibMenu || !!ui.protection || !!ui.favoritePicker);
+  const isAnchor = useStore(({ ui }) => ui.quibMenu !== false || !!ui.protection || !!ui.favoritePicker);
   const fullscreen = useStore((state) => state.ui.fullscreen);
   const dispatch = useDispatch();
   const getState = useGetState();

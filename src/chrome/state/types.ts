@@ -69,7 +69,8 @@ export type DialogAbout = {
 /** What is open over the frame. null, false and nothing are closed. */
 export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | null } & {
   cmdk: boolean;
-  quibMenu: boolean;
+  /** A name: the row that opens what lies behind it at once. */
+  quibMenu: boolean | 'mcp';
   fullscreen: boolean;
   revealSide: SidebarSide | null;
   find: boolean;

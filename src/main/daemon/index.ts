@@ -3,6 +3,7 @@ import { grantsFromDelta, type OriginGrant } from '../../shared/grants.ts';
 import type { AppGrants, GrantedApp } from '../../windows/app-grants/contract.ts';
 import { setBackgroundEnabled } from '../background/index.ts';
 import type { Caller } from '../calls/index.ts';
+import { codeHostAccount } from '../code-host/index.ts';
 import { type Capability, perShell, type Shell } from '../shell/index.ts';
 import { answers } from './answers.ts';
 import type { CapabilityGate } from './capability-gate.ts';
@@ -59,16 +60,21 @@ export const daemon: Capability = {
 
 async function showAppGrants(shell: Shell): Promise<void> {
   const { daemon, audit, auditFile } = rights.of(shell);
+  const account = codeHostAccount.of(shell);
   const window = await shell.platform.openWindow<AppGrants>('app-grants', {
     title: 'Web apps on this computer',
     width: 520,
     height: 560,
     resizable: true,
-    given: { apps: grantedApps() },
+    given: { apps: grantedApps(), atCodeHost: account.hasToken() },
   });
   const stop = daemon.store.on('changed', () => window.say('apps', grantedApps()));
   void window.answer.then(stop);
   window.on('revoke', (origin) => daemon.revokePermissions(origin));
+  window.on('leave-code-host', () => {
+    account.clearToken();
+    window.say('at-code-host', account.hasToken());
+  });
   window.on('show-audit', async () => {
     await audit.flush();
     const problem = await shell.platform.system.openPath(auditFile);

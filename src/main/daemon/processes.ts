@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import type { processCalls } from '../../shared/calls/apps/process.ts';
 import type { TakenBy } from '../../shared/calls/declared.ts';
 import type { Child, Ended } from '../base/children.ts';
+import { writeTo } from '../base/write-to.ts';
 import type { Caller } from '../calls/index.ts';
 import { type AppCalls, type AppTopics, perShell, type Shell } from '../shell/index.ts';
 import { binariesRoot, bundledEnv, resolveBundledBinary, whenToolReady } from '../tools/index.ts';
@@ -45,7 +46,10 @@ const find = (shell: Shell, caller: Caller, id: string): Running | null => {
 
 export const processAnswers: AppCalls = {
   'process.spawn': spawn,
-  'process.write': (caller, { id, data }, shell) => void find(shell, caller, id)?.child.stdin?.write(data),
+  async 'process.write'(caller, { id, data }, shell) {
+    const { stdin } = find(shell, caller, id)?.child ?? {};
+    if (stdin) await writeTo(stdin, data);
+  },
   'process.closeStdin': (caller, { id }, shell) => void find(shell, caller, id)?.child.stdin?.end(),
   'process.kill': (caller, { id, signal }, shell) =>
     find(shell, caller, id)?.child.kill(signal as NodeJS.Signals | undefined),

@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import { reaper } from '../base/reaper.ts';
 import type { Caller } from '../calls/index.ts';
 import { confineAt, requestRights } from '../daemon/index.ts';
-import { type AppCalls, type Capability, perShell, type Shell } from '../shell/index.ts';
+import { type AppCalls, type Capability, perShell, type Shell, tell } from '../shell/index.ts';
 import { binariesRoot, bundledEnv, resolveBundledBinary, whenToolReady } from '../tools/index.ts';
 import { MCP_CATALOG } from './catalogue.ts';
 import { McpManager } from './manager.ts';
@@ -46,7 +46,11 @@ const calls: AppCalls = {
   'mcp.call': async (caller, { server, tool, args }, shell) =>
     (await allowed(shell, caller)).call(server, tool, args ?? {}, caller.gone),
   'mcp.catalog': () => ({ entries: MCP_CATALOG }),
-  'mcp.openSettings': () => {}, // they stand in the frame's own menu
+  'mcp.openSettings'(caller, _, shell) {
+    const own = caller.kind === 'page' ? caller.page.window : null;
+    const window = own ?? shell.windows.ofIdentity(caller.identity.id)[0];
+    if (window) void tell(window, 'vantle:run-command', 'mcp', false);
+  },
 };
 
 export const mcp: Capability = {

@@ -3,9 +3,10 @@ import type { GrantRow } from '../../shared/grants.ts';
 /** Which web apps may use this machine, and the way to take it back. */
 export type AppGrants = {
   name: 'app-grants';
-  given: { apps: GrantedApp[] };
-  says: { revoke: [origin: string]; 'show-audit': [] };
-  hears: { apps: [GrantedApp[]] };
+  /** `atCodeHost`: the user's account there is connected. */
+  given: { apps: GrantedApp[]; atCodeHost: boolean };
+  says: { revoke: [origin: string]; 'show-audit': []; 'leave-code-host': [] };
+  hears: { apps: [GrantedApp[]]; 'at-code-host': [boolean] };
   answer: never;
 };
 export type GrantedApp = { origin: string; grants: GrantRow[] };

@@ -24,8 +24,16 @@ const appGrants: WindowScript<AppGrants> = ({ given, say, on, close }) => {
     place.replaceChildren(...(entries.length > 0 ? entries : [nothing]));
   }
 
+  const codeHost = document.getElementById('code-host')!;
+  const showCodeHost = (isConnected: boolean) => {
+    codeHost.hidden = !isConnected;
+  };
+
   draw(given.apps);
   on('apps', draw);
+  showCodeHost(given.atCodeHost);
+  on('at-code-host', showCodeHost);
+  codeHost.querySelector('button')!.onclick = () => say('leave-code-host');
   document.getElementById('audit')!.onclick = () => say('show-audit');
   addEventListener('keydown', ({ key }) => {
     if (key === 'Escape') close();

@@ -12,7 +12,8 @@ import { commandRow } from './command-row.tsx';
 
 /** The browser's own application menu. It opens at once with what is known and fills in the rest. */
 export function QuibMenu() {
-  const open = useStore((state) => state.ui.quibMenu);
+  const wanted = useStore((state) => state.ui.quibMenu);
+  const open = wanted !== false;
   const state = useStore(({ activeTabId, config, themeSource, update, profile, privateWindow, ui }) => ({
     activeTabId,
     config,
@@ -26,7 +27,7 @@ export function QuibMenu() {
   const dispatch = useDispatch();
   const context = useCommandContext();
   const [info, setInfo] = useState<MenuInfo | null>(null);
-  const adblock = useAdblockStats(open === true);
+  const adblock = useAdblockStats(open);
   /** Since the menu opened: the answer to what was asked then may come later. */
   const changed = useRef<Partial<MenuInfo>>({});
   const changeInfo = useCallback((change: Partial<MenuInfo>) => {
@@ -46,6 +47,7 @@ export function QuibMenu() {
   return (
     <Menu
       open={open}
+      openedAt={typeof wanted === 'string' ? wanted : undefined}
       warm={warm}
       anchor={{ kind: 'element', ref: brandmarkRef }}
       width={272}

@@ -28,6 +28,8 @@ type MenuProps = {
   label?: string;
   /** The menu opened under a finger that is still down: its lifting picks nothing and closes nothing. */
   touchArming?: boolean;
+  /** The row whose own menu opens with this one. */
+  openedAt?: string | undefined;
   /** Shows its first row as chosen. Known by itself, except for a press in a visited page. */
   byKeyboard?: boolean;
   /** Stays drawn while closed, so that a long menu opens at once. */
@@ -50,6 +52,7 @@ export function Menu(props: MenuProps) {
     label = 'Menu',
     touchArming = false,
     byKeyboard,
+    openedAt,
     warm = false,
     onPick,
     onDismiss,
@@ -60,6 +63,13 @@ export function Menu(props: MenuProps) {
   const popup = useRef<HTMLDivElement>(null);
   useFirstRow(open, popup, byKeyboard);
   useHoldKeyboard(open, popup);
+  useEffect(() => {
+    if (!open || !openedAt) return;
+    const frame = requestAnimationFrame(() => {
+      popup.current?.querySelector<HTMLElement>(`[data-id="${openedAt}"]`)?.click();
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [open, openedAt]);
 
   // Rows keep the functions they were drawn with, so these must lead to the newest ones.
   const latest = useRef({ onPick, onDismiss });

@@ -1,0 +1,19 @@
+import type { Writable } from 'node:stream';
+
+/** In bytes, or letters of a text. */
+const MOST_WAITING = 64_000_000;
+
+/** Resolves when the other side takes more, or never will. Who goes on without waiting is refused once too much lies here. */
+export async function writeTo(stream: Writable, data: string | Buffer): Promise<void> {
+  if (!stream.writable) return;
+  if (stream.writableLength > MOST_WAITING)
+    throw new Error('Too much waits there already. Write on when the last call was answered.');
+  if (stream.write(data)) return;
+  await new Promise<void>((resolve) => {
+    const settle = () => {
+      stream.off('drain', settle).off('close', settle);
+      resolve();
+    };
+    stream.on('drain', settle).on('close', settle);
+  });
+}
