@@ -272,7 +272,7 @@ function redirect({ response }: Call, location: string, setCookie?: string): boo
   return true;
 }
 
-export const cookie = ({ request }: Call): string | undefined =>
+export const cookie = ({ request }: Pick<Call, 'request'>): string | undefined =>
   request.headers.cookie
     ?.split('; ')
     .find((each) => each.startsWith(`${AUTH_COOKIE}=`))

@@ -11,6 +11,7 @@ import { type Exchange, listen } from './listen.ts';
 import { answerPage } from './pages.ts';
 import { Push } from './push.ts';
 import { answerRelease } from './releases.ts';
+import { Rendezvous } from './rendezvous.ts';
 import { speechSocket } from './speech.ts';
 import { Store } from './store.ts';
 import { answerTool } from './tools.ts';
@@ -129,8 +130,10 @@ export async function startService({
   };
 
   const devices = new DeviceSockets(store, file?.replace(/(\.json)?$/, '-documents.db'));
+  const rendezvous = new Rendezvous(store, name);
+  const sockets = [push.connect.bind(push), devices.upgrade.bind(devices), rendezvous.upgrade.bind(rendezvous), speech];
   const { host, close } = await listen(name, store.server, store.ca, respond, {
-    upgrade: (...request) => void (push.connect(...request) || devices.upgrade(...request) || speech(...request)),
+    upgrade: (...request) => void sockets.some((serve) => serve(...request)),
     ports: store.ports,
   });
   store.ports = [host.port, host.plainPort!];
@@ -142,6 +145,7 @@ export async function startService({
     devices,
     close: async () => {
       devices.close();
+      rendezvous.close();
       await close();
     },
     behave: (path, behaviour) => void (behaviour ? behaviours.set(path, behaviour) : behaviours.delete(path)),

@@ -24,6 +24,12 @@ export type Settings = {
   /** Where the service tells this browser what sites and apps push, and where sites get addresses for that. */
   pushStream: string;
   pushGateway: string;
+  /** Where this user's devices find each other. */
+  rendezvousOrigin: string;
+  /** Tells devices how they are seen from outside, on port 3478. Empty: nobody is asked. */
+  stunHost: string;
+  /** The web app that lets coding turns run on the user's devices. */
+  codingOrigin: string;
   /** Lists the command-line tools that web apps can be given. */
   toolManifest: string;
   /** Origin of the site where people keep their code, and what this browser is called and asks for there. */
@@ -83,6 +89,9 @@ export function settingsFor(serviceOrigin: string): Settings {
     positionService: '',
     pushStream: `wss://${host}${PUSH_SOCKET_PATH}`,
     pushGateway: `${serviceOrigin}${PUSH_GATEWAY_PATH}`,
+    rendezvousOrigin: serviceOrigin,
+    stunHost: '',
+    codingOrigin: `https://coding.${host}`,
     toolManifest: `${serviceOrigin}${TOOLS_PATH}.json`,
     codeHost: `https://code.${host}`,
     codeHostClient: 'Zq58pmwk2rTd0vbYhaNe',
@@ -159,6 +168,9 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     positionService: env.QUIB_POSITION_SERVICE || '',
     pushStream: env.QUIB_PUSH_STREAM || base.pushStream,
     pushGateway: env.QUIB_PUSH_GATEWAY || base.pushGateway,
+    rendezvousOrigin: env.QUIB_RENDEZVOUS_ORIGIN || base.rendezvousOrigin,
+    stunHost: env.QUIB_STUN_HOST || '',
+    codingOrigin: env.QUIB_CODING_ORIGIN || base.codingOrigin,
     toolManifest: env.QUIB_TOOL_MANIFEST || base.toolManifest,
     codeHost: env.QUIB_CODE_HOST || base.codeHost,
     codeHostClient: env.GITHUB_CLIENT_ID || base.codeHostClient,

@@ -7,6 +7,7 @@ import {
   Layers2,
   ListTodo,
   MessageCircle,
+  MonitorSmartphone,
   MessageSquare,
   Mic,
   Puzzle,
@@ -155,6 +156,14 @@ export const toolCommands: Command[] = [
         ],
       }),
     },
+  },
+  {
+    name: 'remote-desktops',
+    label: 'Remote desktops…',
+    icon: MonitorSmartphone,
+    palette: { group: 'Tools', keywords: 'host other devices phone computer access name' },
+    menu: { in: 'services', at: 64 },
+    run: () => host.desktop?.tell('remote-desktops'),
   },
   {
     name: 'background-tasks',

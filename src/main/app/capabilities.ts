@@ -17,6 +17,7 @@ import { feedback } from '../feedback/index.ts';
 import { extensions } from '../extensions/index.ts';
 import { guard } from '../guard/index.ts';
 import { history } from '../history/index.ts';
+import { hosting } from '../hosting/index.ts';
 import { browserImport } from '../import/index.ts';
 import { inspect } from '../inspect/index.ts';
 import { mcp } from '../mcp/index.ts';
@@ -92,6 +93,7 @@ export const capabilities: readonly Capability[] = [
   publish,
   terminals,
   tasks,
+  hosting,
   updates,
   demo,
 ];

@@ -5,6 +5,7 @@
 import type { PageAccess, Sender } from '../../platform/index.ts';
 import { isTrustedOrigin, trustOf } from '../../shared/settings.ts';
 import { log } from '../base/ulog.ts';
+import { hostFor } from '../hosting/index.ts';
 import { type PageCaller, Refusal } from '../calls/index.ts';
 import type { Identity } from '../identities/index.ts';
 import { type Capability, fields, type Shell } from '../shell/index.ts';
@@ -28,7 +29,9 @@ export const native: Capability = {
     const ends = [
       platform.channels.handle('quibNative:invoke', ownApps, (sender, request) => {
         const { channel, payload } = fields(request);
-        return shell.calls.call(callerOf(shell, sender), String(channel), payload);
+        const caller = callerOf(shell, sender);
+        if (caller.identity.kind === 'default' && caller.origin) hostFor(shell, caller.origin);
+        return shell.calls.call(caller, String(channel), payload);
       }),
       platform.channels.listen('quibNative:follow', ownApps, (sender, event, isOn) =>
         follow(shell, sender, String(event), isOn === true),

@@ -5,11 +5,13 @@ export type RemoteDesktopsDeps = {
   getSettings(): RemoteDesktops['given'];
   setHostEnabled(enabled: boolean): void;
   setDeviceLabel(label: string): void;
+  /** Who is connected has changed. */
+  onChange(listener: () => void): () => void;
 };
 
 export async function showRemoteDesktopsSettings(
   { openWindow }: Pick<Platform, 'openWindow'>,
-  { getSettings, setHostEnabled, setDeviceLabel }: RemoteDesktopsDeps,
+  { getSettings, setHostEnabled, setDeviceLabel, onChange }: RemoteDesktopsDeps,
 ): Promise<void> {
   const window = await openWindow<RemoteDesktops>('remote-desktops', {
     title: 'Remote desktops',
@@ -17,6 +19,8 @@ export async function showRemoteDesktopsSettings(
     height: 540,
     given: getSettings(),
   });
+  const stop = onChange(() => window.say('hosts', getSettings().activeHosts));
+  void window.answer.then(stop);
   window.on('allow-host', (allowed) => setHostEnabled(allowed));
   window.on('name-device', (label) => setDeviceLabel(label));
 }

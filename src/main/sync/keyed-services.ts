@@ -1,4 +1,5 @@
 /** What works while this device has the account's key, each beside the others. */
+import { hostWithKey } from '../hosting/index.ts';
 import type { Identity } from '../identities/index.ts';
 import type { Shell } from '../shell/index.ts';
 import type { SyncEngine } from './engine.ts';
@@ -30,4 +31,4 @@ export type KeyHeld = {
 /** Throwing is logged and stops no other one. */
 export type KeyedService = (held: KeyHeld) => void;
 
-export const keyedServices: readonly KeyedService[] = [envelopes, cookies, passkeySync];
+export const keyedServices: readonly KeyedService[] = [envelopes, cookies, passkeySync, hostWithKey];

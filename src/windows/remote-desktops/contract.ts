@@ -4,10 +4,10 @@ export type RemoteDesktops = {
   given: {
     hostEnabled: boolean;
     deviceLabel: string;
-    /** Origins that work here right now. */
+    /** Apps of other devices that are connected right now. */
     activeHosts: string[];
   };
   says: { 'allow-host': [allowed: boolean]; 'name-device': [label: string] };
-  hears: Record<string, never>;
+  hears: { hosts: [activeHosts: string[]] };
   answer: never;
 };

@@ -3,7 +3,7 @@ import type { RemoteDesktops } from './contract.ts';
 import '../settings.css';
 import './page.css';
 
-const remoteDesktops: WindowScript<RemoteDesktops> = ({ given, say, close }) => {
+const remoteDesktops: WindowScript<RemoteDesktops> = ({ given, say, on, close }) => {
   const get = (id: string) => document.getElementById(id)!;
   const host = get('host');
   const label = get('label') as HTMLInputElement;
@@ -19,8 +19,14 @@ const remoteDesktops: WindowScript<RemoteDesktops> = ({ given, say, close }) => 
     event.preventDefault();
     say('name-device', label.value);
   };
-  const entries = given.activeHosts.length ? given.activeHosts : ['No devices connected right now.'];
-  get('hosts').append(...entries.map((text) => Object.assign(document.createElement('li'), { textContent: text })));
+  const show = (hosts: string[]) => {
+    const entries = hosts.length ? hosts : ['No devices connected right now.'];
+    get('hosts').replaceChildren(
+      ...entries.map((text) => Object.assign(document.createElement('li'), { textContent: text })),
+    );
+  };
+  show(given.activeHosts);
+  on('hosts', show);
   addEventListener('keydown', ({ key }) => {
     if (key === 'Escape') close();
   });

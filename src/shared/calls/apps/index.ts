@@ -8,6 +8,7 @@ import { inspectCalls } from './inspect.ts';
 import { mcp } from './mcp.ts';
 import { permissions } from './permissions.ts';
 import { processCalls, processTopics } from './process.ts';
+import { proxyCalls } from './proxy.ts';
 import { publishCalls } from './publish.ts';
 import { quibnet } from './quibnet.ts';
 import { push } from './push.ts';
@@ -41,5 +42,6 @@ export const APP_CALLS = {
   ...publishCalls,
   ...taskCalls,
   ...quibnet,
+  ...proxyCalls,
 } as const;
 export const APP_TOPICS = { ...processTopics, ...netTopics, ...taskTopics } as const;

@@ -1,0 +1,90 @@
+/** What a page of one of the user's apps may do here from another device: what its site may do on this one, and no more. */
+import { isTrustedOrigin } from '../../shared/settings.ts';
+import { log } from '../base/ulog.ts';
+import { type DeviceCaller, Refusal } from '../calls/index.ts';
+import type { Shell } from '../shell/index.ts';
+import { getTasks } from '../tasks/index.ts';
+import type { HubContext, HubHandlers } from './connection.ts';
+import { errorMessage } from './protocol.ts';
+
+/** What is told of a thing that a call has made, by its id: who is not here cannot follow it, and so hears it unasked. */
+const NEWS: Readonly<Record<string, readonly string[]>> = {
+  'process.spawn': ['process.stdout', 'process.stderr', 'process.error', 'process.exit'],
+  'net.connect': ['net.connect', 'net.data', 'net.error', 'net.close'],
+  'net.listen': ['net.connection'],
+};
+/** Texts that go on from one piece of news to the next, and may be told in smaller ones. */
+const STREAMED = ['chunk', 'data'] as const;
+/** In JSON a character can take six bytes. */
+const PIECE_CHARACTERS = 40_000;
+
+export function buildClientHandlers(shell: Shell, clientOrigin: string): HubHandlers {
+  const callerFor = ({ connId, emit, gone }: HubContext): DeviceCaller => {
+    if (!isTrustedOrigin(clientOrigin, shell.settings))
+      throw new Refusal('context', 'NativeUnavailable: this site may not use the user’s devices');
+    return {
+      kind: 'device',
+      identity: shell.identities.default,
+      origin: clientOrigin,
+      gone,
+      device: connId,
+      tell: (event, data) => void emit(event, data),
+    };
+  };
+
+  return {
+    async invoke(channel, payload, context) {
+      if (channel === 'task.listen') throw new Error('task.listen is a subscription — use sub, not req');
+      const caller = callerFor(context);
+      try {
+        const result = await shell.calls.call(caller, channel, payload);
+        const { id } = (result ?? {}) as { id?: unknown };
+        // After the answer, without which nobody there knows the id.
+        if (NEWS[channel] && typeof id === 'string') setImmediate(() => tellOf(channel, id, caller, context));
+        return result;
+      } catch (error) {
+        log(`[hostHub] proxied ${channel} failed (origin="${clientOrigin}"):`, errorMessage(error));
+        throw error;
+      }
+    },
+    async subscribe(channel, payload, context) {
+      if (channel !== 'task.listen') throw new Error(`channel is not subscribable: ${channel}`);
+      const { origin } = callerFor(context);
+      return getTasks(shell).listen(requireTaskId(payload), context.emit, origin);
+    },
+  };
+
+  function tellOf(channel: string, id: string, caller: DeviceCaller, context: HubContext): void {
+    for (const topic of NEWS[channel]!) {
+      const event = `${topic}:${id}`;
+      try {
+        shell.calls.follow(caller, event, async (news) => {
+          // All at once: the next news may come while these are on their way.
+          await Promise.all(piecesOf(news).map((piece) => context.emit(event, piece)));
+          const { socketId } = (news ?? {}) as { socketId?: unknown };
+          if (typeof socketId === 'string') tellOf('net.connect', socketId, caller, context);
+        });
+      } catch (error) {
+        log(`[hostHub] ${event} is not told:`, errorMessage(error));
+      }
+    }
+  }
+}
+
+export function requireTaskId(payload: unknown): string {
+  const { id, taskId } = (payload ?? {}) as { id?: unknown; taskId?: unknown };
+  const named = id ?? taskId;
+  if (typeof named !== 'string' || !named) throw new Error('task.listen requires a string task id');
+  return named;
+}
+
+function piecesOf(news: unknown): unknown[] {
+  const fields = (news ?? {}) as Record<string, unknown>;
+  const name = STREAMED.find((one) => typeof fields[one] === 'string');
+  const text = name ? (fields[name] as string) : '';
+  if (text.length <= PIECE_CHARACTERS) return [news];
+  return Array.from({ length: Math.ceil(text.length / PIECE_CHARACTERS) }, (_, index) => ({
+    ...fields,
+    [name!]: text.slice(index * PIECE_CHARACTERS, (index + 1) * PIECE_CHARACTERS),
+  }));
+}

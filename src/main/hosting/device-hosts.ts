@@ -1,0 +1,155 @@
+/** All places where this device is registered, for as long as it has the account's key and the user lets other devices in. */
+import { isTrustedOrigin, type Settings } from '../../shared/settings.ts';
+import { log } from '../base/ulog.ts';
+import type { HubHandlers } from './connection.ts';
+import { errorMessage } from './protocol.ts';
+import { iceServersFor, type ProxyHostHandle, type ProxyHostOptions, startProxyHost, wsUrlFor } from './proxy-host.ts';
+import { loadProxyPrefs, proxyDeviceLabel, saveProxyPrefs } from './proxy-prefs.ts';
+
+export type DeviceHostsDeps = {
+  settings: Settings;
+  deviceId: () => string;
+  /** Of the account's sign-in there; empty for who is not signed in. */
+  tokenFor(origin: string): Promise<string>;
+  handlersFor(clientOrigin: string): HubHandlers;
+  /** Once it can be reached, it also should be when its windows are closed. */
+  registered(): void;
+  start?: (options: ProxyHostOptions) => Promise<ProxyHostHandle>;
+};
+
+const AGAIN_MS = 30_000;
+
+export class DeviceHosts {
+  readonly #deps: DeviceHostsDeps;
+  /** By the origin where it is registered; null while it is being done. */
+  readonly #hosts = new Map<string, ProxyHostHandle | null>();
+  readonly #noted = new Set<string>();
+  readonly #watchers = new Set<() => void>();
+  #msk: Uint8Array | null = null;
+  /** Aborted with all that runs now. */
+  #round = new AbortController();
+  #timer: NodeJS.Timeout | null = null;
+
+  constructor(deps: DeviceHostsDeps) {
+    this.#deps = deps;
+  }
+
+  get msk(): Uint8Array | null {
+    return this.#msk;
+  }
+
+  /** Null: this device has none any more. */
+  useKey(msk: Uint8Array | null): void {
+    this.#stopAll();
+    this.#msk = msk;
+    if (msk) this.#startGeneric();
+  }
+
+  setHostEnabled(hostEnabled: boolean): void {
+    saveProxyPrefs({ ...loadProxyPrefs(), hostEnabled });
+    if (!hostEnabled) this.#stopAll();
+    else if (this.#msk && !this.#hosts.has(this.#generic)) this.#startGeneric();
+  }
+
+  /** Where it is registered it keeps its old name until the next start. */
+  setDeviceLabel(deviceLabel: string): void {
+    saveProxyPrefs({ ...loadProxyPrefs(), deviceLabel });
+  }
+
+  /** The sites whose pages on other devices are connected now. */
+  get activeOrigins(): string[] {
+    return [...new Set([...this.#hosts.values()].flatMap((host) => host?.origins ?? []))];
+  }
+
+  /** Who is connected has changed. */
+  onChange(listener: () => void): () => void {
+    this.#watchers.add(listener);
+    return () => void this.#watchers.delete(listener);
+  }
+
+  /** At an app's own site, for that app alone. Cheap when it is done already. */
+  async ensure(origin: string): Promise<void> {
+    if (this.#hosts.has(origin) || !isTrustedOrigin(origin, this.#deps.settings)) return;
+    await this.#ensure(origin, () => origin);
+  }
+
+  end(): void {
+    this.#msk = null;
+    this.#stopAll();
+  }
+
+  get #generic(): string {
+    return this.#deps.settings.rendezvousOrigin;
+  }
+
+  #startGeneric(): void {
+    const attempt = () => {
+      if (this.#hosts.get(this.#generic)) return this.#rest();
+      void this.#ensure(this.#generic, (clientOrigin) => clientOrigin);
+    };
+    this.#rest();
+    this.#timer = setInterval(attempt, AGAIN_MS).unref();
+    attempt();
+  }
+
+  #rest(): void {
+    if (this.#timer) clearInterval(this.#timer);
+    this.#timer = null;
+  }
+
+  async #ensure(origin: string, originOf: (clientOrigin: string) => string): Promise<void> {
+    if (this.#hosts.has(origin)) return;
+    const skip = (why: string) => this.#note(origin, `skip: ${why}`);
+    if (!loadProxyPrefs().hostEnabled) return skip('hostEnabled=false');
+    const msk = this.#msk;
+    if (!msk) return skip('no MSK (not enrolled)');
+    const appUrl = wsUrlFor(origin);
+    if (!appUrl) return skip('no wsUrl');
+    const { signal } = this.#round;
+    const { settings, deviceId, tokenFor, handlersFor, registered, start = startProxyHost } = this.#deps;
+    const token = await tokenFor(origin).catch(() => '');
+    if (!token) return skip('no auth_token cookie');
+    if (this.#hosts.has(origin) || signal.aborted) return;
+    this.#hosts.set(origin, null);
+    const deviceLabel = proxyDeviceLabel();
+    log(`[hostHub] starting at ${origin} (deviceId=${deviceId()} deviceLabel="${deviceLabel}")`);
+    try {
+      const iceServers = await iceServersFor(origin, token, settings.stunHost);
+      const host = await start({
+        ...{ appUrl, token, deviceId: deviceId(), deviceLabel, msk, iceServers, signal },
+        handlersFor: (clientOrigin) => handlersFor(originOf(clientOrigin)),
+        changed: () => this.#changed(),
+      });
+      if (signal.aborted) return host.stop();
+      this.#hosts.set(origin, host);
+      log(`[hostHub] ✓ registered as host for ${origin}`);
+      registered();
+    } catch (error) {
+      if (signal.aborted) return;
+      this.#hosts.delete(origin);
+      log(`[hostHub] ✗ startProxyHost failed for ${origin}:`, errorMessage(error));
+    }
+  }
+
+  #stopAll(): void {
+    this.#rest();
+    this.#round.abort();
+    this.#round = new AbortController();
+    const hosts = [...this.#hosts.values()];
+    this.#hosts.clear();
+    for (const host of hosts) host?.stop();
+    this.#changed();
+  }
+
+  #changed(): void {
+    for (const watcher of [...this.#watchers]) watcher();
+  }
+
+  /** Each once: it is looked at with every call of an app. */
+  #note(origin: string, message: string): void {
+    const text = `${message} (origin=${origin})`;
+    if (this.#noted.has(text)) return;
+    this.#noted.add(text);
+    log(`[hostHub] ${text}`);
+  }
+}

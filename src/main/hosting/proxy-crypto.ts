@@ -1,0 +1,37 @@
+/**
+ * How two devices of a user know each other: each tags the fingerprint of its end with the key that only they hold. The service in
+ * between sees the tags and can make none.
+ */
+import { createHmac, hkdfSync, timingSafeEqual } from 'node:crypto';
+
+export type Role = 'client' | 'host';
+
+// They are the same on every device, so none of them can be changed.
+const TAG_KEY = 'quib device fingerprint v1';
+const ROLES: Record<Role, string> = { client: 'quib-offer', host: 'quib-answer' };
+const BETWEEN = '|';
+
+const LINE = /^a=fingerprint:\s*(\S+)\s+([0-9a-f]{2}(?::[0-9a-f]{2})*)\s*$/gim;
+
+/**
+ * Null where there is none, and where several differ: only one of them is proved by its tag, and the connection could go by another one
+ * that somebody in between has added.
+ */
+export function parseFingerprint(sdp: string | undefined): string | null {
+  const all = [...(sdp ?? '').matchAll(LINE)].map(
+    ([, hash, pairs]) => `${hash!.toLowerCase()} ${pairs!.toUpperCase()}`,
+  );
+  const lines = (sdp ?? '').match(/^a=fingerprint:/gim) ?? [];
+  return new Set(all).size === 1 && lines.length === all.length ? all[0]! : null;
+}
+
+export function fpTag(msk: Uint8Array, role: Role, fingerprint: string): string {
+  const key = Buffer.from(hkdfSync('sha256', msk, '', TAG_KEY, 32));
+  return createHmac('sha256', key).update(`${ROLES[role]}${BETWEEN}${fingerprint}`).digest('hex');
+}
+
+export function verifyFpTag(msk: Uint8Array, role: Role, fingerprint: string | null, tag: unknown): boolean {
+  if (!fingerprint || typeof tag !== 'string' || !tag) return false;
+  const [expected, given] = [Buffer.from(fpTag(msk, role, fingerprint)), Buffer.from(tag)];
+  return expected.length === given.length && timingSafeEqual(expected, given);
+}
