@@ -78,6 +78,44 @@ test('who types on after Escape or Ctrl+T loses no letter, and none of them is a
   expect(await page.run('heard')).not.toMatch(/[a-z]/);
 });
 
+test('who pastes, selects or copies right after Ctrl+T or Ctrl+L does it in the new field, and never in the page left behind', async () => {
+  const app = await sharedApp('https://alpha.test/form?title=One');
+  const frame = await app.window();
+  const page = await app.tab('One');
+  await frame.until("document.querySelector('.tab')");
+  await page.hasKeyboard();
+  await page.run(`{
+    const { city } = document.forms[0];
+    city.value = 'Reykjavik';
+    city.focus();
+    heard = [];
+    for (const type of ['keydown', 'paste', 'copy', 'select', 'input'])
+      addEventListener(type, ({ key }) => { if (key !== 'Escape') heard.push(type); }, true);
+  }`);
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await frame.press(key); // without a pause, while the engine still moves the keyboard
+  };
+  const field = "document.querySelector('.cmdk input')?.value ?? ''";
+  await frame.run("vantle.invoke('clipboard-write', 'Oslo')");
+  for (const [keys, place, outcome] of [
+    ['Control+v ? a', field, 'Oslo?a'],
+    ['Control+a b', field, 'b'],
+    ['Control+c', 'navigator.clipboard.readText()', 'https://alpha.test/form?title=One'],
+  ] as const) {
+    await press('Control+l', ...keys.split(' '));
+    await expect.poll(() => frame.run(place)).toBe(outcome);
+    await frame.press('Escape');
+    await page.hasKeyboard();
+  }
+  await frame.run("vantle.invoke('clipboard-write', 'Oslo')");
+  await press('Control+t', 'Control+v', '!');
+  const home = await app.tab('quibnet.test/home');
+  const typed = async () =>
+    (await frame.run<string>(field)) + (await home.run<string>("document.querySelector('input').value"));
+  await expect.poll(typed).toBe('Oslo!');
+  expect(await page.run('heard')).toEqual([]);
+});
+
 test('a tab that is opened just as the page before it gets the keyboard takes what is typed', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();

@@ -22,6 +22,18 @@ type Pressed = Omit<PageKey, 'modifiers' | 'autoRepeat' | 'windowsVirtualKeyCode
   getModifierState(name: string): boolean;
 };
 
+/** What the keyboard can do to the field that has the caret, beside typing. */
+const EDITS = { a: 'select-all', c: 'copy', v: 'paste', x: 'cut', y: 'redo', z: 'undo' } as const;
+const CTRL = 2;
+const META = 4;
+const SHIFT = 8;
+
+export function editOf({ key, modifiers }: Pick<PageKey, 'key' | 'modifiers'>) {
+  const name = key.toLowerCase();
+  const held = name === 'v' ? modifiers & ~SHIFT : modifiers; // with Shift it pastes the bare text
+  return (held === CTRL || held === META) && Object.hasOwn(EDITS, name) ? EDITS[name as keyof typeof EDITS] : null;
+}
+
 /**
  * What another document has to hear for the same key. null for one that only this one can finish, such as half a letter, and for
  * those with which the main process does something wherever they are pressed: it would do it twice.
@@ -29,18 +41,20 @@ type Pressed = Omit<PageKey, 'modifiers' | 'autoRepeat' | 'windowsVirtualKeyCode
 export function passedOn(event: Pressed): PageKey | null {
   const { key, code, keyCode, location, repeat, ctrlKey, altKey, metaKey, shiftKey, isComposing } = event;
   const isThirdLevel = event.getModifierState('AltGraph'); // its letters come with Ctrl and Alt on some keyboards
+  const modifiers = isThirdLevel ? 0 : +altKey + CTRL * +ctrlKey + META * +metaKey + SHIFT * +shiftKey;
+  const edit = editOf({ key, modifiers });
   if (
     isComposing ||
-    (!isThirdLevel && (ctrlKey || altKey || metaKey)) ||
+    (modifiers > 0 && modifiers !== SHIFT && !edit) ||
     /^(F\d+|Dead|Process|Unidentified|Shift|Control|Alt|AltGraph|Meta)$/.test(key)
   )
     return null;
-  const text = key === 'Enter' ? '\r' : [...key].length === 1 ? key : undefined;
+  const text = key === 'Enter' ? '\r' : [...key].length === 1 && !edit ? key : undefined;
   return {
     key,
     code,
     location,
-    modifiers: shiftKey && !isThirdLevel ? 8 : 0,
+    modifiers,
     autoRepeat: repeat,
     windowsVirtualKeyCode: keyCode,
     ...(text && { text }),

@@ -13,6 +13,8 @@ async function edit(
       case 'cut':
       case 'copy':
       case 'paste':
+      case 'undo':
+      case 'redo':
         await win.contents.edit(action);
         return { ok: true };
       case 'select-all':

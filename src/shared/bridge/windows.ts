@@ -21,7 +21,11 @@ export const windowsBridge = {
     'clipboard-write': request<(text: string) => Refused | null>({ from: everyWindow, perMinute: 60 }),
     /** Works on the focused field of the chrome page. */
     'chrome-edit': request<
-      (edit: { action: 'cut' | 'copy' | 'paste' | 'select-all' } | { action: 'replace-misspelling'; word: string }) => {
+      (
+        edit:
+          | { action: 'cut' | 'copy' | 'paste' | 'undo' | 'redo' | 'select-all' }
+          | { action: 'replace-misspelling'; word: string },
+      ) => {
         ok: boolean;
       }
     >({ from: everyWindow }),

@@ -1,11 +1,27 @@
 import { host } from '#host';
 import { type Dispatch, type RefObject, type SetStateAction, useLayoutEffect } from 'react';
 import { flushSync } from 'react-dom';
-import { passedOn, type TimedKey } from '../../../shared/page-key.ts';
+import { editOf, type PageKey, passedOn, type TimedKey } from '../../../shared/page-key.ts';
+
+/** Longer than it takes to open the field, even on a busy machine. */
+const EARLY_MS = 2000;
 
 /** Typed before there was a field. */
 const early: TimedKey[] = [];
 export const typeAhead = (typed: TimedKey): void => void early.push(typed);
+/** The first of these opens the field; what came before it was for nobody. */
+export const beginsText = (key: PageKey): boolean => /^\S$/u.test(key.text ?? '') || editOf(key) === 'paste';
+
+/** Keys take two ways here, by the frame itself and by the page that was left, so a later one may be here first. */
+function takeEarly(): TimedKey[] {
+  const since = performance.timeOrigin + performance.now() - EARLY_MS;
+  const typed = early
+    .splice(0)
+    .filter(({ time }) => time > since)
+    .sort((one, other) => one.time - other.time);
+  const first = typed.findIndex(({ key }) => beginsText(key));
+  return first < 0 ? [] : typed.slice(first);
+}
 
 /**
  * Until the field has the keyboard a visited page gets what is typed, and sends it after us; or no element gets it at all. Keys
@@ -35,29 +51,57 @@ export function useTypedAhead(
       change((typed) => (later < 0 ? typed + letter : typed.slice(0, later) + letter + typed.slice(later)));
       times?.splice(later < 0 ? times.length : later, 0, time);
     };
-    const take = ({ key, time }: TimedKey) => {
+    const put = ({ key, time }: TimedKey) => {
       if (key.text && key.text !== '\r') add(key.text, time);
       else if (key.key === 'Backspace') {
         change((typed) => typed.slice(0, -1));
         times?.pop();
       } else field?.dispatchEvent(new KeyboardEvent('keydown', { key: key.key, bubbles: true, cancelable: true }));
     };
+    /** A paste and the like, which only the engine can do. What is pressed after it waits for it, wherever it is heard. */
+    let editing: Promise<void> | null = null;
+    let isOpen = true;
+    const inTurn = (act: () => unknown) => {
+      if (!editing) return void act();
+      const turn = editing.then(async () => {
+        if (isOpen) await act();
+        if (editing === turn) editing = null;
+      });
+      editing = turn;
+    };
+    const edit = async (action: NonNullable<ReturnType<typeof editOf>>, time: number) => {
+      // The engine would do it to the page that still has the keyboard.
+      while (isOpen && !(document.hasFocus() && document.activeElement === field))
+        await new Promise((resolve) => requestAnimationFrame(resolve));
+      if (!isOpen || !field) return;
+      const later = times?.findIndex((other) => other > time) ?? -1;
+      if (later >= 0) field.setSelectionRange(later, later);
+      await host.desktop?.ask('chrome-edit', { action });
+      if (later >= 0) field.setSelectionRange(field.value.length, field.value.length);
+    };
+    const take = (typed: TimedKey) => {
+      const action = editOf(typed.key);
+      if (action) editing ??= Promise.resolve();
+      inTurn(() => (action ? edit(action, typed.time) : put(typed)));
+    };
     const takeStray = (event: KeyboardEvent) => {
       // The page's element keeps the focus for a moment after its page has lost the keyboard.
       const isNobodys = event.target === document.body || (event.target as Element).localName === 'controlledframe';
-      const key = isNobodys && event.key !== 'Tab' ? passedOn(event) : null;
-      const isEnter = isNobodys && event.key === 'Enter';
+      const isEarly = isNobodys || (editing !== null && event.isTrusted);
+      const key = isEarly && event.key !== 'Tab' ? passedOn(event) : null;
+      const isEnter = isEarly && event.key === 'Enter';
       if (!key && !isEnter) return;
       event.preventDefault();
       if (isEnter)
-        field?.dispatchEvent(new KeyboardEvent('keydown', event)); // with Alt and others it opens elsewhere
+        inTurn(() => field?.dispatchEvent(new KeyboardEvent('keydown', event))); // with Alt and others it opens elsewhere
       else if (key) take({ key, time: performance.timeOrigin + event.timeStamp });
     };
-    queueMicrotask(() => early.splice(0).forEach(take)); // not within this render
+    queueMicrotask(() => takeEarly().forEach(take)); // not within this render
     const stop = host.bridge.onTyped?.(take);
     field?.addEventListener('input', note);
     addEventListener('keydown', takeStray, true);
     return () => {
+      isOpen = false;
       stop?.();
       field?.removeEventListener('input', note);
       removeEventListener('keydown', takeStray, true);
