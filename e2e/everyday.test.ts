@@ -146,11 +146,11 @@ test('text is found in a page and its frames, one after another as they are read
   await isAt('nowhere');
 });
 
-test('a PDF file is known by what its server says, leaves the browser its keys, and says that it cannot be searched', async () => {
-  const app = await sharedApp('https://alpha.test/report');
+test('a PDF file is known by what its server says, has the name from there, leaves the browser its keys, and says that it cannot be searched', async () => {
+  const app = await sharedApp(`https://alpha.test/report?name=${encodeURIComponent('../März\n.pdf')}`);
   const frame = await app.window();
   const page = await app.tab('/report');
-  await frame.until("document.querySelector('[data-id=address]').innerText.includes('PDF')");
+  await frame.until("/PDF.*März\\.pdf$/s.test(document.querySelector('[data-id=address]').innerText)");
   await frame.find('[aria-label^=Download]');
   await page.press('Control+f');
   await frame.until("document.activeElement.matches('.find-bar input')");

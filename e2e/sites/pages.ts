@@ -209,8 +209,14 @@ export const pages: Record<string, Page> = {
     respond: ({ response }) => void response.writeHead(200, { 'content-type': 'application/pdf' }).end(pdf('A paper')),
   },
   '/report': {
-    about: 'A PDF that only its header tells',
-    respond: ({ response }) => void response.writeHead(200, { 'content-type': 'application/pdf' }).end(pdf('A report')),
+    about: 'A PDF that only its header tells; ?name= in it',
+    respond: ({ url, response }) =>
+      void response
+        .writeHead(200, {
+          'content-type': 'application/pdf',
+          'content-disposition': `inline; filename*=UTF-8''${encodeURIComponent(url.searchParams.get('name') ?? 'paper.pdf')}`,
+        })
+        .end(pdf('A report')),
   },
   '/sound.wav': {
     about: 'A tone',

@@ -34,7 +34,14 @@ export type Committed = {
   /** Of a new document of the main frame. */
   mimeType?: string;
 };
-export type ResponseHead = { url: string; status: number; statusText: string; mimeType: string };
+export type ResponseHead = {
+  url: string;
+  status: number;
+  statusText: string;
+  mimeType: string;
+  /** Of a PDF file, when its server names it: any text at all. */
+  fileName?: string;
+};
 export type ConsoleLine = {
   /** In milliseconds since the epoch. */
   time: number;

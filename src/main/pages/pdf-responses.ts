@@ -1,15 +1,25 @@
 /** Which pages are PDF files, by what their servers answered. Their windows then offer to save and print them. */
 import type { Contents, Window } from '../../platform/index.ts';
+import { sanitizeDownloadFilename } from '../downloads/index.ts';
 import { tell } from '../shell/index.ts';
 
 const PDF = 'application/pdf';
+/** Ends of addresses that say how a server makes the file. */
+const PROGRAM = /\.(?:aspx?|cgi|do|html?|jsp|php)$/i;
 
 export function followPdfs(window: Window, guest: Contents): void {
   let navigationId = 0;
+  const say = (name: string | null) => {
+    const document = name === null ? null : { mimeType: PDF, filename: name };
+    tell(window, 'vantle:pdf-response', { webContentsId: guest.id, navigationId, document });
+  };
   guest.on('committed', ({ url, mimeType, mainFrame, sameDocument }) => {
     if (!mainFrame || sameDocument) return;
-    const document = mimeType === PDF ? { mimeType: PDF, filename: nameOf(url) } : null;
-    tell(window, 'vantle:pdf-response', { webContentsId: guest.id, navigationId: ++navigationId, document });
+    navigationId++;
+    say(mimeType === PDF ? nameOf(url) : null);
+  });
+  guest.on('response', ({ url, fileName }) => {
+    if (fileName && url === guest.url) say(named(fileName));
   });
 }
 
@@ -21,6 +31,7 @@ function nameOf(address: string): string {
   } catch {
     /* a lone percent sign: as it is */
   }
-  name = name.replaceAll(/[\\/]/g, '_').trim();
-  return /\.pdf$/i.test(name) ? name : 'document.pdf';
+  return named(name.replaceAll(/[\\/]/g, '_').replace(PROGRAM, '').trim() || 'document');
 }
+
+const named = (name: string): string => sanitizeDownloadFilename(/\.pdf\s*$/i.test(name) ? name : `${name}.pdf`);

@@ -25,6 +25,7 @@ import type { PageChannels } from './channels.ts';
 import type { Fields } from './connection.ts';
 import { consoleLine, linesSoFar } from './console-line.ts';
 import type { EngineWindow } from './engine-window.ts';
+import { fileNameIn } from './file-name.ts';
 import { startDownload } from './forced-download.ts';
 import { Frames, type Tell } from './frames.ts';
 import { inspect } from './inspection/index.ts';
@@ -53,6 +54,9 @@ export type GuestElement = {
   ask(command: string, ...args: unknown[]): Promise<unknown>;
   answered(id: number, value: unknown): void;
 };
+
+/** Nobody waits for a file's name. */
+const NAME_MS = 10_000;
 
 export class Page extends Emitter<ContentsEvents> implements Contents {
   readonly id: number;
@@ -425,15 +429,21 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     const status = Number(
       await this.run(`performance.getEntriesByType('navigation')[0]?.responseStatus`).catch(() => 0),
     );
-    if (status)
-      this.#loads.tell(() =>
-        this.emit('response', {
-          url: fromEngineAddress(url),
-          status,
-          statusText: STATUS_CODES[status] ?? '',
-          mimeType,
-        }),
-      );
+    if (!status) return;
+    const head = { url: fromEngineAddress(url), status, statusText: STATUS_CODES[status] ?? '', mimeType };
+    const fileName = mimeType === 'application/pdf' ? await this.#readFileName(url) : undefined;
+    this.#loads.tell(() => this.emit('response', { ...head, fileName }));
+  }
+
+  /**
+   * The engine tells a response's headers only to who listens to every request, which all pages would pay for. It still has most of
+   * them in its cache. Of the others the server is asked for the headers alone, unless the address has a name already.
+   */
+  async #readFileName(url: string): Promise<string | undefined> {
+    const cache = this.posted || /\.pdf$/i.test(URL.parse(url)?.pathname ?? '') ? 'only-if-cached' : 'force-cache';
+    const script = `fetch(location.href, { method: 'HEAD', mode: 'same-origin', cache: '${cache}', signal: AbortSignal.timeout(${NAME_MS}) })
+      .then(({ headers }) => headers.get('content-disposition') ?? '', () => '')`;
+    return fileNameIn(String(await this.run(script, { world: OWN_WORLD }).catch(() => '')));
   }
 
   // What can be done with it

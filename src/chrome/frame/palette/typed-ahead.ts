@@ -6,18 +6,18 @@ import { editOf, type PageKey, passedOn, type TimedKey } from '../../../shared/p
 /** Longer than it takes to open the field, even on a busy machine. */
 const EARLY_MS = 2000;
 
-/** Typed before there was a field. */
-const early: TimedKey[] = [];
-export const typeAhead = (typed: TimedKey): void => void early.push(typed);
+/** Typed before there was a field, and when it came here. */
+const early: (TimedKey & { at: number })[] = [];
+export const typeAhead = (typed: TimedKey): void => void early.push({ ...typed, at: performance.now() });
 /** The first of these opens the field; what came before it was for nobody. */
 export const beginsText = (key: PageKey): boolean => /^\S$/u.test(key.text ?? '') || editOf(key) === 'paste';
 
 /** Keys take two ways here, by the frame itself and by the page that was left, so a later one may be here first. */
 function takeEarly(): TimedKey[] {
-  const since = performance.timeOrigin + performance.now() - EARLY_MS;
+  const since = performance.now() - EARLY_MS;
   const typed = early
     .splice(0)
-    .filter(({ time }) => time > since)
+    .filter(({ at }) => at > since)
     .sort((one, other) => one.time - other.time);
   const first = typed.findIndex(({ key }) => beginsText(key));
   return first < 0 ? [] : typed.slice(first);

@@ -1,0 +1,21 @@
+/** What a server calls the file that it sends, by its header "content-disposition". It is a stranger's word. */
+const PARAMETER = /;\s*([\w*-]+)\s*=\s*(?:"((?:[^"\\]|\\.)*)"|([^;]*))/g;
+
+export function fileNameIn(disposition: string): string | undefined {
+  const given = new Map<string, string>();
+  for (const [, name = '', quoted, plain = ''] of disposition.matchAll(PARAMETER))
+    given.set(name.toLowerCase(), quoted?.replace(/\\(.)/g, '$1') ?? plain.trim());
+  const [, charset = '', encoded = ''] = /^([\w-]+)'[^']*'(.+)$/.exec(given.get('filename*') ?? '') ?? [];
+  const name = given.get('filename') ?? '';
+  return decoded(encoded, charset) || decoded(name, 'utf-8') || name || undefined;
+}
+
+/** The bytes of a header, some of them written as "%E2", read as text. Null when they are none of that kind. */
+function decoded(text: string, charset: string): string | null {
+  const bytes = text.replace(/%([0-9a-f]{2})/gi, (_, byte) => String.fromCharCode(Number.parseInt(byte, 16)));
+  try {
+    return new TextDecoder(charset, { fatal: true }).decode(Buffer.from(bytes, 'latin1'));
+  } catch {
+    return null;
+  }
+}
