@@ -139,6 +139,10 @@ function packagesFit() {
   const installed = packages('node_modules/.package-lock.json');
   const wanted = packages('package-lock.json');
   if (!installed || !wanted || !existsSync(node)) return false;
+  // An installation that was cut off, or whose folder others use too, may lack what its list names.
+  const { dependencies, devDependencies } = wanted[''];
+  const own = Object.keys({ ...dependencies, ...devDependencies });
+  if (!own.every((name) => existsSync(join(root, 'node_modules', name, 'package.json')))) return false;
   // Optional ones for other systems are never installed.
   return Object.entries(wanted).every(
     ([path, { version, optional }]) =>
