@@ -111,7 +111,7 @@ test('over the cap a tab sleeps, and wakes where it was: page, way back, scroll 
   await frame.press('Control+Shift+]'); // from the last tab to the first
   const woken = await app.tab('/form?long');
   await woken.until("document.querySelector('[name=story]')?.value === 'Once'");
-  await frame.click('[aria-label=Back]');
+  await frame.click('[aria-label=Back]:enabled');
   await woken.until("location.pathname === '/' && document.readyState === 'complete'");
   const visits = app.sites.visitsOf('/page').length;
   await woken.click('a', { button: 'middle' }); // asleep from the beginning
