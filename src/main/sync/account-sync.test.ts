@@ -1,6 +1,8 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { DockStore } from '../dock/dock-store.ts';
+import { syncDock } from './dock-sync.ts';
 import { type Device, startDevices } from './testing/devices.ts';
 
 const SECRET = 'https://bank.example/accounts?of=ada';
@@ -10,7 +12,7 @@ const read = async (device: Device, other: Device) =>
   (await device.sync.engine!.sessionSnapshot(other.sync.engine!.deviceId)).tabs.map(
     ({ url, customUrl }) => url || customUrl,
   );
-const addresses = ({ store }: Device) => store.tabs.map(({ url, customUrl }) => url || customUrl);
+const addresses = ({ store }: Pick<Device, 'store'>) => store.tabs.map(({ url, customUrl }) => url || customUrl);
 
 test('a device gets the key by six characters or the passphrase, and whoever does not have it reads nothing', async () => {
   await using devices = await startDevices();
@@ -60,7 +62,10 @@ test('a device gets the key by six characters or the passphrase, and whoever doe
 test('whatever the service does to it, it ends up with exactly the tabs that are open', async () => {
   await using devices = await startDevices();
   const { devices: service } = devices.service;
+  service.setDown(true);
   const device = await devices.add('Ada');
+  await device.becomes('connecting');
+  service.setDown(false); // it starts once there is a network
   await device.becomes('ready');
   const { store } = device;
   const appId = store.apps[0]!.appId;
@@ -91,6 +96,20 @@ test('whatever the service does to it, it ends up with exactly the tabs that are
   service.forget();
   await isInStep();
   await device.becomes('ready');
+
+  // Its file is lost, and the program starts with nothing but the default apps.
+  const root = join(devices.folder, 'lost');
+  const fresh = new DockStore({
+    file: join(root, 'dock-store.json'),
+    defaultApps: device.main.shell.settings.defaultApps,
+  });
+  fresh.load();
+  fresh.ensureNeverEmpty();
+  const { engine } = device.sync;
+  using ends = new DisposableStack();
+  const held = { engine: engine!, keyId: engine!.key!.keyId, isReady: true, ends };
+  syncDock({ ...held, onReady: (listener) => listener('the same service') }, fresh, root);
+  await expect.poll(() => addresses({ store: fresh })).toEqual(addresses(device));
 });
 
 test('without a keyring nothing leaves, sync says why, and web apps’ requests go on', async () => {
