@@ -151,3 +151,23 @@ test.skipIf(noKeyring)(
     expect(await passkeys(lap)).not.toContain(id);
   },
 );
+
+test.skipIf(noKeyring)(
+  `the user's own apps ask the service over the browser's line, and only the service's read what is sealed there${noKeyring}`,
+  async () => {
+    const call = async (address: string, name: string, payload: object): Promise<object | string> => {
+      await openTab(await desk.window(), address);
+      const tab = await desk.tab(address);
+      return tab.run(
+        `QuibNative.invoke('${name}', ${JSON.stringify(payload)}).catch(({ code, message }) => code + ': ' + message)`,
+      );
+    };
+    const asked = await call('alpha.test/page?app', 'quibnet.request', { op: 'voiceList' });
+    expect(asked).toMatchObject({ voices: expect.arrayContaining([expect.objectContaining({ name: 'Ashley' })]) });
+    expect(await call('alpha.test/page?seal', 'sync.sealDoc', { context: 'a', json: '1' })).toContain('not-granted');
+    const doc = await call('notes.quibnet.test/?seal', 'sync.sealDoc', { context: 'a', json: '{"own":1}' });
+    expect(await call('notes.quibnet.test/?open', 'sync.openDoc', { context: 'a', ...(doc as object) })).toEqual({
+      json: '{"own":1}',
+    });
+  },
+);

@@ -51,6 +51,17 @@ const answers: Record<string, Answer> = {
 export const billingState = ({ creditsUsd }: Account): 'ok' | 'lowBalance' | 'outOfBalance' =>
   creditsUsd <= 0 ? 'outOfBalance' : creditsUsd < 1 ? 'lowBalance' : 'ok';
 
+const NO_OPERATION = 'There is no such operation.';
+/** What the reader and web apps ask for by name. */
+const operation = (op: unknown, origin: string) => (op === 'voiceList' ? voiceList(origin) : null);
+
+/** The same over a device's socket, where the browser names the app that asks. */
+export function proxyRequest(service: string, { op }: { op?: unknown }): unknown {
+  const answer = operation(op, `https://${service}`);
+  if (!answer) throw new Error(NO_OPERATION);
+  return answer;
+}
+
 /** False when the address is none of these. */
 export async function answerApi(call: Call): Promise<boolean> {
   const { url, request, response, body, store, name } = call;
@@ -73,8 +84,8 @@ export async function answerApi(call: Call): Promise<boolean> {
   if (url.pathname === '/request') {
     if (!store.account(request.headers.authorization?.replace(/^Bearer /, '')))
       return json(401, { error: 'Please sign in.' });
-    const { op } = JSON.parse(body || '{}');
-    return op === 'voiceList' ? json(200, voiceList(url.origin)) : json(400, { error: 'There is no such operation.' });
+    const answer = operation(JSON.parse(body || '{}').op, url.origin);
+    return answer ? json(200, answer) : json(400, { error: NO_OPERATION });
   }
   const voice = /^\/voices\/([\w-]+)\.wav$/.exec(url.pathname);
   const preview = voice && (await voicePreview(voice[1]!));

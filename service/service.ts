@@ -4,7 +4,7 @@
  */
 import type { IncomingHttpHeaders, IncomingMessage } from 'node:http';
 import type { LocalHost } from '../src/shared/local-hosts.ts';
-import { answerApi } from './api.ts';
+import { answerApi, proxyRequest } from './api.ts';
 import { answerCodeHost } from './code-host.ts';
 import { DeviceSockets, type SocketBehaviour } from './device-socket.ts';
 import { type Exchange, listen } from './listen.ts';
@@ -129,7 +129,9 @@ export async function startService({
     }
   };
 
-  const devices = new DeviceSockets(store, file?.replace(/(\.json)?$/, '-documents.db'));
+  const devices = new DeviceSockets(store, file?.replace(/(\.json)?$/, '-documents.db'), {
+    proxyRequest: (request) => proxyRequest(name, request),
+  });
   const rendezvous = new Rendezvous(store, name);
   const sockets = [push.connect.bind(push), devices.upgrade.bind(devices), rendezvous.upgrade.bind(rendezvous), speech];
   const { host, close } = await listen(name, store.server, store.ca, respond, {

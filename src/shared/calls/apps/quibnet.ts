@@ -13,14 +13,14 @@ export const quibnet = {
   /** `requestId` is the caller's own, to cancel it by. */
   'quibnet.request': call<unknown>()({
     ...rule,
-    takes: () => z.object({ requestId: id().optional(), op: z.string(), input: z.unknown() }),
+    takes: () => z.object({ requestId: id().optional(), op: z.string(), input: z.unknown().optional() }),
   }),
   'quibnet.cancelRequest': call()({ ...rule, takes: () => z.object({ requestId: id() }) }),
   /** What the service says on the stream comes as "quibnet.stream:ID". */
   'quibnet.openStream': call<{ id: string }>()({ ...rule, takes: () => z.unknown() }),
   'quibnet.sendStream': call()({
     ...rule,
-    takes: () => z.object({ id: id(), type: z.string().regex(/^(stt|tts):/), data: z.unknown() }),
+    takes: () => z.object({ id: id(), type: z.string().regex(/^(stt|tts):/), data: z.unknown().optional() }),
   }),
   'quibnet.closeStream': call()({ ...rule, takes: () => z.object({ id: id() }) }),
 
