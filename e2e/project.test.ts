@@ -39,7 +39,13 @@ test('a window says what it waits for, why it cannot go on, and tries again', as
   await frame.until("document.querySelector('section').hidden");
   const page = await client(app, 1);
   const server = Number(await pid(page));
+  await page.run("addEventListener('beforeunload', (event) => event.preventDefault())");
+  await page.click('#field');
   await frame.click('#close');
+  await frame.click('text=Stay');
+  await page.hasKeyboard();
+  await page.press('Control+Shift+w');
+  await frame.click('text=Leave');
   await until(() => !app.running && !existsSync(`/proc/${server}`), 'the end of everything');
 }, 120_000);
 

@@ -21,6 +21,8 @@ export function layOver(page: GuestView, wanted: string, below: GuestView, place
   layer.className = 'layer-over';
   const frame = document.createElement('div');
   frame.className = 'page-over';
+  frame.setAttribute('role', 'group');
+  frame.ariaLabel = 'Page within this page';
   frame.append(popupHead(page, wanted), page.element);
   layer.append(frame);
   views.set(page.element, page);

@@ -54,7 +54,7 @@ export function makeClientCalls(parts: Parts): Readonly<Record<string, ClientCal
 
   const actions: Record<string, (one: ProjectWindow) => unknown> = {
     'file.newWindow': () => void windows.open(),
-    'file.closeWindow': ({ window }) => window.close(),
+    'file.closeWindow': (one) => windows.leave(one),
     async 'file.openProject'(one) {
       const path = await chooseFolder(one, 'Open Project');
       if (path) tell(one, 'project-opened', { path });

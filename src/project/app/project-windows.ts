@@ -192,6 +192,11 @@ export class ProjectWindows {
     if (wish === 'close') window.close();
   }
 
+  /** By a key: the client may have something to lose. */
+  leave({ window }: ProjectWindow): void {
+    void window.contents.run('leaveWindow()').catch(() => {}); // it has gone
+  }
+
   toggleMaximized({ window }: ProjectWindow): boolean {
     const { maximized } = window;
     if (maximized) window.unmaximize();

@@ -1,6 +1,7 @@
 /** A window for projects: a title row of ours, and below it what is waited for, and then the client. */
 import { createGuestView } from '../../chrome/content/guest-element.ts';
 import type { GuestView } from '../../chrome/content/guest-view.ts';
+import { mayEnd, mayObject } from '../../chrome/content/page-work.ts';
 import '../../chrome/fonts.css';
 import '../../chrome/theme.css';
 import '../../chrome/content/content.css';
@@ -9,10 +10,26 @@ import { STATE_CHANNEL, WISH_CHANNEL, type WindowState, type WindowWish } from '
 
 const wish = (what: WindowWish) => document.dispatchEvent(new CustomEvent(WISH_CHANNEL, { detail: what }));
 const element = (id: string) => document.getElementById(id)!;
-for (const id of ['minimize', 'maximize', 'close', 'again'] as const)
-  element(id).addEventListener('click', () => wish(id));
+for (const id of ['minimize', 'maximize', 'again'] as const) element(id).addEventListener('click', () => wish(id));
+element('close').addEventListener('click', () => void leave());
 
 let client: GuestView | null = null;
+
+declare global {
+  /** For the program, when a key closes the window. */
+  var leaveWindow: () => Promise<void>;
+}
+globalThis.leaveWindow = leave;
+/** After a question, if the client has something to lose. */
+async function leave(): Promise<void> {
+  if (!client || (await mayEnd(client))) wish('close');
+}
+// The desktop closes the window.
+addEventListener('beforeunload', (event) => {
+  if (!client || !mayObject(client)) return;
+  event.preventDefault();
+  void leave();
+});
 
 document.addEventListener(STATE_CHANNEL, (event) => {
   const { palette, dark, message, problem, canTryAgain, url, painted } = JSON.parse(
