@@ -4,6 +4,7 @@ import type { GuestView } from '../../chrome/content/guest-view.ts';
 import { mayEnd, mayObject } from '../../chrome/content/page-work.ts';
 import '../../chrome/fonts.css';
 import '../../chrome/theme.css';
+import '../../chrome/ui/ui.css';
 import '../../chrome/content/content.css';
 import './page.css';
 import { STATE_CHANNEL, WISH_CHANNEL, type WindowState, type WindowWish } from '../window-wire.ts';
