@@ -3,7 +3,8 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { DockStore } from '../dock/dock-store.ts';
 import { syncDock } from './dock-sync.ts';
-import { type Device, startDevices } from './testing/devices.ts';
+import { syncOf } from './index.ts';
+import { type Device, signIn, startDevices } from './testing/devices.ts';
 
 const SECRET = 'https://bank.example/accounts?of=ada';
 
@@ -110,6 +111,30 @@ test('whatever the service does to it, it ends up with exactly the tabs that are
   const held = { engine: engine!, keyId: engine!.key!.keyId, isReady: true, ends };
   syncDock({ ...held, onReady: (listener) => listener('the same service') }, fresh, root);
   await expect.poll(() => addresses({ store: fresh })).toEqual(addresses(device));
+});
+
+test('the accounts of one browser each have their own key, and the sync of one ends with its last window', async () => {
+  await using devices = await startDevices();
+  const { main, sync, becomes } = await devices.add('Ada');
+  await becomes('ready');
+  const { shell, platform } = main;
+  shell.accounts.bind('ada', 'Ada', true);
+  const { localId } = shell.accounts.bind('eve', 'Eve', true);
+  const token = devices.service.signIn('Eve');
+  await signIn({ shell, cookies: platform.sessions.of(`persist:quib-account-${localId}`).cookies }, token);
+  const window = await main.open({ profileId: localId });
+  const identity = shell.identities.byId(localId)!;
+  const other = syncOf(shell, identity)!;
+  await expect.poll(() => other.state.is).toBe('ready');
+  expect(other.engine!.key!.keyId).not.toBe(sync.engine!.key!.keyId);
+  await expect.poll(() => other.engine!.sessionList()).toHaveLength(1);
+  window.close();
+  await expect.poll(() => other.engine!.connected).toBe(false);
+  expect(sync.engine!.connected).toBe(true);
+
+  await platform.sessions.default.cookies.clear(() => true);
+  await becomes('signed-out');
+  expect(sync.engine!.key).toBeNull();
 });
 
 test('without a keyring nothing leaves, sync says why, and web apps’ requests go on', async () => {
