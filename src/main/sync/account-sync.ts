@@ -39,6 +39,8 @@ export type SyncState =
 
 const BEAT_MS = 20_000;
 const AGAIN_MS = 10_000;
+/** Another device says it of itself. */
+const LONGEST_LABEL = 60;
 const TOAST = 'sync-enrollment';
 const PLATFORMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'win' };
 
@@ -297,7 +299,7 @@ export class AccountSync {
       width: 420,
       height: 300,
       parent,
-      given: { label, code },
+      given: { label: label.replace(/\p{C}/gu, '').slice(0, LONGEST_LABEL), code },
     });
     const close = () => box.close();
     signal.addEventListener('abort', close);

@@ -23,8 +23,8 @@ type Own = { epkB64: string; eskB64: string; keyId: string; code: string; isPubl
 
 export class EnrollmentFlow {
   readonly #deps: EnrollmentDeps;
-  /** By the public key of the request. */
-  readonly #asking = new Map<string, AbortController>();
+  /** One device after the other, or nobody could tell whose characters they compare. */
+  #asking: { epk: string; box: AbortController } | null = null;
   #own: Own | null = null;
   #requests: EnrollRequestDoc[] = [];
 
@@ -57,13 +57,13 @@ export class EnrollmentFlow {
     this.#takeOwn(requests);
     const { deviceId, key } = this.#deps.engine;
     const pending = requests.filter((request) => request.deviceId !== deviceId && request.status === 'pending');
-    for (const [epk, box] of this.#asking) if (!pending.some((request) => request.epk === epk)) box.abort();
-    if (key) for (const request of pending) if (!this.#asking.has(request.epk)) void this.#resolve(request, key);
+    if (!this.#asking && key && pending[0]) void this.#resolve(pending[0], key);
+    else if (!pending.some(({ epk }) => epk === this.#asking?.epk)) this.#asking?.box.abort();
   }
 
   /** Whoever is asked need not answer any more. */
   stop(): void {
-    for (const box of this.#asking.values()) box.abort();
+    this.#asking?.box.abort();
   }
 
   async #publish(own: Own): Promise<void> {
@@ -91,17 +91,21 @@ export class EnrollmentFlow {
   async #resolve({ deviceId, label, epk }: EnrollRequestDoc, key: SyncKey): Promise<void> {
     const { engine, approve } = this.#deps;
     const box = new AbortController();
-    this.#asking.set(epk, box);
+    this.#asking = { epk, box };
+    let isOver = false;
     try {
       // Each time: the id is only what the other says of itself, and its key is a new one.
       const isGranted = await approve(label, await sasCode(epk, engine.uid), box.signal);
-      if (isGranted === null || box.signal.aborted) return;
+      isOver = box.signal.aborted || isGranted !== null;
+      if (box.signal.aborted || isGranted === null) return;
       if (isGranted) await engine.req('enrollGrant', { deviceId, epk, sealed: sealMSK(key.msk, epk) });
       else await engine.req('enrollDeny', { deviceId, epk });
     } catch (error) {
+      isOver = false; // it comes with the next list
       ulog('sync', 'a device’s request was not answered', { reason: (error as Error).message }, 'warn');
     } finally {
-      this.#asking.delete(epk);
+      this.#asking = null;
+      if (isOver) this.handleSnapshot();
     }
   }
 }

@@ -1,0 +1,53 @@
+import { expect, test } from 'vitest';
+import type { EnrollRequestDoc } from '../../shared/sync-wire.ts';
+import { EnrollmentFlow } from './enrollment.ts';
+import { genEphemeralKeypair, generateMSK, keyIdFor } from './envelope.ts';
+
+test('a person is asked about one device at a time, and no longer once another device has answered', async () => {
+  const msk = generateMSK();
+  const sent: unknown[] = [];
+  const engine = {
+    deviceId: 'here',
+    uid: 'ada',
+    key: { msk, keyId: keyIdFor(msk) },
+    req: async (name: string, { deviceId }: { deviceId: string }) => void sent.push([name, deviceId]),
+  };
+  const open: { label: string; answer(word: boolean | null): void }[] = [];
+  const flow = new EnrollmentFlow({
+    engine: engine as never,
+    label: 'linux',
+    platform: 'desktop',
+    asks() {},
+    received() {},
+    refused() {},
+    approve: (label, _code, signal) =>
+      new Promise((answer) => {
+        open.push({ label, answer });
+        signal.addEventListener('abort', () => answer(null));
+      }),
+  });
+  const request = (deviceId: string, status: EnrollRequestDoc['status'] = 'pending'): EnrollRequestDoc => ({
+    deviceId,
+    label: deviceId,
+    platform: 'desktop',
+    epk: genEphemeralKeypair().epkB64,
+    status,
+  });
+  const [laptop, phone, tablet] = [request('laptop'), request('phone'), request('tablet')];
+  const asked = () => open.map(({ label }) => label);
+  flow.handleSnapshot([request('here'), laptop, phone]);
+  await expect.poll(asked).toEqual(['laptop']);
+  flow.handleSnapshot([{ ...laptop, status: 'granted' }, phone, tablet]);
+  await expect.poll(asked).toEqual(['laptop', 'phone']);
+  open[1]!.answer(false);
+  await expect.poll(() => sent).toHaveLength(1);
+  flow.handleSnapshot([{ ...phone, status: 'denied' }, tablet]);
+  await expect.poll(asked).toEqual(['laptop', 'phone', 'tablet']);
+  open[2]!.answer(true);
+  await expect
+    .poll(() => sent)
+    .toEqual([
+      ['enrollDeny', 'phone'],
+      ['enrollGrant', 'tablet'],
+    ]);
+});
