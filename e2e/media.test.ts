@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { pickInPalette } from './harness/page.ts';
+import { answer } from './harness/prompts.ts';
 
 test('what plays is marked at its tab and can be paused there, and a film floats over everything', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/media'] });
@@ -73,6 +74,23 @@ test('an app gets the camera, microphone and speaker that the user prefers, or a
   await notes.until("document.readyState === 'complete' && !globalThis.player");
   const madeUp = expect.not.stringMatching(/^fake_device|ended$/);
   expect(await notes.run(film)).toEqual({ video: madeUp, audio: 'Fake Default Audio Input live' });
+
+  // Other sites get what the picker says, too.
+  await prefer({ videoinput: '' });
+  await pickInPalette(frame, 'camera');
+  await frame.until("document.querySelector('[data-id=media-picker] select')");
+  const options = "[...document.querySelectorAll('[data-id=media-picker] select')].map(({ innerText }) => innerText)";
+  expect(String(await frame.run(options))).toContain('System default · in use\nfake_device_0\nfake_device_1');
+  await frame.run("document.querySelector('[data-id=media-picker] select').focus()");
+  await frame.press('End');
+  await frame.until("vantle.invoke('media-list').then(({ prefs }) => prefs.videoinput === 'fake_device_1')");
+  await frame.press('Escape');
+  app.launch(['https://alpha.test/page?title=Call']);
+  const call = await app.tab('title=Call');
+  await call.run(`globalThis.filmed = ${film}; 0`);
+  await frame.until("document.querySelector('[data-id=permission-prompt]')");
+  await answer(frame, 'Allow');
+  expect(await call.run('filmed')).toMatchObject({ video: 'fake_device_1 live' });
   const isBlack = `(async () => {
     const video = Object.assign(document.createElement('video'), { srcObject: stream, muted: true });
     await video.play();

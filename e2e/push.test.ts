@@ -23,80 +23,90 @@ const send = (app: App, to: Address, headline: string, more: object = {}) =>
   sendPush(app.service, to, { headline, text: 'All day', page: `/page?title=${headline}`, ...more }, { keys });
 const cards = "[...document.querySelectorAll('.toast')].map((toast) => toast.innerText.replace(/\\s+/g, ' '))";
 
+test('a site that nobody has open sends news: its worker writes them, and a click opens its page', async () => {
+  await using app = await startApp({ args: [`--url=${news()}`] });
+  const frame = await app.window();
+  const page = await app.tab('/news');
+  const address = await subscribe(frame, page);
+  await page.press('Control+r');
+  await page.until(
+    "performance.getEntriesByType('navigation')[0].type === 'reload' && state.textContent === 'subscribed'",
+  );
+  await page.click('#join'); // as sites do on every visit
+  await page.until(`subscription.endpoint === ${JSON.stringify(address.endpoint)}`);
+  await page.run("location.href = 'https://beta.test/page?title=Elsewhere'; 0");
+  await app.tab('Elsewhere');
+
+  expect(await sendPush(app.service, address, 'x', { keys: newKeys() })).toBe(403);
+  expect(await send(app, address, 'Rain')).toBe(201);
+  await frame.until("document.body.innerText.includes('News: Rain')");
+  expect(await frame.run(cards)).toEqual(['News: Rain alpha.test All day Open Later']);
+  await frame.click('text=Open');
+  const rain = await app.tab('title=Rain');
+  await rain.until("document.visibilityState === 'visible'");
+
+  // What the service could not say meanwhile is said once the line stands again.
+  app.service.push.cut();
+  await send(app, address, 'Snow', { tag: 'weather' });
+  await frame.until("document.body.innerText.includes('News: Snow')");
+  await frame.click('text=Later');
+  await app.tab('title=Later');
+  expect(app.service.received.filter(({ path }) => path === '/push/subscriptions')).toHaveLength(1);
+
+  // Where nothing of the site hears it, the message is shown as it came.
+  app.launch([`${news('beta.test')}&bare`]);
+  const other = await app.tab('beta.test/news');
+  const plain = await subscribe(frame, other);
+  await other.run("location.href = '/page?title=Left'; 0");
+  await (await app.tab('title=Left')).press('Control+w');
+  await expect.poll(() => app.tabs()).not.toContain('https://beta.test/page?title=Left'); // who sees the site needs no notice
+  await sendPush(app.service, plain, { title: 'Sale', body: 'Bank of Ada', url: '/page?title=Sale' }, { keys });
+  await frame.until("document.body.innerText.includes('Sale')");
+  expect(await frame.run(cards)).toContain('Sale beta.test Bank of Ada Open');
+  await frame.click('text=Open');
+  await app.tab('https://beta.test/page?title=Sale');
+  await frame.run(
+    "vantle.invoke('site-permissions-set', { origin: 'https://alpha.test', permission: 'notifications', state: 'block' })",
+  );
+  await expect.poll(() => send(app, address, 'Hail')).toBe(410);
+});
+
 const hasBus = installed('dbus-daemon');
-const name = (text: string) => `${text}${hasBus ? '' : ' (skipped: dbus-daemon not installed)'}`;
-
 test.skipIf(!hasBus)(
-  name('a site that nobody has open sends news: its worker writes them, and a click opens its page'),
-  async () => {
-    using desktop = await startDesktop();
-    await using app = await startApp({ env: desktop.env, args: [`--url=${news()}`] });
-    const frame = await app.window();
-    const page = await app.tab('/news');
-    const address = await subscribe(frame, page);
-    await page.press('Control+r');
-    await page.until(
-      "performance.getEntriesByType('navigation')[0].type === 'reload' && state.textContent === 'subscribed'",
-    );
-    await page.click('#join'); // as sites do on every visit
-    await page.until(`subscription.endpoint === ${JSON.stringify(address.endpoint)}`);
-    await page.run("location.href = 'https://beta.test/page?title=Elsewhere'; 0");
-    await app.tab('Elsewhere');
-
-    expect(await sendPush(app.service, address, 'x', { keys: newKeys() })).toBe(403);
-    expect(await send(app, address, 'Rain')).toBe(201);
-    await frame.until("document.body.innerText.includes('News: Rain')");
-    expect(await frame.run(cards)).toEqual(['News: Rain alpha.test All day Open Later']);
-    await frame.click('text=Open');
-    const rain = await app.tab('title=Rain');
-    await rain.until("document.visibilityState === 'visible'");
-
-    // What the service could not say meanwhile is said once the line stands again.
-    app.service.push.cut();
-    await send(app, address, 'Snow', { tag: 'weather' });
-    await frame.until("document.body.innerText.includes('News: Snow')");
-    await frame.click('text=Later');
-    await app.tab('title=Later');
-    expect(app.service.received.filter(({ path }) => path === '/push/subscriptions')).toHaveLength(1);
-
-    // Where nothing of the site hears it, the message is shown as it came.
-    app.launch([`${news('beta.test')}&bare`]);
-    const other = await app.tab('beta.test/news');
-    const plain = await subscribe(frame, other);
-    await other.run("location.href = '/page?title=Left'; 0");
-    await (await app.tab('title=Left')).press('Control+w');
-    await expect.poll(() => app.tabs()).not.toContain('https://beta.test/page?title=Left'); // who sees the site needs no notice
-    await sendPush(app.service, plain, { title: 'Sale', body: 'Bank of Ada', url: '/page?title=Sale' }, { keys });
-    await frame.until("document.body.innerText.includes('Sale')");
-    expect(await frame.run(cards)).toContain('Sale beta.test Bank of Ada Open');
-    await frame.click('text=Open');
-    await app.tab('https://beta.test/page?title=Sale');
-    await frame.run(
-      "vantle.invoke('site-permissions-set', { origin: 'https://alpha.test', permission: 'notifications', state: 'block' })",
-    );
-    await expect.poll(() => send(app, address, 'Hail')).toBe(410);
-  },
-);
-
-test.skipIf(!hasBus)(
-  name('with no window open news come as notices of the desktop, also after the next start'),
+  `with no window open, news and alarms come as notices of the desktop, also after the next start${hasBus ? '' : ' (skipped: dbus-daemon not installed)'}`,
   async () => {
     using desktop = await startDesktop();
     await using app = await startApp({ env: desktop.env, person: null, args: [news()] });
     await signIn(await app.tab('/oauth'), 'Ada');
     const address = await subscribe(await app.window(), await app.tab('/news'));
+    app.launch(['https://notes.quibnet.test/']);
+    const notes = await app.tab('notes.quibnet.test');
+    await notes.run(`(async () => {
+      globalThis.heard = [];
+      QuibNative.subscribe('push.notificationClick', ({ action }) => heard.push(action));
+      const actions = [{ action: 'default', title: 'Keep' }, { action: 'drop', title: 'Drop' }];
+      await (await navigator.serviceWorker.ready).showNotification('An old note', { actions });
+    })()`);
+    const note = await desktop.next('An old note');
+    desktop.click(note, note.buttons[2]); // and not the notice itself, which desktops call "default"
+    await notes.until("heard.join() === 'default'");
+    await notes.run(
+      "QuibNative.invoke('alarm.schedule', { id: 'tea', delaySeconds: 2, title: 'Tea', body: 'It is ready' })",
+    );
+
     await app.stop();
     await send(app, address, 'Rain');
     await app.start(['--background']);
+    await desktop.next('Tea');
     const rain = await desktop.next('News: Rain');
     expect(rain).toEqual({
       title: 'News: Rain',
       body: 'alpha.test\nAll day',
-      buttons: ['default', 'Open', 'later', 'Later'],
+      buttons: ['default', 'Open', expect.anything(), 'Later'],
     });
     desktop.click(rain);
     await app.tab('title=Rain');
     await app.window();
-    expect(desktop.notes).toHaveLength(1);
+    expect(desktop.notes.map(({ title }) => title).sort()).toEqual(['An old note', 'News: Rain', 'Tea']);
   },
 );

@@ -38,3 +38,7 @@ export const USE_SECURITY_KEY = 'quib:use-security-key';
 
 /** Whether the page would get a permission without a question. */
 export const PERMISSION_STATE = 'quib:permission-state';
+
+/** The names of the devices that the user has chosen; null for sites that may use none. */
+export const CHOSEN_DEVICES = 'quib:chosen-devices';
+export type ChosenDevices = Partial<Record<'videoinput' | 'audioinput' | 'audiooutput', string>>;

@@ -85,7 +85,6 @@ export const toolCommands: Command[] = [
     name: 'open-media',
     label: 'Camera & Microphone',
     palette: { group: 'Tools', keywords: 'camera mic microphone speaker device webcam' },
-    noService: true,
     run: ({ dispatch }) => dispatch({ ui: { dialog: 'media' } }),
   },
   ...[Camera, Mic, Volume2].map(
@@ -94,7 +93,6 @@ export const toolCommands: Command[] = [
       label: ['Camera', 'Microphone', 'Speaker'][index]!,
       icon,
       menu: { in: 'devices', at: index, row: () => ({ value: 'Devices' }) },
-      noService: true,
       run: ({ run }) => run('open-media'),
     }),
   ),

@@ -20,7 +20,7 @@ export const DIALOGS: Record<keyof DialogAbout, DialogRecord> & Record<string, D
   sitePerms: { Content: later(async () => (await import('./site-permissions.tsx')).SitePermissions) },
   clearData: { Content: later(async () => (await import('./clear-data-dialog.tsx')).ClearDataDialog) },
   feedback: { Content: later(async () => (await import('./feedback-form.tsx')).FeedbackForm) },
-  media: { title: 'Camera & Microphone' },
+  media: { Content: later(async () => (await import('./media-picker.tsx')).MediaPicker) },
   threatFeedback: { Content: later(async () => (await import('./threat-report.tsx')).ThreatReport) },
   protection: { Content: later(async () => (await import('./protection.tsx')).Protection) },
   extensions: { Content: later(async () => (await import('./extensions.tsx')).Extensions) },

@@ -3,6 +3,7 @@ import type { PageScripts } from '../../shared/page-scripts.ts';
 import { throughDoor } from '../door.ts';
 import { offerBrowser } from '../quib-browser.ts';
 import { guardCredentials } from '../stand-ins/credentials.ts';
+import { takeChosenDevices } from '../stand-ins/devices.ts';
 import { hideFilePickers } from '../stand-ins/file-pickers.ts';
 import { offerMidi } from '../stand-ins/midi.ts';
 import { offerNotices } from '../stand-ins/notices.ts';
@@ -17,6 +18,7 @@ const run: PageScripts['stand-ins'] = (door, chat) => {
   offerNotices(host);
   offerPush(host);
   offerMidi(host);
+  takeChosenDevices(host);
   offerPointerLock(host);
   tellGranted(host);
   guardCredentials(host);

@@ -3,6 +3,7 @@ import type { PageScripts } from '../../shared/page-scripts.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { lay } from '../laid.ts';
 import { preferDevices } from '../app-media.ts';
+import { offerAppPush } from '../app-push.ts';
 import { offerBadge, offerPosition } from '../app-shims.ts';
 import { offerNative } from '../native.ts';
 import { offerPasskeys } from '../passkeys/own-apps.ts';
@@ -20,6 +21,7 @@ const run: PageScripts['trusted-page'] = (place, trust, hasPosition) => {
     offerWindowApi(host);
     offerPublishViews(host);
     offerBadge(host);
+    offerAppPush(host);
     if (hasPosition) offerPosition(host);
     preferDevices(host.invoke);
     openPrepared(host);

@@ -1,10 +1,10 @@
 /** The engine has no push service: a page's wish to subscribe would wait for ever. So the main process answers it. */
-import { PAGE_PUSH, type PagePushAnswer, type PagePushWish } from '../../shared/page-push.ts';
+import { APP_PUSH, PAGE_PUSH, type PagePushAnswer, type PagePushWish } from '../../shared/page-push.ts';
 import type { QuibHost } from '../../shared/quib-host.ts';
 import { keyText, subscriptionOf } from '../subscription.ts';
 
 export function offerPush(host: QuibHost): void {
-  if (!globalThis.PushManager || !globalThis.ServiceWorkerRegistration || top !== window) return;
+  if (APP_PUSH in window || !globalThis.PushManager || !globalThis.ServiceWorkerRegistration || top !== window) return;
   const scopes = new WeakMap<PushManager, string>();
   const ask = async (wish: PagePushWish): Promise<PushSubscription | null> => {
     const answer = (await host.invoke(PAGE_PUSH, wish)) as PagePushAnswer;

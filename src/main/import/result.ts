@@ -126,7 +126,7 @@ function tell(
     ...(undo ? { actions: [{ id: 'undo', label: 'Undo', primary: true }], lifetime: 'sticky' } : { lifetime: 'auto' }),
   });
   const clicks = toastClicks.of(context.shell);
-  if (!undo) return clicks.forget(RESULT_TOAST_ID);
+  if (!undo) return void clicks.forget(RESULT_TOAST_ID);
   clicks.register(RESULT_TOAST_ID, (actionId) => {
     if (actionId !== 'undo') return;
     const said = undo();

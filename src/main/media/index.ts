@@ -1,6 +1,9 @@
 /** What the pages play, and the preferred camera, microphone and speaker, for all identities. */
 import { join } from 'node:path';
+import { CHOSEN_DEVICES, type ChosenDevices } from '../../shared/page-questions.ts';
+import { isTrustedOrigin } from '../../shared/settings.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
+import { permissionState } from '../permissions/index.ts';
 import { type Capability, fields } from '../shell/index.ts';
 import { inUse } from './in-use.ts';
 import { installMediaKeyShortcuts } from './keys.ts';
@@ -12,6 +15,12 @@ export const media: Capability = {
   start(shell) {
     const { platform } = shell;
     void logProtectedMedia(() => platform.components());
+    platform.channels.handle(CHOSEN_DEVICES, { pages: 'all' }, ({ contents, frame }): ChosenDevices | null => {
+      const context = contents.window && shell.contextOf(contents.window);
+      const mayUse = context && permissionState(context, 'media', frame.url) === 'allow';
+      if (!mayUse || isTrustedOrigin(frame.origin, shell.settings)) return null; // the user's own apps ask by themselves
+      return loadMediaPrefs(shell.userData);
+    });
     return installMediaKeyShortcuts(platform.shortcuts, mediaKeys.of(shell));
   },
   commands: {

@@ -4,7 +4,7 @@ import { noticeCommands } from './commands.ts';
 import { followDisk, showDiskNotice } from './disk-notice.ts';
 import { pageNotes } from './page-notes.ts';
 
-export { comeToFront, type News, openPage, showNews } from './news.ts';
+export { comeToFront, type News, openPage, showNews, showSite } from './news.ts';
 export { downloadsToast, parseRowAction, toastClicks } from './toasts.ts';
 
 export const notices: Capability = {

@@ -10,6 +10,8 @@ export type News = {
   title: string;
   body: string;
   silent?: boolean;
+  /** For what must not be missed: a notice of the desktop in any case, and a card that stays where there are none. */
+  isUrgent?: boolean;
   buttons?: { id: string; label: string }[];
   /** With the id of a button, or null for the news itself. */
   clicked?(button: string | null): void;
@@ -25,20 +27,23 @@ export async function showNews(shell: Shell, identity: Identity, news: News): Pr
   const { notifications } = shell.platform;
   const title = (news.title || news.from).slice(0, LONGEST);
   const body = [news.from !== title && news.from, news.body.slice(0, LONGEST)].filter(Boolean).join('\n');
-  const buttons = (news.buttons ?? []).slice(0, MOST_BUTTONS);
+  const given = (news.buttons ?? []).slice(0, MOST_BUTTONS);
+  // Under names of ours: one that the sender calls "default" would be the notice itself.
+  const buttons = given.map(({ label }, index) => ({ id: `button-${index}`, label }));
+  const press = (name: string) => {
+    const button = given[buttons.findIndex(({ id }) => id === name)];
+    if (button) news.clicked?.(button.id);
+  };
   const windows = shell.windows.ofIdentity(identity.id);
   const inFront = windows.find(({ focused }) => focused);
-  if (inFront || !notifications.supported) {
+  if ((inFront && !news.isUrgent) || !notifications.supported) {
     const window = inFront ?? windows[0];
-    return window ? showCard(shell, window, { ...news, title, body, buttons }, !!inFront) : () => {};
+    const stays = !inFront || news.isUrgent === true;
+    return window ? showCard(shell, window, { ...news, title, body, buttons }, press, stays) : () => {};
   }
   const note = await notifications.show({ title, body, silent: news.silent, actions: buttons });
-  const click = (button: string | null) => {
-    comeToFront(shell, identity);
-    news.clicked?.(button);
-  };
-  note.on('clicked', () => click(null));
-  note.on('action', click);
+  note.on('clicked', () => news.clicked?.(null));
+  note.on('action', press);
   note.on('closed', () => news.closed?.());
   return () => note.close();
 }
@@ -47,21 +52,23 @@ function showCard(
   shell: Shell,
   window: Window,
   { from, title, body, buttons = [], clicked, closed }: News,
-  isSeen: boolean,
+  press: (button: string) => void,
+  stays: boolean,
 ): () => void {
   const toast = pushToast({ title, body, action: from }, true)!;
   toast.actions = [...(toast.actions ?? []), ...buttons];
-  if (!isSeen) toast.lifetime = 'sticky'; // there is nobody yet to read it
+  if (stays) toast.lifetime = 'sticky';
   const clicks = toastClicks.of(shell);
   clicks.register(toast.id, (action) => {
     if (action === PUSH_OPEN_ACTION) clicked?.(null);
-    else if (buttons.some(({ id }) => id === action)) clicked?.(action);
+    else press(action);
     closed?.();
   });
   void tell(window, 'vantle:toast', toast);
   return () => {
-    clicks.forget(toast.id);
+    if (!clicks.forget(toast.id)) return;
     void tell(window, 'vantle:toast-dismiss', { id: toast.id });
+    closed?.();
   };
 }
 
@@ -69,6 +76,17 @@ export function comeToFront(shell: Shell, { id }: Identity): void {
   const windows = shell.windows.ofIdentity(id);
   const window = windows.find((one) => one === shell.windows.active()) ?? windows[0];
   if (window) bringToFront(window, shell.env);
+}
+
+/** A page of the site that is open already, that with the address if there is one; else a new tab. */
+export function showSite(shell: Shell, identity: Identity, origin: string, address = `${origin}/`): void {
+  const pages = identity.session
+    .contents()
+    .filter(({ url, window, destroyed }) => window && !destroyed && URL.parse(url)?.origin === origin);
+  const page = pages.find(({ url }) => url === address) ?? pages[0];
+  if (!page?.window) return openPage(shell, identity, address);
+  bringToFront(page.window, shell.env);
+  page.show();
 }
 
 /** The page that news lead to: one that is open already, or a new tab. Anything but a web address leads nowhere. */

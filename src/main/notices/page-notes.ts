@@ -4,10 +4,9 @@ import { type NoteNews, type NotePermission, NOTES, type NoteWish, type PageNote
 import type { SitePermState } from '../../shared/records.ts';
 import { shortSiteName } from '../../shared/site-name.ts';
 import { askPermission, permissionState } from '../permissions/index.ts';
+import { showNews } from './news.ts';
 import { bringToFront, perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
 
-/** No desktop shows more, and a page may send what it likes. */
-const LONGEST = 1000;
 const STATES: Record<SitePermState, NotePermission> = { allow: 'granted', block: 'denied', ask: 'default' };
 
 export const pageNotes = perShell(notesOf);
@@ -33,24 +32,29 @@ function notesOf(shell: Shell) {
     id: string,
     { title, body, silent, tag }: PageNote,
   ) => {
-    const text = [shortSiteName(url.href), body.slice(0, LONGEST)].filter(Boolean).join('\n');
-    const note = await notifications.show({ title: title.slice(0, LONGEST), body: text, silent });
     const place = `${page.id} ${id}`;
     const group = tag && `${owner.localId} ${url.origin} ${tag}`;
+    const gone = page.on('destroyed', () => shown.get(place)?.());
+    const close = await showNews(shell, owner.identity, {
+      from: shortSiteName(url.href),
+      title,
+      body,
+      silent,
+      isUrgent: notifications.supported, // the page itself is in front mostly, and wants one all the same
+      clicked() {
+        if (owner.win.destroyed || page.destroyed) return;
+        bringToFront(owner.win, shell.env);
+        page.show();
+        tell(page, id, 'click');
+      },
+      closed() {
+        gone();
+        for (const key of [place, group]) if (shown.get(key) === close) shown.delete(key);
+        tell(page, id, 'close');
+      },
+    });
     shown.get(group)?.();
-    const gone = page.on('destroyed', () => note.close());
-    for (const key of [place, group]) if (key) shown.set(key, note.close);
-    note.on('clicked', () => {
-      if (owner.win.destroyed || page.destroyed) return;
-      bringToFront(owner.win, shell.env);
-      page.show();
-      tell(page, id, 'click');
-    });
-    note.on('closed', () => {
-      gone();
-      for (const key of [place, group]) if (shown.get(key) === note.close) shown.delete(key);
-      tell(page, id, 'close');
-    });
+    for (const key of [place, group]) if (key) shown.set(key, close);
     tell(page, id, 'show');
   };
 
@@ -60,11 +64,8 @@ function notesOf(shell: Shell) {
     const url = URL.parse(frame.url);
     if (!owner || !url || !frame.top || frame.origin !== url.origin) return null;
     if ('close' in wish) return shown.get(`${page.id} ${wish.id}`)?.();
-    if ('ask' in wish)
-      return notifications.supported && (await askPermission(owner, page, 'notifications', frame.url))
-        ? 'granted'
-        : 'denied';
-    const isAllowed = notifications.supported && permissionState(owner, 'notifications', frame.url) === 'allow';
+    if ('ask' in wish) return (await askPermission(owner, page, 'notifications', frame.url)) ? 'granted' : 'denied';
+    const isAllowed = permissionState(owner, 'notifications', frame.url) === 'allow';
     if (isAllowed) await show(owner, page, url, wish.id, wish.note).catch(() => tell(page, wish.id, 'error'));
     else tell(page, wish.id, 'error');
     return null;

@@ -55,8 +55,9 @@ export class ToastClicks {
     return true;
   }
 
-  forget(id: string): void {
-    this.#callbacks.delete(id);
+  /** False when there was none any more. */
+  forget(id: string): boolean {
+    return this.#callbacks.delete(id);
   }
 }
 

@@ -3,7 +3,7 @@ import type { PushFrame } from '../../shared/push.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Identity } from '../identities/index.ts';
 import { tellApps } from '../native/index.ts';
-import { openPage, showNews } from '../notices/index.ts';
+import { comeToFront, openPage, showNews } from '../notices/index.ts';
 import { type Shell, tell } from '../shell/index.ts';
 
 export class AppNews {
@@ -28,8 +28,9 @@ export class AppNews {
       body: text(frame.body),
       buttons: buttonsOf(frame.buttons),
       clicked(button) {
-        if (button === null && url) openPage(shell, identity, url);
-        else tellApps(shell, identity, 'push.notificationClick', { ...(button !== null && { action: button }), data });
+        if (button === null && url) return openPage(shell, identity, url);
+        tellApps(shell, identity, 'push.notificationClick', { ...(button !== null && { action: button }), data });
+        comeToFront(shell, identity);
       },
     }).catch((error) => ulog('push', 'not shown', { error: String(error) }, 'error'));
   }

@@ -7,8 +7,8 @@ import { shortSiteName } from '../../shared/site-name.ts';
 import type { WorkerEvent, WorkerNote, WorkerWish } from '../../shared/site-worker.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Identity } from '../identities/index.ts';
-import { openPage, showNews } from '../notices/index.ts';
-import { bringToFront, type Shell } from '../shell/index.ts';
+import { openPage, showNews, showSite } from '../notices/index.ts';
+import type { Shell } from '../shell/index.ts';
 import { badge, pageOf } from './app-news.ts';
 import type { Subscription } from './subscriptions.ts';
 
@@ -64,7 +64,7 @@ export class SiteNews {
       if (!('click' in event)) return;
       outcome.hasLed = true;
       if ('open' in wish) openPage(this.#shell, this.#identity, wish.open);
-      else this.#showSite(subscription.origin, wish.focus);
+      else showSite(this.#shell, this.#identity, subscription.origin, wish.focus);
     };
     const turn = async () => {
       const notes = [...this.#shownBy(scope).values()].map(({ note }) => note);
@@ -92,7 +92,7 @@ export class SiteNews {
     const click = (action: string) =>
       this.#wake(subscription, { click: note, action }, ({ hasLed }) => {
         shown.delete(note.id);
-        if (!hasLed && !action) this.#showSite(subscription.origin, '');
+        if (!hasLed && !action) showSite(this.#shell, this.#identity, subscription.origin);
       });
     void showNews(this.#shell, this.#identity, {
       from: shortSiteName(subscription.origin),
@@ -117,23 +117,11 @@ export class SiteNews {
     return shown;
   }
 
-  #pagesOf(origin: string) {
-    return this.#identity.session
-      .contents()
-      .filter(({ url, window, destroyed }) => window && !destroyed && URL.parse(url)?.origin === origin);
-  }
-
   /** Somebody looks at one of its pages, which tells the news itself. */
   #isSeen(origin: string): boolean {
-    return this.#pagesOf(origin).some(({ shown, window }) => shown && window?.focused);
-  }
-
-  #showSite(origin: string, address: string): void {
-    const pages = this.#pagesOf(origin);
-    const page = pages.find(({ url }) => url === address) ?? pages[0];
-    if (!page?.window) return openPage(this.#shell, this.#identity, address || `${origin}/`);
-    bringToFront(page.window, this.#shell.env);
-    page.show();
+    return this.#identity.session
+      .contents()
+      .some(({ url, shown, window }) => shown && window?.focused && URL.parse(url)?.origin === origin);
   }
 }
 

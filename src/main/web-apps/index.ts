@@ -4,6 +4,7 @@ import { searchEngine } from '../accounts/index.ts';
 import { http } from '../base/http.ts';
 import type { Caller, PageCaller } from '../calls/index.ts';
 import { resolveForApp } from '../daemon/index.ts';
+import { showNews } from '../notices/index.ts';
 import { askPermission } from '../permissions/index.ts';
 import {
   type AppCalls,
@@ -14,9 +15,12 @@ import {
   tell,
 } from '../shell/index.ts';
 import { readWebManifest } from '../sites/index.ts';
+import { alarms, alertCalls } from './alerts.ts';
 import { windowCalls } from './window-calls.ts';
 
 const POSITION_MS = 10_000;
+/** Those that were missed can wait until the start is over. */
+const ALARMS_MS = 2000;
 /** Nobody knows it better than to a town. */
 const ACCURACY_METRES = 50_000;
 
@@ -65,26 +69,21 @@ const calls: AppCalls = {
   'wakeLock.release': ({ page }) => letSleep(page),
 
   async notify(caller, { title, body, actions, data }, shell) {
-    const { notifications } = shell.platform;
-    if (!notifications.supported) return;
     const url = data.url || data.uri || data.path;
-    const note = await notifications.show({
+    await showNews(shell, caller.identity, {
+      from: new URL(caller.origin).host,
       title,
-      body: [new URL(caller.origin).host, body].filter(Boolean).join('\n'),
-      actions: actions.map((one, index) => ({ id: String(index), label: one.title || one.action })),
-    });
-    note.on('clicked', () => {
-      comeToFront(shell, caller);
-      caller.tell('push.notificationClick', { data: { url } });
-    });
-    note.on('action', (index) => {
-      const action = actions[Number(index)]?.action ?? '';
-      caller.tell('push.notificationClick', { action, data: { url, action } });
+      body,
+      isUrgent: true,
+      buttons: actions.map((one, index) => ({ id: String(index), label: one.title || one.action })),
+      clicked(button) {
+        if (button === null) comeToFront(shell, caller);
+        const action = button === null ? null : (actions[Number(button)]?.action ?? '');
+        caller.tell('push.notificationClick', action === null ? { data: { url } } : { action, data: { url, action } });
+      },
     });
   },
-  'notifications.requestPermission': (_caller, _, { platform }) => ({
-    permission: platform.notifications.supported ? 'granted' : 'denied',
-  }),
+  'notifications.requestPermission': () => ({ permission: 'granted' }),
 
   async 'gps.start'(caller, _, shell) {
     const { positionService } = shell.settings;
@@ -123,7 +122,14 @@ const calls: AppCalls = {
   'billing.restore': (_caller, _, shell) => openBilling(shell, ''),
 };
 
-export const webApps: Capability = { name: 'desktop for web apps', calls: { ...calls, ...windowCalls } };
+export const webApps: Capability = {
+  name: 'desktop for web apps',
+  start(shell) {
+    const timer = setTimeout(() => alarms.of(shell), ALARMS_MS).unref();
+    return () => clearTimeout(timer);
+  },
+  calls: { ...calls, ...alertCalls, ...windowCalls },
+};
 
 const contextOf = (shell: Shell, page: Contents): ShellWindowContext | null =>
   page.window && shell.contextOf(page.window);

@@ -1,6 +1,7 @@
 /** Every call and every topic for the user's own apps, a file for each subject. */
 
 import { browseCalls } from './browse.ts';
+import { alerts } from './alerts.ts';
 import { browser } from './browser.ts';
 import { desktop } from './desktop.ts';
 import { fs } from './fs.ts';
@@ -30,6 +31,7 @@ export const APP_CALLS = {
   ...terminal,
   ...sandbox,
   ...desktop,
+  ...alerts,
   ...push,
   ...browser,
   ...windowCalls,

@@ -1,0 +1,95 @@
+import { useCallback, useEffect, useState } from 'react';
+import { ask } from '../host/vantle.ts';
+import { useDispatch } from '../state/store-context.ts';
+import { Dialog } from '../ui/overlay/index.ts';
+import './dialogs.css';
+
+type Device = Pick<MediaDeviceInfo, 'deviceId' | 'kind' | 'label'>;
+type Choices = Record<string, unknown>;
+
+const KINDS = { videoinput: 'Camera', audioinput: 'Microphone', audiooutput: 'Speaker' };
+/** What the main process calls them when it says what is in use. */
+const USES = { videoinput: 'video', audioinput: 'audio', audiooutput: 'speaker' };
+const PATIENCE_MS = 3000;
+/** The engine's names for whatever the system prefers, which has an entry of its own. */
+const STAND_INS = ['', 'default', 'communications'];
+
+export function MediaPicker() {
+  const dispatch = useDispatch();
+  return (
+    <Dialog
+      title="Camera & Microphone"
+      width={330}
+      onClose={() => dispatch({ ui: { dialog: null } })}
+      data-id="media-picker"
+    >
+      <div className="form">
+        <Devices />
+      </div>
+    </Dialog>
+  );
+}
+
+function Devices() {
+  const devices = useDevices();
+  const [inUse, setInUse] = useState<Choices>({});
+  const [chosen, setChosen] = useState<Choices>({});
+  useEffect(() => {
+    void ask('media-list').then((told) => {
+      setInUse(told?.inUse ?? {});
+      setChosen(told?.prefs ?? {});
+    });
+  }, []);
+  if (!devices) return <p className="form-note">Loading devices…</p>;
+  const groups = Object.entries(KINDS)
+    .map(([kind, label]) => ({ kind, label, names: namesOf(devices, kind, label) }))
+    .filter(({ names }) => names.length > 0);
+  if (groups.length === 0) return <p className="form-note">No camera, microphone, or speaker found on this device.</p>;
+  const choose = async (kind: string, name: string) => {
+    setChosen((all) => ({ ...all, [kind]: name }));
+    const all = await ask('media-set-pref', { [kind]: name });
+    if (all) setChosen(all);
+  };
+  return groups.map(({ kind, label, names }) => {
+    const value = names.find((name) => name === chosen[kind]) ?? '';
+    const mark = (name: string) => (inUse[USES[kind as keyof typeof USES]] && name === value ? ' · in use' : '');
+    return (
+      <label key={kind} className="device-choice">
+        {label}
+        <select className="field" value={value} onChange={(event) => void choose(kind, event.target.value)}>
+          <option value="">System default{mark('')}</option>
+          {names.map((name) => (
+            <option key={name} value={name}>
+              {name}
+              {mark(name)}
+            </option>
+          ))}
+        </select>
+      </label>
+    );
+  });
+}
+
+/** Each site knows a device by another id, so it goes by its name. */
+const namesOf = (devices: Device[], kind: string, label: string): string[] => [
+  ...new Set(devices.filter((one) => one.kind === kind).map((one, index) => one.label || `${label} ${index + 1}`)),
+];
+
+/** Null while nobody knows yet. */
+function useDevices(): Device[] | null {
+  const [devices, setDevices] = useState<Device[] | null>(null);
+  const look = useCallback(async () => {
+    const all = await navigator.mediaDevices.enumerateDevices().catch(() => []);
+    setDevices(all.filter(({ deviceId }) => !STAND_INS.includes(deviceId)));
+  }, []);
+  useEffect(() => {
+    void look();
+    const timer = setTimeout(() => setDevices((known) => known ?? []), PATIENCE_MS);
+    navigator.mediaDevices.addEventListener('devicechange', look);
+    return () => {
+      clearTimeout(timer);
+      navigator.mediaDevices.removeEventListener('devicechange', look);
+    };
+  }, [look]);
+  return devices;
+}

@@ -1,0 +1,59 @@
+/**
+ * The user's choice of camera, microphone and speaker, in the pages of all sites but the user's own apps, which have more of it. The main
+ * process names devices only to sites that may use them, and the engine names them once a page has used one: so the first call takes
+ * what there is, and changes to the chosen one.
+ */
+import { CHOSEN_DEVICES, type ChosenDevices } from '../../shared/page-questions.ts';
+import type { QuibHost } from '../../shared/quib-host.ts';
+
+const KINDS = ['video', 'audio'] as const;
+
+export function takeChosenDevices(host: QuibHost): void {
+  if (!globalThis.MediaDevices) return; // not in plain http pages
+  const engine = MediaDevices.prototype.getUserMedia;
+  let chosen: ChosenDevices | null = null;
+  let follows = false;
+
+  const idOf = async (devices: MediaDevices, kind: MediaDeviceKind) => {
+    const name = chosen?.[kind];
+    return name && (await devices.enumerateDevices()).find((one) => one.kind === kind && one.label === name)?.deviceId;
+  };
+  /** Where the page has a wish of its own, that holds. Null when nothing is to be changed. */
+  const better = async (devices: MediaDevices, wish: MediaStreamConstraints, stream?: MediaStream) => {
+    let changed: MediaStreamConstraints | null = null;
+    for (const kind of KINDS) {
+      const given = wish[kind];
+      if (!given || (given !== true && given.deviceId !== undefined)) continue;
+      const deviceId = await idOf(devices, `${kind}input`);
+      if (!deviceId || stream?.getTracks().some((track) => track.getSettings().deviceId === deviceId)) continue;
+      changed = { ...(changed ?? wish), [kind]: { ...(given === true ? {} : given), deviceId: { exact: deviceId } } };
+    }
+    return changed;
+  };
+  const playThere = async (devices: MediaDevices) => {
+    const sink = await idOf(devices, 'audiooutput');
+    if (!sink) return;
+    const route = (player: EventTarget | null) => {
+      if (player instanceof HTMLMediaElement && !player.sinkId) player.setSinkId(sink).catch(() => {});
+    };
+    for (const player of document.querySelectorAll('audio, video')) route(player);
+    if (!follows) addEventListener('play', ({ target }) => route(target), true);
+    follows = true;
+  };
+
+  const own = {
+    async getUserMedia(this: MediaDevices, wish?: MediaStreamConstraints) {
+      const known = chosen && wish ? await better(this, wish) : null;
+      const first = known && (await engine.call(this, known).catch(() => null)); // the chosen one may be taken
+      const stream = first ?? (await engine.call(this, wish));
+      chosen = (await host.invoke(CHOSEN_DEVICES).catch(() => null)) as ChosenDevices | null;
+      if (!chosen || !wish) return stream;
+      void playThere(this).catch(() => {});
+      const next = first ? null : await better(this, wish, stream);
+      const second = next && (await engine.call(this, next).catch(() => null));
+      if (second) for (const track of stream.getTracks()) track.stop();
+      return second ?? stream;
+    },
+  }.getUserMedia;
+  Object.defineProperty(MediaDevices.prototype, 'getUserMedia', { value: own, writable: true, configurable: true });
+}

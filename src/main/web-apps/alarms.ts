@@ -1,0 +1,69 @@
+/** Alarms of web apps. They are kept in a file, so those that were due while the browser was closed come at its next start. */
+import { readJson, writeJsonAtomic } from '../base/files.ts';
+
+export type Alarm = { id: string; fireAtMs: number; title?: string; body?: string /** Whose it is. */; origin: string };
+export type AlarmParts = { file: string; fire(alarm: Alarm): void; now?: () => number };
+
+/** Timers take no more than 24 days at once, and stand still while the machine sleeps. */
+const LONGEST_WAIT_MS = 30_000;
+const MOST_PER_SITE = 500;
+
+export class Alarms {
+  readonly #parts: AlarmParts;
+  readonly #now: () => number;
+  /** By site and id, so that no app reaches those of another. */
+  readonly #alarms: Map<string, Alarm>;
+  #timer: NodeJS.Timeout | undefined;
+
+  /** What is due fires at once. */
+  constructor(parts: AlarmParts) {
+    this.#parts = parts;
+    this.#now = parts.now ?? Date.now;
+    this.#alarms = new Map(readJson(parts.file, readAlarms) ?? []);
+    this.#look();
+  }
+
+  schedule(origin: string, id: string, delaySeconds: number, title: string, body: string): void {
+    const key = keyOf(origin, id);
+    if (!this.#alarms.has(key) && this.#of(origin).length >= MOST_PER_SITE)
+      throw new Error(`alarm.schedule: there are ${MOST_PER_SITE} alarms already`);
+    this.#alarms.set(key, { id, fireAtMs: this.#now() + delaySeconds * 1000, title, body, origin });
+    this.#save();
+    this.#look();
+  }
+
+  /** Without an id all of the site. */
+  cancel(origin: string, id: string): void {
+    for (const key of id ? [keyOf(origin, id)] : this.#of(origin)) this.#alarms.delete(key);
+    this.#save();
+  }
+
+  #look(): void {
+    clearTimeout(this.#timer);
+    const due = [...this.#alarms].filter(([, { fireAtMs }]) => fireAtMs <= this.#now());
+    for (const [key] of due) this.#alarms.delete(key);
+    if (due.length > 0) this.#save(); // first, or one that fails would come again at each start
+    for (const [, alarm] of due) this.#parts.fire(alarm);
+    const next = Math.min(...[...this.#alarms.values()].map(({ fireAtMs }) => fireAtMs));
+    if (next === Number.POSITIVE_INFINITY) return;
+    const wait = Math.min(LONGEST_WAIT_MS, Math.max(0, next - this.#now()));
+    this.#timer = setTimeout(() => this.#look(), wait).unref();
+  }
+
+  #of(origin: string): string[] {
+    return [...this.#alarms].filter(([, alarm]) => alarm.origin === origin).map(([key]) => key);
+  }
+
+  #save(): void {
+    writeJsonAtomic(this.#parts.file, Object.fromEntries(this.#alarms));
+  }
+}
+
+const keyOf = (origin: string, id: string): string => `${origin} ${id}`;
+
+function readAlarms(value: unknown): [string, Alarm][] | null {
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return null;
+  return Object.entries(value as Record<string, Alarm>).filter(
+    ([, alarm]) => typeof alarm?.id === 'string' && Number.isFinite(alarm.fireAtMs) && URL.canParse(alarm.origin),
+  );
+}
