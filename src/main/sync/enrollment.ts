@@ -25,6 +25,8 @@ export class EnrollmentFlow {
   readonly #deps: EnrollmentDeps;
   /** One device after the other, or nobody could tell whose characters they compare. */
   #asking: { epk: string; box: AbortController } | null = null;
+  /** Public keys, since the list may still hold the request when its answer is out. */
+  readonly #answered = new Set<string>();
   #own: Own | null = null;
   #requests: EnrollRequestDoc[] = [];
 
@@ -56,7 +58,9 @@ export class EnrollmentFlow {
     this.#requests = requests;
     this.#takeOwn(requests);
     const { deviceId, key } = this.#deps.engine;
-    const pending = requests.filter((request) => request.deviceId !== deviceId && request.status === 'pending');
+    const pending = requests.filter(
+      (request) => request.deviceId !== deviceId && request.status === 'pending' && !this.#answered.has(request.epk),
+    );
     if (!this.#asking && key && pending[0]) void this.#resolve(pending[0], key);
     else if (!pending.some(({ epk }) => epk === this.#asking?.epk)) this.#asking?.box.abort();
   }
@@ -100,6 +104,7 @@ export class EnrollmentFlow {
       if (box.signal.aborted || isGranted === null) return;
       if (isGranted) await engine.req('enrollGrant', { deviceId, epk, sealed: sealMSK(key.msk, epk) });
       else await engine.req('enrollDeny', { deviceId, epk });
+      this.#answered.add(epk);
     } catch (error) {
       isOver = false; // it comes with the next list
       ulog('sync', 'a device’s request was not answered', { reason: (error as Error).message }, 'warn');

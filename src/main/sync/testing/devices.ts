@@ -87,7 +87,8 @@ export async function startDevices() {
       await running.disposeAsync();
       await service.close();
       setLocalHosts([]);
-      process.env.QUIB_HOME = homeBefore;
+      if (homeBefore === undefined) delete process.env.QUIB_HOME;
+      else process.env.QUIB_HOME = homeBefore;
       rmSync(folder, { recursive: true });
     },
   };
