@@ -15,6 +15,19 @@ export function offerBadge({ invoke }: QuibHost): void {
   });
 }
 
+/** A few seconds after the last press the engine finds nothing on it, also where the user has let the page see it (seen in 156). */
+export function offerClipboard({ invoke }: QuibHost): void {
+  const { clipboard } = navigator;
+  if (!clipboard) return;
+  const read = clipboard.readText.bind(clipboard);
+  clipboard.readText = async () => {
+    const found = await read();
+    if (found) return found;
+    const answer = await invoke('quibNative:invoke', { channel: 'clipboard.read' }).catch(() => null);
+    return (answer as { text: string } | null)?.text ?? '';
+  };
+}
+
 /** The engine's own asks a service of its makers, which has no answer for us. */
 export function offerPosition({ invoke, on }: QuibHost): void {
   const watches = new Map<number, PositionCallback>();

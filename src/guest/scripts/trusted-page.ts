@@ -4,7 +4,7 @@ import { isTrustedOrigin } from '../../shared/settings.ts';
 import { lay } from '../laid.ts';
 import { preferDevices } from '../app-media.ts';
 import { offerAppPush } from '../app-push.ts';
-import { offerBadge, offerPosition } from '../app-shims.ts';
+import { offerBadge, offerClipboard, offerPosition } from '../app-shims.ts';
 import { offerNative } from '../native.ts';
 import { offerPasskeys } from '../passkeys/own-apps.ts';
 import { openPrepared } from '../prepared-popups.ts';
@@ -22,6 +22,7 @@ const run: PageScripts['trusted-page'] = (place, trust, hasPosition) => {
     offerPublishViews(host);
     offerBadge(host);
     offerAppPush(host);
+    offerClipboard(host);
     if (hasPosition) offerPosition(host);
     preferDevices(host.invoke);
     openPrepared(host);
