@@ -78,6 +78,10 @@ test.skipIf(whyNot !== '')(
         'cat clone/list; stat -c %U clone/list; echo "$GH_TOKEN$GITHUB_TOKEN"; grep -r code_ .; env | grep code_';
       expect(await run(notes, whatIsLeft, { cwd: 'shop' })).toBe(`bread\n${account}`);
 
+      // Its settings name programs, also for a Git that was started elsewhere.
+      const who = ['git', '-c', 'alias.who=!id -un', '-C', 'shop', '-C', 'clone', 'who'];
+      expect(await runProgram(notes, who, {})).toBe(account);
+
       const config = {
         name: 'shop',
         transport: 'stdio',

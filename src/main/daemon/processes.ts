@@ -10,7 +10,7 @@ import { binariesRoot, bundledEnv, resolveBundledBinary, whenToolReady } from '.
 import { credentialsFor } from './credentials.ts';
 import { endWithRight, ownerOf } from './lifetime.ts';
 import { Output } from './output.ts';
-import { startAt, startPlace } from './projects.ts';
+import { placeOfGit, startAt, startPlace } from './projects.ts';
 import { rights } from './rights.ts';
 
 export class ToolUnavailableError extends Error {
@@ -63,16 +63,14 @@ export const processNews: AppTopics = {
   'process.exit': (caller, id, tell, shell) => void find(shell, caller, id)?.ended.then(({ code }) => tell({ code })),
 };
 
-async function spawn(
-  caller: Caller,
-  { cmd, args, opts }: Spawn,
-  shell: Shell,
-): Promise<{ id: string; pid: number | null }> {
+async function spawn(caller: Caller, asked: Spawn, shell: Shell): Promise<{ id: string; pid: number | null }> {
   const { daemon } = rights.of(shell);
   const { origin } = caller;
+  const { cmd } = asked;
   daemon.gate.checkProcess(origin, cmd);
   const failure = await whenToolReady(binariesRoot(), cmd);
   if (failure) throw new ToolUnavailableError(cmd, failure);
+  const { args, opts } = cmd === 'git' ? await placeOfGit(caller, asked, shell) : asked;
   const place = await startPlace(caller, cmd, opts, shell);
   await mkdir(place.cwd, { recursive: true }).catch(() => {}); // the start says what is wrong
 

@@ -1,7 +1,7 @@
 /** Projects of web apps whose programs run under an account of their own, and where a program starts because of that. */
 import { mkdirSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
-import { basename } from 'node:path';
+import { basename, resolve } from 'node:path';
 import type { processCalls } from '../../shared/calls/apps/process.ts';
 import type { SandboxChange } from '../../shared/calls/apps/sandbox.ts';
 import type { TakenBy } from '../../shared/calls/declared.ts';
@@ -57,7 +57,8 @@ export const projectAnswers: AppCalls = {
     ),
 };
 
-type Asked = TakenBy<(typeof processCalls)['process.spawn']>['opts'];
+type Started = TakenBy<(typeof processCalls)['process.spawn']>;
+type Asked = Started['opts'];
 export type StartPlace = {
   cwd: string;
   /** Whose account the program gets; null: the user's own. */
@@ -65,6 +66,28 @@ export type StartPlace = {
   /** For one that runs as the user, but keeps its files in the project. */
   env: Record<string, string>;
 };
+
+/** Options of Git itself that are followed by a value. */
+const WITH_VALUE = /^(-c|--(git-dir|work-tree|namespace|exec-path|config-env|attr-source))$/;
+
+/** "git -C FOLDER" runs what the settings there name. Where that is a project, it starts there instead, which is the same to Git. */
+export async function placeOfGit(caller: Caller, asked: Started, shell: Shell): Promise<Started> {
+  const { daemon, projects } = rights.of(shell);
+  const { cwd, sandbox } = asked.opts;
+  const base = await daemon.gate.resolveProcessCwd(
+    caller.origin,
+    cwd ?? projects.find(sandbox?.projectId ?? '')?.folder,
+  );
+  const [own, rest] = [[] as string[], [...asked.args]];
+  let folder = base;
+  while (rest[0]?.startsWith('-')) {
+    const option = rest.shift()!;
+    if (option === '-C') folder = resolve(folder, rest.shift() ?? '');
+    else own.push(option, ...(WITH_VALUE.test(option) ? rest.splice(0, 1) : []));
+  }
+  if (folder === base || !projects.at(await realTarget(folder))) return asked;
+  return { ...asked, args: [...own, ...rest], opts: { ...asked.opts, cwd: folder } };
+}
 
 /** What lies in the folder of a project may have been put there to run as the user. So the folder decides, whatever the app says. */
 export async function startPlace(
