@@ -7,11 +7,12 @@ import type { LocalHost } from '../src/shared/local-hosts.ts';
 import { answerApi, proxyRequest } from './api.ts';
 import { answerCodeHost } from './code-host.ts';
 import { DeviceSockets, type SocketBehaviour } from './device-socket.ts';
+import { type CodingSite, codingSite } from './coding.ts';
 import { type Exchange, listen } from './listen.ts';
 import { answerPage } from './pages.ts';
 import { Push } from './push.ts';
 import { answerRelease } from './releases.ts';
-import { Rendezvous } from './rendezvous.ts';
+import { rendezvous } from './rendezvous.ts';
 import { speechSocket } from './speech.ts';
 import { Store } from './store.ts';
 import { answerTool } from './tools.ts';
@@ -58,6 +59,8 @@ export type Service = {
     /** The last one that went to this person's address, for what nobody should do by accident. */
     code(person: string): string;
   };
+  /** Turns that wait for a device, and what became of them. */
+  readonly coding: Pick<CodingSite, 'put' | 'docs'>;
   close(): Promise<void>;
 };
 
@@ -132,8 +135,14 @@ export async function startService({
   const devices = new DeviceSockets(store, file?.replace(/(\.json)?$/, '-documents.db'), {
     proxyRequest: (request) => proxyRequest(name, request),
   });
-  const rendezvous = new Rendezvous(store, name);
-  const sockets = [push.connect.bind(push), devices.upgrade.bind(devices), rendezvous.upgrade.bind(rendezvous), speech];
+  const [meeting, coding] = [rendezvous(store, name), codingSite(store, name)];
+  const sockets = [
+    push.connect.bind(push),
+    coding.upgrade.bind(coding),
+    devices.upgrade.bind(devices),
+    meeting.upgrade.bind(meeting),
+    speech,
+  ];
   const { host, close } = await listen(name, store.server, store.ca, respond, {
     upgrade: (...request) => void sockets.some((serve) => serve(...request)),
     ports: store.ports,
@@ -145,9 +154,11 @@ export async function startService({
     received,
     push,
     devices,
+    coding,
     close: async () => {
       devices.close();
-      rendezvous.close();
+      meeting.close();
+      coding.close();
       await close();
     },
     behave: (path, behaviour) => void (behaviour ? behaviours.set(path, behaviour) : behaviours.delete(path)),

@@ -24,7 +24,11 @@ export type PageCaller = AnyCaller<'page'> & {
 };
 /** `task` and `device` are the ids under which their own folders know them. */
 export type TaskCaller = AnyCaller<'task'> & { readonly task: string };
-export type DeviceCaller = AnyCaller<'device'> & { readonly device: string };
+export type DeviceCaller = AnyCaller<'device'> & {
+  readonly device: string;
+  /** So many bytes fit into an answer; what is longer is refused. */
+  readonly longestAnswer: number;
+};
 export type Caller = PageCaller | TaskCaller | DeviceCaller;
 
 /** Whoever may send this call. */

@@ -1,7 +1,7 @@
 /** What web apps are answered about their rights, files and secrets. Every path goes through the gate first. */
 import { type GrantRecord, grantToRecord } from '../../shared/calls/apps/permissions.ts';
 import { type CapabilityRequest, isHostBinaryName } from '../../shared/grants.ts';
-import type { Caller } from '../calls/index.ts';
+import { type Caller, Refusal } from '../calls/index.ts';
 import type { AppCalls, Shell } from '../shell/index.ts';
 import { PermissionRequestDenied } from './browser-daemon.ts';
 import type { PathUse } from './capability-gate.ts';
@@ -11,6 +11,14 @@ import { rights } from './rights.ts';
 
 const place = (shell: Shell, { origin }: Caller, path: string, use?: PathUse): Promise<string> =>
   rights.of(shell).daemon.gate.resolveFsPath(origin, path, use);
+
+/** Another device is told at once that a file does not fit into an answer. */
+async function readable(shell: Shell, caller: Caller, path: string): Promise<string> {
+  const file = await place(shell, caller, path);
+  if (caller.kind === 'device' && (await nodeFs.stat(file)).size > caller.longestAnswer)
+    throw new Refusal('invalid', `TooLarge: ${path} is longer than what fits into an answer to another device`);
+  return file;
+}
 
 const held = (shell: Shell, { origin }: Caller): { granted: GrantRecord } => ({
   granted: grantToRecord(rights.of(shell).daemon.store.query(origin)),
@@ -25,10 +33,10 @@ export const answers: AppCalls = {
   'permissions.revoke': ({ origin }, _, shell) => rights.of(shell).daemon.revokePermissions(origin),
 
   'fs.readFile': async (caller, { path }, shell) => ({
-    content: await nodeFs.readFile(await place(shell, caller, path)),
+    content: await nodeFs.readFile(await readable(shell, caller, path)),
   }),
   'fs.readFileBytes': async (caller, { path }, shell) => ({
-    data: (await nodeFs.readFileBytes(await place(shell, caller, path))).toString('latin1'),
+    data: (await nodeFs.readFileBytes(await readable(shell, caller, path))).toString('latin1'),
   }),
   'fs.writeFile': async (caller, { path, content }, shell) =>
     nodeFs.writeFile(await place(shell, caller, path), content),

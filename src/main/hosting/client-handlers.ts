@@ -5,6 +5,7 @@ import { type DeviceCaller, Refusal } from '../calls/index.ts';
 import type { Shell } from '../shell/index.ts';
 import { getTasks } from '../tasks/index.ts';
 import type { HubContext, HubHandlers } from './connection.ts';
+import { LONGEST_MESSAGE } from './peer-host.ts';
 import { errorMessage } from './protocol.ts';
 
 /** What is told of a thing that a call has made, by its id: who is not here cannot follow it, and so hears it unasked. */
@@ -28,6 +29,7 @@ export function buildClientHandlers(shell: Shell, clientOrigin: string): HubHand
       origin: clientOrigin,
       gone,
       device: connId,
+      longestAnswer: LONGEST_MESSAGE,
       tell: (event, data) => void emit(event, data),
     };
   };

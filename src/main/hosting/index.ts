@@ -1,11 +1,16 @@
 /** This device works for the user's others: their apps reach what the same apps reach here. */
-import { readAuthToken } from '../accounts/index.ts';
+import { isAuthCookie, readAuthToken } from '../accounts/index.ts';
 import { activateBackground, trayWindows } from '../background/index.ts';
 import { deviceId } from '../base/device-id.ts';
+import { ServiceSocket } from '../base/service-socket.ts';
+import { log } from '../base/ulog.ts';
 import type { Identity } from '../identities/index.ts';
 import { showRemoteDesktopsSettings } from '../settings-windows/index.ts';
 import { type AppCalls, type Capability, perShell, type Shell } from '../shell/index.ts';
+import { getTasks } from '../tasks/index.ts';
+import { SOCKET_PATH } from '../../shared/service-socket.ts';
 import { isServiceOrigin } from '../../shared/settings.ts';
+import { serveCodingRuns } from './coding-run-host.ts';
 import { buildClientHandlers } from './client-handlers.ts';
 import { DeviceHosts } from './device-hosts.ts';
 import { fpTag, verifyFpTag } from './proxy-crypto.ts';
@@ -16,14 +21,17 @@ const hosts = perShell(
     new DeviceHosts({
       settings: shell.settings,
       deviceId,
-      tokenFor: async (origin) =>
-        isServiceOrigin(origin, shell.settings)
-          ? readAuthToken(shell.identities.default.session.cookies, shell.settings)
-          : '',
+      tokenFor: (origin) => tokenFor(shell, origin),
       handlersFor: (origin) => buildClientHandlers(shell, origin),
       registered: () => activateBackground(shell),
     }),
 );
+
+const coding = perShell(() => ({ isStarted: false }));
+
+/** The user's sign-in at the service is for nobody else. */
+const tokenFor = async ({ identities, settings }: Shell, origin: string): Promise<string> =>
+  isServiceOrigin(origin, settings) ? readAuthToken(identities.default.session.cookies, settings) : '';
 
 const calls: AppCalls = {
   'proxy.signFingerprint'(_, { role, fingerprint }, shell) {
@@ -55,6 +63,40 @@ export const hosting: Capability = {
 
 /** An app's page has asked for something here, so its site's other pages may want to as well. */
 export const hostFor = (shell: Shell, origin: string): void => void hosts.of(shell).ensure(origin);
+
+/** Follows whoever is signed in, until the browser ends. `device` names this one at the coding site. */
+export function startCodingRunHost(shell: Shell, device: string): void {
+  const { identities, settings } = shell;
+  const { session, ends } = identities.default;
+  if (coding.of(shell).isStarted) return;
+  coding.of(shell).isStarted = true;
+  const url = `${settings.codingOrigin.replace(/^http/, 'ws')}${SOCKET_PATH}`;
+  let current = '';
+  let socket: ServiceSocket | null = null;
+  const follow = async () => {
+    const token = await tokenFor(shell, settings.codingOrigin).catch(() => '');
+    if (token === current || identities.default.closed.aborted) return;
+    current = token;
+    socket?.close();
+    socket = null;
+    if (!token) return;
+    socket = new ServiceSocket({ url, getUrlParams: (own) => ({ token: own }) });
+    serveCodingRuns(socket, {
+      deviceId: device,
+      codingOrigin: settings.codingOrigin,
+      isQuitting: () => shell.state.shellLayoutQuitting,
+      tasks: getTasks(shell),
+    });
+    socket.connect(token).catch((error: Error) => log('[codingRunHost] not connected:', error.message));
+  };
+  ends.defer(
+    session.cookies.on('changed', ({ cookie }) => {
+      if (isAuthCookie(cookie, settings)) void follow();
+    }),
+  );
+  ends.defer(() => socket?.close());
+  void follow();
+}
 
 /** For as long as this device has the account's key. */
 export function hostWithKey({ shell, identity, msk, ends }: Held): void {

@@ -1,7 +1,9 @@
 /** Keeps an account's devices in step: each one's tabs, the sign-ins and the passkeys. */
+import { startCodingRunHost } from '../hosting/index.ts';
 import type { Identity } from '../identities/index.ts';
 import { type Capability, perIdentity, type Shell, type ShellWindowContext } from '../shell/index.ts';
 import { AccountSync, type SyncState } from './account-sync.ts';
+import { deviceId } from './device-id.ts';
 import { deviceCommands } from './devices.ts';
 import type { SyncEngine } from './engine.ts';
 import { earlyVisits } from './page-cookies.ts';
@@ -54,7 +56,11 @@ export const sync: Capability = {
 
 function startSoon(shell: Shell, identity: Identity, delayMs: number): void {
   if (identity.kind === 'private' || isOff(shell) || syncs.known(identity)?.isStarted) return;
-  const timer = setTimeout(() => syncs.of(shell, identity).start(), delayMs).unref();
+  const start = () => {
+    syncs.of(shell, identity).start();
+    startCodingRunHost(shell, deviceId.of(shell));
+  };
+  const timer = setTimeout(start, delayMs).unref();
   identity.ends.defer(() => clearTimeout(timer));
 }
 

@@ -52,7 +52,9 @@ const managers = perShell(
         }
       },
       onTaskPerf: ({ id: _id, kind: _kind, label: _label, ...load }) => tellOfTask(shell, load),
-      onTaskError: (report) => void reportTaskError(report),
+      onTaskError(report) {
+        if (!shell.state.shellLayoutQuitting) void reportTaskError(report); // else it had to end with us
+      },
     }),
 );
 
