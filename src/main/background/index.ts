@@ -52,8 +52,16 @@ export const isBackgroundActive = (shell: Shell): boolean => mode.of(shell)?.act
 /** From now on the browser may go on without a window. */
 export const activateBackground = (shell: Shell): void => modeOf(shell).activate();
 
-/** That, and it starts with the user's session. */
-export const setBackgroundEnabled = (shell: Shell, enabled: boolean): void => modeOf(shell).setEnabled(enabled);
+/** Who needs it to start with the user's session, as far as this run knows: each says so at the start. */
+const reasons = perShell(() => new Set<'workers' | 'pushes'>());
+
+/** That, and it starts with the user's session, for as long as somebody needs it. */
+export function setBackgroundEnabled(shell: Shell, enabled: boolean, whose: 'workers' | 'pushes'): void {
+  const all = reasons.of(shell);
+  if (enabled) all.add(whose);
+  else if (!all.delete(whose) || all.size > 0) return;
+  modeOf(shell).setEnabled(enabled);
+}
 
 function modeOf(shell: Shell): BackgroundMode {
   const known = mode.of(shell);

@@ -31,7 +31,10 @@ export const resolveForApp = (shell: Shell, { origin }: Pick<Caller, 'origin'>, 
 /** Nothing runs pages without a tab yet, so all are refused. */
 const workers = perShell(
   (shell) =>
-    new WorkersAdapter({ manager: null, setBackgroundEnabled: (enabled) => setBackgroundEnabled(shell, enabled) }),
+    new WorkersAdapter({
+      manager: null,
+      setBackgroundEnabled: (enabled) => setBackgroundEnabled(shell, enabled, 'workers'),
+    }),
 );
 
 export const daemon: Capability = {

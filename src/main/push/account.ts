@@ -40,14 +40,12 @@ export class AccountPushes {
 
   /** As the account was left: nobody need open a page first. */
   async resume(): Promise<void> {
-    if (this.#subscriptions.wanted) await this.register();
+    if (this.#subscriptions.areWanted) await this.#connect();
   }
 
-  /** Answers the name of this device, also while nobody is signed in. */
+  /** For an app that wants to hear pushes without a subscription. Answers the name of this device, also while nobody is signed in. */
   async register(): Promise<string> {
-    const { kind } = this.#identity;
-    this.#subscriptions.wanted = true;
-    if (kind === 'default') setBackgroundEnabled(this.#shell, true);
+    this.#subscriptions.isRegistered = true;
     await this.#connect();
     const id = deviceId();
     ulog('push', 'registered', { device: id, stream: this.#stream.isOpen ? 'open' : 'not connected' });
@@ -56,10 +54,11 @@ export class AccountPushes {
 
   /** Somebody has signed in, or with an empty token out. */
   signedAnew(token: string): void {
-    if (!this.#subscriptions.wanted || token === this.#token) return;
-    const before = this.#token;
-    this.#use(token);
-    if (!token) void leaveGateway(this.#subscriptions.belongTo(''), before);
+    if (token === this.#token || !(this.#token || this.#subscriptions.areWanted)) return;
+    if (token) return this.#use(token);
+    void leaveGateway(this.#subscriptions.belongTo(''), this.#token);
+    this.#subscriptions.isRegistered = false;
+    this.#rest();
   }
 
   of(origin: string, scope: string): Subscription | null {
@@ -68,9 +67,9 @@ export class AccountPushes {
 
   /** The same one again where there is one. Rejects for another key, as sites know it. */
   async subscribe(origin: string, scope: string, applicationServerKey: string): Promise<Subscription> {
-    await this.register();
+    await this.#connect();
     const key = `${origin} ${scope}`;
-    await this.#asked.get(key)?.catch(() => {});
+    while (this.#asked.has(key)) await this.#asked.get(key)?.catch(() => {});
     const known = this.of(origin, scope);
     if (known?.applicationServerKey === applicationServerKey) return known;
     if (known) throw new KeyChanged('There is a subscription with another applicationServerKey; end that one first.');
@@ -82,6 +81,7 @@ export class AccountPushes {
   end(isOver: (subscription: Subscription) => boolean): boolean {
     const ended = this.#subscriptions.end(isOver);
     void leaveGateway(ended, this.#token);
+    if (ended.length > 0 && !this.#subscriptions.areWanted) this.#rest();
     return ended.length > 0;
   }
 
@@ -99,7 +99,15 @@ export class AccountPushes {
     return subscription;
   }
 
+  /** Nobody has anything to say any more. */
+  #rest(): void {
+    this.#token = '';
+    this.#stream.stop();
+    if (this.#identity.kind === 'default') setBackgroundEnabled(this.#shell, false, 'pushes');
+  }
+
   async #connect(): Promise<void> {
+    if (this.#identity.kind === 'default') setBackgroundEnabled(this.#shell, true, 'pushes');
     const token = await readAuthToken(this.#identity.session.cookies, this.#shell.settings).catch(() => '');
     if (this.#identity.closed.aborted) return;
     if (!token) ulog('push', 'not connecting: signed out (no auth token)', {}, 'warn');

@@ -14,8 +14,8 @@ export type Subscription = WorkerSubscription & {
 type Stored = {
   /** The sign-in that they were made with: nobody hears those of another person. */
   owner: string;
-  /** Somebody wants to hear pushes, with or without a subscription. */
-  wanted: boolean;
+  /** An app wants to hear pushes without a subscription. */
+  isRegistered: boolean;
   subscriptions: Subscription[];
 };
 
@@ -25,15 +25,16 @@ export class Subscriptions {
 
   constructor(root: string) {
     this.#file = join(root, 'push-subscriptions.json');
-    this.#stored = readJson(this.#file, readStored) ?? { owner: '', wanted: false, subscriptions: [] };
+    this.#stored = readJson(this.#file, readStored) ?? { owner: '', isRegistered: false, subscriptions: [] };
   }
 
-  get wanted(): boolean {
-    return this.#stored.wanted;
+  get areWanted(): boolean {
+    return this.#stored.isRegistered || this.#stored.subscriptions.length > 0;
   }
-  set wanted(wanted) {
-    if (wanted === this.#stored.wanted) return;
-    this.#stored.wanted = wanted;
+
+  set isRegistered(isRegistered: boolean) {
+    if (isRegistered === this.#stored.isRegistered) return;
+    this.#stored.isRegistered = isRegistered;
     this.#save();
   }
 
@@ -112,9 +113,13 @@ const ownerOf = (token: string): string =>
     .digest('base64url');
 
 function readStored(value: unknown): Stored | null {
-  const { owner, wanted, subscriptions } = value as Partial<Stored>;
+  const { owner, isRegistered, subscriptions } = value as Partial<Stored>;
   if (typeof owner !== 'string' || !Array.isArray(subscriptions)) return null;
   const texts = ({ endpoint, origin, scope, applicationServerKey }: Subscription) =>
     [endpoint, origin, scope, applicationServerKey].every((text) => typeof text === 'string');
-  return { owner, wanted: wanted === true, subscriptions: subscriptions.filter((one) => one?.keys && texts(one)) };
+  return {
+    owner,
+    isRegistered: isRegistered === true,
+    subscriptions: subscriptions.filter((one) => one?.keys && texts(one)),
+  };
 }
