@@ -24,7 +24,8 @@ export function Devices() {
   const [viewedId, setViewedId] = useState<string | null>(null);
   const [lastId, setLastId] = useState<string | null>(null);
   if (!list) return <div className="panel-page devices" data-id="devices-panel" />;
-  if (list.hindrance === 'unpaired') return <Pairing code={list.code ?? ''} onAsked={refresh} />;
+  if (list.hindrance === 'unpaired')
+    return <Pairing code={list.code ?? ''} isRefused={list.reason === 'refused'} onAsked={refresh} />;
   if (!list.enabled) return <Unavailable list={list} />;
 
   const { sessions, selfId, hindrance, error } = list;

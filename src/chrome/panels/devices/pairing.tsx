@@ -3,7 +3,7 @@ import { useState } from 'react';
 import { ask, tell } from '../../host/vantle.ts';
 
 /** What the user has to do before this device can read what the others have left for it. */
-export function Pairing({ code, onAsked }: { code: string; onAsked(): void }) {
+export function Pairing({ code, isRefused, onAsked }: { code: string; isRefused: boolean; onAsked(): void }) {
   const [isAsking, setAsking] = useState(false);
   const [hasFailed, setFailed] = useState(false);
   const pair = async () => {
@@ -15,7 +15,7 @@ export function Pairing({ code, onAsked }: { code: string; onAsked(): void }) {
   return (
     <div className="nothing devices" data-id="devices-panel">
       <MonitorSmartphone size={22} aria-hidden />
-      <strong>This device is not paired yet.</strong>
+      <strong>{isRefused ? 'This device was not allowed.' : 'This device is not paired yet.'}</strong>
       {code ? (
         <>
           <p>Allow it on one of your other devices, if that shows the same characters:</p>
@@ -33,7 +33,7 @@ export function Pairing({ code, onAsked }: { code: string; onAsked(): void }) {
       ) : null}
       <div className="form-actions">
         <button type="button" className="button" disabled={isAsking} onClick={() => void pair()}>
-          {code ? 'Ask again' : 'Pair this device'}
+          {code || isRefused ? 'Ask again' : 'Pair this device'}
         </button>
         <button type="button" className="button" onClick={() => void tell('sync-recover-passphrase')}>
           Use passphrase…

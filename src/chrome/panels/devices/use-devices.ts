@@ -42,9 +42,10 @@ function followTabs(sessionId: string, show: (now: { tabs: DeviceTab[]; error: s
       if (answer.whole) known.clear();
       for (const id of answer.gone) known.delete(id);
       for (const tab of answer.tabs) known.set(tab.id, tab);
+      const isFirst = since === 0;
       since = answer.version;
       isWanted ||= answer.more;
-      show({ tabs: sorted(known), error: answer.error ?? '' });
+      if (isFirst || !answer.more) show({ tabs: sorted(known), error: answer.error ?? '' });
     }
     isAsking = false;
   };
