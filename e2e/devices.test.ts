@@ -121,6 +121,42 @@ test.skipIf(noKeyring)(
 );
 
 test.skipIf(noKeyring)(
+  `deleting a site's data signs this device out and no other, until somebody signs in here again${noKeyring}`,
+  async () => {
+    const { devices } = desk.service;
+    const open = async (app: App, path: string) => {
+      await openTab(await app.window(), `beta.test${path}`);
+      return app.tab(`beta.test${path}`);
+    };
+    const signIn = async (app: App, name: string) => {
+      const form = await open(app, `/members/in?${name}`);
+      const sent = devices.next('cookieUpsert');
+      await form.click('#name');
+      await form.type(name);
+      await form.click('#word');
+      await form.type('secret\n');
+      await form.until(`document.title === 'Hello ${name}'`);
+      await app.answer('Cancel'); // no, the password need not be saved
+      await sent;
+    };
+    await signIn(desk, 'cid');
+    await (await open(lap, '/members?1')).until("document.title === 'Hello cid'");
+
+    const frame = await lap.window();
+    const asked = "{ domain: 'beta.test', subdomains: true, types: ['cookies'], origins: [] }";
+    await frame.run(`globalThis.cleared = vantle.invoke('clear-site-data', ${asked}); 0`);
+    await lap.answer('Clear');
+    expect(await frame.run('cleared')).toMatchObject({ ok: true });
+    await openTab(frame, 'beta.test/members?2');
+    await (await lap.tab('beta.test/members/in')).until("document.title === 'Members only'");
+    await (await open(desk, '/members?3')).until("document.title === 'Hello cid'");
+
+    await signIn(lap, 'dan');
+    await (await open(desk, '/members?4')).until("document.title === 'Hello dan'");
+  },
+);
+
+test.skipIf(noKeyring)(
   `a passkey that was made on one device signs in on the other, and one deleted there does not come back${noKeyring}`,
   async () => {
     const site = async (app: App) => {

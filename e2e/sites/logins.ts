@@ -34,7 +34,7 @@ export const logins: Record<string, Page> = {
   '/members/in': {
     about: 'Where one signs in there',
     respond(exchange, { method, body }) {
-      if (method !== 'POST') return fresh(exchange, 'Members only', form(USER, 'method="post"'));
+      if (method !== 'POST') return fresh(exchange, 'Members only', form(USER + WORD, 'method="post"'));
       const name = new URLSearchParams(body).get('user');
       redirect(exchange, '/members', `sid=${name}; HttpOnly; Path=/`, `deep=${name}; HttpOnly; Path=/members/deep`);
     },
