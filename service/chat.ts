@@ -2,6 +2,7 @@
 import type { Call } from './api.ts';
 import { Chats, Refused, type Share } from './chats.ts';
 import { cookie } from './pages.ts';
+import type { Push } from './push.ts';
 import type { Account, Store } from './store.ts';
 
 const PATH = '/chats/';
@@ -38,7 +39,7 @@ const answers: Record<string, (chats: Chats, me: Account, given: Given, store: S
 };
 
 /** False when the address is none of these. */
-export function answerChat(call: Call): boolean {
+export function answerChat(call: Call, push: Pick<Push, 'send'>): boolean {
   const { url, request, response, store, body } = call;
   if (!url.pathname.startsWith(PATH)) return false;
   const json = (status: number, value: unknown) => {
@@ -63,12 +64,29 @@ export function answerChat(call: Call): boolean {
   if (!answer) return false;
   if (request.method !== 'POST') return json(405, { error: 'Use POST.' });
   try {
-    return json(200, answer(chats, me, JSON.parse(body || '{}') as Given, store));
+    const given = JSON.parse(body || '{}') as Given;
+    const result = answer(chats, me, given, store);
+    if (command === 'say') notify(call, push, chats, me, String(given.id));
+    return json(200, result);
   } catch (error) {
     if (error instanceof Refused) return json(409, { error: error.message });
     if (error instanceof SyntaxError) return json(400, { error: 'The body must be JSON.' });
     throw error;
   }
+}
+
+/** Those who have the chat open see it there. */
+function notify({ name }: Call, push: Pick<Push, 'send'>, chats: Chats, me: Account, id: string): void {
+  const { title, kind, people, last } = chats.all(me).find((chat) => chat.id === id)!;
+  const origin = `https://chat.${name}`;
+  for (const { id: person } of people.filter((one) => !chats.isWatched(one.id)))
+    push.send(person, {
+      appName: 'Chat',
+      icon: `${origin}/icon.png`,
+      title: kind === 'group' ? `${me.name} in ${title}` : me.name,
+      body: last?.text,
+      uri: `${origin}/#${id}`,
+    });
 }
 
 function tellNews({ request, response }: Call, watch: (hear: () => void) => () => void): boolean {

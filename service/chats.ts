@@ -180,6 +180,9 @@ export class Chats {
     return () => void set.delete(hear);
   }
 
+  /** Somebody has a page of the chat open. */
+  isWatched = (person: string): boolean => !!this.#watchers.get(person)?.size;
+
   #describe({ id, title, kind, owner, pinned, seen }: ChatRow, me: Account): Chat {
     const members = this.#all<{ person: string; gone: number }>(
       'SELECT person, gone FROM members WHERE chat = ? AND person <> ?',

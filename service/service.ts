@@ -124,7 +124,7 @@ export async function startService({
       (await answerCodeHost(call)) ||
       (await answerApi(call)) ||
       (await push.answer(call)) ||
-      (call.subdomain === 'chat' && (await import('./chat.ts')).answerChat(call)) ||
+      (call.subdomain === 'chat' && (await import('./chat.ts')).answerChat(call, push)) ||
       (await answerPage(call)) ||
       (await answerRelease(call, releases));
     if (!isAnswered) {

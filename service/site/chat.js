@@ -9,6 +9,8 @@ const MOST_LISTED = 24;
 
 let known = { me: null, people: [], chats: [] };
 let openId = null;
+// The user has just opened it, to write there.
+let isWanted = false;
 let lines = [];
 
 class Trouble extends Error {}
@@ -285,6 +287,8 @@ function drawOpen() {
     main.replaceChildren(make('div', { className: 'head' }), trouble, list, composer);
     drawDraft();
   }
+  if (isWanted) text.focus();
+  isWanted = false;
   const others = chat.kind === 'group' ? `${chat.people.length + 1} people` : '';
   main.firstChild.replaceChildren(
     iconButton('back', 'All chats', () => open(null), 'back'),
@@ -343,8 +347,8 @@ async function open(id) {
   }
   if (id !== openId) lines = [];
   openId = id;
+  isWanted = id !== null;
   await refresh();
-  if (id && openId === id && chatOf(id)) text.focus();
 }
 
 let turn = Promise.resolve();
@@ -585,6 +589,7 @@ if (view) {
   await refresh();
   follow(refresh);
   addEventListener('visibilitychange', refresh);
+  addEventListener('hashchange', () => open(location.hash.slice(1) || null));
   frame?.onSelectConversation?.(open);
   frame?.onShare?.(take);
   frame?.onAction?.(async ({ type, conversationId }) => {

@@ -10,6 +10,8 @@ export type ChatEars = {
   said(channel: FromChat, payload: unknown): void;
   /** It cannot be reached, or has crashed. */
   failed?(): void;
+  /** The page shows another document; `isChat` is false when that is somebody else's. */
+  went?(isChat: boolean): void;
 };
 
 const ABORTED = -3;
@@ -32,6 +34,10 @@ export class ChatPage {
       void tell('chat-follow', { webContentsId: this.view.id });
     });
     this.view.on('load-failed', ({ mainFrame, code }) => mainFrame && code !== ABORTED && ears.failed?.());
+    const { origin } = new URL(settings().chatUrl);
+    this.view.on('navigate', ({ url, inPage, mainFrame }) => {
+      if (mainFrame && !inPage) ears.went?.(URL.parse(url)?.origin === origin);
+    });
     this.view.on('crashed', () => ears.failed?.());
     place.append(this.view.element);
     const look = new MutationObserver(() => this.#showLook());
@@ -49,6 +55,11 @@ export class ChatPage {
     this.#isHere = payload === true;
     this.#showLook();
     this.#ears.here(this.#isHere);
+  }
+
+  /** From wherever it has gone. */
+  startAgain(): void {
+    this.view.load(settings().chatUrl);
   }
 
   close(): void {

@@ -1,6 +1,7 @@
 import { host } from '#host';
 import { useEffect, useRef, useState } from 'react';
 import { ask } from '../host/vantle.ts';
+import { chatCompanionWebContentsId } from '../state/chat.ts';
 import { webContentsIdOf } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
@@ -42,7 +43,12 @@ export function FeedbackForm() {
   }, [site, isAboutUs, webContentsId]);
 
   const report = useReport(close, async (message) => {
-    const answer = await ask('feedback-submit', { message, vantleSelf: isAboutUs, webContentsId });
+    const answer = await ask('feedback-submit', {
+      message,
+      vantleSelf: isAboutUs,
+      webContentsId,
+      chatWebContentsId: chatCompanionWebContentsId(),
+    });
     return answer?.ok === true;
   });
   const hint = !site?.capable

@@ -3,11 +3,10 @@
 import { useState } from 'react';
 import { host } from '#host';
 import type { ChatShare } from '../../shared/chat-share.ts';
-import { settings } from '../state/boot-record.ts';
 import { chatPanel } from '../state/chat.ts';
 import { webContentsIdOf } from '../state/refs.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
-import type { ChromeState, Dispatch } from '../state/types.ts';
+import type { Dispatch } from '../state/types.ts';
 import { Dialog } from '../ui/overlay/index.ts';
 import './dialogs.css';
 import './chat-dialogs.css';
@@ -118,15 +117,6 @@ function ShareForm({ tabId, ...share }: ChatShare & { tabId: string }) {
   );
 }
 
-/** The panel hands it over once the chat is there. A phone's app opens the chat with it, and takes no picture. */
-export function shareWithChat(dispatch: Dispatch, share: ChatShare): void {
-  if (host.phone) void host.phone.tell('share-chat', { target: mobileChatShareUrl(share) });
-  else dispatch(({ config, ui }: ChromeState) => ({ ui: { chatShare: share, panel: chatPanel(config, ui.panel) } }));
-}
-
-const MOBILE_CHAT_SHARE_PREFIX = '#quib-browser-share?';
-
-export function mobileChatShareUrl({ id, title, url, excerpt }: ChatShare): string {
-  const query = new URLSearchParams({ id, title, url, ...(excerpt && { excerpt }) });
-  return settings().chatUrl + MOBILE_CHAT_SHARE_PREFIX + query;
-}
+/** The panel hands it over once the chat is there. */
+export const shareWithChat = (dispatch: Dispatch, share: ChatShare): void =>
+  dispatch(({ config, ui }) => ({ ui: { chatShare: share, panel: chatPanel(config, ui.panel) } }));

@@ -1,6 +1,7 @@
 /** The chat beside the pages. */
 import { useCallback, useContext, useEffect, useRef, useState } from 'react';
 import { ChatPage } from '../content/chat-page.ts';
+import { giveKeyboard } from '../content/keyboard.ts';
 import { CreateGuest } from '../content/create-guest.ts';
 import {
   chatCompanionSnapshot,
@@ -14,7 +15,11 @@ import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import './chat.css';
 
 const CHAT_SHARE_ACK_TIMEOUT_MS = 10_000;
+const PATIENCE_MS = 15_000;
+const PRESS_MS = 600;
+const PRESS_LOOKS = 10;
 const UNREACHED = 'Quib Chat could not be reached. Check your connection and retry.';
+const ELSEWHERE = 'This page is not Quib Chat.';
 const UNCONFIRMED = 'Quib Chat did not confirm the draft. Check your connection and retry.';
 
 export const Chat = () => (useFirstPageThere() ? <ChatPanelContent /> : null);
@@ -26,18 +31,26 @@ function ChatPanelContent() {
   const dispatch = useDispatch();
   const getState = useGetState();
   const [here, setHere] = useState(0);
+  /** The chat has said what there is, which it also shows. */
+  const [isDrawn, setDrawn] = useState(false);
   const [failed, setFailed] = useState(false);
+  const [isAway, setAway] = useState(false);
   const { targets } = useChatCompanion();
 
   useEffect(() => {
     const chat = new ChatPage(create, place.current!, '', {
       here(isHere) {
         setHere((count) => (isHere ? Math.abs(count) + 1 : -Math.abs(count)));
+        setDrawn(false);
         if (isHere) setFailed(false);
       },
       failed: () => setFailed(true),
+      went: (isChat) => setAway(!isChat),
       said(channel, payload) {
-        if (channel === 'quib-browser:chat-conversations') updateChatConversationMetadata(payload);
+        if (channel === 'quib-browser:chat-conversations') {
+          updateChatConversationMetadata(payload);
+          setDrawn(true);
+        }
         if (channel === 'quib-browser:share-accepted' && payload === getState().ui.chatShare?.id)
           dispatch({ ui: { chatShare: null } });
       },
@@ -54,34 +67,54 @@ function ChatPanelContent() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each document is told anew, and so is each wish
   useEffect(() => {
     const { targetConversationId } = chatCompanionSnapshot();
-    if (!isHere) return;
-    const selected = targetConversationId && page.current?.say('quib-browser:chat-select', targetConversationId);
-    void Promise.resolve(selected).then(() => takeChatKeyboard() && page.current?.view.element.focus());
+    if (isHere && targetConversationId) void page.current?.say('quib-browser:chat-select', targetConversationId);
   }, [here, targets]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: as above, once there is something to write in
+  useEffect(() => {
+    if (isDrawn && takeChatKeyboard()) return giveKeyboardAfterPress(page.current!.view.element);
+  }, [isDrawn, targets]);
+
+  useEffect(() => {
+    if (isHere || isAway || failed) return;
+    const timer = setTimeout(() => setFailed(true), PATIENCE_MS); // it may still come
+    return () => clearTimeout(timer);
+  }, [isHere, isAway, failed]);
 
   const again = () => {
     setFailed(false);
-    page.current?.view.reload();
+    page.current?.startAgain();
   };
-  const trouble = useShare(page, here, failed);
+  const share = useShare(page, here, failed);
+  const problem = failed ? UNREACHED : isAway ? ELSEWHERE : share.isLate ? UNCONFIRMED : null;
   return (
     <div className="chat-panel">
-      {failed || trouble.text ? (
+      {problem ? (
         <div className={failed ? 'chat-away' : 'chat-trouble'} role="alert">
-          <p>{failed ? UNREACHED : trouble.text}</p>
+          <p>{problem}</p>
           <button
             type="button"
             className="button"
-            aria-label={trouble.isPending ? 'Retry sharing with Quib Chat' : undefined}
-            onClick={isHere && !failed ? trouble.again : again}
+            aria-label={share.isPending ? 'Retry sharing with Quib Chat' : undefined}
+            onClick={isHere && !failed ? share.again : again}
           >
-            Retry
+            {isAway && !failed ? 'Back' : 'Retry'}
           </button>
         </div>
       ) : null}
       <div ref={place} className="chat-guest" hidden={failed} />
     </div>
   );
+}
+
+/** The press that asked for the chat gives the keyboard to this document, a moment later. */
+function giveKeyboardAfterPress(element: HTMLElement): () => void {
+  giveKeyboard(element);
+  let looks = 0;
+  const timer = setInterval(() => {
+    if (++looks === PRESS_LOOKS || document.activeElement !== element) clearInterval(timer);
+    else if (document.hasFocus()) giveKeyboard(element, { isAstray: true });
+  }, PRESS_MS / PRESS_LOOKS);
+  return () => clearInterval(timer);
 }
 
 /** Hands a page that the user shares to the chat, which says when it has it. */
@@ -100,6 +133,5 @@ function useShare(page: React.RefObject<ChatPage | null>, here: number, failed: 
     setLate(null);
     setTries((count) => count + 1);
   }, []);
-  const isPending = share !== null;
-  return { text: isPending && late === share.id ? UNCONFIRMED : '', isPending, again };
+  return { isPending: share !== null, isLate: share !== null && late === share.id, again };
 }

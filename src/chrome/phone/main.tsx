@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client';
 import type { Native } from '../host/phone/native.ts';
 import { originMigrationDone } from '../host/phone/old-address.ts';
 import { installVantleShim } from '../host/phone/shim.ts';
+import { reportChatActionResult, updateChatConversationMetadata } from '../state/chat.ts';
 import { PhoneApp, signalRendered } from './app.tsx';
 import { installGhostClickGuard } from './ghost-clicks.ts';
 import '../fonts.css';
@@ -19,7 +20,10 @@ async function boot(): Promise<void> {
   const page = globalThis as { browser?: unknown };
   while (!page.browser) await pause(LOOK_MS);
   const native = page.browser as Native;
-  installVantleShim(native);
+  installVantleShim(native, globalThis, {
+    conversations: updateChatConversationMetadata,
+    actionResult: reportChatActionResult,
+  });
   installGhostClickGuard();
   const end = performance.now() + MIGRATION_WAIT_MS;
   while (native.onOriginMigration && !originMigrationDone(localStorage) && performance.now() < end)

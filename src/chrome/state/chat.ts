@@ -108,6 +108,10 @@ export function requestChatAction({ type, conversationId: wanted }: Omit<ChatAct
   const id = ++lastAction;
   const actions = [...chatCompanionSnapshot().actions, { id, type, conversationId }];
   change({ actions: actions.slice(-MAX_CHAT_ACTIONS) });
+  if (host.phone) {
+    ackChatAction(id);
+    void host.phone.tell('chat-action', { type, conversationId });
+  }
   setTimeout(() => {
     if (!chatCompanionSnapshot().actions.some((action) => action.id === id)) return;
     giveUpChatAction(id);

@@ -41,6 +41,12 @@ export const chat: Capability = {
       for (const end of ends) end();
     };
   },
+  /** Beside the pages there is no room for another one: a link that somebody sent opens in a tab. */
+  refusesWindow({ send }, opener, { url, disposition }) {
+    if (!followed.has(opener) || disposition === 'popup' || !/^https?:/.test(url)) return false;
+    send('vantle:new-tab', { url, background: disposition === 'background-tab' });
+    return true;
+  },
   commands: {
     'chat-follow'({ shell, ownedGuest }, { webContentsId }) {
       const page = ownedGuest(webContentsId, 'chat-follow');

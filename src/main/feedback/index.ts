@@ -46,7 +46,9 @@ export const feedback: Capability = {
       const type = sent.type === 'feature' || sent.type === 'design' ? sent.type : 'bug';
       const guest = Number(sent.webContentsId) > 0 ? context.ownedGuest(sent.webContentsId, 'feedback-submit') : null;
       if (sent.vantleSelf === false && guest && (await listens(guest))) return tellSite(guest, message, type);
-      return tellService(context, guest, message, type);
+      const chatId = Number(sent.chatWebContentsId);
+      const chat = chatId > 0 && chatId !== guest?.id ? context.ownedGuest(chatId, 'feedback-submit') : null;
+      return tellService(context, { guest, chat }, message, type);
     },
   },
   calls: {
@@ -86,16 +88,16 @@ const handOver = (guest: Contents, report: PageReport): Promise<string> =>
 
 async function tellService(
   context: ShellWindowContext,
-  guest: Contents | null,
+  { guest, chat }: { guest: Contents | null; chat: Contents | null },
   description: string,
   type: string,
 ): Promise<FeedbackAnswer> {
-  const lines = guest ? await linesOf(guest) : [];
+  const [lines, chatLines] = await Promise.all([guest, chat].map((page) => (page ? linesOf(page) : [])));
   const screenshot = await (held.of(context).picture ?? windowPicture(context));
   const input = {
     type,
     description,
-    logs: mergeLogs(lines),
+    logs: mergeLogs([...lines!, ...chatLines!]),
     ...(screenshot && { screenshot }),
     context: {
       source: 'electron-main',
@@ -104,12 +106,17 @@ async function tellService(
       installId: currentInstallId(),
       vantleVersion: appVersion(),
       runtime: { electron: appVersion(), chromium: await engineVersion(context.win.contents) },
-      activeWebview: guest && { host: URL.parse(guest.url)?.hostname || 'unknown-host', consoleEntries: lines.length },
-      chatCompanion: null,
+      activeWebview: guest && about(guest, lines!),
+      chatCompanion: chat && about(chat, chatLines!),
     },
   };
   return postReport(context, input);
 }
+
+const about = ({ url }: Contents, { length }: FeedbackLogEntry[]) => ({
+  host: URL.parse(url)?.hostname || 'unknown-host',
+  consoleEntries: length,
+});
 
 /** A page that hangs says nothing. */
 const linesOf = (guest: Contents): Promise<FeedbackLogEntry[]> =>

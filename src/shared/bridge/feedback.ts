@@ -7,6 +7,8 @@ export type FeedbackSubmission = {
   /** False when it is for the site in the tab. */
   vantleSelf: boolean;
   webContentsId: number;
+  /** The page of the open chat panel, or -1. */
+  chatWebContentsId?: number;
 };
 export type FeedbackAnswer = { ok: boolean; routedTo?: 'site'; error?: string };
 

@@ -1,0 +1,184 @@
+import { request } from 'node:https';
+import { expect, test } from 'vitest';
+import { type App, startApp } from './harness/app.ts';
+import { type Page, pickInPalette } from './harness/page.ts';
+
+type Fields = Record<string, unknown>;
+const ROWS = "[...document.querySelectorAll('.chat-row')].map((row) => row.innerText.split('\\n').join(' | '))";
+const patient = { timeout: 20_000 };
+
+/** Somebody else on the same service, without a browser. */
+function person(app: App, name: string) {
+  const token = app.service.signIn(name);
+  const host = 'chat.quibnet.test';
+  const { port, ca } = app.service.host;
+  return <Answer = unknown>(command: string, given: Fields = {}) =>
+    new Promise<Answer>((resolve, reject) => {
+      const options = { host: '127.0.0.1', port, ca, servername: host, path: `/chats/${command}`, method: 'POST' };
+      request({ ...options, headers: { host, cookie: `auth_token=${token}` } }, async (response) => {
+        let text = '';
+        for await (const chunk of response.setEncoding('utf8')) text += chunk;
+        resolve(JSON.parse(text) as Answer);
+      })
+        .on('error', reject)
+        .end(JSON.stringify(given));
+    });
+}
+
+/** Bob has written to Ada before she starts her browser. */
+async function start(address: string) {
+  const app = await startApp({ start: false, chats: true });
+  const bob = person(app, 'Bob');
+  const { people } = await bob<{ people: { id: string; name: string }[] }>('all');
+  const id = await bob<string>('start', { people: people.filter(({ name }) => name === 'Ada').map((one) => one.id) });
+  await bob('say', { id, text: 'Have you seen this?', sent: '1' });
+  await app.start([`--url=${address}`]);
+  return { app, bob, id, frame: await app.window() };
+}
+const say = (bob: ReturnType<typeof person>, id: string, text: string) => bob('say', { id, text, sent: text });
+const open = (frame: Page, name: string) => frame.click(`.chat-row .hit[aria-label^="${name}"]`);
+
+test('conversations stand in the sidebar while the page keeps the keyboard, and follow what is written beside it', async () => {
+  const { app, bob, id, frame } = await start('https://alpha.test/form');
+  await using _ = app;
+  const page = await app.tab('/form');
+  await page.hasKeyboard();
+  await page.click('input');
+  const letters = 'a hidden page takes none of these';
+  for (const letter of letters) await page.type(letter);
+  await expect
+    .poll(() => frame.run(ROWS), patient)
+    .toEqual(['Bob | Have you seen this? | 1', 'Notes to self | Conversation']);
+  expect(await page.run("document.querySelector('input').value")).toBe(letters);
+  await expect.poll(async () => (await app.tabs()).length, patient).toBe(1); // the hidden one has done its work
+
+  await open(frame, 'Notes');
+  await app.tab('chat.quibnet');
+  await say(bob, id, 'It never moves.');
+  await expect.poll(() => frame.run<string[]>(ROWS), patient).toContain('Bob | It never moves. | 2');
+  await open(frame, 'Bob');
+  await expect.poll(() => frame.run<string[]>(ROWS), patient).toContain('Bob | It never moves.');
+  const chat = await app.tab('chat.quibnet');
+  await chat.hasKeyboard();
+  await chat.type('I have');
+  await chat.press('Enter');
+  await expect.poll(async () => (await bob<Fields[]>('lines', { id })).at(-1)?.text, patient).toBe('I have');
+
+  await open(frame, 'Bob'); // a second press closes it
+  await frame.until("!document.querySelector('.panel')");
+  await frame.click('.chat-row .hit[aria-label^=Notes]', { button: 'right' });
+  await frame.click('text=Pin');
+  await expect
+    .poll(() => frame.run<string[]>(ROWS), patient)
+    .toEqual(['Notes to self | Conversation', 'Bob | You: I have']);
+  const remove = async (name: string) => {
+    await frame.click(`.chat-row .hit[aria-label^="${name}"]`, { button: 'right' });
+    await frame.click('text=Remove…');
+    await frame.click('[data-id=chat-remove] .primary');
+  };
+  await remove('Notes');
+  await frame.until(
+    "document.querySelector('[data-id=chat-remove] [role=alert]')?.innerText === 'Your notes to yourself stay.'",
+  );
+  await frame.press('Escape');
+  await frame.until("!document.querySelector('[role=dialog]')");
+  await remove('Bob');
+  await expect.poll(() => frame.run<string[]>(ROWS), patient).toHaveLength(1);
+  expect((await bob<Fields[]>('lines', { id })).at(-1)?.text).toBe('Ada left.');
+});
+
+test('a page becomes a draft with its own picture and no other, and one whose panel was closed never arrives', async () => {
+  const { app, bob, id, frame } = await start('https://alpha.test/page?title=One');
+  await using _ = app;
+  const page = await app.tab('title=One');
+  await page.hasKeyboard();
+  const dialog = "document.querySelector('[data-id=share-page]')";
+  await pickInPalette(frame, 'discuss this page', page);
+  await frame.click('text=Include page screenshot');
+  await frame.until(`${dialog}.querySelector('img')`);
+  await frame.click('text=Choose conversation');
+  const chat = await app.tab('chat.quibnet');
+  await chat.click('main .chat'); // whom it is for
+  await chat.until("document.querySelector('.draft img')");
+  expect(await bob<Fields[]>('lines', { id })).toHaveLength(1);
+  await chat.hasKeyboard();
+  await chat.type('Look');
+  await chat.press('Enter');
+  await expect
+    .poll(async () => (await bob<Fields[]>('lines', { id })).at(-1), patient)
+    .toMatchObject({ text: 'Look', share: { title: 'One' }, hasPicture: true });
+
+  // It goes on to another page while the question about it is open.
+  await page.click('body');
+  await pickInPalette(frame, 'discuss this page', page);
+  await page.run("history.pushState(0, '', '/page?title=Two')");
+  await frame.click('text=Include page screenshot');
+  await frame.until(`${dialog}.querySelector('[role=alert]')`);
+  app.service.behave('/', { fault: 'hang' });
+  await frame.run('document.querySelector(\'[aria-label="Close Chat companion"]\').click()');
+  await frame.click('text=Choose conversation');
+  await frame.until("document.querySelector('.chat-guest controlledframe')");
+  await frame.click('[aria-label="Close Chat companion"]');
+  app.service.behave('/');
+  await open(frame, 'Notes');
+  const later = await app.tab('chat.quibnet');
+  await later.until("document.querySelector('textarea')");
+  expect(await later.run("document.querySelector('.draft, .place')")).toBe(null);
+});
+
+test('without the service what was listed stays, one button tries again, and a removal is given up for good', async () => {
+  const { app, bob, id, frame } = await start('https://alpha.test/page');
+  await using _ = app;
+  await expect.poll(() => frame.run<string[]>(ROWS), patient).toHaveLength(2);
+  app.service.behave('/chats/remove', { fault: 'hang' });
+  await frame.click('.chat-row .hit[aria-label^=Bob]', { button: 'right' });
+  await frame.click('text=Remove…');
+  await frame.click('[data-id=chat-remove] .primary');
+  await frame.until("document.querySelector('[data-id=chat-remove] [role=alert]')", 25_000);
+  await frame.press('Escape');
+  await frame.until("!document.querySelector('[role=dialog]')");
+  app.service.behave('/chats/remove');
+
+  app.service.behave('/', { fault: 'reset' });
+  await app.stop();
+  await app.start();
+  const again = await app.window();
+  await again.find('[aria-label="Retry loading conversations"]');
+  expect(await again.run<string[]>(ROWS)).toHaveLength(2);
+  app.service.behave('/');
+  await say(bob, id, 'Still here');
+  await again.click('[aria-label="Retry loading conversations"]');
+  await expect.poll(() => again.run<string[]>(ROWS), patient).toContain('Bob | Still here | 2');
+  await again.until("!document.querySelector('.chat-note')");
+});
+
+test('other sites learn the theme and nothing else, in a frame of the chat and in its place too', async () => {
+  const { app, frame } = await start('https://alpha.test/page?title=Stranger');
+  await using _ = app;
+  const stranger = await app.tab('title=Stranger');
+  const known = 'Object.keys(quibBrowser).join()';
+  expect(await stranger.run(known)).toBe('onContext,onShare');
+  expect(await stranger.run('new Promise((resolve) => quibBrowser.onContext(resolve))')).toEqual({
+    embedded: true,
+    theme: 'light',
+  });
+  await expect.poll(() => frame.run<string[]>(ROWS), patient).toHaveLength(2);
+
+  await open(frame, 'Bob');
+  const chat = await app.tab('chat.quibnet');
+  await chat.until("document.querySelector('textarea')");
+  const framed = `new Promise((resolve) => {
+    const inner = document.createElement('iframe');
+    inner.onload = () => resolve(Object.keys(inner.contentWindow.quibBrowser).join());
+    inner.src = '/new-chat';
+    document.body.append(inner);
+  })`;
+  expect(await chat.run(framed)).toBe('onContext,onShare');
+  await chat.run("location.href = 'https://beta.test/page?title=Elsewhere'; 0");
+  const elsewhere = await app.tab('title=Elsewhere');
+  expect(await elsewhere.run(known)).toBe('onContext,onShare');
+  const tell = `vantle.invoke('chat-tell', { webContentsId: Number(document.querySelector('.chat-guest controlledframe').dataset.pageId), channel: 'quib-browser:chat-select', payload: 'x' })`;
+  expect(await frame.run(tell)).toBe(false);
+  await frame.click('text=Back');
+  await (await app.tab('chat.quibnet')).until("document.querySelector('textarea, .chat')");
+});
