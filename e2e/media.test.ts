@@ -54,9 +54,8 @@ test('an app gets the camera, microphone and speaker that the user prefers, or a
   // The page has never used one, so it cannot tell them apart yet.
   const notes = await app.tab('notes.quibnet.test');
   await notes.run(`globalThis.filmed = ${film}; 0`);
-  const allow = "document.querySelector('[data-id=permission-prompt] .primary')";
-  await frame.until(allow);
-  await frame.until(`${allow}?.click() ?? !${allow}`); // it takes no answer until it could be read
+  await frame.until("document.querySelector('[data-id=permission-prompt]')");
+  await answer(frame, 'Allow');
   expect(await notes.run('filmed')).toEqual({ video: 'fake_device_1 live', audio: 'Fake Audio Input 2 live' });
   await inUse({ video: true, audio: true, speaker: false });
   await notes.run(`{
@@ -76,6 +75,7 @@ test('an app gets the camera, microphone and speaker that the user prefers, or a
   expect(await notes.run(film)).toEqual({ video: madeUp, audio: 'Fake Default Audio Input live' });
 
   // Other sites get what the picker says, too.
+  await inUse({ video: true, audio: true, speaker: false });
   await prefer({ videoinput: '' });
   await pickInPalette(frame, 'camera');
   await frame.until("document.querySelector('[data-id=media-picker] select')");
