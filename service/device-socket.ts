@@ -74,9 +74,7 @@ export class DeviceSockets {
     else
       this.#server.handleUpgrade(request, socket, head, (line) => {
         line.on('error', () => line.terminate());
-        const account = this.#store.account(url.searchParams.get('token') ?? undefined);
-        if (account) this.#serve(line, account);
-        else line.close(NOT_SIGNED_IN, 'Sign in first.');
+        this.#serve(line, url.searchParams.get('token') ?? '');
       });
     return true;
   }
@@ -87,11 +85,16 @@ export class DeviceSockets {
     this.#documents = null;
   }
 
-  #serve(line: WebSocket, account: Account): void {
+  #serve(line: WebSocket, token: string): void {
+    /** Also for who has signed out since. */
+    const refuse = () => line.close(NOT_SIGNED_IN, 'Sign in first.');
+    const account = this.#store.account(token);
+    if (!account) return refuse();
     const { userId } = account;
     const tracked = new Map<number, { collection: string; part: string }>();
     const tell = (frame: ServiceFrame) => {
-      if (line.readyState === line.OPEN) line.send(JSON.stringify(frame));
+      if (!this.#store.account(token)) refuse();
+      else if (line.readyState === line.OPEN) line.send(JSON.stringify(frame));
     };
     const stop = this.documents.onChange((change: Change) => {
       if (change.userId !== userId) return;
@@ -105,13 +108,10 @@ export class DeviceSockets {
       this.#lines.delete(line);
     });
     line.on('message', (data) => {
-      let frame: DeviceFrame;
-      try {
-        frame = JSON.parse(String(data));
-      } catch {
-        return line.close(1003);
-      }
-      if ('ask' in frame) void this.#answer(frame, account, line, tell);
+      const frame = readFrame(String(data));
+      if (!frame) return line.close(1003);
+      if (!this.#store.account(token)) refuse();
+      else if ('ask' in frame) void this.#answer(frame, account, line, tell);
       else if ('untrack' in frame) tracked.delete(frame.untrack);
       else if ('track' in frame && FOLLOWED.has(frame.collection)) {
         const place = { collection: frame.collection, part: String(frame.keys?.sessionId ?? '') };
@@ -152,6 +152,15 @@ export class DeviceSockets {
     if (!Object.hasOwn(deviceRules, name)) throw new Error(`[Router] "${name}" is not registered.`);
     const rule = deviceRules[name as keyof typeof deviceRules];
     return this.documents.atOnce(() => rule((input ?? {}) as never, { userId, documents: this.documents }));
+  }
+}
+
+function readFrame(text: string): DeviceFrame | null {
+  try {
+    const frame = JSON.parse(text);
+    return typeof frame === 'object' ? frame : null;
+  } catch {
+    return null;
   }
 }
 

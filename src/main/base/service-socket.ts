@@ -51,6 +51,7 @@ export class ServiceSocket {
   #again: NodeJS.Timeout | null = null;
   #pause: number;
   #count = 0;
+  #isRefused = false;
 
   constructor(options: ServiceSocketOptions) {
     this.#options = options;
@@ -63,6 +64,11 @@ export class ServiceSocket {
     return this.#welcome ? 'connected' : this.#token === null ? 'closed' : 'connecting';
   }
 
+  /** The service knows the token no longer, so there is no further attempt. */
+  get isRefused(): boolean {
+    return this.#isRefused;
+  }
+
   /** Null while there is no connection. */
   get welcome(): Welcome | null {
     return this.#welcome;
@@ -71,6 +77,7 @@ export class ServiceSocket {
   /** Resolves with the first connection, however long that takes. Rejects when the service does not know the token. */
   connect(token: string): Promise<Welcome> {
     if (token !== this.#token) {
+      this.#isRefused = false;
       this.close();
       this.#first = Promise.withResolvers();
       this.#first.promise.catch(() => {});
@@ -202,6 +209,7 @@ export class ServiceSocket {
       if (line !== this.#line) return;
       this.#line = null;
       if (code === NOT_SIGNED_IN) {
+        this.#isRefused = true;
         this.#first.reject(new NotSignedIn('The service does not know this sign-in.'));
         return this.close();
       }

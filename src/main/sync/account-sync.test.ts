@@ -132,7 +132,8 @@ test('the accounts of one browser each have their own key, and the sync of one e
   await expect.poll(() => other.engine!.connected).toBe(false);
   expect(sync.engine!.connected).toBe(true);
 
-  await platform.sessions.default.cookies.clear(() => true);
+  devices.service.signOutAll();
+  await sync.engine!.sessionList().catch(() => {});
   await becomes('signed-out');
   expect(sync.engine!.key).toBeNull();
 });

@@ -140,6 +140,7 @@ export class AccountSync {
   requestEnrollment(): void {
     this.#backoff.reset();
     if (this.#state.is === 'refused') this.#setState({ is: 'connecting' });
+    this.#flow.withdraw().catch(() => {}); // with new characters, and a new question where the last one was closed
     void this.provision();
   }
 
@@ -193,7 +194,8 @@ export class AccountSync {
 
   #disconnected(): void {
     this.#storage = null;
-    if (this.#state.is === 'ready') this.#setState({ is: 'connecting' });
+    if (this.#socket.isRefused) this.#signedOut();
+    else if (this.#state.is === 'ready') this.#setState({ is: 'connecting' });
   }
 
   async #provisionOnce(): Promise<void> {

@@ -18,7 +18,7 @@ import { type RecoveryAction, runRecovery } from '../recovery.ts';
 type Service = {
   host: LocalHost;
   signIn(person: string): string;
-  signOut(token: string): void;
+  signOutAll(): void;
   devices: {
     behave(request: string, behaviour?: { delay?: number; fault?: 'drop' | 'lost' | 'refuse' | 'late' }): void;
     setDown(isDown: boolean): void;
