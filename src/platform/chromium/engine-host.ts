@@ -133,13 +133,15 @@ export class EngineHost extends Emitter<EngineEvents> {
     return opened;
   };
 
-  async #open({ path, prepare, from }: Launch): ReturnType<Launcher> {
+  async #open({ path, prepare, from, isHidden }: Launch): ReturnType<Launcher> {
     for (let tries = 1; ; ) {
       await this.#restart;
       const engine = this.#engine;
       try {
         const { connection } = this;
-        const { sessionId, targetInfo } = await this.#newPage(connection, path, from);
+        const { sessionId, targetInfo } = await (isHidden
+          ? this.#hiddenWindow(connection, path)
+          : this.#newPage(connection, path, from));
         prepare((method, fields = {}) => connection.send(method, fields, sessionId));
         void connection.send('Runtime.runIfWaitingForDebugger', {}, sessionId);
         this.#hasOpened = true;
@@ -171,6 +173,16 @@ export class EngineHost extends Emitter<EngineEvents> {
       if (page) return page;
     }
     return this.#pageFor(path, launchApp(connection, this.origin, path));
+  }
+
+  /** What the engine opens as an app is in front for a moment, even where it is put away at once. */
+  #hiddenWindow(connection: Connection, path: string): Promise<Fields> {
+    const kind = { newWindow: true, windowState: 'minimized', background: true };
+    const opened = connection.send('Target.createTarget', { url: `${this.origin}/${path}`, ...kind });
+    return this.#pageFor(
+      path,
+      opened.then(() => {}),
+    );
   }
 
   /** One that never shows must not keep all others waiting. */

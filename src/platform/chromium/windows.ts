@@ -35,6 +35,8 @@ export type Launch = {
   /** Sent to the page while it is paused before its first script. */
   prepare(send: Send): void;
   from?: Opener | undefined;
+  /** Nobody is to see it, and it must not take the keyboard from another program. */
+  isHidden?: true;
 };
 export type PreparePage = (
   options: PageWindowOptions & { session: Session },
@@ -351,7 +353,7 @@ export class EngineWindows
       window.frame.once('dom-ready', () => resolve(null));
       window.once('closed', () => resolve(null));
     });
-    await this.#open(window, this.#prepareSmall(options), options);
+    await this.#open(window, { ...this.#prepareSmall(options), isHidden: true }, {});
     await ready;
     return window;
   }
