@@ -34,8 +34,11 @@ test('a site that nobody has open sends news: its worker writes them, and a clic
   );
   await page.click('#join'); // as sites do on every visit
   await page.until(`subscription.endpoint === ${JSON.stringify(address.endpoint)}`);
+  await page.run("ready.then((own) => own.showNotification('Read on', { data: { page: '/page?title=More' } }))");
   await page.run("location.href = 'https://beta.test/page?title=Elsewhere'; 0");
   await app.tab('Elsewhere');
+  await frame.click('text=Open'); // the page that wrote the notice has gone, its worker leads on
+  await app.tab('title=More');
 
   expect(await sendPush(app.service, address, 'x', { keys: newKeys() })).toBe(403);
   expect(await send(app, address, 'Rain')).toBe(201);

@@ -5,6 +5,7 @@
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import type { WorkerNote, WorkerWish } from '../../shared/site-worker.ts';
 import { subscriptionOf } from '../subscription.ts';
+import { noteFrom, noticeOf } from '../worker-notes.ts';
 
 type Waiting = Event & { waitUntil(work: unknown): void };
 type Client = { url: string };
@@ -20,43 +21,27 @@ type WorkerScope = typeof globalThis & {
 const run: PageScripts['site-worker'] = async ({ way, event, notes, subscription }) => {
   const scope = globalThis as WorkerScope;
   const say = (scope as unknown as Record<string, (text: string) => void>)[way]!;
+  delete (scope as unknown as Record<string, unknown>)[way]; // it is ours alone
   const wish = (one: WorkerWish) => say(JSON.stringify(one));
   const shown = new Map(notes.map((note) => [note.id, note]));
   const put = (target: object, name: string, value: unknown) =>
     Object.defineProperty(target, name, { value, writable: true, configurable: true });
 
-  const noticeOf = (note: WorkerNote) => {
-    const notice = Object.create(scope.Notification.prototype);
-    const close = () => {
+  const made = (note: WorkerNote) =>
+    noticeOf(note, () => {
       shown.delete(note.id);
       wish({ hide: note.id });
-    };
-    for (const [name, value] of Object.entries({ ...note, close, onclick: null }))
-      if (name !== 'id') Object.defineProperty(notice, name, { value, enumerable: true });
-    return notice;
-  };
+    });
   put(scope.Notification, 'permission', 'granted');
   const registration = Object.getPrototypeOf(scope.registration);
-  put(registration, 'showNotification', async (title: unknown, options?: NotificationOptions & { actions?: [] }) => {
-    const { body = '', tag = '', silent = false, actions = [], data = null } = options ?? {};
-    const note: WorkerNote = {
-      id: crypto.randomUUID(),
-      title: String(title),
-      body: String(body),
-      tag: String(tag),
-      silent: silent === true,
-      actions: [...(actions as WorkerNote['actions'])].map((one) => ({
-        action: String(one.action),
-        title: String(one.title),
-      })),
-      data,
-    };
+  put(registration, 'showNotification', async (...[title, options]: Parameters<typeof noteFrom>) => {
+    const note = noteFrom(title, options);
     if (note.tag) for (const [id, other] of shown) if (other.tag === note.tag) shown.delete(id);
     shown.set(note.id, note);
     wish({ show: note });
   });
   put(registration, 'getNotifications', async ({ tag = '' } = {}) =>
-    [...shown.values()].filter((note) => !tag || note.tag === tag).map(noticeOf),
+    [...shown.values()].filter((note) => !tag || note.tag === tag).map(made),
   );
   let own =
     subscription &&
@@ -84,17 +69,17 @@ const run: PageScripts['site-worker'] = async ({ way, event, notes, subscription
     return this;
   });
 
-  const made = makeEvent();
+  const happening = makeEvent();
   const waits: unknown[] = [];
-  made.waitUntil = (work) => void waits.push(work);
-  scope.dispatchEvent(made);
+  happening.waitUntil = (work) => void waits.push(work);
+  scope.dispatchEvent(happening);
   for (let done = 0; done < waits.length; ) done = (await Promise.allSettled(waits)).length;
 
   function makeEvent(): Waiting {
     if ('push' in event)
       return new scope.PushEvent('push', event.push === null ? {} : { data: Uint8Array.fromBase64(event.push) });
     const happened = new scope.ExtendableEvent('notificationclick');
-    put(happened, 'notification', noticeOf(event.click));
+    put(happened, 'notification', made(event.click));
     put(happened, 'action', event.action);
     return happened;
   }

@@ -77,15 +77,4 @@ export function offerNotices(host: QuibHost): void {
     if (typeof handler === 'function') note.addEventListener(what, handler as EventListener, { once: true });
     note.dispatchEvent(new Event(what, { cancelable: true }));
   });
-
-  if (!globalThis.ServiceWorkerRegistration) return;
-  ServiceWorkerRegistration.prototype.showNotification = async (title, options) => {
-    if (permission !== 'granted')
-      throw new TypeError(
-        "Failed to execute 'showNotification' on 'ServiceWorkerRegistration': No notification permission has been granted for this origin.",
-      );
-    new Notice(title, options);
-  };
-  ServiceWorkerRegistration.prototype.getNotifications = async ({ tag = '' } = {}) =>
-    [...shown.values()].filter((note) => !tag || note.tag === tag) as unknown as Notification[];
 }

@@ -1,18 +1,25 @@
-/** The engine has no push service: a page's wish to subscribe would wait for ever. So the main process answers it. */
+/**
+ * What a page does with its service worker that the engine has no service for: a wish to subscribe to pushes would wait for ever, and
+ * notices that the worker hears of are refused. So the main process answers.
+ */
 import { APP_PUSH, PAGE_PUSH, type PagePushAnswer, type PagePushWish } from '../../shared/page-push.ts';
 import type { QuibHost } from '../../shared/quib-host.ts';
 import { keyText, subscriptionOf } from '../subscription.ts';
+import { noteFrom, noticeOf } from '../worker-notes.ts';
 
 export function offerPush(host: QuibHost): void {
   if (APP_PUSH in window || !globalThis.PushManager || !globalThis.ServiceWorkerRegistration || top !== window) return;
   const scopes = new WeakMap<PushManager, string>();
-  const ask = async (wish: PagePushWish): Promise<PushSubscription | null> => {
+  const ask = async (wish: PagePushWish) => {
     const answer = (await host.invoke(PAGE_PUSH, wish)) as PagePushAnswer;
     if ('name' in answer) throw new DOMException(answer.message, answer.name);
-    const { subscription } = answer;
-    return subscription && subscriptionOf(subscription, () => end(wish.scope));
+    return answer;
   };
-  const end = (scope: string): Promise<boolean> => ask({ op: 'unsubscribe', scope }).then(() => true);
+  const subscription = async (wish: PagePushWish): Promise<PushSubscription | null> => {
+    const answer = await ask(wish);
+    const end = () => ask({ op: 'unsubscribe', scope: wish.scope }).then(() => true);
+    return 'subscription' in answer && answer.subscription ? subscriptionOf(answer.subscription, end) : null;
+  };
 
   const engine = Object.getOwnPropertyDescriptor(ServiceWorkerRegistration.prototype, 'pushManager')!;
   Object.defineProperty(ServiceWorkerRegistration.prototype, 'pushManager', {
@@ -27,10 +34,11 @@ export function offerPush(host: QuibHost): void {
     async subscribe(this: PushManager, options: PushSubscriptionOptionsInit = {}) {
       if (!options.userVisibleOnly)
         throw new DOMException('Pushes must be visible to the user: set userVisibleOnly.', 'NotAllowedError');
-      return ask({ op: 'subscribe', scope: scopes.get(this) ?? '', key: keyText(options.applicationServerKey) });
+      const key = keyText(options.applicationServerKey);
+      return subscription({ op: 'subscribe', scope: scopes.get(this) ?? '', key });
     },
     getSubscription(this: PushManager) {
-      return ask({ op: 'getSubscription', scope: scopes.get(this) ?? '' });
+      return subscription({ op: 'getSubscription', scope: scopes.get(this) ?? '' });
     },
     async permissionState() {
       const permission = globalThis.Notification?.permission ?? 'denied';
@@ -41,5 +49,23 @@ export function offerPush(host: QuibHost): void {
   Object.defineProperty(PushManager, 'supportedContentEncodings', {
     value: Object.freeze(['aes128gcm']),
     configurable: true,
+  });
+
+  Object.assign(ServiceWorkerRegistration.prototype, {
+    async showNotification(this: ServiceWorkerRegistration, ...[title, options]: Parameters<typeof noteFrom>) {
+      if (Notification.permission !== 'granted')
+        throw new TypeError(
+          "Failed to execute 'showNotification' on 'ServiceWorkerRegistration': No notification permission has been granted for this origin.",
+        );
+      await ask({ op: 'show', scope: this.scope, note: noteFrom(title, options) });
+    },
+    async getNotifications(this: ServiceWorkerRegistration, { tag = '' } = {}) {
+      const { scope } = this;
+      const answer = await ask({ op: 'shown', scope });
+      const notes = 'notes' in answer ? answer.notes : [];
+      return notes
+        .filter((note) => !tag || note.tag === tag)
+        .map((note) => noticeOf(note, () => void ask({ op: 'hide', scope, id: note.id })));
+    },
   });
 }

@@ -19,7 +19,7 @@ export class AccountPushes {
   readonly #shell: Shell;
   readonly #subscriptions: Subscriptions;
   readonly #stream: PushStream;
-  readonly #siteNews: SiteNews;
+  readonly siteNews: SiteNews;
   readonly #appNews: AppNews;
   /** A site may ask in several pages at once. */
   readonly #asked = new Map<string, Promise<Subscription>>();
@@ -33,7 +33,10 @@ export class AccountPushes {
     const url = new URL(shell.settings.pushStream);
     url.searchParams.set('device', this.#device());
     this.#stream = new PushStream(url.href, (frame) => this.#heard(frame));
-    this.#siteNews = new SiteNews(identity, shell, (one) => this.end((other) => other === one));
+    this.siteNews = new SiteNews(identity, shell, {
+      of: ({ origin, scope }) => this.of(origin, scope),
+      end: ({ origin, scope }) => void this.end((one) => one.origin === origin && one.scope === scope),
+    });
     this.#appNews = new AppNews(identity, shell);
     identity.ends.defer(() => this.#stream.stop());
   }
@@ -135,7 +138,7 @@ export class AccountPushes {
     if (!frame.endpoint) this.#appNews.tell(frame, this.#shell.settings.serviceOrigin);
     else if (!subscription) ulog('push', 'dropped a message for a subscription that has ended');
     else if (!this.#mayTell(subscription.origin)) this.endRefused();
-    else if (subscription.scope) this.#siteNews.tell(subscription, frame);
+    else if (subscription.scope) this.siteNews.tell(subscription, frame);
     else this.#appNews.tell({ ...frame, appName: new URL(subscription.origin).host }, subscription.origin);
   }
 }

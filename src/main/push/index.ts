@@ -1,7 +1,7 @@
 /** Web push: sites subscribe, and what they send arrives with no page of theirs open. */
 import type { Sender } from '../../platform/index.ts';
 import type { AppSubscription } from '../../shared/calls/apps/push.ts';
-import { PAGE_PUSH, type PagePushAnswer, type PagePushWish } from '../../shared/page-push.ts';
+import { PAGE_PUSH, type PagePushAnswer } from '../../shared/page-push.ts';
 import { isAuthCookie, readAuthToken } from '../accounts/index.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Caller } from '../calls/index.ts';
@@ -13,7 +13,6 @@ import { leaveGateway, type Subscription, Subscriptions } from './subscriptions.
 
 /** The start has better things to do. */
 const LATER_MS = 1500;
-const OPS: readonly unknown[] = ['subscribe', 'getSubscription', 'unsubscribe'] satisfies PagePushWish['op'][];
 const LONGEST_KEY = 200;
 
 export const push: Capability = {
@@ -70,28 +69,43 @@ const notResumed = (error: unknown) => ulog('push', 'not connected', { error: St
 async function answer(
   shell: Shell,
   { contents: page, frame }: Sender,
-  { op, scope, key }: Record<string, unknown>,
+  { op, scope, key, note, id }: Record<string, unknown>,
 ): Promise<PagePushAnswer> {
   const owner = page.window && shell.contextOf(page.window);
   const { origin, url } = frame;
-  if (!OPS.includes(op)) return { name: 'NotSupportedError', message: 'unsupported push op' };
   const isOwn = typeof scope === 'string' && URL.parse(scope)?.origin === origin && url.startsWith('https:');
+  const nothing = { subscription: null };
   if (!owner || !frame.top || !isOwn || owner.isPrivate)
-    return op === 'subscribe' ? refusal('notifications not granted') : { subscription: null };
-  const { identity } = owner;
-  const pushes = pushesOf.of(shell, identity);
-  if (op === 'getSubscription') return { subscription: pushes.of(origin, scope) };
-  if (op === 'unsubscribe') {
-    pushes.end((one) => one.origin === origin && one.scope === scope);
-    return { subscription: null };
-  }
-  if (permissionState(owner, 'notifications', url) === 'block') return refusal('notifications blocked');
-  if (!(await askPermission(owner, page, 'notifications', url))) return refusal('notifications not granted');
-  try {
-    return { subscription: await pushes.subscribe(origin, scope, String(key ?? '').slice(0, LONGEST_KEY)) };
-  } catch (error) {
-    const name = error instanceof KeyChanged ? 'InvalidStateError' : 'AbortError';
-    return { name, message: (error as Error).message };
+    return op === 'subscribe' || op === 'show' ? refusal('notifications not granted') : nothing;
+  const pushes = pushesOf.of(shell, owner.identity);
+  const site = { origin, scope };
+  const state = permissionState(owner, 'notifications', url);
+  switch (op) {
+    case 'getSubscription':
+      return { subscription: pushes.of(origin, scope) };
+    case 'unsubscribe':
+      pushes.end((one) => one.origin === origin && one.scope === scope);
+      return nothing;
+    case 'shown':
+      return { notes: pushes.siteNews.notesOf(site) };
+    case 'hide':
+      pushes.siteNews.hide(site, id);
+      return nothing;
+    case 'show':
+      if (state !== 'allow') return refusal('notifications not granted');
+      pushes.siteNews.show(site, note);
+      return nothing;
+    case 'subscribe':
+      if (state === 'block') return refusal('notifications blocked');
+      if (!(await askPermission(owner, page, 'notifications', url))) return refusal('notifications not granted');
+      try {
+        return { subscription: await pushes.subscribe(origin, scope, String(key ?? '').slice(0, LONGEST_KEY)) };
+      } catch (error) {
+        const name = error instanceof KeyChanged ? 'InvalidStateError' : 'AbortError';
+        return { name, message: (error as Error).message };
+      }
+    default:
+      return { name: 'NotSupportedError', message: 'unsupported push op' };
   }
 }
 

@@ -8,35 +8,38 @@ import type { WorkerEvent, WorkerNote, WorkerWish } from '../../shared/site-work
 import { ulog } from '../base/ulog.ts';
 import type { Identity } from '../identities/index.ts';
 import { openPage, showNews, showSite } from '../notices/index.ts';
-import type { Shell } from '../shell/index.ts';
+import { fields, type Shell } from '../shell/index.ts';
 import { badge, pageOf } from './app-news.ts';
 import type { Subscription } from './subscriptions.ts';
 
 /** Of one event, however often a worker asks. */
 const MOST_NOTES = 10;
 
+/** A worker by its address. */
+export type Site = { origin: string; scope: string };
+type SiteSubscriptions = { of(site: Site): Subscription | null; end(site: Site): void };
 type Shown = { note: WorkerNote; close(): void };
 
 export class SiteNews {
   readonly #identity: Identity;
   readonly #shell: Shell;
-  readonly #unsubscribe: (subscription: Subscription) => void;
+  readonly #subscriptions: SiteSubscriptions;
   /** By the worker's address. */
   readonly #shown = new Map<string, Map<string, Shown>>();
   /** A worker gets one event after another, in the order in which they came. */
   readonly #turns = new Map<string, Promise<unknown>>();
 
-  constructor(identity: Identity, shell: Shell, unsubscribe: (subscription: Subscription) => void) {
+  constructor(identity: Identity, shell: Shell, subscriptions: SiteSubscriptions) {
     this.#identity = identity;
     this.#shell = shell;
-    this.#unsubscribe = unsubscribe;
+    this.#subscriptions = subscriptions;
   }
 
-  tell(subscription: Subscription, frame: PushFrame): void {
-    const { origin } = subscription;
+  tell(site: Site, frame: PushFrame): void {
+    const { origin } = site;
     const url = pageOf(frame.uri ?? '', origin) || `${origin}/`;
     badge(this.#shell, this.#identity, url);
-    this.#wake(subscription, { push: frame.payload || null }, ({ isTaken, shown }) => {
+    this.#wake(site, { push: frame.payload || null }, ({ isTaken, shown }) => {
       if (shown > 0 || (isTaken && (this.#isSeen(origin) || !(frame.title || frame.body)))) return;
       void showNews(this.#shell, this.#identity, {
         from: shortSiteName(origin),
@@ -48,30 +51,30 @@ export class SiteNews {
   }
 
   #wake(
-    subscription: Subscription,
+    site: Site,
     event: WorkerEvent,
     done: (outcome: { isTaken: boolean; shown: number; hasLed: boolean }) => void,
   ): void {
-    const { scope } = subscription;
+    const { scope } = site;
     const outcome = { isTaken: false, shown: 0, hasLed: false };
     const wished = (wish: WorkerWish) => {
-      if ('unsubscribe' in wish) return this.#unsubscribe(subscription);
-      if ('hide' in wish) return this.#shownBy(scope).get(wish.hide)?.close();
+      if ('unsubscribe' in wish) return this.#subscriptions.end(site);
+      if ('hide' in wish) return this.hide(site, wish.hide);
       if ('show' in wish) {
-        if (++outcome.shown <= MOST_NOTES) this.#show(subscription, wish.show);
+        if (++outcome.shown <= MOST_NOTES) this.show(site, wish.show);
         return;
       }
       if (!('click' in event)) return;
       outcome.hasLed = true;
-      if ('open' in wish) openPage(this.#shell, this.#identity, wish.open);
-      else showSite(this.#shell, this.#identity, subscription.origin, wish.focus);
+      if ('open' in wish) openPage(this.#shell, this.#identity, String(wish.open));
+      else showSite(this.#shell, this.#identity, site.origin, String(wish.focus));
     };
     const turn = async () => {
-      const notes = [...this.#shownBy(scope).values()].map(({ note }) => note);
       const { session, closed } = this.#identity;
       if (closed.aborted) return;
+      const order = { event, notes: this.notesOf(site), subscription: this.#subscriptions.of(site) };
       try {
-        outcome.isTaken = await session.wakeWorker(scope, { event, notes, subscription }, wished);
+        outcome.isTaken = await session.wakeWorker(scope, order, wished);
       } catch (error) {
         ulog('push', `the worker of ${new URL(scope).host} failed`, { error: String(error) }, 'warn');
       }
@@ -84,18 +87,28 @@ export class SiteNews {
     });
   }
 
-  #show(subscription: Subscription, note: WorkerNote): void {
-    const shown = this.#shownBy(subscription.scope);
+  notesOf({ scope }: Site): WorkerNote[] {
+    return [...this.#shownBy(scope).values()].map(({ note }) => note);
+  }
+
+  hide({ scope }: Site, id: unknown): void {
+    this.#shownBy(scope).get(String(id))?.close();
+  }
+
+  /** A stranger's note, from the worker or a page. */
+  show(site: Site, given: unknown): void {
+    const note = readNote(given);
+    const shown = this.#shownBy(site.scope);
     for (const other of [...shown.values()]) if (note.tag && other.note.tag === note.tag) other.close();
     const entry: Shown = { note, close: () => void shown.delete(note.id) };
     shown.set(note.id, entry);
     const click = (action: string) =>
-      this.#wake(subscription, { click: note, action }, ({ hasLed }) => {
+      this.#wake(site, { click: note, action }, ({ hasLed }) => {
         shown.delete(note.id);
-        if (!hasLed && !action) showSite(this.#shell, this.#identity, subscription.origin);
+        if (!hasLed && !action) showSite(this.#shell, this.#identity, site.origin);
       });
     void showNews(this.#shell, this.#identity, {
-      from: shortSiteName(subscription.origin),
+      from: shortSiteName(site.origin),
       title: note.title,
       body: note.body,
       silent: note.silent,
@@ -123,6 +136,23 @@ export class SiteNews {
       .contents()
       .some(({ url, shown, window }) => shown && window?.focused && URL.parse(url)?.origin === origin);
   }
+}
+
+function readNote(given: unknown): WorkerNote {
+  const { id, title, body, tag, silent, actions, data } = fields(given);
+  const text = (value: unknown) => (typeof value === 'string' ? value : '');
+  return {
+    id: text(id),
+    title: text(title),
+    body: text(body),
+    tag: text(tag),
+    silent: silent === true,
+    actions: (Array.isArray(actions) ? actions : []).map((one) => ({
+      action: text(one?.action),
+      title: text(one?.title),
+    })),
+    data,
+  };
 }
 
 const notShown = (error: unknown) => ulog('push', 'not shown', { error: String(error) }, 'error');

@@ -41,7 +41,12 @@ export async function wakeWorker(
 
   const way = `quib${crypto.randomUUID().replaceAll('-', '')}`;
   const worker = await attach(running, (method, { name, payload }) => {
-    if (method === 'Runtime.bindingCalled' && name === way) wished(JSON.parse(payload));
+    if (method !== 'Runtime.bindingCalled' || name !== way) return;
+    try {
+      wished(JSON.parse(payload));
+    } catch {
+      /* the site's own words, not our script's */
+    }
   });
   void worker('Runtime.runIfWaitingForDebugger');
   await worker('Runtime.addBinding', { name: way });

@@ -32,6 +32,7 @@ export const desktop = {
   'wakeLock.release': call<void>()({ ...ofPages, takes: nothing }),
   notify: call<void>()({
     ...rule,
+    accounts: 'every',
     perMinute: 60,
     takes: () =>
       z.object({

@@ -1,0 +1,25 @@
+/** The notices of a site that its worker hears of, as its pages and the worker itself make and find them. */
+import type { WorkerNote } from '../shared/site-worker.ts';
+
+type Options = NotificationOptions & { actions?: { action: string; title: string }[] };
+
+export function noteFrom(title: unknown, options?: Options): WorkerNote {
+  const { body = '', tag = '', silent = false, actions = [], data = null } = options ?? {};
+  return {
+    id: crypto.randomUUID(),
+    title: String(title),
+    body: String(body),
+    tag: String(tag),
+    silent: silent === true,
+    actions: [...actions].map((one) => ({ action: String(one.action), title: String(one.title) })),
+    data,
+  };
+}
+
+/** Of the engine's own kind, whose members can only be read from its own objects. */
+export function noticeOf({ id: _, ...note }: WorkerNote, close: () => void): Notification {
+  const notice = Object.create(Notification.prototype);
+  for (const [name, value] of Object.entries({ ...note, close, onclick: null }))
+    Object.defineProperty(notice, name, { value, enumerable: true });
+  return notice;
+}
