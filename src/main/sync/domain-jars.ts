@@ -80,7 +80,9 @@ export class DomainJars {
 
   /** Resolves when what is here now is on disk. `all`: what is here, for whoever has just looked. */
   note(address?: string, all?: Cookie[]): Promise<void> {
-    return this.#here.add(async () => this.#capture(await this.#read(address, all)));
+    return this.#here.add(async () => {
+      if (!this.#jars || !this.#isApart) this.#capture(await this.#read(address, all));
+    });
   }
 
   /** From the next look on it is as after a start of the browser. */

@@ -2,6 +2,7 @@
 import { promises, readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Contents, Session } from '../../platform/index.ts';
+import { isSensitiveKey } from '../../shared/history-url.ts';
 import type { SealedDoc } from '../../shared/sync-wire.ts';
 import { loginsTaken } from '../autofill/index.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
@@ -60,12 +61,20 @@ export const cookies: KeyedService = (held) => {
   held.onReady((storage) => sync.ready(storage));
 
   const early = earlyVisits.of(shell, identity);
-  for (const page of session.contents()) if (isVisited(page)) follow(page, sync, ends, early.visitOf(page));
-  ends.defer(
-    shell.platform.contents.on('created', (page) => {
-      if (page.session === session && isVisited(page)) follow(page, sync, ends);
-    }),
-  );
+  const followed = new Map<Contents, () => void>();
+  const begin = (page: Contents) => {
+    if (page.session !== session || !isVisited(page)) return;
+    followed.set(page, follow(page, sync, early.visitOf(page)));
+    page.once('destroyed', () => {
+      followed.get(page)?.();
+      followed.delete(page);
+    });
+  };
+  for (const page of session.contents()) begin(page);
+  ends.defer(shell.platform.contents.on('created', begin));
+  ends.defer(() => {
+    for (const end of followed.values()) end();
+  });
   ends.defer(
     shell.platform.engine.on('died', () => {
       early[Symbol.dispose]();
@@ -89,7 +98,11 @@ export const cookies: KeyedService = (held) => {
 const hasPages = (session: Session): boolean => session.contents().some(isVisited);
 const isVisited = ({ kind }: Contents): boolean => kind === 'guest' || kind === 'popup';
 
-function follow(page: Contents, sync: CookieSync, ends: DisposableStack, early: EarlyVisit | null = null): void {
+/** Such as the last step of a sign-in. */
+const servesOnce = (url: string): boolean => [...(URL.parse(url)?.searchParams.keys() ?? [])].some(isSensitiveKey);
+
+/** `early`: what it asked for before. The result ends it. */
+function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): () => void {
   let visit = 0;
   let arrived = Promise.withResolvers<void>();
   let lastAgain = 0;
@@ -102,9 +115,11 @@ function follow(page: Contents, sync: CookieSync, ends: DisposableStack, early: 
   const loadAgain = async (mine: number, url: string) => {
     await arrived.promise;
     if (mine !== visit || page.destroyed || page.touched || Date.now() - lastAgain < AGAIN_MS) return;
+    const wanted = servesOnce(url) ? page.url : url;
+    if (servesOnce(wanted)) return;
     lastAgain = Date.now();
-    if (page.url === url) page.reload();
-    else await page.load(url).catch(() => {}); // it had been sent to a sign-in page
+    if (page.url === wanted) page.reload();
+    else await page.load(wanted).catch(() => {}); // it had been sent to a sign-in page
   };
   const go = async ({ url, sendsForm }: EarlyVisit) => {
     const mine = ++visit;
@@ -124,16 +139,14 @@ function follow(page: Contents, sync: CookieSync, ends: DisposableStack, early: 
     page.on('finished-load', () => lookSoon(SETTLE_MS)),
     page.on('input', () => lookSoon(PRESS_MS)),
   ];
-  const end = () => {
-    clearTimeout(timer);
-    for (const stop of stops) stop();
-  };
-  page.once('destroyed', end);
   if (early) {
     if (page.url) arrived.resolve();
     void go(early);
   }
-  ends.defer(end);
+  return () => {
+    clearTimeout(timer);
+    for (const stop of stops) stop();
+  };
 }
 
 /** What was sealed with another key opens no more. */
