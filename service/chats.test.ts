@@ -56,7 +56,10 @@ test('its owner ends a conversation for all, others leave it, and notes to onese
   expect(titles(chats, bob)).toEqual([['Notes to self', 0]]);
   expect(chats.lines(cleo, id).at(-1)).toMatchObject({ by: null, text: 'Bob left.' });
   chats.change(cleo, id, { add: [bob.userId] });
-  expect(titles(chats, bob)[0]![0]).toBe('Lisbon');
+  expect([titles(chats, bob)[0], chats.lines(bob, id).map(({ text }) => text)]).toEqual([
+    ['Lisbon', 0],
+    ['Cleo added Bob.'], // and nothing from before
+  ]);
   chats.remove(ada, id);
   expect(titles(chats, cleo)).toEqual([['Notes to self', 0]]);
   expect(() => chats.remove(ada, chats.all(ada)[0]!.id)).toThrow('Your notes to yourself stay.');

@@ -33,7 +33,15 @@ const MOST_LINES = 500;
 const JPEG = 'data:image/jpeg;base64,';
 
 type Row = Record<string, never>;
-type ChatRow = { id: string; title: string; kind: Chat['kind']; owner: string; pinned: number; seen: number };
+type ChatRow = {
+  id: string;
+  title: string;
+  kind: Chat['kind'];
+  owner: string;
+  pinned: number;
+  seen: number;
+  since: number;
+};
 type LineRow = { id: number; person: string | null; at: number; text: string; share: string | null; pictured: number };
 
 export class Chats {
@@ -52,6 +60,7 @@ export class Chats {
       CREATE TABLE IF NOT EXISTS members (
         chat TEXT NOT NULL REFERENCES chats ON DELETE CASCADE, person TEXT NOT NULL,
         pinned INTEGER NOT NULL DEFAULT 0, seen INTEGER NOT NULL DEFAULT 0, gone INTEGER NOT NULL DEFAULT 0,
+        since INTEGER NOT NULL DEFAULT 0,
         PRIMARY KEY (chat, person));
       CREATE TABLE IF NOT EXISTS lines (
         id INTEGER PRIMARY KEY AUTOINCREMENT, chat TEXT NOT NULL REFERENCES chats ON DELETE CASCADE, person TEXT, at INTEGER NOT NULL,
@@ -62,7 +71,7 @@ export class Chats {
   /** Those with the newest words first. */
   all(me: Account): Chat[] {
     const rows = this.#all<ChatRow>(
-      `SELECT chats.*, pinned, seen FROM chats JOIN members ON chat = chats.id WHERE person = ? AND gone = 0
+      `SELECT chats.*, pinned, seen, since FROM chats JOIN members ON chat = chats.id WHERE person = ? AND gone = 0
        ORDER BY (SELECT max(id) FROM lines WHERE chat = chats.id) DESC, chats.rowid DESC`,
       me.userId,
     );
@@ -76,8 +85,10 @@ export class Chats {
   lines(me: Account, id: string): Line[] {
     this.#find(me, id);
     return this.#all<LineRow>(
-      'SELECT id, person, at, text, share, picture IS NOT NULL AS pictured FROM lines WHERE chat = ? ORDER BY id DESC LIMIT ?',
+      `SELECT id, lines.person, at, text, share, picture IS NOT NULL AS pictured FROM lines JOIN members USING (chat)
+       WHERE chat = ? AND members.person = ? AND id > since ORDER BY id DESC LIMIT ?`,
       id,
+      me.userId,
       MOST_LINES,
     )
       .reverse()
@@ -93,7 +104,7 @@ export class Chats {
 
   picture(me: Account, line: number): Uint8Array | null {
     const [found] = this.#all<{ picture: Uint8Array | null }>(
-      'SELECT picture FROM lines JOIN members USING (chat) WHERE id = ? AND members.person = ? AND gone = 0',
+      'SELECT picture FROM lines JOIN members USING (chat) WHERE id = ? AND members.person = ? AND gone = 0 AND id > since',
       line,
       me.userId,
     );
@@ -166,7 +177,13 @@ export class Chats {
     if (title !== undefined) this.#run('UPDATE chats SET title = ? WHERE id = ?', title, id);
     const known = new Set([me.userId, ...people.map((person) => person.id)]);
     for (const person of this.#people(add).filter((one) => !known.has(one.id))) {
-      this.#run('INSERT INTO members (chat, person) VALUES (?, ?) ON CONFLICT DO UPDATE SET gone = 0', id, person.id);
+      // What was said before is not for them.
+      this.#run(
+        `INSERT INTO members (chat, person, since) SELECT ?1, ?2, coalesce(max(id), 0) FROM lines WHERE chat = ?1
+         ON CONFLICT DO UPDATE SET gone = 0, since = excluded.since, seen = excluded.since`,
+        id,
+        person.id,
+      );
       this.#run("UPDATE chats SET kind = 'group' WHERE id = ?", id);
       this.#note(id, `${me.name} added ${person.name}.`);
     }
@@ -183,7 +200,7 @@ export class Chats {
   /** Somebody has a page of the chat open. */
   isWatched = (person: string): boolean => !!this.#watchers.get(person)?.size;
 
-  #describe({ id, title, kind, owner, pinned, seen }: ChatRow, me: Account): Chat {
+  #describe({ id, title, kind, owner, pinned, seen, since }: ChatRow, me: Account): Chat {
     const members = this.#all<{ person: string; gone: number }>(
       'SELECT person, gone FROM members WHERE chat = ? AND person <> ?',
       id,
@@ -196,7 +213,7 @@ export class Chats {
     const [{ unread } = { unread: 0 }] = this.#all<{ unread: number }>(
       'SELECT count(*) AS unread FROM lines WHERE chat = ? AND id > ? AND person <> ?',
       id,
-      seen,
+      Math.max(seen, since),
       me.userId,
     );
     return {

@@ -159,7 +159,7 @@ function pageCard({ title, url, excerpt, picture }, { source = picture, drop } =
 }
 
 function drawList() {
-  const add = iconButton('add', 'New chat', () => location.assign('/new-chat'));
+  const add = iconButton('add', 'New chat', () => showForm('new-chat', drawNew));
   const rows = known.chats.toSorted(byDefault).map((chat) => chatRow(chat, () => open(chat.id)));
   nav.replaceChildren(
     make('div', { className: 'head' }, make('h1', { textContent: 'Chats' }), add),
@@ -294,7 +294,7 @@ function drawOpen() {
     iconButton('back', 'All chats', () => open(null), 'back'),
     make('h1', { className: 'cut', textContent: chat.title, title: chat.people.map(({ name }) => name).join(', ') }),
     make('small', { textContent: others }),
-    iconButton('more', 'Conversation settings', () => location.assign(`/settings/${encodeURIComponent(chat.id)}`)),
+    iconButton('more', 'Conversation settings', () => showForm('settings', () => drawSettings(chat.id))),
   );
   const empty = chat.kind === 'self' ? 'What you write here only you can read.' : `Say hello to ${chat.title}.`;
   list.replaceChildren(...(lines.length ? lineRows(chat) : [make('p', { className: 'empty', textContent: empty })]));
@@ -315,7 +315,7 @@ function drawNoneOpen() {
   const start = make('button', {
     type: 'button',
     textContent: 'New chat',
-    onclick: () => location.assign('/new-chat'),
+    onclick: () => showForm('new-chat', drawNew),
   });
   body.classList.toggle('open', Boolean(share));
   main.replaceChildren(
@@ -330,9 +330,23 @@ function drawNoneOpen() {
   );
 }
 
+// What lies over the conversation for a while: a new one, or the settings of this one.
+let form = null;
+function showForm(name, drawForm) {
+  form = name;
+  body.classList.add('form', 'open', name);
+  drawForm();
+}
+function leaveForm() {
+  body.classList.remove('form', form);
+  form = null;
+  delete main.dataset.chat;
+  draw();
+}
+
 const draw = () => {
   drawList();
-  drawOpen();
+  if (!form) drawOpen();
 };
 
 // Who shows us without a window to be seen in reads nothing.
@@ -345,6 +359,7 @@ async function open(id) {
     drafts.keep(null, {});
     delete main.dataset.chat;
   }
+  if (form) leaveForm();
   if (id !== openId) lines = [];
   openId = id;
   isWanted = id !== null;
@@ -403,8 +418,8 @@ function follow(hear) {
 
 // ---- A new one
 
-const sent = crypto.randomUUID();
 function drawNew() {
+  const sent = crypto.randomUUID();
   const people = known.people.map(({ id, name }) => {
     const box = make('input', { type: 'checkbox', value: id, onchange: update });
     return make(
@@ -428,7 +443,7 @@ function drawNew() {
     maxLength: 4000,
   });
   const start = make('button', { className: 'main', textContent: 'Start', disabled: true });
-  const chosen = () => [...form.querySelectorAll('input:checked')].map(({ value }) => value);
+  const chosen = () => [...fields.querySelectorAll('input:checked')].map(({ value }) => value);
   function update() {
     title.hidden = chosen().length < 2;
     start.disabled = chosen().length === 0 || !words.value.trim();
@@ -437,16 +452,16 @@ function drawNew() {
   words.onkeydown = (event) => {
     if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
     event.preventDefault();
-    if (!start.disabled) form.requestSubmit();
+    if (!start.disabled) fields.requestSubmit();
   };
-  const form = make(
+  const fields = make(
     'form',
     { style: 'display: contents' },
     make('div', { className: 'scrolls' }, ...people, title),
     make('footer', {}, words, start),
   );
   let id = null;
-  form.onsubmit = async (event) => {
+  fields.onsubmit = async (event) => {
     event.preventDefault();
     start.disabled = true;
     const done = await attempt(async () => {
@@ -456,15 +471,16 @@ function drawNew() {
     });
     start.disabled = false;
     if (!done) return;
-    if (frame?.publishCreatedConversation) frame.publishCreatedConversation(id);
+    if (!isAlone) return open(id);
+    frame?.publishCreatedConversation?.(id);
     if (!isFramed) location.assign(`/#${id}`);
   };
   const nobody = make('div', { className: 'empty' }, make('p', { textContent: 'Nobody else is on this service yet.' }));
   nobody.append(
     make('p', { className: 'dim', textContent: 'Add another account in the browser, and write to each other.' }),
   );
-  main.replaceChildren(head('New chat'), trouble, ...(people.length ? [form] : [nobody]));
-  (people.length === 1 ? people[0].querySelector('input') : form.querySelector('input'))?.focus();
+  main.replaceChildren(head('New chat'), trouble, ...(people.length ? [fields] : [nobody]));
+  (people.length === 1 ? people[0].querySelector('input') : fields.querySelector('input'))?.focus();
 }
 
 // ---- Settings of one
@@ -533,11 +549,13 @@ function drawSettings(id) {
 }
 
 let isFramed = false;
+// The frame or an address has asked for this form alone.
+let isAlone = false;
 const head = (title) =>
   make(
     'div',
     { className: 'head' },
-    iconButton('back', 'All chats', () => location.assign('/'), 'back'),
+    iconButton('back', 'Back', () => (isAlone ? location.assign('/') : leaveForm()), 'back'),
     make('h1', { className: 'cut', textContent: title }),
   );
 
@@ -576,7 +594,8 @@ const [, place, wanted] = location.pathname.split('/');
 const view =
   place === 'new-chat' ? drawNew : place === 'settings' ? () => drawSettings(decodeURIComponent(wanted)) : null;
 if (view) {
-  body.classList.add('form', place);
+  isAlone = true;
+  body.classList.add('form', 'alone', place);
   try {
     known = await ask('all');
     view();
@@ -593,7 +612,7 @@ if (view) {
   frame?.onSelectConversation?.(open);
   frame?.onShare?.(take);
   frame?.onAction?.(async ({ type, conversationId }) => {
-    if (type === 'new') return location.assign('/new-chat');
+    if (type === 'new') return showForm('new-chat', drawNew);
     const result = { type, conversationId };
     try {
       await ACTIONS[type](conversationId);
