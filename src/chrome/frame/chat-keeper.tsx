@@ -7,6 +7,7 @@ import {
   chatCompanionSnapshot,
   chatPanel,
   isChatOpen,
+  leaveChat,
   rememberOpenChatConversation,
   targetChatConversation,
   useChatCompanion,
@@ -63,7 +64,7 @@ function useOpenChat(isOpen: boolean, activeId: string | null): void {
     };
     if (isOpen && activeId) remember(activeId);
     if (wasOpen.current && !isOpen) {
-      targetChatConversation(null);
+      leaveChat();
       remember(null);
       dispatch({ ui: { chatShare: null } }); // nobody expects it at the next opening
     }

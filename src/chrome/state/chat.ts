@@ -158,6 +158,9 @@ export function clearChatActionResult(): void {
 export const targetChatConversation = (targetConversationId: string | null): void =>
   change({ targetConversationId, targets: chatCompanionSnapshot().targets + 1 });
 
+/** The panel has closed: nothing is shown any more, nor to be shown. */
+export const leaveChat = (): void => change({ activeConversationId: null, targetConversationId: null });
+
 /** As it will be once the chat has done what it was asked. */
 export function shownConversations({ conversations, actions }: ChatCompanionSnapshot): ChatConversation[] {
   const pins = new Map(
