@@ -34,9 +34,9 @@ async function installedLauncher(): Promise<string> {
 }
 
 /** With the filter lists that people use, as on every start but the first. */
-export async function openOurs({ adblock = true, modern = true } = {}): Promise<Browser> {
+export async function openOurs({ adblock = true, modern = true, chats = true } = {}): Promise<Browser> {
   const env = { QUIB_MAX_LIVE_TABS: '0', QUIB_ADBLOCK: adblock ? '1' : '0', QUIB_ADBLOCK_REFRESH: '0' };
-  const app = await startApp({ start: false, chats: true, env, sites: { modern } });
+  const app = await startApp({ start: false, chats, env, sites: { modern } });
   launcher ??= installedLauncher();
   app.program = [await launcher];
   mkdirSync(join(app.userData, 'adblock'), { recursive: true });

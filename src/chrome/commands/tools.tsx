@@ -16,14 +16,12 @@ import {
   Volume2,
   Wrench,
 } from 'lucide-react';
-import { CHAT_APP_ID, chatPanelPosition } from '../../shared/chrome-config.ts';
-import { settings } from '../state/boot-record.ts';
+import { isChatOpen, openChat } from '../state/chat.ts';
 import { changeConfig } from '../state/config-writes.ts';
 import { reviewImport } from '../state/import-review.ts';
 import { later } from '../ui/later.tsx';
 import { SEPARATOR } from '../state/menu-items.ts';
 import { type Command, type CommandContext, type MenuView, onlyInOrdinaryWindows } from '../state/command.ts';
-import { togglePanel } from './panels.ts';
 import { shareChat } from './view.tsx';
 
 const PasskeyPane = later(async () => (await import('./panes.tsx')).PasskeyPane);
@@ -65,12 +63,8 @@ export const toolCommands: Command[] = [
     label: 'Quib Chat',
     icon: MessageCircle,
     palette: { group: 'Tools', keywords: 'message conversation discuss' },
-    run: (context) => {
-      const { apps, config } = context.state;
-      if (!host.phone) togglePanel(context, 'chat', chatPanelPosition(config));
-      else if (apps.some(({ id }) => id === CHAT_APP_ID)) host.phone.tell('open-app', { appId: CHAT_APP_ID });
-      else host.phone.tell('new-tab', { url: settings().chatUrl });
-    },
+    run: ({ state, dispatch, getState }) =>
+      isChatOpen(state) ? dispatch({ ui: { panel: null } }) : openChat({ dispatch, getState }),
   },
   shareChat,
   {

@@ -8,13 +8,13 @@ import {
   safeChatExtractTargetUrl,
 } from '../../shared/chat.ts';
 import type { ChromeTab, TabGroup } from '../../shared/records.ts';
+import { shareWithChat } from '../state/chat.ts';
 import { webContentsIdOf } from '../state/refs.ts';
-import { useDispatch, useStore } from '../state/store-context.ts';
+import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { KINDS, questionAbout, sourceOf, type TabSource } from '../state/tab-question.ts';
 import { Dialog } from '../ui/overlay/index.ts';
 import './dialogs.css';
 import './chat-dialogs.css';
-import { shareWithChat } from './share-page.tsx';
 
 export function AskAboutTabs() {
   const id = useStore(({ ui, privateWindow, profile }) =>
@@ -30,6 +30,7 @@ const isLive = (tab: ChromeTab): boolean => !tab.hibernated && webContentsIdOf(t
 function AskForm({ group: { id: groupId, title } }: { group: TabGroup }) {
   const tabs = useStore((state) => state.tabs.filter((tab) => tab.group === groupId && !tab.app));
   const dispatch = useDispatch();
+  const getState = useGetState();
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set());
   const [wanted, setWanted] = useState<ReadonlySet<string>>(new Set());
   const [previews, setPreviews] = useState<ChatExtractResult[] | null>(null);
@@ -60,7 +61,7 @@ function AskForm({ group: { id: groupId, title } }: { group: TabGroup }) {
     if (isSeen) {
       if (!share) return;
       close();
-      return shareWithChat(dispatch, share);
+      return shareWithChat({ dispatch, getState }, share);
     }
     setBusy(true);
     setError('');

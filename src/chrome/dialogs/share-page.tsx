@@ -3,10 +3,9 @@
 import { useState } from 'react';
 import { host } from '#host';
 import type { ChatShare } from '../../shared/chat-share.ts';
-import { chatPanel } from '../state/chat.ts';
+import { shareWithChat } from '../state/chat.ts';
 import { webContentsIdOf } from '../state/refs.ts';
-import { useDispatch, useStore } from '../state/store-context.ts';
-import type { Dispatch } from '../state/types.ts';
+import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
 import './dialogs.css';
 import './chat-dialogs.css';
@@ -20,6 +19,7 @@ export function SharePage() {
 
 function ShareForm({ tabId, ...share }: ChatShare & { tabId: string }) {
   const dispatch = useDispatch();
+  const getState = useGetState();
   /** Only of what the user sees there can be a picture. */
   const isSeen = useStore(
     ({ activeTabId, split }) => tabId === activeTabId || tabId === split?.left || tabId === split?.right,
@@ -47,11 +47,14 @@ function ShareForm({ tabId, ...share }: ChatShare & { tabId: string }) {
   };
   const confirm = () => {
     const { excerpt, ...page } = share;
-    shareWithChat(dispatch, {
-      ...page,
-      ...(withText && excerpt && { excerpt }),
-      ...(withPicture && picture && { screenshot: { dataUrl: picture, name: 'browser-page.jpg' } }),
-    });
+    shareWithChat(
+      { dispatch, getState },
+      {
+        ...page,
+        ...(withText && excerpt && { excerpt }),
+        ...(withPicture && picture && { screenshot: { dataUrl: picture, name: 'browser-page.jpg' } }),
+      },
+    );
     close();
   };
 
@@ -116,7 +119,3 @@ function ShareForm({ tabId, ...share }: ChatShare & { tabId: string }) {
     </Dialog>
   );
 }
-
-/** The panel hands it over once the chat is there. */
-export const shareWithChat = (dispatch: Dispatch, share: ChatShare): void =>
-  dispatch(({ config, ui }) => ({ ui: { chatShare: share, panel: chatPanel(config, ui.panel) } }));

@@ -10,6 +10,7 @@ import {
   leaveChat,
   rememberOpenChatConversation,
   targetChatConversation,
+  updateChatConversationMetadata,
   useChatCompanion,
 } from '../state/chat.ts';
 import { useFirstPageThere } from '../state/first-page.ts';
@@ -35,6 +36,11 @@ export function ChatKeeper() {
   );
   const isPageThere = useFirstPageThere();
   useOpenChat(isOpen, activeConversationId);
+  const isSignedOut = useStore((state) => loadsChats(state) && state.ui.account?.loggedIn === false);
+  useEffect(() => {
+    // Somebody else may come next.
+    if (isSignedOut) updateChatConversationMetadata({ conversations: [], complete: true, loaded: true });
+  }, [isSignedOut]);
   const isWanted = (isListShown && !isOpen && !settled && !complete) || actions.length > 0;
   return isPageThere && isWanted ? (
     <Suspense>

@@ -5,7 +5,9 @@ import { giveKeyboard } from '../content/keyboard.ts';
 import { CreateGuest } from '../content/create-guest.ts';
 import {
   chatCompanionSnapshot,
+  isChatWanted,
   setChatCompanionWebContentsId,
+  subscribeChatCompanion,
   takeChatKeyboard,
   updateChatConversationMetadata,
   useChatCompanion,
@@ -22,7 +24,13 @@ const UNREACHED = 'Quib Chat could not be reached. Check your connection and ret
 const ELSEWHERE = 'This page is not Quib Chat.';
 const UNCONFIRMED = 'Quib Chat did not confirm the draft. Check your connection and retry.';
 
-export const Chat = () => (useFirstPageThere() ? <ChatPanelContent /> : null);
+/** One that is open again at the start lets the window's page go first. */
+export function Chat() {
+  const isPageThere = useFirstPageThere();
+  const [isWanted, setWanted] = useState(isChatWanted);
+  useEffect(() => subscribeChatCompanion(() => setWanted((was) => was || isChatWanted())), []);
+  return isPageThere || isWanted ? <ChatPanelContent /> : null;
+}
 
 function ChatPanelContent() {
   const create = useContext(CreateGuest);

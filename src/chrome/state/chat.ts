@@ -13,6 +13,7 @@ import {
   MAX_CONVERSATION_ID,
   sanitizeChatConversationMetadata,
 } from '../../shared/chat.ts';
+import { type ChatShare, mobileChatShareUrl } from '../../shared/chat-share.ts';
 import {
   type ChromeConfig,
   chatPanelPosition,
@@ -20,6 +21,7 @@ import {
   withOpenChatConversation,
 } from '../../shared/chrome-config.ts';
 import type { PanelState } from '../../shared/records.ts';
+import { settings } from './boot-record.ts';
 import { say } from './command.ts';
 import { pageStorage } from './storage.ts';
 import type { ChromeState, CommandContext } from './types.ts';
@@ -214,7 +216,9 @@ export function setChatCompanionWebContentsId(id: number): void {
 type Window = Pick<CommandContext, 'dispatch' | 'getState'>;
 
 let wantsKeyboard = false;
-/** Whether the user has just asked for the chat, to write there. True once. */
+/** The user has asked for the chat and waits for it. */
+export const isChatWanted = (): boolean => wantsKeyboard;
+/** The same, to write there. True once. */
 export function takeChatKeyboard(): boolean {
   const wanted = wantsKeyboard;
   wantsKeyboard = false;
@@ -232,6 +236,16 @@ export function openChat({ dispatch, getState }: Window, conversationId?: string
     if (remembered) dispatch({ config: remembered });
   }
   dispatch({ ui: { panel: chatPanel(config, ui.panel) } });
+}
+
+/** The panel hands it over once the chat is there. A phone's app opens the chat with it. */
+export function shareWithChat(window: Window, chatShare: ChatShare): void {
+  if (host.phone) {
+    const target = mobileChatShareUrl(chatShare, settings().chatUrl);
+    return void host.phone.tell('share-chat', { target });
+  }
+  openChat(window);
+  window.dispatch({ ui: { chatShare } });
 }
 
 /** A press on the conversation that the panel shows closes it. */
