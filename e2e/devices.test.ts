@@ -93,10 +93,16 @@ test.skipIf(noKeyring)(
     await visit(lap, 'Hello ada');
     const own = await visit(desk, 'Hello ada');
 
+    // Whoever signs out and ends the browser at once stays signed out, too.
     sent = devices.next('cookieUpsert');
     await own.click('#out');
     await own.until("document.title === 'Members only'");
+    await desk.stop();
+    await desk.start();
     await sent;
+    await openTab(await desk.window(), 'alpha.test/members/in?again');
+    const again = await desk.tab('/members/in?again');
+    expect(await again.run("fetch('/members').then(({ url }) => url)")).toContain('/members/in');
     const there = await lap.window();
     await openTab(there, 'alpha.test/members/in?last');
     const typed = await lap.tab('/members/in?last');
@@ -104,9 +110,9 @@ test.skipIf(noKeyring)(
 
     // What comes while somebody types takes nothing from them.
     sent = devices.next('cookieUpsert');
-    await own.click('#name');
-    await own.type('bob\n');
-    await own.until("document.title === 'Hello bob'");
+    await again.click('#name');
+    await again.type('bob\n');
+    await again.until("document.title === 'Hello bob'");
     await sent;
     devices.behave('cookieGetByDomain', { delay: 2000 });
     await typed.run('location.reload()');

@@ -61,19 +61,19 @@ export const cookies: KeyedService = (held) => {
   held.onReady((storage) => sync.ready(storage));
 
   const early = earlyVisits.of(shell, identity);
-  const followed = new Map<Contents, () => void>();
+  const followed = new Map<Contents, Followed>();
   const begin = (page: Contents) => {
     if (page.session !== session || !isVisited(page)) return;
     followed.set(page, follow(page, sync, early.visitOf(page)));
     page.once('destroyed', () => {
-      followed.get(page)?.();
+      followed.get(page)?.end();
       followed.delete(page);
     });
   };
   for (const page of session.contents()) begin(page);
   ends.defer(shell.platform.contents.on('created', begin));
   ends.defer(() => {
-    for (const end of followed.values()) end();
+    for (const { end } of followed.values()) end();
   });
   ends.defer(
     shell.platform.engine.on('died', () => {
@@ -91,7 +91,7 @@ export const cookies: KeyedService = (held) => {
   hear(cookiesDeleted.of(shell, identity), (hosts) => sync.forget(hosts));
   hear(loginsTaken.of(shell, identity), (origin) => void sync.signedIn(origin));
   hear(lastLooks.of(shell), (window) =>
-    Promise.all(session.contents().map((page) => page.window === window && isVisited(page) && sync.look(page.url))),
+    Promise.all([...followed].map(([page, { lookNow }]) => page.window === window && lookNow())),
   );
 };
 
@@ -101,15 +101,30 @@ const isVisited = ({ kind }: Contents): boolean => kind === 'guest' || kind === 
 /** Such as the last step of a sign-in. */
 const servesOnce = (url: string): boolean => [...(URL.parse(url)?.searchParams.keys() ?? [])].some(isSensitiveKey);
 
-/** `early`: what it asked for before. The result ends it. */
-function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): () => void {
+type Followed = {
+  /** If something may have changed since the last look. */
+  lookNow(): Promise<void> | undefined;
+  end(): void;
+};
+
+/** `early`: what it asked for before. */
+function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): Followed {
   let visit = 0;
   let arrived = Promise.withResolvers<void>();
   let lastAgain = 0;
-  let timer: NodeJS.Timeout | undefined;
+  let timer: NodeJS.Timeout | null = null;
+  const stopWaiting = () => {
+    if (timer) clearTimeout(timer);
+    timer = null;
+  };
+  const lookNow = () => {
+    if (!timer) return;
+    stopWaiting();
+    return sync.look(page.url);
+  };
   const lookSoon = (ms: number) => {
-    clearTimeout(timer);
-    timer = setTimeout(() => void sync.look(page.url), ms).unref();
+    stopWaiting();
+    timer = setTimeout(lookNow, ms).unref();
   };
   /** The page came without the cookies that it would be sent now. */
   const loadAgain = async (mine: number, url: string) => {
@@ -143,9 +158,12 @@ function follow(page: Contents, sync: CookieSync, early: EarlyVisit | null): () 
     if (page.url) arrived.resolve();
     void go(early);
   }
-  return () => {
-    clearTimeout(timer);
-    for (const stop of stops) stop();
+  return {
+    lookNow,
+    end() {
+      stopWaiting();
+      for (const stop of stops) stop();
+    },
   };
 }
 

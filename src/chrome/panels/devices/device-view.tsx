@@ -94,7 +94,7 @@ const reasonOf = (reason?: string): string =>
   reason === 'rate-limited' ? 'That was too often. Wait a minute.' : 'Not sent: the service could not be reached.';
 
 const TabRow = memo(function TabRow({ tab: { url, title }, isSelf }: { tab: DeviceTab; isSelf: boolean }) {
-  const name = title || url;
+  const name = title || prettyUrl(url);
   return (
     <div className="panel-row">
       <div className="panel-open" data-tip={url}>
