@@ -1,10 +1,14 @@
-import { mkdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { noKeyring, startWithKeyring } from './harness/keyring.ts';
 import { type Page, until } from './harness/page.ts';
 
 const SITE = 'https://notes.quibnet.test';
+
+/** Without a way out the engine gives pages no line to others at all. */
+const noWay = /\t00000000\t/.test(readFileSync('/proc/net/route', 'utf8')) ? '' : ' (skipped: no network)';
+const why = noKeyring || noWay;
 
 /**
  * How an app reaches a device of its user. `spoil` changes what is offered, as somebody in between could.
@@ -69,8 +73,8 @@ const CLIENT = `globalThis.reach = async (deviceId, spoil = (offer) => offer) =>
 const outcome = (page: Page, script: string) =>
   page.run(`(async () => ${script})().catch(({ message }) => 'Error: ' + message)`);
 
-test.skipIf(noKeyring)(
-  `another device proves itself, works here with the rights of its app, and is cut off when the user says so${noKeyring}`,
+test.skipIf(why)(
+  `another device proves itself, works here with the rights of its app, and is cut off when the user says so${why}`,
   async () => {
     await using cleanup = new AsyncDisposableStack();
     const app = await startWithKeyring(cleanup, { args: [`--url=${SITE}/`], start: false });
@@ -110,6 +114,10 @@ test.skipIf(noKeyring)(
       });
     })()`);
     expect(heard).toEqual([true, 0]);
+
+    // What the user takes back is gone for the other device as well.
+    await notes.run("QuibNative.invoke('permissions.revoke')");
+    expect(await outcome(notes, "device.call('fs.readFile', { path: 'list' })")).toContain('PermissionDenied');
 
     const frame = await app.window();
     await frame.run("vantle.invoke('remote-desktops')");

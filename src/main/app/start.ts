@@ -94,10 +94,7 @@ async function run(): Promise<void> {
       `--disk-cache-size=${diskCacheSizeSwitchValue(readMaxHttpCacheMb(httpCacheSettingsFile(userData)))}`,
       ...(env.QUIB_DISABLE_GPU === '1' ? ['--disable-gpu'] : []),
       // A second way in, beside our own pipe: tests press keys and look at pages through it.
-      // On a machine without a network their pages reach each other all the same.
-      ...(env.QUIB_REMOTE_CONTROL === '1' && !isPackaged()
-        ? ['--remote-debugging-port=0', '--allow-loopback-in-peer-connection']
-        : []),
+      ...(env.QUIB_REMOTE_CONTROL === '1' && !isPackaged() ? ['--remote-debugging-port=0'] : []),
     ],
   };
   const silentNames = await silent;

@@ -26,6 +26,8 @@ export class DeviceHosts {
   readonly #noted = new Set<string>();
   readonly #watchers = new Set<() => void>();
   #msk: Uint8Array | null = null;
+  /** As the file has it: it is asked with every call of an app. */
+  #isAllowed = false;
   /** Aborted with all that runs now. */
   #round = new AbortController();
   #timer: NodeJS.Timeout | null = null;
@@ -42,11 +44,13 @@ export class DeviceHosts {
   useKey(msk: Uint8Array | null): void {
     this.#stopAll();
     this.#msk = msk;
+    this.#isAllowed = loadProxyPrefs().hostEnabled;
     if (msk) this.#startGeneric();
   }
 
   setHostEnabled(hostEnabled: boolean): void {
     saveProxyPrefs({ ...loadProxyPrefs(), hostEnabled });
+    this.#isAllowed = hostEnabled;
     if (!hostEnabled) this.#stopAll();
     else if (this.#msk && !this.#hosts.has(this.#generic)) this.#startGeneric();
   }
@@ -69,7 +73,8 @@ export class DeviceHosts {
 
   /** At an app's own site, for that app alone. Cheap when it is done already. */
   async ensure(origin: string): Promise<void> {
-    if (this.#hosts.has(origin) || !isTrustedOrigin(origin, this.#deps.settings)) return;
+    if (!this.#msk || !this.#isAllowed || this.#hosts.has(origin) || !isTrustedOrigin(origin, this.#deps.settings))
+      return;
     await this.#ensure(origin, () => origin);
   }
 
@@ -100,7 +105,7 @@ export class DeviceHosts {
   async #ensure(origin: string, originOf: (clientOrigin: string) => string): Promise<void> {
     if (this.#hosts.has(origin)) return;
     const skip = (why: string) => this.#note(origin, `skip: ${why}`);
-    if (!loadProxyPrefs().hostEnabled) return skip('hostEnabled=false');
+    if (!this.#isAllowed) return skip('hostEnabled=false');
     const msk = this.#msk;
     if (!msk) return skip('no MSK (not enrolled)');
     const appUrl = wsUrlFor(origin);

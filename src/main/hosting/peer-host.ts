@@ -81,7 +81,7 @@ export function createHostPeer(options: HostPeerOptions): HostPeer {
       iceUseDefaultStunServer: false, // without this it asks a public one
       compatibility: 'standard',
       maxMessageSize: LONGEST_MESSAGE,
-      ...(isAlone() && { iceInterfaceAddresses: { udp4: '127.0.0.1' } }),
+      ...ownAddresses(),
     });
     note(`created (iceServers=${iceServers.length})`);
     let count = 0;
@@ -126,8 +126,11 @@ export function createHostPeer(options: HostPeerOptions): HostPeer {
   }
 }
 
-/** Without a network only other browsers on this machine can come. */
-const isAlone = () => Object.values(networkInterfaces()).every((all) => all?.every(({ internal }) => internal));
+/** Without a network only other programs on this machine can come. */
+export function ownAddresses(): { iceInterfaceAddresses?: { udp4: string } } {
+  const isAlone = Object.values(networkInterfaces()).every((all) => all?.every(({ internal }) => internal));
+  return isAlone ? { iceInterfaceAddresses: { udp4: '127.0.0.1' } } : {};
+}
 
 function sender(channel: RTCDataChannel): SendFrame {
   channel.bufferedAmountLowThreshold = MOST_WAITING / 2;

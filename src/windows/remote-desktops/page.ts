@@ -15,9 +15,19 @@ const remoteDesktops: WindowScript<RemoteDesktops> = ({ given, say, on, close })
     say('allow-host', allowed);
   };
   label.value = given.deviceLabel;
+  // Saved is what can be saved no longer.
+  const save = get('save') as HTMLButtonElement;
+  let saved = given.deviceLabel;
+  const look = () => {
+    save.disabled = label.value.trim() === saved;
+  };
+  look();
+  label.oninput = look;
   (get('form') as HTMLFormElement).onsubmit = (event) => {
     event.preventDefault();
     say('name-device', label.value);
+    saved = label.value.trim();
+    look();
   };
   const show = (hosts: string[]) => {
     const entries = hosts.length ? hosts : ['No devices connected right now.'];
