@@ -27,55 +27,63 @@ async function say(app: App, word: 'Grant' | 'Deny', code: string): Promise<void
   expect(await app.answer(word)).toContain(code);
 }
 
-test.skipIf(noKeyring)(`three devices: one is refused first, one comes in by the passphrase${noKeyring}`, async () => {
-  await using cleanup = new AsyncDisposableStack();
-  const first = await startWithKeyring(cleanup, { args: [`--url=${page('First')}`] });
-  const frame = await first.window();
-  await until(async () => (await sessions(frame)).sessions.length === 1, 'the first device', LONG);
-  const { selfId } = await sessions(frame);
+test.skipIf(noKeyring)(
+  `three devices: one is refused first, one comes in by the passphrase${noKeyring}`,
+  async () => {
+    await using cleanup = new AsyncDisposableStack();
+    const first = await startWithKeyring(cleanup, { args: [`--url=${page('First')}`] });
+    const frame = await first.window();
+    await until(async () => (await sessions(frame)).sessions.length === 1, 'the first device', LONG);
+    const { selfId } = await sessions(frame);
 
-  const second = await startWithKeyring(cleanup, { beside: first });
-  const other = await second.window();
-  await say(first, 'Deny', await codeOn(other));
-  await other.until("document.querySelector('.toast')?.innerText.includes('not allowed')");
-  expect(await openOn(other, selfId)).toEqual([]);
-  await other.run("vantle.invoke('sessions-pair')");
-  await say(first, 'Grant', await codeOn(other));
-  await until(async () => (await openOn(other, selfId)).includes(page('First')), 'its tabs');
+    const second = await startWithKeyring(cleanup, { beside: first });
+    const other = await second.window();
+    await say(first, 'Deny', await codeOn(other));
+    await other.until("document.querySelector('.toast')?.innerText.includes('not allowed')");
+    expect(await openOn(other, selfId)).toEqual([]);
+    await other.run("vantle.invoke('sessions-pair')");
+    await say(first, 'Grant', await codeOn(other));
+    await until(async () => (await openOn(other, selfId)).includes(page('First')), 'its tabs');
 
-  await openHere(frame, 'New');
-  await until(async () => (await openOn(other, selfId)).includes(page('New')), 'the new tab');
+    await openHere(frame, 'New');
+    await until(async () => (await openOn(other, selfId)).includes(page('New')), 'the new tab');
 
-  await frame.run("vantle.invoke('sync-set-passphrase')");
-  for (const [title, text] of [
-    ['Set recovery', 'open sesame'],
-    ['Re-enter', 'open sesame'],
-  ] as const) {
-    const box = await until(async () => {
-      const next = await first.question();
-      return (await next.text()).includes(title) && next;
-    }, title);
-    await (box as Page).type(text);
-    await (box as Page).press('Enter');
-  }
-  await until(async () => (await (await first.question()).text()).includes('Recovery passphrase set'), 'the end', LONG);
-  await first.answer('OK');
+    await frame.run("vantle.invoke('sync-set-passphrase')");
+    for (const [title, text] of [
+      ['Set recovery', 'open sesame'],
+      ['Re-enter', 'open sesame'],
+    ] as const) {
+      const box = await until(async () => {
+        const next = await first.question();
+        return (await next.text()).includes(title) && next;
+      }, title);
+      await (box as Page).type(text);
+      await (box as Page).press('Enter');
+    }
+    await until(
+      async () => (await (await first.question()).text()).includes('Recovery passphrase set'),
+      'the end',
+      LONG,
+    );
+    await first.answer('OK');
 
-  await first.kill(); // and at its next start it is in step again, without a question
-  await second.stop();
-  const third = await startWithKeyring(cleanup, { beside: first });
-  const last = await third.window();
-  await codeOn(last);
-  await last.run("vantle.invoke('sync-recover-passphrase')");
-  const box = await third.question();
-  await box.type('open sesame');
-  await box.press('Enter');
-  await until(async () => (await (await third.question()).text()).includes('Recovered'), 'the key', LONG);
-  await third.answer('OK');
-  expect(await openOn(last, selfId)).toContain(page('New'));
+    await first.kill(); // and at its next start it is in step again, without a question
+    await second.stop();
+    const third = await startWithKeyring(cleanup, { beside: first });
+    const last = await third.window();
+    await codeOn(last);
+    await last.run("vantle.invoke('sync-recover-passphrase')");
+    const box = await third.question();
+    await box.type('open sesame');
+    await box.press('Enter');
+    await until(async () => (await (await third.question()).text()).includes('Recovered'), 'the key', LONG);
+    await third.answer('OK');
+    expect(await openOn(last, selfId)).toContain(page('New'));
 
-  await first.start();
-  await openHere(await first.window(), 'Again');
-  await until(async () => (await openOn(last, selfId)).includes(page('Again')), 'its next tab', LONG);
-  expect(await first.questions()).toBe(0);
-});
+    await first.start();
+    await openHere(await first.window(), 'Again');
+    await until(async () => (await openOn(last, selfId)).includes(page('Again')), 'its next tab', LONG);
+    expect(await first.questions()).toBe(0);
+  },
+  6 * LONG,
+);

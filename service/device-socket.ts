@@ -96,11 +96,24 @@ export class DeviceSockets {
       if (!this.#store.account(token)) refuse();
       else if (line.readyState === line.OPEN) line.send(JSON.stringify(frame));
     };
+    /** Thousands of documents in one frame would hold up whatever else the device does. */
+    const tellChange = (track: number, { whole, put, remove }: Pick<Change, 'whole' | 'put' | 'remove'>) => {
+      for (let at = 0; at === 0 || at < put.length; at += MOST_AT_ONCE) {
+        const more = at + MOST_AT_ONCE < put.length;
+        const first = at === 0;
+        tell({
+          track,
+          whole: whole && first,
+          put: put.slice(at, at + MOST_AT_ONCE),
+          remove: first ? remove : [],
+          more,
+        });
+      }
+    };
     const stop = this.documents.onChange((change: Change) => {
       if (change.userId !== userId) return;
       for (const [track, { collection, part }] of tracked)
-        if (collection === change.collection && part === change.part)
-          tell({ track, whole: change.whole, put: change.put, remove: change.remove });
+        if (collection === change.collection && part === change.part) tellChange(track, change);
     });
     this.#lines.set(line, userId);
     line.on('close', () => {
@@ -116,7 +129,7 @@ export class DeviceSockets {
       else if ('track' in frame && FOLLOWED.has(frame.collection)) {
         const place = { collection: frame.collection, part: String(frame.keys?.sessionId ?? '') };
         tracked.set(frame.track, place);
-        tell({ track: frame.track, whole: true, put: this.documents.all({ userId, ...place }), remove: [] });
+        tellChange(frame.track, { whole: true, put: this.documents.all({ userId, ...place }), remove: [] });
       }
     });
     tell({ welcome: { user: { userId }, storage: this.documents.storage(userId) } });
@@ -164,6 +177,7 @@ function readFrame(text: string): DeviceFrame | null {
   }
 }
 
+const MOST_AT_ONCE = 250;
 const FOLLOWED = new Set([
   'dockSession',
   'dockDoc',

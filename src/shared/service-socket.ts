@@ -22,6 +22,6 @@ export type ServiceFrame =
   | { welcome: Welcome }
   | { answer: number; result: unknown }
   | { answer: number; error: string }
-  /** `whole`: what was there before is no longer. */
-  | { track: number; whole: boolean; put: [id: string, doc: unknown][]; remove: string[] }
+  /** `whole`: what was there before is no longer. `more`: the list is complete with the next frame, or a later one. */
+  | { track: number; whole: boolean; put: [id: string, doc: unknown][]; remove: string[]; more?: boolean }
   | { emit: string; data: unknown };

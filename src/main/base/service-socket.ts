@@ -242,7 +242,7 @@ export class ServiceSocket {
       if (frame.whole) tracked.docs.clear();
       for (const id of frame.remove) tracked.docs.delete(id);
       for (const [id, doc] of frame.put) tracked.docs.set(id, doc);
-      tracked.told([...tracked.docs.values()]);
+      if (!frame.more) tracked.told([...tracked.docs.values()]);
     } else if ('emit' in frame) {
       for (const listener of this.#listeners.get(frame.emit) ?? []) listener(frame.data);
     }
