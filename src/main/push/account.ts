@@ -59,7 +59,7 @@ export class AccountPushes {
   signedAnew(token: string): void {
     if (token === this.#token || !(this.#token || this.#subscriptions.areWanted)) return;
     if (token) return this.#use(token);
-    void leaveGateway(this.#subscriptions.belongTo(''), this.#token);
+    this.#leave(this.#subscriptions.belongTo(''));
     this.#subscriptions.isRegistered = false;
     this.#rest();
   }
@@ -83,7 +83,7 @@ export class AccountPushes {
 
   end(isOver: (subscription: Subscription) => boolean): boolean {
     const ended = this.#subscriptions.end(isOver);
-    void leaveGateway(ended, this.#token);
+    this.#leave(ended);
     if (ended.length > 0 && !this.#subscriptions.areWanted) this.#rest();
     return ended.length > 0;
   }
@@ -100,6 +100,10 @@ export class AccountPushes {
     const subscription = { ...address, origin, scope, applicationServerKey };
     this.#subscriptions.add(subscription);
     return subscription;
+  }
+
+  #leave(subscriptions: Subscription[]): void {
+    void leaveGateway(this.#shell.settings.pushGateway, subscriptions, this.#token);
   }
 
   /** Nobody has anything to say any more. */

@@ -39,7 +39,8 @@ export const push: Capability = {
   },
   async releaseProfile({ root, session }, shell) {
     const left = new Subscriptions(root).all();
-    if (left.length > 0) void leaveGateway(left, await readAuthToken(session.cookies, shell.settings));
+    if (left.length > 0)
+      void leaveGateway(shell.settings.pushGateway, left, await readAuthToken(session.cookies, shell.settings));
   },
   calls: {
     'push.register': async (caller, _, shell) => ({ token: await pushesOf.of(shell, caller.identity).register() }),

@@ -92,8 +92,15 @@ export async function askGateway(gateway: string, token: string, wish: PushWish)
 }
 
 /** The site learns of it when it sends the next time. A service that is not there drops them by itself in the end. */
-export async function leaveGateway(subscriptions: readonly Subscription[], token: string): Promise<void> {
-  for (const { endpoint } of subscriptions) await http(endpoint, { method: 'DELETE', token }).catch(() => {});
+export async function leaveGateway(
+  gateway: string,
+  subscriptions: readonly Subscription[],
+  token: string,
+): Promise<void> {
+  for (const { endpoint } of subscriptions) {
+    if (URL.parse(endpoint)?.origin !== new URL(gateway).origin) continue; // nobody else may see the token
+    await http(endpoint, { method: 'DELETE', token }).catch(() => {});
+  }
 }
 
 /** Whom a sign-in token is for, where it says so: tokens are renewed, people stay. */

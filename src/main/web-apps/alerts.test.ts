@@ -50,8 +50,9 @@ test('speech takes a text as words only, stops at once, and reports only what is
     chmodSync(join(folder, name), 0o755);
   };
   const said = join(folder, 'said');
-  program('espeak-ng', `cat > '${said}'; [ "$(cat '${said}')" = long ] && exec sleep 1000; exit 0`);
-  const speech = new Speech((state) => states.push(state), { env: { PATH: `${folder}:/usr/bin:/bin` } });
+  program('spd-say', 'exit 1'); // there, but not the service behind it
+  program('espeak-ng', `/bin/cat > '${said}'; [ "$(/bin/cat '${said}')" = long ] && exec /bin/sleep 1000; exit 0`);
+  const speech = new Speech((state) => states.push(state), { env: { PATH: folder } });
   speech.start('long', '');
   await vi.waitFor(() => expect(existsSync(said) && readFileSync(said, 'utf8')).toBe('long'));
   speech.start('-w /tmp/x; $(id)', '');
@@ -59,7 +60,7 @@ test('speech takes a text as words only, stops at once, and reports only what is
   expect(readFileSync(said, 'utf8')).toBe('-w /tmp/x; $(id)');
 
   // One that only hands the text to a service has to silence that, too.
-  program('spd-say', `echo "$@" >> '${said}'; [ "$1" = --stop ] || exec sleep 1000`);
+  program('spd-say', `echo "$@" >> '${said}'; [ "$1" = --stop ] || exec /bin/sleep 1000`);
   speech.start('--help', '');
   await vi.waitFor(() => expect(readFileSync(said, 'utf8')).toContain('-w -- --help\n'));
   speech.stop();

@@ -39,26 +39,29 @@ export class Speech {
   start(text: string, voice: string): void {
     this.#silence();
     this.#tell('loading');
-    for (const speaker of speakersFor(process.platform, text, voice)) {
-      const { command, args, input } = speaker;
-      const child = startChild(command, args, {
-        label: 'speech',
-        env: this.#env,
-        stdio: ['pipe', 'ignore', 'ignore'],
-      });
-      if (child.pid === null) continue; // it is not installed
-      child.stdin?.end(input);
-      const mine = { child, speaker };
-      this.#current = mine;
-      this.#tell('playing');
-      void child.exited.then(({ code }) => {
-        if (this.#current !== mine) return;
-        this.#current = null;
-        this.#tell(code === 0 ? 'finished' : 'idle');
-      });
-      return;
-    }
-    this.#tell('idle');
+    this.#say(speakersFor(process.platform, text, voice));
+  }
+
+  /** With the first that can: a program may be there, and the service behind it not. */
+  #say([speaker, ...others]: Speaker[], isTold = false): void {
+    if (!speaker) return this.#tell('idle');
+    const { command, args, input } = speaker;
+    const child = startChild(command, args, {
+      label: 'speech',
+      env: this.#env,
+      stdio: ['pipe', 'ignore', 'ignore'],
+    });
+    if (child.pid === null) return this.#say(others, isTold); // it is not installed
+    child.stdin?.end(input);
+    const mine = { child, speaker };
+    this.#current = mine;
+    if (!isTold) this.#tell('playing');
+    void child.exited.then(({ code }) => {
+      if (this.#current !== mine) return;
+      this.#current = null;
+      if (code === 0) this.#tell('finished');
+      else this.#say(others, true);
+    });
   }
 
   /** It cannot go on from there: who resumes hears nothing. */

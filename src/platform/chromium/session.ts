@@ -18,7 +18,7 @@ import { SessionPermissions } from './permissions.ts';
 import type { RequestFilters } from './request-filters.ts';
 import { SessionRequests } from './requests.ts';
 import { SHARE_SOURCES, type ShareJudge } from './screen-share.ts';
-import { wakeWorker } from './site-workers.ts';
+import { NotStarted, wakeWorker } from './site-workers.ts';
 import { clearPartition } from './storage.ts';
 
 type ScriptRest<Name extends LaidScript> = [given: GivenTo<Name>, options: ScriptPlace];
@@ -211,8 +211,14 @@ export class PartitionSession implements api.Session {
   async wakeWorker(...[scope, order, wished]: Parameters<api.Session['wakeWorker']>): Promise<boolean> {
     const wake = (target: Target) =>
       wakeWorker(target, scope, (way) => this.#scriptText('site-worker', { ...order, way }), wished);
-    const live = this.#target();
-    return live ? wake(live) : this.#borrow((_, target) => wake(target));
+    const start = () => {
+      const live = this.#target();
+      return live ? wake(live) : this.#borrow((_, target) => wake(target));
+    };
+    return start().catch((error) => {
+      if (error instanceof NotStarted) return start();
+      throw error;
+    });
   }
 
   async clearStorage(options: Parameters<api.Session['clearStorage']>[0] = {}): Promise<void> {

@@ -8,9 +8,12 @@ import type { Fields } from './connection.ts';
 import { besides } from './inspection/index.ts';
 import type { Target } from './page-link.ts';
 
-const START_MS = 20_000;
+const START_MS = 10_000;
 /** A worker that waits for a dead server must not live for ever. */
 const LONGEST_EVENT_MS = 30_000;
+
+/** The page that was asked may have gone meanwhile: another one knows the worker as well. */
+export class NotStarted extends Error {}
 
 /** `target` is any page of the partition. */
 export async function wakeWorker(
@@ -31,13 +34,17 @@ export async function wakeWorker(
     return (method: string, params?: Fields) => connection.send(method, params, sessionId);
   };
 
-  const found = new Versions(scope);
-  const page = await attach(targetId, (method, params) => found.heard(method, params));
-  await page('ServiceWorker.enable');
-  if (!(await found.hasWorker.promise)) return false;
-  if (!found.running) await page('ServiceWorker.startWorker', { scopeURL: scope });
-  const running = await Promise.race([found.started.promise, delay(START_MS, null, { ref: false })]);
-  if (!running) throw new Error(`The worker of ${new URL(scope).host} did not start.`);
+  const start = async () => {
+    const found = new Versions(scope);
+    const page = await attach(targetId, (method, params) => found.heard(method, params));
+    await page('ServiceWorker.enable');
+    if (!(await found.hasWorker.promise)) return 'none';
+    if (!found.running) await page('ServiceWorker.startWorker', { scopeURL: scope });
+    return found.started.promise;
+  };
+  const running = await Promise.race([start().catch(() => null), delay(START_MS, null, { ref: false })]);
+  if (running === 'none') return false;
+  if (!running) throw new NotStarted(`The worker of ${new URL(scope).host} did not start.`);
 
   const way = `quib${crypto.randomUUID().replaceAll('-', '')}`;
   const worker = await attach(running, (method, { name, payload }) => {
