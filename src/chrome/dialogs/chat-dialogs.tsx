@@ -1,9 +1,9 @@
-/** A new conversation, the settings of one, and its end. */
+/** A new conversation, and the settings of one: both are pages of the chat. */
 import { useContext, useEffect, useRef, useState } from 'react';
 import { MAX_CONVERSATION_ID } from '../../shared/chat.ts';
 import { type ChatEars, ChatPage } from '../content/chat-page.ts';
 import { CreateGuest } from '../content/create-guest.ts';
-import { clearChatActionResult, openChat, requestChatAction, useChatCompanion } from '../state/chat.ts';
+import { openChat } from '../state/chat.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
 import './dialogs.css';
@@ -77,65 +77,5 @@ function ChatFrame({ path, said = () => {} }: { path: string; said?: ChatEars['s
       ) : null}
       <div ref={place} className="service-page" hidden={failed} />
     </div>
-  );
-}
-
-export function RemoveChat() {
-  const chat = useStore(({ ui }) => ui.chatRemove);
-  const { actionResult } = useChatCompanion();
-  const dispatch = useDispatch();
-  const [isWorking, setWorking] = useState(false);
-  const [error, setError] = useState('');
-  const result = actionResult?.type === 'remove' && actionResult.conversationId === chat?.id ? actionResult : null;
-  const close = () => {
-    clearChatActionResult();
-    dispatch({ ui: { chatRemove: null } });
-  };
-  // biome-ignore lint/correctness/useExhaustiveDependencies: once for each answer
-  useEffect(() => {
-    if (!isWorking || !result) return;
-    if (result.ok) return close();
-    setWorking(false);
-    setError(result.error ?? 'Quib Chat could not remove it.');
-  }, [isWorking, result]);
-  if (!chat) return null;
-  const remove = () => {
-    clearChatActionResult();
-    setError('');
-    setWorking(true);
-    requestChatAction({ type: 'remove', conversationId: chat.id });
-  };
-  return (
-    <Dialog
-      title="Remove conversation"
-      width={420}
-      onClose={() => {
-        if (!isWorking) close();
-      }}
-      data-id="chat-remove"
-    >
-      <div className="form">
-        <p>
-          Remove <b>{chat.title}</b>?
-        </p>
-        <p className="form-note">
-          This deletes it for everyone in it, or leaves it if you are not its owner. Quib Chat does the work — it cannot
-          be undone from here.
-        </p>
-        {error ? (
-          <p className="form-error" role="alert">
-            {error}
-          </p>
-        ) : null}
-        <div className="form-actions">
-          <button type="button" className="button" disabled={isWorking} onClick={close}>
-            Cancel
-          </button>
-          <button type="button" className="button primary" disabled={isWorking} onClick={remove}>
-            {isWorking ? 'Removing…' : error ? 'Try again' : 'Remove'}
-          </button>
-        </div>
-      </div>
-    </Dialog>
   );
 }

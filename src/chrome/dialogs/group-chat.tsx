@@ -1,4 +1,5 @@
 /** The conversation that belongs to a group of tabs. */
+import { host } from '#host';
 import type { TabGroup } from '../../shared/records.ts';
 import { setGroupChatAssociation } from '../state/app-model.ts';
 import { linkedChatConversationStatus, openChat, shownConversations, useChatCompanion } from '../state/chat.ts';
@@ -27,6 +28,8 @@ function GroupChatForm({ group }: { group: TabGroup }) {
   const close = () => dispatch({ ui: { groupChatDialog: null } });
   const link = (to: { id: string; title: string } | null) => {
     change((dock) => setGroupChatAssociation(dock, groupId, to));
+    const { id: conversationId = '', title = '' } = to ?? {};
+    void host.phone?.tell('set-group-chat-association', { groupId, conversationId, title });
   };
   const { present, liveTitle, renamed, unavailable } = linkedChatConversationStatus(
     linked ?? '',

@@ -32,6 +32,6 @@ export const DIALOGS: Record<keyof DialogAbout, DialogRecord> & Record<string, D
   groupChatDialog: { Content: later(async () => (await import('./group-chat.tsx')).GroupChat) },
   chatShareDialog: { Content: later(async () => (await import('./share-page.tsx')).SharePage) },
   newChat: { Content: later(async () => (await import('./chat-dialogs.tsx')).NewChat) },
-  chatRemove: { Content: later(async () => (await import('./chat-dialogs.tsx')).RemoveChat) },
+  chatRemove: { Content: later(async () => (await import('./remove-chat.tsx')).RemoveChat) },
   chatSettings: { Content: later(async () => (await import('./chat-dialogs.tsx')).ChatSettings) },
 };

@@ -14,6 +14,7 @@ import {
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { badgeText } from '../ui/app-tile.ts';
 import { ChatAvatar } from '../ui/chat-avatar.tsx';
+import { trackLongPress } from '../ui/drag.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { roveFocus } from '../ui/rove.ts';
 import { sectionModeMenuItems, useSections } from '../ui/use-sections.ts';
@@ -88,17 +89,17 @@ function ChatRow({ conversation }: { conversation: ChatConversation }) {
   const selected = useStore(isChatOpen) && activeConversationId === id;
   const isMenuOpen = useStore(({ ui }) => ui.contextMenu?.targetId === id);
   const select = () => selectChat({ dispatch, getState }, id);
+  const openMenu = (x: number, y: number) =>
+    dispatch({ ui: { contextMenu: { kind: 'chat', targetId: id, x, y, items: chatRowMenuItems(conversation) } } });
   const about = lastMessage ?? (unread ? `${unread} unread` : selected ? 'Open beside this page' : 'Conversation');
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same for the keyboard
     <div
       className={`chat-row ${selected ? 'active' : ''} ${isMenuOpen ? 'menu-open' : ''}`}
+      onPointerDown={({ nativeEvent }) => trackLongPress(nativeEvent, openMenu)}
       onContextMenu={(event) => {
         event.preventDefault();
-        const items = chatRowMenuItems(conversation);
-        dispatch({
-          ui: { contextMenu: { kind: 'chat', targetId: id, x: event.clientX, y: event.clientY, items } },
-        });
+        openMenu(event.clientX, event.clientY);
       }}
     >
       <button

@@ -2,8 +2,11 @@
 import { commandNamed } from '#commands';
 import { X } from 'lucide-react';
 import { useEffect } from 'react';
+import { AskAboutTabs } from '../dialogs/ask-about-tabs.tsx';
 import { FeedbackForm } from '../dialogs/feedback-form.tsx';
+import { GroupChat } from '../dialogs/group-chat.tsx';
 import { GroupDialog } from '../dialogs/group-dialog.tsx';
+import { RemoveChat } from '../dialogs/remove-chat.tsx';
 import { CmdK } from '../frame/palette/palette.tsx';
 import { SidebarBody } from '../frame/sidebar.tsx';
 import { ToastLayer } from '../frame/toasts.tsx';
@@ -102,6 +105,9 @@ function Dialogs() {
     <>
       {ui.groupDialog ? <GroupDialog /> : null}
       {ui.dialog === 'feedback' ? <FeedbackForm /> : null}
+      {ui.chatRemove ? <RemoveChat /> : null}
+      {ui.groupChatDialog ? <GroupChat /> : null}
+      {ui.groupTabChatDialog ? <AskAboutTabs /> : null}
       {ui.protection ? <MobileProtection /> : null}
     </>
   );

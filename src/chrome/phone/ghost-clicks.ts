@@ -31,6 +31,15 @@ export function installGhostClickGuard(
     touched = (event as PointerEvent).pointerType === 'mouse' ? null : { element: event.target, at: now() };
   };
 
+  /** A menu that a long press has opened lies under the same finger. */
+  const isElsewhere = ({ target: pressed }: Event) =>
+    touched !== null &&
+    now() - touched.at <= windowMs &&
+    touched.element instanceof Node &&
+    pressed instanceof Node &&
+    !touched.element.contains(pressed) &&
+    !pressed.contains(touched.element);
+
   hear('pointerdown', touch);
   hear('pointerup', (event) => {
     if (isGhostCompatMouse(touched, now(), Number.POSITIVE_INFINITY)) swallow(event);
@@ -38,7 +47,7 @@ export function installGhostClickGuard(
   });
   for (const name of COMPAT_MOUSE_EVENTS)
     hear(name, (event) => {
-      if (isGhostCompatMouse(touched, now(), windowMs)) swallow(event);
+      if (isGhostCompatMouse(touched, now(), windowMs) || isElsewhere(event)) swallow(event);
     });
   return () => listening.abort();
 }

@@ -8,6 +8,7 @@ import { tabById } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
 import { type MenuItem, sections } from '../ui/overlay/index.ts';
 import { sectionModeMenuItems } from '../ui/use-sections.ts';
+import { groupChatMenuItems } from '../frame/menus/chat-menu.tsx';
 import type { TabSection } from '../frame/tab-lines.ts';
 
 export const appMenuItems = (_: ChromeState, appId: string): MenuItem[] => [
@@ -41,6 +42,7 @@ export function tabMenuItems(state: ChromeState, { id: tabId, group: own }: Chro
         ...on(({ run }) => run('share-chat', tabId)),
       },
     ],
+    groupOf(state, own).flatMap(groupChatMenuItems),
     [
       {
         id: 'group:new',
@@ -71,5 +73,7 @@ export function tabMenuItems(state: ChromeState, { id: tabId, group: own }: Chro
 }
 
 /** The app has no word for a group's new name or its end. */
-export const sectionMenuItems = (_: ChromeState, { key, mode }: TabSection): MenuItem[] =>
-  sectionModeMenuItems(key, mode);
+export const sectionMenuItems = (state: ChromeState, { key, mode }: TabSection): MenuItem[] =>
+  sections(groupOf(state, key).flatMap(groupChatMenuItems), sectionModeMenuItems(key, mode));
+
+const groupOf = ({ groups }: ChromeState, id: string | null) => groups.filter((group) => group.id === id);

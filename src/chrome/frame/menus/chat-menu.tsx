@@ -1,6 +1,9 @@
-import { Pin, PinOff, Settings, Trash2 } from 'lucide-react';
+import { MessageSquare, Pin, PinOff, Settings, Trash2 } from 'lucide-react';
+import { host } from '#host';
 import type { ChatConversation } from '../../../shared/chat.ts';
+import type { TabGroup } from '../../../shared/records.ts';
 import { clearChatActionResult, requestChatAction } from '../../state/chat.ts';
+import type { CommandContext } from '../../state/types.ts';
 import { type MenuItem, SEPARATOR } from '../../ui/overlay/index.ts';
 
 export function chatRowMenuItems({ id, title, pinned }: ChatConversation): MenuItem[] {
@@ -11,12 +14,17 @@ export function chatRowMenuItems({ id, title, pinned }: ChatConversation): MenuI
       icon: pinned ? <PinOff /> : <Pin />,
       run: () => requestChatAction({ type: pinned ? 'unpin' : 'pin', conversationId: id }),
     },
-    {
-      id: 'chat-settings',
-      label: 'Settings…',
-      icon: <Settings />,
-      run: ({ dispatch }) => dispatch({ ui: { chatSettings: { id, title } } }),
-    },
+    // They are a page of the chat, and on a phone the chat is an app of its own.
+    ...(host.desktop
+      ? [
+          {
+            id: 'chat-settings',
+            label: 'Settings…',
+            icon: <Settings />,
+            run: ({ dispatch }: CommandContext) => dispatch({ ui: { chatSettings: { id, title } } }),
+          },
+        ]
+      : []),
     SEPARATOR,
     {
       id: 'chat-remove',
@@ -27,6 +35,26 @@ export function chatRowMenuItems({ id, title, pinned }: ChatConversation): MenuI
         clearChatActionResult();
         dispatch({ ui: { chatRemove: { id, title } } });
       },
+    },
+  ];
+}
+
+/** What the chat can do with the tabs of a group. */
+export function groupChatMenuItems({ id, title, chatConversationId, chatConversationTitle }: TabGroup): MenuItem[] {
+  const name = title || 'group';
+  return [
+    {
+      id: 'group-tab-chat',
+      label: `Ask Quibnet about tabs in ${name}…`,
+      icon: <MessageSquare />,
+      run: ({ dispatch }) => dispatch({ ui: { groupTabChatDialog: { groupId: id } } }),
+    },
+    {
+      id: 'group-chat',
+      label: chatConversationId
+        ? `Linked chat: ${chatConversationTitle || 'Conversation'}…`
+        : `Associate a chat with ${name}…`,
+      run: ({ dispatch }) => dispatch({ ui: { groupChatDialog: { groupId: id } } }),
     },
   ];
 }

@@ -8,7 +8,6 @@ import {
   FolderMinus,
   LayoutGrid,
   Maximize,
-  MessageSquare,
   Moon,
   Pencil,
   Plus,
@@ -16,7 +15,7 @@ import {
   Trash2,
   X,
 } from 'lucide-react';
-import type { ChromeTab, TabGroup } from '../../../shared/records.ts';
+import type { ChromeTab } from '../../../shared/records.ts';
 import { paneOf, splitWith, swapPanes } from '../../../shared/split.ts';
 import type { CommandContext } from '../../state/command.ts';
 import { shareTab } from '../../commands/view.tsx';
@@ -38,6 +37,7 @@ import type { ChromeState } from '../../state/types.ts';
 import { type MenuItem, sections } from '../../ui/overlay/index.ts';
 import { sectionModeMenuItems } from '../../ui/use-sections.ts';
 import type { TabSection } from '../tab-lines.ts';
+import { groupChatMenuItems } from './chat-menu.tsx';
 import { commandRow } from './command-row.tsx';
 
 const isShared = ({ privateWindow, profile }: Pick<ChromeState, 'privateWindow' | 'profile'>) =>
@@ -206,24 +206,4 @@ export function sectionMenuItems(state: ChromeState, { key, group, mode }: TabSe
       : [hibernate],
     sectionModeMenuItems(key, mode),
   );
-}
-
-/** What the chat can do with the tabs of a group. */
-function groupChatMenuItems({ id, title, chatConversationId, chatConversationTitle }: TabGroup): MenuItem[] {
-  const name = title || 'group';
-  return [
-    {
-      id: 'group-tab-chat',
-      label: `Ask Quibnet about tabs in ${name}…`,
-      icon: <MessageSquare />,
-      run: ({ dispatch }) => dispatch({ ui: { groupTabChatDialog: { groupId: id } } }),
-    },
-    {
-      id: 'group-chat',
-      label: chatConversationId
-        ? `Linked chat: ${chatConversationTitle || 'Conversation'}…`
-        : `Associate a chat with ${name}…`,
-      run: ({ dispatch }) => dispatch({ ui: { groupChatDialog: { groupId: id } } }),
-    },
-  ];
 }

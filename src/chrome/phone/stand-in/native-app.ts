@@ -43,6 +43,10 @@ export function createNativeApp(
   let searchUrl = `https://search.${service}/?q=`;
   let visits: { id: string; url: string; title: string; lastVisitedAt: number; visitCount: number }[] = [];
   let closed: { id: string; url: string; title: string; closedAt: number }[] = [];
+  let chats: { id: string; title: string; unread: number; pinned?: boolean; lastMessage?: string }[] = [
+    { id: 'c1', title: 'Lisbon in May', unread: 2, lastMessage: 'The rooms face the river' },
+    { id: 'c2', title: 'Ada', unread: 0, pinned: true },
+  ];
   if (tabs[0]) tabs[0].active = true;
 
   function tabAt(url: string, app?: string): Tab {
@@ -77,6 +81,8 @@ export function createNativeApp(
     onFeedbackState: () => ({ capable: false, host: service }),
     onHistory: () => visits,
     onRecentlyClosed: () => closed,
+    onChatConversations: () => ({ conversations: chats, complete: true }),
+    onChatActionResult: () => null,
     onOriginMigration: () => ({}),
     onAdblockStatus: () => ({
       state: 'bundled',
@@ -180,6 +186,20 @@ export function createNativeApp(
     addCatalogSite: (appId, title, icon, url) => addApp({ appId, title, icon, url }),
     createSite: (title, icon) => addApp({ appId: `a${++lastId}`, title, icon, url: `${serviceOrigin}/home` }),
     discussInChat: (target) => open(target),
+    openChatConversation: (id) => open(`https://chat.${service}/${id ? `?conversation=${id}` : ''}`),
+    chatAction(type, conversationId) {
+      chats = chats
+        .filter(({ id }) => type !== 'remove' || id !== conversationId)
+        .map((chat) => (chat.id === conversationId ? { ...chat, pinned: type === 'pin' } : chat));
+      update('onChatConversations');
+      tell('onChatActionResult', { type, conversationId, ok: true });
+    },
+    setGroupChatAssociation(groupId, id, title) {
+      dock = dock.map((one) =>
+        one.appId === groupId ? { ...one, chatConversationId: id, chatConversationTitle: title } : one,
+      );
+      update('onDockApps');
+    },
     setSearchEngine(_, queryUrl) {
       searchUrl = queryUrl;
       update('onAccountInfo');
