@@ -35,9 +35,9 @@ afterAll(async () => {
 });
 
 beforeEach(async () => {
-  await page.run('standIn.isOld = true');
+  await page.until('globalThis.standIn && (standIn.isOld = true)');
   await page.send('Page.reload');
-  await page.until('!standIn.isOld');
+  await page.until('globalThis.standIn && !standIn.isOld');
   await until(
     () => drawer(`!!$('.dock-tile.selected, .dock-tile .tile-icon') && $$('.tab').length > 4`),
     'a filled drawer',

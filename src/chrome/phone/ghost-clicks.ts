@@ -47,6 +47,7 @@ export function installGhostClickGuard(
   });
   for (const name of COMPAT_MOUSE_EVENTS)
     hear(name, (event) => {
+      if ((event as MouseEvent).detail === 0) return; // a screen reader's, or the keyboard's
       if (isGhostCompatMouse(touched, now(), windowMs) || isElsewhere(event)) swallow(event);
     });
   return () => listening.abort();
