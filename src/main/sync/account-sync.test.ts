@@ -135,6 +135,8 @@ test('the accounts of one browser each have their own key, and the sync of one e
   devices.service.signOutAll();
   await sync.engine!.sessionList().catch(() => {});
   await becomes('signed-out');
+  const nobody = await devices.add(null);
+  await nobody.becomes('signed-out');
   expect(sync.engine!.key).toBeNull();
 });
 

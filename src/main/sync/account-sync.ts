@@ -57,7 +57,8 @@ export class AccountSync {
   readonly #listeners = new Set<(state: SyncState) => void>();
   readonly #file: string;
   #state: SyncState = { is: 'connecting' };
-  #token = '';
+  /** Empty for nobody; null before anybody has looked. */
+  #token: string | null = null;
   #held: Held | null = null;
   /** What the service stores now, while it can be written to. */
   #storage: string | null = null;
@@ -187,7 +188,7 @@ export class AccountSync {
 
   #connected({ user: { userId } }: Welcome): void {
     if (this.#held && this.#held.userId !== userId) this.#letGo();
-    writeJsonAtomic(this.#file, { userId, token: fingerprint(this.#token) }, { secret: true });
+    writeJsonAtomic(this.#file, { userId, token: fingerprint(this.#token ?? '') }, { secret: true });
     this.#backoff.reset();
     void this.provision();
   }

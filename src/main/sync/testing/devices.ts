@@ -54,11 +54,12 @@ export async function startDevices() {
   return {
     folder,
     service,
-    async add(person: string, { keyring = true } = {}): Promise<Device> {
+    async add(person: string | null, { keyring = true } = {}): Promise<Device> {
       process.env.QUIB_HOME = join(folder, `home-${++count}`);
       const main = running.use(startMain());
       Object.assign(main.platform.secrets, { available: keyring });
-      await signIn({ shell: main.shell, cookies: main.platform.sessions.default.cookies }, service.signIn(person));
+      if (person)
+        await signIn({ shell: main.shell, cookies: main.platform.sessions.default.cookies }, service.signIn(person));
       await main.open();
       const { default: identity } = main.shell.identities;
       const sync = syncOf(main.shell, identity)!;
