@@ -26,6 +26,8 @@ async function numbers(child: Child, count: number): Promise<number[]> {
 /** It ignores a polite signal, and its jobs have groups of their own, as in a terminal. */
 const STUBBORN = 'trap "" TERM; set -m; sleep 60 & echo $!; (sleep 60 & echo $!; wait) & wait; wait; wait';
 
+const AWAY = 'setsid sleep 60 & echo $!; wait';
+
 test('what a program has started ends with it, also where that has a group of its own and does not listen', async () => {
   const child = startChild('bash', ['-c', STUBBORN], { label: 'stubborn', owner: 'test' });
   const inner = await numbers(child, 2);
@@ -34,6 +36,13 @@ test('what a program has started ends with it, also where that has a group of it
   await endChildrenOf('test', 100);
   expect([alive(child.pid!), ...inner.map(alive)]).toEqual([false, false, false]);
   await expect.poll(() => childrenOf('test')).toEqual([]);
+});
+
+test('one that carries a mark is followed into other sessions', async () => {
+  const child = startChild('bash', ['-c', AWAY], { label: 'away', marked: true });
+  const [away] = await numbers(child, 1);
+  await child.end();
+  expect([alive(child.pid!), alive(away!)]).toEqual([false, false]);
 });
 
 test('what a program leaves behind is still known, and ends when it is told to', async () => {
@@ -90,6 +99,7 @@ test('nothing outlives us when we are killed', async () => {
       `const { startChild } = await import(${JSON.stringify(children)});
        const start = () => startChild('bash', ['-c', ${JSON.stringify(STUBBORN)}], { label: 'x', stdio: ['ignore', 'inherit', 'ignore'] });
        console.log([start().pid, start().pid].join('\\n'));
+       startChild('bash', ['-c', ${JSON.stringify(AWAY)}], { label: 'y', marked: true, stdio: ['ignore', 'inherit', 'ignore'] });
        setInterval(() => {}, 1000);`,
     ],
     { stdio: ['ignore', 'pipe', 'inherit'] },
@@ -97,9 +107,9 @@ test('nothing outlives us when we are killed', async () => {
   const pids: number[] = [];
   for await (const text of us.stdout.setEncoding('utf8')) {
     pids.push(...String(text).split('\n').filter(Boolean).map(Number));
-    if (pids.length === 6) break;
+    if (pids.length === 7) break;
   }
-  expect(pids.map(alive)).toEqual(Array(6).fill(true));
+  expect(pids.map(alive)).toEqual(Array(7).fill(true));
   us.kill('SIGKILL');
   await expect.poll(() => pids.filter(alive)).toEqual([]);
 });

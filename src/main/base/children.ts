@@ -2,12 +2,13 @@
  * Every program that the main process starts. It runs in a session of its own, so that whatever it starts in turn can be found and ends
  * with it: when it is told to, when the browser quits, and when the browser itself is killed.
  */
+import { randomUUID } from 'node:crypto';
 import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process';
 import { readdirSync, readFileSync } from 'node:fs';
 import { PassThrough, type Readable, type Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { reaper } from './reaper.ts';
-import { startParentDeathWatchdog } from './watchdog.ts';
+import { endMarkedWithUs, RUN_MARK, startParentDeathWatchdog } from './watchdog.ts';
 
 export type ChildOptions = {
   /** Says in the log and in lists what it is: "gated:git", "task:4". */
@@ -20,6 +21,8 @@ export type ChildOptions = {
   replaceEnv?: boolean;
   /** False leaves it in our own session: a signal then reaches it alone. */
   detached?: boolean;
+  /** What it starts is found also where that leaves its session, as programs do that are to go on in the background. */
+  marked?: boolean;
   /** Three pipes by default. Add "ipc" for a program of ours that is to exchange messages. */
   stdio?: StdioOptions;
   /** It is ended when this is aborted. */
@@ -75,10 +78,12 @@ export async function endChildrenOf(owner: string, graceMs?: number): Promise<vo
 
 /** A program that is not there, or cannot run, is told of by `exited` and `ended`. */
 export function startChild(command: string, args: readonly string[], options: ChildOptions): Child {
-  const { label, owner, cwd, detached = true, stdio = 'pipe', mostAtOnce, killCmd } = options;
+  const { label, owner, cwd, detached = true, stdio = 'pipe', mostAtOnce, killCmd, marked = false } = options;
   if (owner !== undefined && mostAtOnce !== undefined && childrenOf(owner).length >= mostAtOnce)
     throw new Error(`${label} cannot start: ${mostAtOnce} programs run already`);
-  const started = spawn(command, args, { cwd, env: environmentOf(options), detached, stdio, windowsHide: true });
+  const mark = marked && process.platform === 'linux' ? randomUUID() : null;
+  const env = { ...environmentOf(options), ...(mark && { [RUN_MARK]: mark }) };
+  const started = spawn(command, args, { cwd, env, detached, stdio, windowsHide: true });
   const pid = started.pid ?? null;
   started.stdin?.on('error', () => {}); // a program that closes its input early must not end us
 
@@ -92,11 +97,15 @@ export function startChild(command: string, args: readonly string[], options: Ch
     }
     if (detached) signalSession(pid, signal);
     else started.kill(signal);
+    if (mark) for (const one of withMark(mark)) signalOne(one, signal);
     return null;
   };
   const kill = (signal: NodeJS.Signals = 'SIGTERM') => void send(signal);
   const isLeft = () =>
-    pid !== null && ((started.exitCode === null && started.signalCode === null) || (detached && hasSession(pid)));
+    pid !== null &&
+    ((started.exitCode === null && started.signalCode === null) ||
+      (detached && hasSession(pid)) ||
+      (mark !== null && withMark(mark).length > 0));
   const child: Child = {
     label,
     pid,
@@ -115,7 +124,7 @@ export function startChild(command: string, args: readonly string[], options: Ch
       await becomes(() => !isLeft(), GRACE_MS);
     },
   };
-  if (pid !== null) lookAfter(child, pid, isLeft, { ...options, detached });
+  if (pid !== null) lookAfter(child, pid, isLeft, { ...options, detached }, mark);
   return child;
 }
 
@@ -124,12 +133,14 @@ function lookAfter(
   pid: number,
   isLeft: () => boolean,
   { label, owner, detached = true, signal, limitMs }: ChildOptions,
+  mark: string | null,
 ): void {
   const ends = new DisposableStack();
   running.set(child, owner);
   ends.defer(() => running.delete(child));
   ends.defer(reaper.register({ label, pid, detached, kill: child.kill }));
   ends.defer(startParentDeathWatchdog({ childPid: pid, detached }));
+  if (mark) ends.defer(endMarkedWithUs(mark));
   const stop = () => void child.end();
   if (signal?.aborted) stop();
   signal?.addEventListener('abort', stop);
@@ -179,13 +190,27 @@ function signalSession(leader: number, signal: NodeJS.Signals): void {
     return;
   }
   const others = inSession(leader).filter(({ group }) => group !== leader);
-  for (const pid of [-leader, ...others.map((one) => one.pid)]) {
-    try {
-      process.kill(pid, signal);
-    } catch {
-      /* gone already */
-    }
+  for (const pid of [-leader, ...others.map((one) => one.pid)]) signalOne(pid, signal);
+}
+
+function signalOne(pid: number, signal: NodeJS.Signals): void {
+  try {
+    process.kill(pid, signal);
+  } catch {
+    /* gone already */
   }
+}
+
+function withMark(mark: string): number[] {
+  const entry = `${RUN_MARK}=${mark}`;
+  return readdirSync('/proc').flatMap((name) => {
+    if (!/^\d+$/.test(name)) return [];
+    try {
+      return readFileSync(`/proc/${name}/environ`, 'latin1').includes(entry) ? [Number(name)] : [];
+    } catch {
+      return []; // it ended, or is not ours
+    }
+  });
 }
 
 function hasSession(leader: number): boolean {

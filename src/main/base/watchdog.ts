@@ -5,7 +5,13 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import type { Socket } from 'node:net';
 
-/** "g": a session of its own, with everything in it; "p": one process; "a": all of an account that is there for our programs alone. */
+/** The variable in which a program and all that it starts carry a mark. */
+export const RUN_MARK = 'QUIB_RUN';
+
+/**
+ * "g": a session of its own, with everything in it; "p": one process; "m": all that carry a mark; "a": all of an account that is there for
+ * our programs alone.
+ */
 const SCRIPT = `
 left=
 while read -r sign child; do
@@ -17,6 +23,10 @@ done
 for child in $left; do
   pid=\${child#?}
   if [ "$child" = "p$pid" ]; then kill -KILL "$pid"; continue; fi
+  if [ "$child" = "m$pid" ]; then
+    kill -KILL $(grep -lzxF "${RUN_MARK}=$pid" /proc/[0-9]*/environ | cut -d/ -f3)
+    continue
+  fi
   if [ "$child" = "a$pid" ]; then sudo -n -u "$pid" /bin/kill -KILL -- -1; continue; fi
   for stat in /proc/[0-9]*/stat; do
     read -r line < "$stat" || continue
@@ -41,23 +51,30 @@ const watched = new Set<string>();
 let watchdog: ChildProcess | null = null;
 
 /** Call the result when nothing of the child is left. `detached`: it leads a session of its own. */
-export function startParentDeathWatchdog({ childPid, detached }: { childPid: number; detached: boolean }): () => void {
-  const child = `${detached ? 'g' : 'p'}${childPid}`;
+export const startParentDeathWatchdog = ({
+  childPid,
+  detached,
+}: {
+  childPid: number;
+  detached: boolean;
+}): (() => void) => watch(`${detached ? 'g' : 'p'}${childPid}`);
+
+/** Whatever has this mark in its environment, wherever it went. */
+export const endMarkedWithUs = (mark: string): (() => void) => watch(`m${mark}`);
+
+/** For programs under another account, which we may not end ourselves: whatever is left of them ends with us, however we end. */
+export function endAccountWithUs(account: string): void {
+  const child = `a${account}`;
+  if (!watched.has(child)) watch(child);
+}
+
+function watch(child: string): () => void {
   watched.add(child);
   if (watchdog) write(`+ ${child}`);
   else start();
   return () => {
     if (watched.delete(child)) write(`- ${child}`);
   };
-}
-
-/** For programs under another account, which we may not end ourselves: whatever is left of them ends with us, however we end. */
-export function endAccountWithUs(account: string): void {
-  const child = `a${account}`;
-  if (watched.has(child)) return;
-  watched.add(child);
-  if (watchdog) write(`+ ${child}`);
-  else start();
 }
 
 function start(): void {

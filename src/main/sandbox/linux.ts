@@ -1,11 +1,12 @@
 /** What is run on Linux: command lines and scripts, made here and started elsewhere. */
+import { RUN_MARK } from '../base/watchdog.ts';
 import { projectEnv, shellQuote } from './model.ts';
 
 const SUDO = '/usr/bin/sudo';
 /** All variables of a program travel in this one, since those on a command line can be read by everybody. */
 const CARRIER = 'QUIB_ENV';
 /** Tells the processes of one start from those of the next, whatever sessions they make for themselves. */
-export const MARK = 'QUIB_RUN';
+const MARK = RUN_MARK;
 
 const BEGIN = `eval "$${CARRIER}"; unset ${CARRIER} SUDO_COMMAND SUDO_USER SUDO_UID SUDO_GID MAIL; exec "$@"`;
 

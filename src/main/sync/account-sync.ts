@@ -17,6 +17,7 @@ import { attachDebugLog, configureDebugSession, ulog } from '../base/ulog.ts';
 import { dockStore } from '../dock/index.ts';
 import type { Identity } from '../identities/index.ts';
 import type { Shell } from '../shell/index.ts';
+import { runningTasks } from '../tasks/index.ts';
 import { deviceId } from './device-id.ts';
 import { syncDock } from './dock-sync.ts';
 import { SyncEngine, type SyncKey } from './engine.ts';
@@ -274,7 +275,7 @@ export class AccountSync {
       platform: PLATFORMS[process.platform] ?? 'linux',
       name: hostname(),
       warmTabs: dockStore(this.#shell, this.#identity.id).tabs.length,
-      bgTasks: 0,
+      bgTasks: this.#identity.kind === 'default' ? runningTasks(this.#shell) : 0,
       appVersion: this.#shell.version,
     };
     await this.engine.sessionHeartbeat(session).catch(() => {}); // the next one comes soon

@@ -60,10 +60,12 @@ const managers = perShell(
 
 export const getTasks = (shell: Shell): TaskManager => managers.of(shell);
 
-export const isTaskRunning = (shell: Shell): boolean =>
+export const runningTasks = (shell: Shell): number =>
   getTasks(shell)
     .enum()
-    .tasks.some(({ status }) => status === 'starting' || status === 'running');
+    .tasks.filter(({ status }) => status === 'starting' || status === 'running').length;
+
+export const isTaskRunning = (shell: Shell): boolean => runningTasks(shell) > 0;
 
 const calls: AppCalls = {
   async 'task.start'(caller, payload, shell) {
@@ -132,6 +134,7 @@ async function spawn(shell: Shell, record: TaskRecord): Promise<TaskChild> {
       label: `task:${record.id}`,
       owner: `tasks ${ownerOf({ identity: shell.identities.default, origin })}`,
       mostAtOnce: MOST_AT_ONCE,
+      marked: true,
       ...options,
     });
   const hosts = knownLocalHosts();

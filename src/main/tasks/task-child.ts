@@ -3,7 +3,8 @@
  * therefore calls back to a port of this machine and proves itself with a word that only it was told.
  */
 import { randomBytes } from 'node:crypto';
-import { createReadStream, existsSync } from 'node:fs';
+import { existsSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { TaskRecord } from '../../shared/calls/apps/tasks.ts';
@@ -65,6 +66,7 @@ export async function spawnSandboxedTaskChild(
   record: TaskRecord,
   { runnerPath, env, start, nodePath }: TaskChildOptions & { nodePath: string },
 ): Promise<TaskChild> {
+  const program = await readFile(runnerPath);
   const token = randomBytes(16).toString('hex');
   const connected = Promise.withResolvers<Socket | null>();
   const listeners: ((message: FromTask) => void)[] = [];
@@ -95,7 +97,7 @@ export async function spawnSandboxedTaskChild(
       stdio: ['pipe', 'inherit', 'pipe'],
     });
     void child.exited.then(close);
-    createReadStream(runnerPath).pipe(child.stdin!);
+    child.stdin?.end(program);
     return {
       ...(await common(child)),
       async send(message) {
