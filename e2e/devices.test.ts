@@ -85,7 +85,8 @@ test.skipIf(noKeyring)(
     await form.type('ada\n');
     await form.until("document.title === 'Hello ada'");
     await sent;
-    await visit(lap, 'Hello ada');
+    await (await visit(lap, 'Hello ada')).run("fetch('/members/deep').then(() => 0)");
+    expect(lap.sites.visitsOf('/members/deep').at(-1)?.cookie).toContain('deep=ada'); // sent nowhere else
 
     // Cookies of this kind end with the browser, which is no sign-out.
     await desk.stop();

@@ -43,7 +43,9 @@ export const domainOf = (host: string): string | null => getDomain(host, { allow
 export class CookieSync {
   readonly #options: CookieSyncOptions;
   readonly #domains = new Map<string, DomainJars>();
-  readonly #heads = new Map<string, Map<string, number>>();
+  #heads = new Map<string, Map<string, number>>();
+  /** Domains with newer jars, by their names there. */
+  readonly #news = new Set<string>();
   readonly #heard = Promise.withResolvers<void>();
   readonly #connected = Promise.withResolvers<void>();
   /** The name of what the service has stored. */
@@ -63,10 +65,12 @@ export class CookieSync {
 
   /** Which jars the service has, in which versions. */
   hear(heads: readonly CookieJarHead[]): void {
-    this.#heads.clear();
+    const before = this.#heads;
+    this.#heads = new Map();
     for (const { domainKey, originKey, version } of heads) {
       const jars = this.#heads.get(domainKey) ?? new Map<string, number>();
       this.#heads.set(domainKey, jars.set(originKey, version));
+      if (before.get(domainKey)?.get(originKey) !== version) this.#news.add(domainKey);
     }
     this.#heard.resolve();
     this.#ahead ??= setTimeout(() => void this.#catchUp(), AHEAD_MS).unref();
@@ -75,7 +79,10 @@ export class CookieSync {
   /** Sites that were visited before have the cookies of the other devices ready at the next visit: then a page is loaded but once. */
   async #catchUp(): Promise<void> {
     this.#ahead = null;
-    for (const [domain, jars] of this.#domains) if (!this.#options.isOpen?.(domain)) await jars.catchUp();
+    const news = new Set(this.#news);
+    this.#news.clear();
+    for (const [domain, jars] of this.#domains)
+      if (news.has(jars.name) && !this.#options.isOpen?.(domain)) await jars.catchUp();
   }
 
   /**

@@ -49,7 +49,8 @@ const MOST_VISITED = 10;
 
 export class DomainJars {
   readonly #domain: string;
-  readonly #name: string;
+  /** What the service calls it. */
+  readonly name: string;
   readonly #options: CookieSyncOptions;
   readonly #account: Account;
   #jars: Map<string, JarState> | null = null;
@@ -64,7 +65,7 @@ export class DomainJars {
 
   constructor(domain: string, name: string, options: CookieSyncOptions, account: Account) {
     this.#domain = domain;
-    this.#name = name;
+    this.name = name;
     this.#options = options;
     this.#account = account;
   }
@@ -129,7 +130,7 @@ export class DomainJars {
 
   async #read(address?: string, all?: Cookie[]): Promise<Cookie[]> {
     const { cookies } = this.#options;
-    const saved = this.#jars ? null : this.#options.files.load(this.#name);
+    const saved = this.#jars ? null : this.#options.files.load(this.name);
     const known = [...(this.#jars ?? new Map(saved?.jars)).values()].flatMap(({ seen }: JarState) => seen);
     const addresses = all ? null : this.#addresses(known, address);
     let here = addresses ? this.#own(await cookies.get({ url: addresses })) : [];
@@ -238,7 +239,7 @@ export class DomainJars {
   /** `unread`: the versions of those that do not open, by their names there. */
   async #download(): Promise<Download> {
     const [opened, unread] = [new Map<string, Jar>(), new Map<string, number>()];
-    for (const doc of await this.#options.service.cookieGetByDomain(this.#name)) {
+    for (const doc of await this.#options.service.cookieGetByDomain(this.name)) {
       const jar = this.#open(doc);
       if (jar) opened.set(...jar);
       else unread.set(doc.originKey, doc.version);
@@ -250,7 +251,7 @@ export class DomainJars {
     const originKey = this.#keyOf(site);
     const { version } = jar;
     const doc = sealDoc(this.#options.msk, docContext.cookies(originKey), { origin: `https://${site}`, ...jar });
-    return { ...doc, originKey, domainKey: this.#name, version };
+    return { ...doc, originKey, domainKey: this.name, version };
   }
 
   /** Null for one under another key, and for an old one that the service calls new. */
@@ -268,7 +269,7 @@ export class DomainJars {
 
   #save(): void {
     const [domain, storage, isApart] = [this.#domain, this.#storage, this.#isApart];
-    this.#options.files.save(this.#name, { domain, storage, isApart, jars: [...this.#jars!] });
+    this.#options.files.save(this.name, { domain, storage, isApart, jars: [...this.#jars!] });
   }
 
   #siteOf = (cookie: Cookie): string | null => jarOf(cookie, this.#options.serviceDomain);
