@@ -89,11 +89,11 @@ function notify({ name }: Call, push: Pick<Push, 'send'>, chats: Chats, me: Acco
     });
 }
 
-function tellNews({ request, response }: Call, watch: (hear: () => void) => () => void): boolean {
+function tellNews({ response }: Call, watch: (hear: () => void) => () => void): boolean {
   response.writeHead(200, { 'content-type': 'text/event-stream', 'cache-control': 'no-store' }).write('data:\n\n');
   const stop = watch(() => response.write('data:\n\n'));
   const alive = setInterval(() => response.write(':\n\n'), SIGN_OF_LIFE_MS).unref();
-  request.once('close', () => {
+  response.once('close', () => {
     clearInterval(alive);
     stop();
   });

@@ -1,4 +1,6 @@
+import type { IncomingMessage } from 'node:http';
 import { request } from 'node:https';
+import { json } from 'node:stream/consumers';
 import { afterEach, expect, test, vi } from 'vitest';
 import { WebSocket } from 'ws';
 import type { PushAddress as Address, PushFrame, PushWish } from '../src/shared/push.ts';
@@ -120,4 +122,31 @@ test('what nobody hears waits: until it was received, replaced or too old; signi
   expect(await closed).toBe(4401);
   expect(later.heard).toEqual([]);
   expect(await send(subscription, 'x')).toBe(410);
+});
+
+test('a message in the chat is pushed to whoever has closed it', async () => {
+  service = await startService();
+  const [ada, bo] = [service.signIn('Ada'), service.signIn('Bo')];
+  const chat = (token: string, path: string, given?: object) =>
+    new Promise<IncomingMessage>((resolve, reject) => {
+      const options = {
+        method: given ? 'POST' : 'GET',
+        agent: agentFor(service),
+        headers: { cookie: `auth_token=${token}` },
+      };
+      request(`https://chat.quibnet.test/chats/${path}`, options, resolve)
+        .on('error', reject)
+        .end(given && JSON.stringify(given));
+    });
+  const tell = async (name: string, given: object) => json(await chat(bo, name, given)) as Promise<never>;
+  const { people } = (await tell('all', {})) as { people: { id: string }[] };
+  const id = await tell('start', { people: people.map((one) => one.id) });
+  const browser = listen(ada);
+  const page = await chat(ada, 'news');
+  await tell('say', { id, text: 'Seen in the page', sent: '1' });
+  page.destroy();
+  await vi.waitFor(async () => {
+    await tell('say', { id, text: 'Are you there?', sent: crypto.randomUUID() });
+    expect(browser.heard[0]).toMatchObject({ appName: 'Chat', title: 'Bo', body: 'Are you there?' });
+  });
 });

@@ -15,6 +15,9 @@ let lines = [];
 
 class Trouble extends Error {}
 
+/** Whoever writes hears of the answer with the chat closed as well. Other browsers have no such way. */
+const hearAnswers = () => void globalThis.QuibNative?.invoke('push.register').catch(() => {});
+
 async function ask(command, given = {}) {
   let response;
   try {
@@ -249,6 +252,7 @@ composer.onsubmit = async (event) => {
   });
   send.disabled = false;
   if (done) {
+    hearAnswers();
     sending = null;
     drafts.keep(id, {});
     if (id === openId) drawDraft();
@@ -471,6 +475,7 @@ function drawNew() {
     });
     start.disabled = false;
     if (!done) return;
+    hearAnswers();
     if (!isAlone) return open(id);
     frame?.publishCreatedConversation?.(id);
     if (!isFramed) location.assign(`/#${id}`);

@@ -22,10 +22,14 @@ export class AppNews {
     const url = pageOf(text(frame.uri) || text((frame as { path?: unknown }).path), origin);
     const data = { ...record(frame.data), ...(url && { uri: url }) };
     badge(shell, identity, url || origin);
+    const from = text(frame.appName) || text((frame as { app?: unknown }).app) || new URL(origin).host;
+    const [title, body] = [text(frame.title), text(frame.body)];
+    // The service's own apps are known by their names, a site by what it says.
+    const isSite = frame.endpoint !== undefined;
     void showNews(shell, identity, {
-      from: text(frame.appName) || text((frame as { app?: unknown }).app) || new URL(origin).host,
-      title: text(frame.title),
-      body: text(frame.body),
+      from,
+      title: isSite ? title : from,
+      body: isSite ? body : [title !== from && title, body].filter(Boolean).join('\n'),
       buttons: buttonsOf(frame.buttons),
       clicked(button) {
         if (button === null && url) return openPage(shell, identity, url);
