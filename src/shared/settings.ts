@@ -12,7 +12,7 @@ export type DefaultApp = { appId: string; title: string /** Ends in "/". */; ori
 export type Settings = {
   /** Origin of the Quibnet web service, for example "https://quibnet.test". No trailing slash. */
   serviceOrigin: string;
-  /** Root of the chat web app. */
+  /** Root of the chat web app; ends in "/". */
   chatUrl: string;
   defaultApps: DefaultApp[];
   /** Origins besides the service's own domain that may use the trusted channels. */
@@ -162,7 +162,7 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
   ];
   return {
     ...base,
-    chatUrl: env.QUIB_CHAT_URL || base.chatUrl,
+    chatUrl: env.QUIB_CHAT_URL ? chatRoot(env.QUIB_CHAT_URL) : base.chatUrl,
     trustedOrigins: list(env.QUIB_TRUSTED_ORIGINS) ?? base.trustedOrigins,
     fullGrantOrigins: list(env.QUIB_FULL_GRANT_ORIGINS) ?? base.fullGrantOrigins,
     positionService: env.QUIB_POSITION_SERVICE || '',
@@ -191,6 +191,12 @@ export function readSettings(env: Record<string, string | undefined>): Settings 
     const url = address ?? own;
     return { url, key: key ?? (url && url === own ? LOCAL_SERVICE_KEY : '') };
   }
+}
+
+function chatRoot(address: string): string {
+  const url = URL.parse(address);
+  if (url?.protocol !== 'https:') throw new Error(`QUIB_CHAT_URL must be an https address, not "${address}".`);
+  return `${url.origin}${url.pathname.replace(/\/?$/, '/')}`;
 }
 
 /** The part of the settings that says whose pages are the user's own apps. */

@@ -43,6 +43,7 @@ export function ChatLoader() {
         if (chatCompanionSnapshot().complete) settleChatConversations();
       },
     });
+    page.view.on('attached', () => page.view.setMuted(true));
     const stop = subscribeChatCompanion(runActions);
     const timer = setTimeout(() => {
       chatConversationFeedTimedOut();

@@ -58,7 +58,6 @@ export const capabilities: readonly Capability[] = [
   permissions,
   spelling,
   pages,
-  chat,
   reader,
   translation,
   notices,
@@ -90,6 +89,7 @@ export const capabilities: readonly Capability[] = [
   browse,
   mcp,
   webApps,
+  chat, // its links open as tabs, once the others let them
   publish,
   terminals,
   tasks,

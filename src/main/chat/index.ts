@@ -8,10 +8,13 @@ import { encodeScreenshot } from '../pages/index.ts';
 import { type Capability, type Shell, tell } from '../shell/index.ts';
 import { authorizeExtraction, previewExtraction } from './extraction.ts';
 
-/** The document of the chat that a page shows now. */
+/** The document of the chat that a page shows now, and what it listed before anybody listened. */
 const documents = new WeakMap<Contents, Sender['document']>();
+const unheard = new WeakMap<Contents, unknown>();
 /** Those that the frame has made for the chat. In a tab the same app is an app like any other. */
 const followed = new WeakSet<Contents>();
+
+const LIST: FromChat = 'quib-browser:chat-conversations';
 
 export const chat: Capability = {
   name: 'chat',
@@ -24,6 +27,7 @@ export const chat: Capability = {
     const ends = [
       platform.channels.listen(CHAT_HERE, app, ({ contents, document }) => {
         documents.set(contents, document);
+        unheard.delete(contents);
         say(shell, contents, CHAT_HERE, true);
         document.gone.addEventListener('abort', () => {
           if (documents.get(contents) !== document) return; // the next one is there already
@@ -53,6 +57,8 @@ export const chat: Capability = {
       if (!page) return null;
       followed.add(page);
       if (documents.has(page)) say(shell, page, CHAT_HERE, true);
+      if (unheard.has(page)) say(shell, page, LIST, unheard.get(page));
+      unheard.delete(page);
       return null;
     },
     async 'chat-tell'({ ownedGuest }, { webContentsId, channel, payload }) {
@@ -79,6 +85,7 @@ export const chat: Capability = {
 };
 
 function say(shell: Shell, page: Contents, channel: FromChat | typeof CHAT_HERE, payload: unknown): void {
+  if (channel === LIST && !followed.has(page)) unheard.set(page, payload);
   const context = followed.has(page) && page.window ? shell.contextOf(page.window) : null;
   if (context) void tell(context.win, 'vantle:chat-said', { webContentsId: page.id, channel, payload });
 }
