@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { DockStore } from '../dock/dock-store.ts';
+import type { AccountSync } from './account-sync.ts';
 import { syncDock } from './dock-sync.ts';
 import { syncOf } from './index.ts';
 import { type Device, signIn, startDevices } from './testing/devices.ts';
@@ -124,7 +125,8 @@ test('the accounts of one browser each have their own key, and the sync of one e
   await signIn({ shell, cookies: platform.sessions.of(`persist:quib-account-${localId}`).cookies }, token);
   const window = await main.open({ profileId: localId });
   const identity = shell.identities.byId(localId)!;
-  const other = syncOf(shell, identity)!;
+  const other = syncOf(shell, identity) as AccountSync;
+  other.start();
   await expect.poll(() => other.state.is).toBe('ready');
   expect(other.engine!.key!.keyId).not.toBe(sync.engine!.key!.keyId);
   await expect.poll(() => other.engine!.sessionList()).toHaveLength(1);

@@ -24,10 +24,10 @@ export type IdentitySync = {
   requestEnrollment(): void;
 };
 
-/** After the first page is there, which nothing of this may slow down. */
-const AFTER_PAGE_MS = 1000;
-/** For a browser that stays in the background. */
-const WITHOUT_PAGE_MS = 5000;
+/** After the first page has loaded, which nothing of this may slow down. */
+const AFTER_PAGE_MS = 500;
+/** For a window without a page, and for a browser that stays in the background. */
+const WITHOUT_PAGE_MS = 8000;
 
 const syncs = perIdentity((identity, shell) => new AccountSync(shell, identity));
 const OFF: IdentitySync = { state: { is: 'off' }, onState: () => () => {}, engine: null, requestEnrollment() {} };
@@ -43,7 +43,9 @@ export const sync: Capability = {
     if (identity.kind !== 'private' && !isOff(shell)) earlyVisits.of(shell, identity);
     startSoon(shell, identity, WITHOUT_PAGE_MS);
   },
-  pageReady: ({ shell, identity }) => startSoon(shell, identity, AFTER_PAGE_MS),
+  guestAttached({ shell, identity }, guest) {
+    if (isDue(shell, identity)) guest.on('stop-loading', () => startSoon(shell, identity, AFTER_PAGE_MS));
+  },
   focusChanged: ({ identity }, focused) => syncs.known(identity)?.setFocused(focused),
   calls: serviceCalls((shell, { identity }) => syncOf(shell, identity)),
   commands: {
@@ -54,8 +56,11 @@ export const sync: Capability = {
   },
 };
 
+const isDue = (shell: Shell, identity: Identity) =>
+  identity.kind !== 'private' && !isOff(shell) && !syncs.known(identity)?.isStarted;
+
 function startSoon(shell: Shell, identity: Identity, delayMs: number): void {
-  if (identity.kind === 'private' || isOff(shell) || syncs.known(identity)?.isStarted) return;
+  if (!isDue(shell, identity)) return;
   const start = () => {
     syncs.of(shell, identity).start();
     startCodingRunHost(shell, deviceId.of(shell));

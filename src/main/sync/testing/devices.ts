@@ -62,7 +62,8 @@ export async function startDevices() {
         await signIn({ shell: main.shell, cookies: main.platform.sessions.default.cookies }, service.signIn(person));
       await main.open();
       const { default: identity } = main.shell.identities;
-      const sync = syncOf(main.shell, identity)!;
+      const sync = syncOf(main.shell, identity) as AccountSync;
+      sync.start();
       const device: Device = {
         main,
         sync,
@@ -72,7 +73,7 @@ export async function startDevices() {
         async recover(action, enter) {
           const { dialogs } = main.platform;
           Object.assign(dialogs, { prompt: async () => (typeof enter === 'string' ? enter : enter()) });
-          await runRecovery(action, { sync: sync as AccountSync, dialogs, parent: null });
+          await runRecovery(action, { sync, dialogs, parent: null });
           return dialogs.boxes.at(-1)?.message ?? '';
         },
         becomes: (is) => expect.poll(() => sync.state.is).toBe(is),
