@@ -74,6 +74,15 @@ test('an app gets the camera, microphone and speaker that the user prefers, or a
   const madeUp = expect.not.stringMatching(/^fake_device|ended$/);
   expect(await notes.run(film)).toEqual({ video: madeUp, audio: 'Fake Default Audio Input live' });
 
+  const isBlack = `(async () => {
+    const video = Object.assign(document.createElement('video'), { srcObject: stream, muted: true });
+    await video.play();
+    const canvas = new OffscreenCanvas(video.videoWidth, video.videoHeight).getContext('2d');
+    canvas.drawImage(video, 0, 0);
+    return canvas.getImageData(0, 0, video.videoWidth, video.videoHeight).data.every((value, at) => at % 4 === 3 || value === 0);
+  })()`;
+  expect(await notes.run(isBlack)).toBe(true);
+
   // Other sites get what the picker says, too.
   await inUse({ video: true, audio: true, speaker: false });
   await prefer({ videoinput: '' });
@@ -91,12 +100,8 @@ test('an app gets the camera, microphone and speaker that the user prefers, or a
   await frame.until("document.querySelector('[data-id=permission-prompt]')");
   await answer(frame, 'Allow');
   expect(await call.run('filmed')).toMatchObject({ video: 'fake_device_1 live' });
-  const isBlack = `(async () => {
-    const video = Object.assign(document.createElement('video'), { srcObject: stream, muted: true });
-    await video.play();
-    const canvas = new OffscreenCanvas(video.videoWidth, video.videoHeight).getContext('2d');
-    canvas.drawImage(video, 0, 0);
-    return canvas.getImageData(0, 0, video.videoWidth, video.videoHeight).data.every((value, at) => at % 4 === 3 || value === 0);
-  })()`;
-  expect(await notes.run(isBlack)).toBe(true);
-}, 90_000);
+  await notes.run("location.href = 'about:blank'; 0");
+  await inUse({ video: true, audio: true, speaker: false });
+  await call.run('stream.getTracks().forEach((track) => track.stop())');
+  await inUse({ video: false, audio: false, speaker: false });
+}, 180_000);

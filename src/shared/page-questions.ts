@@ -41,4 +41,7 @@ export const PERMISSION_STATE = 'quib:permission-state';
 
 /** The names of the devices that the user has chosen; null for sites that may use none. */
 export const CHOSEN_DEVICES = 'quib:chosen-devices';
+/** What the page uses from now on. */
+export const USED_DEVICES = 'quib:used-devices';
+export type UsedDevices = { video: boolean; audio: boolean };
 export type ChosenDevices = Partial<Record<'videoinput' | 'audioinput' | 'audiooutput', string>>;

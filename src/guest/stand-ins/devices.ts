@@ -3,10 +3,12 @@
  * process names devices only to sites that may use them, and the engine names them once a page has used one: so the first call takes
  * what there is, and changes to the chosen one.
  */
-import { CHOSEN_DEVICES, type ChosenDevices } from '../../shared/page-questions.ts';
+import { CHOSEN_DEVICES, type ChosenDevices, USED_DEVICES, type UsedDevices } from '../../shared/page-questions.ts';
 import type { QuibHost } from '../../shared/quib-host.ts';
 
 const KINDS = ['video', 'audio'] as const;
+/** A page that lets go of a device says so to nobody. */
+const LOOK_MS = 1000;
 
 export function takeChosenDevices(host: QuibHost): void {
   if (!globalThis.MediaDevices) return; // not in plain http pages
@@ -41,18 +43,37 @@ export function takeChosenDevices(host: QuibHost): void {
     follows = true;
   };
 
+  let live: MediaStreamTrack[] = [];
+  let timer = 0;
+  let used: UsedDevices = { video: false, audio: false };
+  const look = () => {
+    live = live.filter(({ readyState }) => readyState === 'live');
+    const uses = (kind: string) => live.some((track) => track.kind === kind);
+    const next: UsedDevices = { video: uses('video'), audio: uses('audio') };
+    if (next.video !== used.video || next.audio !== used.audio) host.send(USED_DEVICES, next);
+    used = next;
+    timer = live.length > 0 ? window.setTimeout(look, LOOK_MS) : 0;
+  };
+  const watch = (stream: MediaStream) => {
+    live.push(...stream.getTracks());
+    if (!timer) look();
+  };
+
   const own = {
     async getUserMedia(this: MediaDevices, wish?: MediaStreamConstraints) {
       const known = chosen && wish ? await better(this, wish) : null;
       const first = known && (await engine.call(this, known).catch(() => null)); // the chosen one may be taken
       const stream = first ?? (await engine.call(this, wish));
       chosen = (await host.invoke(CHOSEN_DEVICES).catch(() => null)) as ChosenDevices | null;
+      watch(stream);
       if (!chosen || !wish) return stream;
       void playThere(this).catch(() => {});
       const next = first ? null : await better(this, wish, stream);
       const second = next && (await engine.call(this, next).catch(() => null));
-      if (second) for (const track of stream.getTracks()) track.stop();
-      return second ?? stream;
+      if (!second) return stream;
+      for (const track of stream.getTracks()) track.stop();
+      watch(second);
+      return second;
     },
   }.getUserMedia;
   Object.defineProperty(MediaDevices.prototype, 'getUserMedia', { value: own, writable: true, configurable: true });

@@ -63,6 +63,12 @@ export function setBackgroundEnabled(shell: Shell, enabled: boolean, whose: 'wor
   modeOf(shell).setEnabled(enabled);
 }
 
+/** As before: whoever has taken it out of the desktop's own list of what starts with it is not overruled. */
+export function keepBackground(shell: Shell, whose: 'workers' | 'pushes'): void {
+  reasons.of(shell).add(whose);
+  activateBackground(shell);
+}
+
 function modeOf(shell: Shell): BackgroundMode {
   const known = mode.of(shell);
   if (!known) throw new Error('Background mode is not ready yet.');

@@ -1,5 +1,5 @@
 /** Cameras, microphones and speakers, as the pages of the user's own apps see and use them. */
-import type { Contents } from '../../platform/index.ts';
+import type { Committed, Contents } from '../../platform/index.ts';
 import { perShell } from '../shell/index.ts';
 
 type Device = { kind: string; deviceId: string; label: string };
@@ -16,7 +16,13 @@ class InUse {
   }
 
   set(page: Contents, use: Use): void {
-    if (!this.#uses.has(page)) page.once('destroyed', () => this.#uses.delete(page));
+    if (!this.#uses.has(page)) {
+      const ends = [page.on('destroyed', () => gone()), page.on('committed', (to) => isNew(to) && gone())];
+      const gone = () => {
+        for (const end of ends) end();
+        this.#uses.delete(page);
+      };
+    }
     this.#uses.set(page, use);
   }
 
@@ -26,3 +32,5 @@ class InUse {
     return { devices: this.#devices, inUse: { video: some('video'), audio: some('audio'), speaker: some('speaker') } };
   }
 }
+
+const isNew = ({ mainFrame, sameDocument }: Committed): boolean => mainFrame && !sameDocument;

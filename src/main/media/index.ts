@@ -1,6 +1,6 @@
 /** What the pages play, and the preferred camera, microphone and speaker, for all identities. */
 import { join } from 'node:path';
-import { CHOSEN_DEVICES, type ChosenDevices } from '../../shared/page-questions.ts';
+import { CHOSEN_DEVICES, type ChosenDevices, USED_DEVICES } from '../../shared/page-questions.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { permissionState } from '../permissions/index.ts';
@@ -20,6 +20,11 @@ export const media: Capability = {
       const mayUse = context && permissionState(context, 'media', frame.url) === 'allow';
       if (!mayUse || isTrustedOrigin(frame.origin, shell.settings)) return null; // the user's own apps ask by themselves
       return loadMediaPrefs(shell.userData);
+    });
+    platform.channels.listen(USED_DEVICES, { pages: 'all' }, ({ contents, frame }, uses) => {
+      const { video, audio } = fields(uses);
+      if (!isTrustedOrigin(frame.origin, shell.settings))
+        inUse.of(shell).set(contents, { video: video === true, audio: audio === true, speaker: false });
     });
     return installMediaKeyShortcuts(platform.shortcuts, mediaKeys.of(shell));
   },

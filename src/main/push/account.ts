@@ -1,7 +1,7 @@
 /** What sites and apps push to one account: their subscriptions, the line on which it comes, and what becomes of it. */
 import type { PushFrame } from '../../shared/push.ts';
 import { readAuthToken } from '../accounts/index.ts';
-import { setBackgroundEnabled } from '../background/index.ts';
+import { keepBackground, setBackgroundEnabled } from '../background/index.ts';
 import { deviceId } from '../base/device-id.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Identity } from '../identities/index.ts';
@@ -48,8 +48,9 @@ export class AccountPushes {
 
   /** For an app that wants to hear pushes without a subscription. Answers the name of this device, also while nobody is signed in. */
   async register(): Promise<string> {
+    const connected = this.#connect();
     this.#subscriptions.isRegistered = true;
-    await this.#connect();
+    await connected;
     const id = deviceId();
     ulog('push', 'registered', { device: id, stream: this.#stream.isOpen ? 'open' : 'not connected' });
     return id;
@@ -78,7 +79,10 @@ export class AccountPushes {
     if (known) throw new KeyChanged('There is a subscription with another applicationServerKey; end that one first.');
     const asked = this.#ask(origin, scope, applicationServerKey);
     this.#asked.set(key, asked);
-    return asked.finally(() => this.#asked.delete(key));
+    return asked.finally(() => {
+      this.#asked.delete(key);
+      if (!this.#subscriptions.areWanted) this.#rest(); // it was refused
+    });
   }
 
   end(isOver: (subscription: Subscription) => boolean): boolean {
@@ -114,7 +118,10 @@ export class AccountPushes {
   }
 
   async #connect(): Promise<void> {
-    if (this.#identity.kind === 'default') setBackgroundEnabled(this.#shell, true, 'pushes');
+    if (this.#identity.kind === 'default') {
+      if (this.#subscriptions.areWanted) keepBackground(this.#shell, 'pushes');
+      else setBackgroundEnabled(this.#shell, true, 'pushes');
+    }
     const token = await readAuthToken(this.#identity.session.cookies, this.#shell.settings).catch(() => '');
     if (this.#identity.closed.aborted) return;
     if (!token) ulog('push', 'not connecting: signed out (no auth token)', {}, 'warn');
