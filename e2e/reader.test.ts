@@ -91,6 +91,23 @@ test('the reader belongs to its tab, shows its pictures, opens links beside it, 
   await frame.until("document.body.innerText.includes('This page isn\\'t an article')");
 }, 60_000);
 
+test('a reader that comes while an address is typed leaves the keyboard there, and has it afterwards', async () => {
+  const page = await show('alpha.test/article?kind=news');
+  const reader = "document.querySelector('.reader')";
+  await page.hasKeyboard();
+  await frame.click('.tab:has([aria-current])', { button: 'right' });
+  void page.run('{ const end = performance.now() + 1500; while (performance.now() < end); }');
+  await frame.click('[data-id=context-menu] [data-id=reader]');
+  await frame.press('Control+l');
+  await frame.until(reader);
+  await frame.type('ab');
+  await frame.until("document.activeElement.matches('.cmdk input') && document.activeElement.value === 'ab'");
+  await frame.press('Escape');
+  await frame.until("document.activeElement.closest('.reader')");
+  await frame.press('Escape');
+  await frame.until(`!${reader}`);
+}, 60_000);
+
 test('an article is read aloud with its sentences marked, goes on where it was with another voice, and stops with its tab', async () => {
   await frame.run(`{
     const { WebSocket } = globalThis, { start } = AudioBufferSourceNode.prototype;

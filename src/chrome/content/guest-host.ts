@@ -422,7 +422,7 @@ export class GuestHost {
       },
       isElsewhere: (element) => {
         const page = [...this.#held.values()].find(({ page }) => page.frame.contains(element))?.page;
-        return page !== undefined && page !== active();
+        return page !== undefined && (page !== active() || this.#isBelowReader(page));
       },
       noteTouched: () => {
         const view = front();

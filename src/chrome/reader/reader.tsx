@@ -146,7 +146,7 @@ function useCover(scroll: RefObject<HTMLElement | null>, found: (any: boolean) =
       stopFind: () => search.stop(),
     };
     coverRef.current = cover;
-    element.focus();
+    if (!isPageCovered()) element.focus(); // who opened a menu meanwhile, or types an address, goes on there
     return () => {
       search.stop();
       if (coverRef.current === cover) coverRef.current = null;

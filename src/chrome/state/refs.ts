@@ -7,7 +7,7 @@ export type FindOptions = { forward: boolean; findNext: boolean };
 export type ContentNav = {
   /** Gives the keys to the active page, at once or when it has something to show, unless the frame uses them by then. */
   takeKeyboard(): void;
-  /** Whether an element belongs to the page of another tab, as in the other half of a split. */
+  /** Whether an element belongs to a page that is not to have the keys: another tab's, or one below its article. */
   isElsewhere(element: Element): boolean;
   /** The user has clicked or typed in the active page, which its own news may tell later. */
   noteTouched(): void;

@@ -40,7 +40,7 @@ import {
   setRemoteSuggestionConsent,
   useRemoteSuggestions,
 } from './suggestions.ts';
-import { useTypedAhead } from './typed-ahead.ts';
+import { isBelowPalette, useTypedAhead } from './typed-ahead.ts';
 import { isDead, type PaletteRow, prepareRows, rowTarget, useRows } from './use-rows.ts';
 
 const OMNI_GLYPHS = { globe: Globe, search: Search, lock: ArrowRight };
@@ -268,9 +268,9 @@ function useTakeFocus(input: RefObject<HTMLInputElement | null>): void {
     let frame = 0;
     const look = () => {
       const { activeElement: focused } = document;
-      const isTaken = focused instanceof HTMLIFrameElement || focused?.localName === 'controlledframe'; // by a page that loaded just now
-      const isOnPage = isTaken || (performance.now() < end && !document.hasFocus()); // later the user is in another window
-      if (!isOnPage && focused !== document.body) return; // until somebody takes it
+      const isTaken = isBelowPalette(focused); // by a page or a part of the frame that came just now
+      const isAway = performance.now() < end && !document.hasFocus(); // later the user is in another window
+      if (!isTaken && !isAway) return; // until somebody takes it
       if (focused instanceof HTMLElement && focused !== document.body) focused.blur();
       else take();
       lookSoon();

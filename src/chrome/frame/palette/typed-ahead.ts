@@ -12,6 +12,9 @@ export const typeAhead = (typed: TimedKey): void => void early.push({ ...typed, 
 /** The first of these opens the field; what came before it was for nobody. */
 export const beginsText = (key: PageKey): boolean => /^\S$/u.test(key.text ?? '') || editOf(key) === 'paste';
 
+/** Nothing there can be used while the field is open, so what it hears is for the field. */
+export const isBelowPalette = (element: Element | null): boolean => !element?.closest('.cmdk, [data-overlay-layer]');
+
 /** Keys take two ways here, by the frame itself and by the page that was left, so a later one may be here first. */
 function takeEarly(): TimedKey[] {
   const since = performance.now() - EARLY_MS;
@@ -86,8 +89,7 @@ export function useTypedAhead(
     };
     const takeStray = (event: KeyboardEvent) => {
       // The page's element keeps the focus for a moment after its page has lost the keyboard.
-      const isNobodys = event.target === document.body || (event.target as Element).localName === 'controlledframe';
-      const isEarly = isNobodys || (editing !== null && event.isTrusted);
+      const isEarly = isBelowPalette(event.target as Element) || (editing !== null && event.isTrusted);
       const key = isEarly && event.key !== 'Tab' ? passedOn(event) : null;
       const isEnter = isEarly && event.key === 'Enter';
       if (!key && !isEnter) return;
