@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest';
 import { PAGE_TRANSLATION_TARGETS } from '../src/shared/translation-rules.ts';
 import { type App, startApp } from './harness/app.ts';
-import { type Page, until } from './harness/page.ts';
+import { fillAddress, type Page, until } from './harness/page.ts';
 import type { Fields } from './harness/protocol.ts';
 import { startWith, testApp } from './harness/session.ts';
 
@@ -107,7 +107,7 @@ async function tidy(after: string): Promise<void> {
       await frame.press('Control+l');
       return frame.until("document.activeElement.matches('.cmdk input')", 3000).catch(() => false);
     }, 'the address field');
-    await frame.send('Input.insertText', { text: `alpha.test${address}` });
+    await fillAddress(frame, `alpha.test${address}`);
     await frame.press('Enter');
     page = await app.tab(address);
     // With a way back and a way forward.

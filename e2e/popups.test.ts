@@ -94,6 +94,7 @@ test('frames open windows: the sign-in button of another site, and the link in a
       await (await app.tab('/page')).click(place);
     return (await app.tabs()).some((url) => url.includes('Letter'));
   }, 'the page that the letter leads to');
+  expect(await frame.text()).not.toContain('Blocked a popup');
 });
 
 test('a sign-in that ends in the popup goes on in the tab', async () => {
@@ -168,9 +169,13 @@ test('windows and downloads that nobody asked for are held back, and can be had 
   const frame = await app.window(1);
   await openTab(frame, 'https://alpha.test/page');
   const page = await app.tab('alpha.test/page');
-  await page.run(
-    "void setTimeout(() => { open('https://beta.test/page?title=One'); open('https://beta.test/page?title=Two'); })",
-  );
+  // Not by "run", which counts as a press, and once the last one of those is too long ago.
+  await page.send('Runtime.evaluate', {
+    expression: `(function open2() {
+      if (navigator.userActivation.isActive) return setTimeout(open2, 100);
+      for (const title of ['One', 'Two']) open('https://beta.test/page?title=' + title);
+    })()`,
+  });
   await frame.until("document.body.innerText.includes('Blocked 2 popups')");
   expect(await frame.text()).toContain('alpha.test tried to open beta.test');
   await frame.click('text=Open it');

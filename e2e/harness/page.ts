@@ -202,13 +202,17 @@ export class Page {
 export async function openTab(frame: Page, address: string, from = frame): Promise<void> {
   await from.press('Control+l');
   await frame.until("document.activeElement.matches('.cmdk input')");
-  // As a person who looks at the field: in its first moment the page may still get what is put in.
+  await fillAddress(frame, address);
+  await frame.press('Alt+Enter');
+}
+
+/** As a person who looks at the field: in its first moment the page may still get what is put in. */
+export async function fillAddress(frame: Page, address: string): Promise<void> {
   await until(async () => {
     await frame.run("document.querySelector('.cmdk input').select()");
     await frame.send('Input.insertText', { text: address });
     return frame.run(`document.querySelector('.cmdk input').value === ${JSON.stringify(address)}`);
   }, 'the address in its field');
-  await frame.press('Alt+Enter');
 }
 
 /** Picks the first thing that the palette finds; `from` is the page that has the keyboard. */

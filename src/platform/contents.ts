@@ -86,6 +86,8 @@ export type OpenRequest = {
   disposition: 'foreground-tab' | 'background-tab' | 'new-window' | 'popup';
   width: number;
   height: number;
+  /** After a press that only the engine has seen: our script comes a moment late to a frame that may run none of its own. */
+  pressed?: boolean;
 };
 export type OpenVerdict = 'deny' | 'popup';
 

@@ -77,11 +77,16 @@ function gestureGuard(shell: Shell) {
     if (track) Object.assign(track, { gesture: { at: Date.now() }, isUsed: false });
   };
 
-  const refusesWindow = (context: ShellWindowContext, opener: Contents, { url, disposition }: OpenRequest): boolean => {
+  const refusesWindow = (
+    context: ShellWindowContext,
+    opener: Contents,
+    { url, disposition, pressed }: OpenRequest,
+  ): boolean => {
     const track = tracks.get(opener);
     const openerUrl = opener.url;
     const last = track && !track.isUsed && isWithin(track.gesture, Date.now()) ? track.gesture : null;
-    const gesture = last && isTrustedOrigin(openerUrl, shell.settings) ? { at: last.at } : last;
+    const isPlain = pressed || (last && isTrustedOrigin(openerUrl, shell.settings));
+    const gesture = isPlain ? { at: last?.at ?? Date.now() } : last;
     const verdict = decidePopup({
       url,
       openerUrl,

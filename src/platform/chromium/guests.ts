@@ -322,7 +322,7 @@ export class Guests {
       case 'answer':
         return page.element?.answered(message[2], message[3]);
       case 'new-window':
-        return openPopup({ pages: this.#pages, guests: this }, owner, page, message[2], message[3]);
+        return page.inTurn(() => openPopup({ pages: this.#pages, guests: this }, owner, page, message[2], message[3]));
       case 'permission': {
         const [, , id, wish] = message;
         return void page.session.permissions

@@ -55,6 +55,8 @@ export type GuestElement = {
   answered(id: number, value: unknown): void;
 };
 
+/** So long a press lets the page open a window. */
+const PRESS_MS = 5000;
 /** Nobody waits for a file's name. */
 const NAME_MS = 10_000;
 
@@ -118,6 +120,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   #consoleOn = false;
   #wantsTools = false;
   #isPressTaken = false;
+  #heardAt = -PRESS_MS;
+  #unheard: string | null = null;
   readonly #focusedFrames = new Set<string>();
 
   constructor(options: PageOptions, channels: PageChannels, scriptText: ScriptText) {
@@ -274,6 +278,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
           this.#loads.tell(() => this.emit(event));
         return;
       }
+      case 'Page.windowOpen':
+        return this.#opens(params);
       case 'Page.frameStoppedLoading':
         if (params.frameId === main) this.#loads.stopped();
         return;
@@ -348,7 +354,30 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (this.#loads.onErrorPage && (name === 'title' || name === 'favicons')) return;
     if (name === 'title') this.title = details[0] as string;
     if (name === 'audible') this.audible = details[0] as boolean;
-    this.#loads.tell(() => this.emit(name, ...details));
+    this.inTurn(() => this.emit(name, ...details));
+  }
+
+  /** After all that the page's listeners have yet to hear. */
+  inTurn(act: () => void): void {
+    this.#loads.tell(act);
+  }
+
+  /** The engine lets each press open one window. */
+  #opens({ url, userGesture }: Fields): void {
+    this.#unheard = userGesture && performance.now() - this.#heardAt > PRESS_MS ? url : null;
+    if (userGesture) this.#heardAt = -PRESS_MS;
+  }
+
+  /** Its scripts have told of a key or a press, whatever comes of that. */
+  heard(): void {
+    this.#heardAt = performance.now();
+  }
+
+  /** Whether the window that it wants follows a press of which its scripts told nothing. */
+  takeUnheard(url: string): boolean {
+    const isUnheard = url === this.#unheard;
+    this.#unheard = null;
+    return isUnheard;
   }
 
   takePress(): boolean {

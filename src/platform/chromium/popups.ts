@@ -41,7 +41,8 @@ export function openPopup(
   const planned = /^(about:blank)?$/.test(address) ? plans.get(opener) : undefined;
   plans.delete(opener);
   const url = reachedFrom(opener.url, planned ?? address);
-  const request = { url: url ?? '', disposition: DISPOSITIONS[disposition] ?? 'popup', width, height };
+  const pressed = opener.takeUnheard(address);
+  const request = { url: url ?? '', disposition: DISPOSITIONS[disposition] ?? 'popup', width, height, pressed };
   if (url === null || opener.openPolicy?.judge(request) === 'deny') {
     arrival?.settled.resolve(null);
     return opener.element?.tell('refuse', wish);

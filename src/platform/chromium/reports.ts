@@ -29,11 +29,16 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     windows.focusMoved(page);
     if (focused) keyboard.came(page, frame);
   });
-  hear('quib:shortcut', (page, _frame, command) =>
-    (page.window as EngineWindow | null)?.emit('app-command', command, page),
-  );
-  hear('quib:typed', (page, _frame, typed) => (page.window as EngineWindow | null)?.emit('typed', typed));
+  hear('quib:shortcut', (page, _frame, command) => {
+    page.heard();
+    (page.window as EngineWindow | null)?.emit('app-command', command, page);
+  });
+  hear('quib:typed', (page, _frame, typed) => {
+    page.heard();
+    (page.window as EngineWindow | null)?.emit('typed', typed);
+  });
   hear('quib:input', (page, frame, type, details) => {
+    page.heard();
     if (type === 'mouseDown') keyboard.pressed(page, frame);
     page.told('input', { type, ...details });
   });
