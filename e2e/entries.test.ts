@@ -93,7 +93,7 @@ async function tidy(after: string): Promise<void> {
     if (await frame.run("!!document.querySelector('[role=dialog], .menu:not([data-closed]), .reader')"))
       await frame.press('Escape');
     return frame.run(`(() => {
-      const CLOSE = '.panel header [aria-label=Close], .find-bar [aria-label^=Close], .toast [aria-label=Dismiss]';
+      const CLOSE = '.panel [aria-label^=Close], .find-bar [aria-label^=Close], .toast [aria-label=Dismiss]';
       for (const button of document.querySelectorAll(CLOSE)) button.click();
       return !document.querySelector('[role=dialog], .menu:not([data-closed]), .reader, .panel, .find-bar, .toast, .sb.rail');
     })()`);

@@ -59,7 +59,7 @@ export async function putAway(app: App, frame: Page): Promise<void> {
       if (await frame.run("!!document.querySelector('[role=dialog], .menu:not([data-closed]), .reader')"))
         await frame.press('Escape');
       return frame.run(`(() => {
-      const CLOSE = '.panel header [aria-label=Close], .find-bar [aria-label^=Close], .toast [aria-label=Dismiss]';
+      const CLOSE = '.panel [aria-label^=Close], .find-bar [aria-label^=Close], .toast [aria-label=Dismiss]';
       for (const button of document.querySelectorAll(CLOSE)) button.click();
       return !document.querySelector('${OPEN}');
     })()`);
