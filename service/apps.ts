@@ -59,6 +59,14 @@ export const apps: App[] = [
     glyph: 'scale',
     about: 'Miles, kilometres and everything between',
   },
+  {
+    appId: 'quib-console',
+    title: 'Console',
+    subdomain: 'console',
+    colour: '#3f4a57',
+    glyph: 'terminal',
+    about: 'Run commands on your computers',
+  },
 ];
 
 export const catalogue = (serviceName: string): CatalogueEntry[] =>
