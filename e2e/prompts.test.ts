@@ -1,9 +1,9 @@
 import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { connectBus } from '../src/platform/desktop/bus.ts';
-import { installed, startPrivateBus } from '../src/platform/desktop/testing/private-bus.ts';
+import { installed } from '../src/platform/desktop/testing/private-bus.ts';
 import { startApp } from './harness/app.ts';
+import { startDesktop } from './harness/notifications.ts';
 import { openTab, until } from './harness/page.ts';
 import { answer } from './harness/prompts.ts';
 import { shareApp } from './harness/shared.ts';
@@ -117,27 +117,8 @@ const hasBus = installed('dbus-daemon');
 test.skipIf(!hasBus)(
   `a site that may sends notices, and a click on one leads to its page${hasBus ? '' : ' (skipped: dbus-daemon not installed)'}`,
   async () => {
-    await using cleanup = new AsyncDisposableStack();
-    const daemon = cleanup.adopt(await startPrivateBus(), (bus) => bus.stop());
-    const desktop = cleanup.adopt(await connectBus(daemon.address), (bus) => bus.close());
-    const [name, path] = ['org.freedesktop.Notifications', '/org/freedesktop/Notifications'];
-    const sent: unknown[][] = [];
-    desktop.expose(path, {
-      [name]: {
-        methods: {
-          GetCapabilities: { out: 'as', run: () => [] },
-          Notify: { out: 'u', run: (...args) => sent.push(args) },
-          CloseNotification: { run: (id) => desktop.emit(path, name, 'NotificationClosed', 'uu', [id, 3]) },
-        },
-      },
-    });
-    await desktop.own(name);
-    const app = cleanup.use(
-      await startApp({
-        args: ['--url=https://alpha.test/page?title=Notes'],
-        env: { DBUS_SESSION_BUS_ADDRESS: daemon.address },
-      }),
-    );
+    using desktop = await startDesktop();
+    await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Notes'], env: desktop.env });
     const frame = await app.window();
     const page = await app.tab('Notes');
     const permission =
@@ -157,19 +138,19 @@ test.skipIf(!hasBus)(
       "globalThis.heard = []; for (const tag of ['', 'chat', 'chat']) { const note = new Notification('Ada writes', { body: 'Hello', tag }); for (const what of ['show', 'click', 'close']) note['on' + what] = () => heard.push(what); } 0",
     );
     await page.until("heard.join() === 'show,show,show,close' || heard.join() === 'show,show,close,show'"); // of one tag only the last stays
-    expect(sent[0]).toMatchObject({ 3: 'Ada writes', 4: 'alpha.test\nHello' });
+    expect(desktop.notes[0]).toMatchObject({ title: 'Ada writes', body: 'alpha.test\nHello' });
     await openTab(frame, 'beta.test/page?title=Other');
     await app.tab('Other');
     await page.until("document.visibilityState === 'hidden'");
-    desktop.emit(path, name, 'ActionInvoked', 'us', [1, 'default']);
+    desktop.click(desktop.notes[0]!);
     await page.until(
-      "document.visibilityState === 'visible' && heard.at(-1) === 'click' && navigator.userActivation.isActive",
+      "document.visibilityState === 'visible' && heard.includes('click') && navigator.userActivation.isActive",
     );
     await (await app.tab('Other')).run(
       "new Notification('Nobody allowed this').onerror = () => { document.title = 'Refused'; }; 0",
     );
     await app.tab('Other').then((other) => other.until("document.title === 'Refused'"));
-    expect(sent).toHaveLength(3);
+    expect(desktop.notes).toHaveLength(3);
   },
 );
 

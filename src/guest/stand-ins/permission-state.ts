@@ -18,7 +18,7 @@ export function tellGranted(host: QuibHost): void {
     ]);
   Permissions.prototype.query = async function query(descriptor) {
     const status = await engine.call(this, descriptor);
-    if (descriptor.name === 'notifications') {
+    if (['notifications', 'push'].includes(descriptor.name)) {
       const permission = globalThis.Notification?.permission ?? 'denied';
       return Object.defineProperty(status, 'state', { value: permission === 'default' ? 'prompt' : permission });
     }

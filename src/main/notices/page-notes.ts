@@ -16,13 +16,11 @@ function notesOf(shell: Shell) {
   /** How to take each away, by its page and its number, and by its page's site and the tag it replaces others with. */
   const shown = new Map<string, () => void>();
 
-  const tell = (page: Contents, ...news: NoteNews) => {
-    if (news[1] !== 'click') return page.sendToPage(NOTES, ...news);
-    // A click on the notice is one for the page, which may open a window then.
-    void page.run('0', { world: OWN_WORLD, gesture: true }).then(
-      () => page.sendToPage(NOTES, ...news),
-      () => {}, // gone meanwhile
-    );
+  const tell = (page: Contents, ...news: NoteNews) => void page.sendToPage(NOTES, ...news);
+  /** A click on the notice is one for the page, which may open a window then. */
+  const tellClick = async (page: Contents, id: string) => {
+    await page.run('0', { world: OWN_WORLD, gesture: true });
+    tell(page, id, 'click');
   };
 
   const show = async (
@@ -34,6 +32,7 @@ function notesOf(shell: Shell) {
   ) => {
     const place = `${page.id} ${id}`;
     const group = tag && `${owner.localId} ${url.origin} ${tag}`;
+    let clicks = Promise.resolve();
     const gone = page.on('destroyed', () => shown.get(place)?.());
     const close = await showNews(shell, owner.identity, {
       from: shortSiteName(url.href),
@@ -45,12 +44,12 @@ function notesOf(shell: Shell) {
         if (owner.win.destroyed || page.destroyed) return;
         bringToFront(owner.win, shell.env);
         page.show();
-        tell(page, id, 'click');
+        clicks = tellClick(page, id).catch(() => {}); // gone meanwhile
       },
       closed() {
         gone();
         for (const key of [place, group]) if (shown.get(key) === close) shown.delete(key);
-        tell(page, id, 'close');
+        void clicks.then(() => tell(page, id, 'close')); // desktops close a notice as soon as it was clicked
       },
     });
     shown.get(group)?.();
