@@ -35,6 +35,7 @@ const DIALOGS_OPENED: Record<string, Open> = {
   sitePerms: fromMenu('.tab.active', 'Site permissions…'),
   clearData: fromMenu('.tab.active', 'Clear site data…'),
   feedback: fromPalette('Send Feedback'),
+  media: fromPalette('Camera'),
   protection: fromPalette('Protection status'),
   extensions: fromMenu('.brand', 'Extensions'),
   bookmarkImportReview: async (frame) => {
