@@ -75,8 +75,8 @@ test('a page starts tasks that work on without it, and none of them can do the b
 
   // One that eats memory ends alone; one that hangs and one that is deaf are stopped, with all that they started.
   await start(notes, { id: 'greedy' });
-  expect(await call(notes, 'greedy', 'eat')).toBe('task stopped: greedy');
-  expect(await statusOf(notes, 'greedy')).toBe('error');
+  void call(notes, 'greedy', 'eat').catch(() => {});
+  await until(async () => (await statusOf(notes, 'greedy')) === 'error', 'the end of the greedy one', 120_000);
   await start(notes, { id: 'deaf', label: 'Deaf' });
   const pids = [await call(notes, 'deaf', 'sleeper'), await call(notes, 'deaf', 'deaf')];
   void call(notes, 'deaf', 'hang').catch(() => {});

@@ -6,6 +6,7 @@ import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { type AddressInfo, createServer, type Socket } from 'node:net';
+import { totalmem } from 'node:os';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { TaskRecord } from '../../shared/calls/apps/tasks.ts';
 import type { Child, ChildOptions } from '../base/children.ts';
@@ -37,15 +38,16 @@ const PARAMS_CHARACTERS = 60_000;
 const STRANGERS_BYTES = 1_000_000;
 /** What it wrote last comes after its end. */
 const LAST_WORDS_MS = 300;
-/** A greedy task ends with an error of its own and takes nobody along. Node itself needs a quarter of it. */
-const MEMORY_BYTES = 2 * 1024 ** 3;
+/** A greedy task ends with an error of its own and takes nobody along. What it starts, such as a large build, may use more than it. */
+const HEAP_MEGABYTES = 2048;
+const memoryBytes = (): number => Math.max(2 * 1024 ** 3, Math.floor(totalmem() / 2));
 const PRLIMIT = '/usr/bin/prlimit';
 
 export async function forkTaskChild(
   record: TaskRecord,
   { runnerPath, env, start }: TaskChildOptions,
 ): Promise<TaskChild> {
-  const child = await start(limited([process.execPath, runnerPath]), {
+  const child = await start(limited(process.execPath, runnerPath), {
     env: { ...env, ...fieldsFor(record) },
     stdio: ['ignore', 'inherit', 'pipe', 'ipc'],
   });
@@ -92,7 +94,7 @@ export async function spawnSandboxedTaskChild(
   };
   try {
     const { port } = server.address() as AddressInfo;
-    const child = await start(limited([nodePath, '-']), {
+    const child = await start(limited(nodePath, '-'), {
       env: { ...env, ...fieldsFor(record), QUIB_TASK_IPC: `127.0.0.1:${port}`, QUIB_TASK_TOKEN: token },
       stdio: ['pipe', 'inherit', 'pipe'],
     });
@@ -139,5 +141,9 @@ function fieldsFor({ id, kind, entry, params = null }: TaskRecord): Record<strin
   return { QUIB_TASK_ID: id, QUIB_TASK_KIND: kind, QUIB_TASK_ENTRY: entry, QUIB_TASK_PARAMS: text };
 }
 
-const limited = (argv: string[]): string[] =>
-  existsSync(PRLIMIT) ? [PRLIMIT, `--data=${MEMORY_BYTES}`, ...argv] : argv;
+const limited = (node: string, program: string): string[] => [
+  ...(existsSync(PRLIMIT) ? [PRLIMIT, `--data=${memoryBytes()}`] : []),
+  node,
+  `--max-old-space-size=${HEAP_MEGABYTES}`,
+  program,
+];
