@@ -56,6 +56,7 @@ export interface Bus {
 }
 
 const DAEMON = { to: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', iface: 'org.freedesktop.DBus' };
+const STEP_MS = 100;
 const PROPERTIES = 'org.freedesktop.DBus.Properties';
 const CALL = 1,
   RETURN = 2,
@@ -72,7 +73,11 @@ export async function connectBus(address: string, { timeout = 2000 } = {}): Prom
   const socket = connectSocket(socketPath(address));
   socket.unref(); // the desktop alone keeps no program running
   const bus = new Connection(socket);
-  const timer = setTimeout(() => socket.destroy(new Error('The message bus does not answer')), timeout);
+  // Counted in steps: at a start this process may be at work for so long that the answer waits for us, and not we for it.
+  let left = timeout / STEP_MS;
+  const timer = setInterval(() => {
+    if (--left <= 0) socket.destroy(new Error('The message bus does not answer'));
+  }, STEP_MS);
   try {
     await bus.start();
     return bus;
@@ -80,7 +85,7 @@ export async function connectBus(address: string, { timeout = 2000 } = {}): Prom
     socket.destroy();
     throw error;
   } finally {
-    clearTimeout(timer);
+    clearInterval(timer);
   }
 }
 

@@ -36,6 +36,14 @@ describe.skipIf(!there)(`services of the desktop${there ? '' : ' (skipped: dbus-
       })
     )[0];
 
+  test('a bus is not given up because we were at work while it answered', async () => {
+    const connecting = connectBus(daemon.address, { timeout: 1000 });
+    await new Promise(setImmediate);
+    const until = Date.now() + 1500;
+    while (Date.now() < until);
+    (await connecting).close();
+  });
+
   test('notifications: text is no markup; clicks, buttons and closing reach the one that was shown', async () => {
     const name = 'org.freedesktop.Notifications';
     const path = '/org/freedesktop/Notifications';
