@@ -81,7 +81,8 @@ test('a page starts tasks that work on without it, and none of them can do the b
   const pids = [await call(notes, 'deaf', 'sleeper'), await call(notes, 'deaf', 'deaf')];
   void call(notes, 'deaf', 'hang').catch(() => {});
   const frame = await app.window();
-  await frame.run("vantle.invoke('background-tasks')");
+  await frame.click('.brand');
+  await frame.click('[data-id=quib-menu] [data-id=background-tasks]');
   const list = await app.page('/blank.html');
   await list.until("document.querySelectorAll('.row').length === 4");
   await list.click('[aria-label="Stop Deaf"]');

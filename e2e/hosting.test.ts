@@ -64,7 +64,8 @@ test.skipIf(why)(
     expect(await outcome(notes, "device.invoke('fs.readFile', { path: 'list' })")).toContain('PermissionDenied');
 
     const frame = await app.window();
-    await frame.run("vantle.invoke('remote-desktops')");
+    await frame.click('.brand');
+    await frame.click('[data-id=quib-menu] [data-id=remote-desktops]');
     const window = await app.page('/blank.html');
     await window.until(`document.querySelector('#hosts').innerText === '${SITE}'`);
     await window.click('[role=switch]');
