@@ -38,7 +38,9 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
     this.#place = { connection, windowId };
     // The engine opens a window as the last one was, and a question that fills the screen would keep its whole width.
     if (this.kind === 'small' && bounds.windowState === 'maximized') await this.#set({ windowState: 'normal' });
-    await this.#set({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
+    // Even without a place the engine would bring out a window that was put away.
+    if (Object.keys(wanted).length > 0)
+      await this.#set({ left: wanted.x, top: wanted.y, width: wanted.width, height: wanted.height });
     for (const bounds of this.#wanted.splice(0)) await this.#set(bounds);
     await this.refresh();
   }

@@ -348,7 +348,7 @@ export class EngineWindows
       this.#pages.create({ kind: 'small', session: this.#smallSession, window: own }),
     );
     window.frame.once('destroyed', () => window.gone());
-    window.hide();
+    window.visible = false; // it opens that way
     const ready = new Promise((resolve) => {
       window.frame.once('dom-ready', () => resolve(null));
       window.once('closed', () => resolve(null));
