@@ -88,10 +88,18 @@ export class Guest {
     return (this.#element?.page ?? this.#element?.owner)?.session ?? null;
   }
 
-  /** Whether its page is still to come, and will ask for this address first. */
+  /**
+   * Whether its page is still to come, and will ask for this address first. A new window's element is announced before the window
+   * has a document, and has no page until then: one that asks for the same address is another window's.
+   */
   waitsFor(address: string): boolean {
     const wanted = URL.parse(toEngineAddress(this.#element?.wanted ?? ''));
-    return this.state === 'announced' && wanted !== null && withoutHash(wanted.href) === withoutHash(address);
+    return (
+      this.state === 'announced' &&
+      this.#element?.owner.hasDocument === true &&
+      wanted !== null &&
+      withoutHash(wanted.href) === withoutHash(address)
+    );
   }
 
   whenPaired(): Promise<Page> {

@@ -181,6 +181,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.silence();
   }
 
+  /** Something has come of it, told or not. */
+  get hasDocument(): boolean {
+    return this.#hasDocument;
+  }
+
   /** Hears once that the document at hand is leaving, or the one that is still to come. */
   onceLeft(listener: () => void): Unlisten {
     return this.#leaving.once('left', listener);
