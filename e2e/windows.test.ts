@@ -8,12 +8,13 @@ import { shareApp } from './harness/shared.ts';
 
 const sharedApp = shareApp();
 
-const SOON = { timeout: 15_000 };
+/** As long as the harness waits for one window: four that start together on a busy machine were seen to need twenty seconds. */
+const SOON = { timeout: 60_000 };
 type Place = { x: number; y: number; width: number; height: number };
 const byPlace = (a: Place, b: Place) => a.x - b.x || a.y - b.y;
-const layout = (app: App) =>
-  JSON.parse(app.read('chrome-window-state.json') ?? '{"windows":[]}').windows as (Place & {
-    view: Record<string, unknown>;
+const layout = (app: App, account = '') =>
+  JSON.parse(app.read(join(account, 'chrome-window-state.json')) ?? '{"windows":[]}').windows as (Place & {
+    view?: Record<string, unknown>;
   })[];
 
 function lay(app: App, name: string, value: unknown): void {
@@ -57,8 +58,10 @@ test.each<[string, (app: App) => Promise<void>]>([
   'after %s the windows of all accounts are back in their places, with their tabs and panels, and nothing of a private one',
   async (_, end) => {
     await using app = await startApp({ start: false });
-    const saved = [10, 40, 70].map((x) => ({ x, y: x / 2, width: 600, height: 400 }));
-    layLayout(app, saved);
+    layLayout(
+      app,
+      [10, 40, 70].map((x) => ({ x, y: x / 2, width: 600, height: 400 })),
+    );
     lay(app, 'dock-store.json', dock('ada'));
     lay(app, 'accounts/a-bob/dock-store.json', dock('bob'));
     lay(app, 'accounts/a-bob/chrome-window-state.json', {
@@ -85,8 +88,12 @@ test.each<[string, (app: App) => Promise<void>]>([
     await bob.press('Control+Shift+N');
     const secret = await app.window(4);
     await secret.run("vantle.invoke('set-window-view-state', { activeTabId: 'zebra' })");
-    await expect.poll(() => layout(app).length, SOON).toBe(3);
-    await new Promise((resolve) => setTimeout(resolve, 1000)); // what a crash may cost
+    const saved = () =>
+      [...layout(app), ...layout(app, 'accounts/a-bob')]
+        .sort(byPlace)
+        .map(({ view }) => ({ shows: view?.activeTabId, panel: !!view?.panel }));
+    await expect.poll(saved, SOON).toEqual(before.map(({ shows, panel }) => ({ shows, panel })));
+    await new Promise((resolve) => setTimeout(resolve, 1000)); // by now the private window's would be saved, too
     await end(app);
     await app.start();
     await expect.poll(() => lookAtAll(app), SOON).toEqual(before);
@@ -104,7 +111,7 @@ test('the last window closed by hand comes back where it was', async () => {
   await window.press('Control+Shift+Escape');
   await expect.poll(async () => (await look(window)).panel, SOON).toBe(true);
   const before = await lookAtAll(app);
-  await expect.poll(() => layout(app)[0]?.view.panel, SOON).toBeTruthy();
+  await expect.poll(() => layout(app)[0]?.view?.panel, SOON).toBeTruthy();
   const ended = once(app.main, 'exit');
   await window.press('Control+Shift+W');
   await ended;
