@@ -111,6 +111,25 @@ test('a page is found by its name though the answer was lost with its first docu
   await expect.poll(one.page).not.toBeNull();
 });
 
+test('a page goes to its own element though another one waits for the same address, and its window was late to say so', async () => {
+  const own = `${GUEST_NAME}two`;
+  const named = Promise.withResolvers<Fields>();
+  const one = setUp({
+    'Page.createIsolatedWorld': () => named.promise,
+    'Runtime.evaluate': () => ({ result: { value: own } }),
+  });
+  const attached: unknown[] = [];
+  one.owner.send = async (_channel, event, token) => event === 'attached' && attached.push(token) > 0;
+  one.owner.run = async () => {
+    one.ask('open', own, 'https://a.test/', null);
+    setTimeout(() => named.resolve({ executionContextId: 1 }), 50);
+  };
+  one.open();
+  void one.show();
+  one.starts();
+  await expect.poll(() => attached).toEqual([own]);
+});
+
 test.each<[string, (one: ReturnType<typeof setUp>) => void]>([
   ['its element', (one) => one.ask('closed', TOKEN)],
   [

@@ -22,6 +22,14 @@ const BLANK_MS = 300;
 /** How long a new page may take to its first document before we look for its name in the blank one. */
 const NAME_MS = 200;
 const RETRY_MS = 25;
+/** For a window that is too busy to say which elements it has. */
+const HEARING_MS = 2000;
+/** Is done when what the window's document had sent before is on its way. */
+const HEAR_OUT = `new Promise((done) => {
+  const { port1, port2 } = new MessageChannel();
+  port1.onmessage = () => done(0);
+  port2.postMessage(0);
+})`;
 /** From an element's first picture until the engine has told its page the size. */
 const ROOM_MS = 100;
 
@@ -123,7 +131,8 @@ export class Guests {
       for (const { scripts } of [this.#pages, arrival.scriptsOf ?? []].flat()) scripts.heard(sessionId, method, params);
       if (method === 'Page.frameStartedNavigating' || method === 'Fetch.requestPaused') this.#recognise();
     });
-    void delay(NAME_MS, null, { ref: false }).then(() => {
+    void delay(NAME_MS, null, { ref: false }).then(async () => {
+      await this.#hearWindows();
       arrival.isSlow = true;
       this.#recognise();
     });
@@ -180,6 +189,16 @@ export class Guests {
       const [first, ...others] = [...this.#guests.values()].filter((guest) => guest.waitsFor(url));
       if (others.length === 0 || isHeld) first?.show(arrival);
     }
+  }
+
+  /**
+   * A busy window announces its element after the page has come. Where another window waits for the same address, it would get that
+   * page, and each would show one that obeys the other.
+   */
+  async #hearWindows(): Promise<void> {
+    const windows = this.#pages.all().filter(({ kind }) => kind === 'chrome');
+    const heard = Promise.allSettled(windows.map((window) => window.run(HEAR_OUT)));
+    await Promise.race([heard, delay(HEARING_MS, null, { ref: false })]);
   }
 
   /**
