@@ -196,7 +196,7 @@ export class Guests {
    * page, and each would show one that obeys the other.
    */
   async #hearWindows(): Promise<void> {
-    const windows = this.#pages.all().filter(({ kind }) => kind === 'chrome');
+    const windows = this.#pages.all().filter(({ kind, hasDocument }) => kind === 'chrome' && hasDocument); // others have no pages yet
     const heard = Promise.allSettled(windows.map((window) => window.run(HEAR_OUT)));
     await Promise.race([heard, delay(HEARING_MS, null, { ref: false })]);
   }
