@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
+import { openTab } from './harness/page.ts';
 
 /** What the system says of a process: processor time in seconds, and memory in megabytes. */
 function usage(pid: number): { time: number; memory: number } | null {
@@ -23,9 +24,7 @@ test('the task manager says the same as the system, also of one of two pages tha
   const frame = await app.window();
   const busy = await app.tab('title=Busy');
   await busy.click('h1'); // from now on it may have something to lose
-  await frame.press('Control+t');
-  await frame.until("!document.querySelector('.cmdk') || document.activeElement.matches('.cmdk input')");
-  await frame.type('alpha.test/page?title=Calm\n');
+  await openTab(frame, 'alpha.test/page?title=Calm');
   const other = await app.tab('title=Calm');
   await busy.run('globalThis.kept = new Uint8Array(2e8).fill(1); 0'); // tells it from the other one
   const before = new Map(app.processes().map((pid) => [pid, usage(pid)?.time ?? 0]));
