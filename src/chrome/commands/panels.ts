@@ -2,14 +2,13 @@ import type { PanelPos } from '../../shared/records.ts';
 import { PANELS, panelOf } from '../panels/index.tsx';
 import type { Command, CommandContext } from '../state/command.ts';
 
-export const panelCommands: Command[] = PANELS.flatMap(({ kind, title, icon, Content, command }) =>
+export const panelCommands: Command[] = PANELS.flatMap(({ kind, title, icon, command }) =>
   command
     ? {
         ...command,
         label: command.label ?? title,
         icon,
         palette: { group: 'Tools', keywords: command.keywords },
-        ...(!Content && { noService: true }),
         run: (context) => togglePanel(context, kind),
       }
     : [],

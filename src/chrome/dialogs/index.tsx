@@ -6,8 +6,8 @@ import type { ComponentType } from 'react';
 import type { DialogAbout } from '../state/types.ts';
 import { later } from '../ui/later.tsx';
 
-/** Drawn while it is open. A title alone keeps the place of a dialog that is still to come. */
-export type DialogRecord = { title: string } | { Content: ComponentType };
+/** Drawn while it is open. */
+export type DialogRecord = { Content: ComponentType };
 
 /** Later ones lie over earlier ones. */
 export const DIALOGS: Record<keyof DialogAbout, DialogRecord> & Record<string, DialogRecord> = {

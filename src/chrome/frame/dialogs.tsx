@@ -18,9 +18,8 @@ function OpenDialog({ name }: { name: string }) {
   const record = DIALOGS[name];
   if (!record) return null;
   const close = () => dispatch(({ ui }) => ({ ui: { [ui.dialog === name ? 'dialog' : name]: null } }));
-  if ('title' in record) return <Notice title={record.title} text="This is not available yet." onClose={close} />;
   return (
-    <IfFails show={<Notice title="Quib Vantle" text="This could not be loaded. Try a new window." onClose={close} />}>
+    <IfFails show={<NotLoaded onClose={close} />}>
       <Suspense>
         <record.Content />
       </Suspense>
@@ -28,8 +27,8 @@ function OpenDialog({ name }: { name: string }) {
   );
 }
 
-const Notice = ({ title, text, onClose }: { title: string; text: string; onClose(): void }) => (
-  <Dialog title={title} width={360} onClose={onClose} data-id="not-yet">
-    <p className="not-yet">{text}</p>
+const NotLoaded = ({ onClose }: { onClose(): void }) => (
+  <Dialog title="Quib Vantle" width={360} onClose={onClose} data-id="not-loaded">
+    <p className="not-loaded">This could not be loaded. Try a new window.</p>
   </Dialog>
 );

@@ -37,15 +37,11 @@ export function Panels() {
   const { Content } = panel;
   return (
     <Panel key={kind} panel={panel}>
-      {Content ? (
-        <IfFails show={<p className="panel-empty">This could not be loaded. Try a new window.</p>}>
-          <Suspense>
-            <Content />
-          </Suspense>
-        </IfFails>
-      ) : (
-        <p className="panel-empty">This is not available yet.</p>
-      )}
+      <IfFails show={<p className="panel-empty">This could not be loaded. Try a new window.</p>}>
+        <Suspense>
+          <Content />
+        </Suspense>
+      </IfFails>
     </Panel>
   );
 }

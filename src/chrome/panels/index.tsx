@@ -21,8 +21,7 @@ export type PanelRecord = {
   /** Where it may stand; the first is where it opens. */
   places: [PanelPos, ...PanelPos[]];
   size: number;
-  /** Absent: what it shows is still to come. */
-  Content?: ComponentType;
+  Content: ComponentType;
   /** Closed again at the next start. */
   isBrief?: true;
   /** Opens and closes it. */

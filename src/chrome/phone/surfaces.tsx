@@ -1,7 +1,7 @@
 /** The frame's surfaces as a phone shows them: each one a sheet, with rows for fingers. */
 import { Check, ChevronRight, X } from 'lucide-react';
 import { type ComponentProps, type ReactNode, useState } from 'react';
-import { isHeading, isSeparator, type MenuItem, type MenuRow, withoutService } from '../state/menu-items.ts';
+import { isHeading, isSeparator, type MenuItem, type MenuRow } from '../state/menu-items.ts';
 import { tap } from '../ui/tap.ts';
 import type { Dialog as DesktopDialog } from '../ui/overlay/dialog.tsx';
 import type { Menu as DesktopMenu, PaneItem as DesktopPaneItem } from '../ui/overlay/menu.tsx';
@@ -53,9 +53,8 @@ type RowsProps = { items: MenuItem[]; within?: boolean; pick(row: MenuRow): void
 const Rows = ({ items, ...rest }: RowsProps) =>
   items.map((item, index) => <Row key={`${'id' in item ? item.id : ''}-${index}`} item={item} {...rest} />);
 
-function Row({ item: given, within = false, pick, closeAll }: { item: MenuItem } & Omit<RowsProps, 'items'>) {
+function Row({ item, within = false, pick, closeAll }: { item: MenuItem } & Omit<RowsProps, 'items'>) {
   const [open, setOpen] = useState(false);
-  const item = 'noService' in given && given.noService ? withoutService(given) : given;
   if (isSeparator(item)) return <div className="mm-rule" />;
   if (isHeading(item)) return <div className="mm-head">{item.label}</div>;
   const { submenu } = item;

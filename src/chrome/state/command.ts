@@ -21,8 +21,6 @@ export type Command = {
   unless?(state: WindowState): string | null;
   /** Nothing would change just now, so the palette leaves it out. Keys try all the same: the frame may learn of a change late. */
   isIdle?(state: ChromeState): boolean;
-  /** What does the work is still to come: the command keeps its place and says so. */
-  noService?: true;
   /** Absent for a row of the menu that holds others. */
   run?(context: CommandContext, argument?: string): unknown;
 };

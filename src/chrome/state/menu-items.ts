@@ -1,17 +1,11 @@
 import { isValidElement } from 'react';
-import type { MenuHeading, MenuItem, MenuRow, MenuSeparator } from './types.ts';
+import type { MenuHeading, MenuItem, MenuSeparator } from './types.ts';
 
 export type { MenuHeading, MenuItem, MenuRow, MenuSeparator, PaneHandle } from './types.ts';
 
 export const SEPARATOR: MenuSeparator = { separator: true };
 export const isSeparator = (item: MenuItem): item is MenuSeparator => 'separator' in item;
 export const isHeading = (item: MenuItem): item is MenuHeading => 'heading' in item;
-
-export const NOT_AVAILABLE = 'Not available yet';
-
-export function withoutService({ id, label, icon }: MenuRow): MenuRow {
-  return { id, label, icon, disabled: true, value: NOT_AVAILABLE };
-}
 
 /** Whether a row would look and do the same: pictures count by their kind, and functions only carry out what the row says. */
 export function sameItem(a: MenuItem, b: MenuItem): boolean {

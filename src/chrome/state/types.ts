@@ -153,8 +153,6 @@ export type MenuRow = {
   run?(context: CommandContext): unknown;
   /** Choosing it leaves the menu open. */
   stays?: boolean;
-  /** What would carry it out is still to come. It keeps its place and says so. */
-  noService?: boolean;
 };
 export type MenuHeading = { heading: true; label: ReactNode; value?: string };
 export type MenuSeparator = { separator: true };

@@ -11,7 +11,6 @@ export function commandRow(name: string, own: Partial<MenuRow> = {}): MenuRow {
     label: command?.label ?? name,
     icon: Icon && <Icon />,
     accel: keysOf(name),
-    ...(command?.noService && { noService: true }),
     run: ({ run }) => run(name),
     ...own,
   };

@@ -41,7 +41,7 @@ import {
   useRemoteSuggestions,
 } from './suggestions.ts';
 import { isBelowPalette, useTypedAhead } from './typed-ahead.ts';
-import { isDead, type PaletteRow, prepareRows, rowTarget, useRows } from './use-rows.ts';
+import { type PaletteRow, prepareRows, rowTarget, useRows } from './use-rows.ts';
 
 const OMNI_GLYPHS = { globe: Globe, search: Search, lock: ArrowRight };
 
@@ -85,7 +85,6 @@ function Palette() {
   };
   const submit = (disposition: Disposition) => {
     const row = rows[highlighted];
-    if (isDead(row)) return;
     close(disposition === 'background');
     if (row) activate(row, disposition);
     else if (text.trim()) openTyped(text, { kind: 'fallback' }, disposition);
@@ -113,7 +112,6 @@ function Palette() {
   };
   const pick = (row: PaletteRow, event: MouseEvent) => {
     event.preventDefault();
-    if (isDead(row)) return;
     const disposition = cmdKOpenDisposition(event);
     close(disposition === 'background' && !(row.kind === 'local' && row.result.action === 'switch'));
     activate(row, disposition);

@@ -16,7 +16,7 @@ import { isMac } from '../../ui/keys.ts';
 import { elideMiddle, prettyUrl } from '../../ui/omni.ts';
 import { TileIcon } from '../../ui/tile-icon.tsx';
 import { cmdKActionLabel } from './results.ts';
-import { isDead, type PaletteRow, rowTarget } from './use-rows.ts';
+import { type PaletteRow, rowTarget } from './use-rows.ts';
 
 export const LIST_ID = 'cmdk-results';
 export const rowId = (index: number) => `cmdk-result-${index}`;
@@ -74,7 +74,6 @@ const Row = memo(function Row({ row, index, selected }: { row: PaletteRow; index
       role="option"
       id={rowId(index)}
       aria-selected={selected}
-      aria-disabled={isDead(row)}
       aria-label={`${row.title}. ${row.group}. ${cmdKActionLabel(rowTarget(row))}`}
     >
       <RowIcon row={row} />

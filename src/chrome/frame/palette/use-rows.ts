@@ -3,16 +3,12 @@ import type { Command } from '../../state/command.ts';
 import { pastPages } from '../../state/past-pages.ts';
 import { useStore } from '../../state/store-context.ts';
 import type { ChromeState } from '../../state/types.ts';
-import { NOT_AVAILABLE } from '../../ui/overlay/index.ts';
 import { commandCatalog, filterCommands } from './command-registry.ts';
 import { type ActivationTarget, localOmniResults, type OmniResult, pagesWith } from './results.ts';
 
 type Shown = { id: string; title: string; group: string };
 export type PaletteRow = Shown &
   ({ kind: 'local'; result: OmniResult } | { kind: 'command'; action: Command } | { kind: 'remote' });
-
-/** A command without a service; choosing it does nothing. */
-export const isDead = (row: PaletteRow | undefined): boolean => row?.kind === 'command' && !!row.action.noService;
 
 const PAST_LIMIT = 12;
 
@@ -27,7 +23,7 @@ const commandRows = new Map(
       kind: 'command',
       id: `command:${action.name}`,
       title: action.label,
-      group: action.noService ? NOT_AVAILABLE : action.palette!.group,
+      group: action.palette!.group,
       action,
     },
   ]),
@@ -54,10 +50,6 @@ export function useRows(text: string, suggestions: string[]): PaletteRow[] {
           recentlyClosed: past.recentlyClosed.slice(0, PAST_LIMIT),
         })
       : [];
-    const matching = filterCommands(offered, text);
-    // A command without a service only answers those who look for it alone.
-    const working = matching.filter(({ noService }) => !noService);
-    const commands = local.length + working.length > 0 ? working : matching;
     return [
       ...local.map((result) => ({
         kind: 'local' as const,
@@ -66,7 +58,7 @@ export function useRows(text: string, suggestions: string[]): PaletteRow[] {
         group: result.source,
         result,
       })),
-      ...commands.map((action) => commandRows.get(action)!),
+      ...filterCommands(offered, text).map((action) => commandRows.get(action)!),
     ];
   }, [text, settledTabs, apps, past, offered]);
   return useMemo(

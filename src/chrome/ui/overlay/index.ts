@@ -5,7 +5,6 @@ export {
   type MenuItem,
   type MenuRow,
   type MenuSeparator,
-  NOT_AVAILABLE,
   type PaneHandle,
   SEPARATOR,
   sections,

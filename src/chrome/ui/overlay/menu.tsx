@@ -1,14 +1,7 @@
 import { Menu as Base } from '@base-ui/react/menu';
 import { Check, ChevronDown, ChevronRight, ChevronUp } from 'lucide-react';
 import { type KeyboardEvent, memo, type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
-import {
-  isHeading,
-  isSeparator,
-  type MenuItem,
-  type MenuRow,
-  sameItem,
-  withoutService,
-} from '../../state/menu-items.ts';
+import { isHeading, isSeparator, type MenuItem, type MenuRow, sameItem } from '../../state/menu-items.ts';
 import { type Align, type Anchor, type Side, useAnchor } from './anchor.ts';
 import { openedByKeyboard, useFocusReturn, useHoldKeyboard, watchModality } from './focus.ts';
 import { useSurfaceStyle } from './style.tsx';
@@ -167,8 +160,7 @@ function Rows({ items, pick, closeAll }: RowsProps) {
 
 /** What a menu shows often arrives in pieces; only the rows that it changes are drawn again. */
 const Row = memo(
-  function Row({ item: given, pick, closeAll }: { item: MenuItem } & Omit<RowsProps, 'items'>) {
-    const item = 'noService' in given && given.noService ? withoutService(given) : given;
+  function Row({ item, pick, closeAll }: { item: MenuItem } & Omit<RowsProps, 'items'>) {
     if (isSeparator(item)) return <Base.Separator className="menu-rule" />;
     if (isHeading(item)) {
       return (
