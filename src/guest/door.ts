@@ -14,11 +14,14 @@ import {
   LONGEST_PLEA,
   type Plea,
 } from '../shared/host-wire.ts';
+import { putTogether, takeApart } from '../shared/long-texts.ts';
 import type { QuibHost } from '../shared/quib-host.ts';
 import type { Voice } from './host.ts';
 
 const TO_US = 'out';
 const FROM_US = 'in';
+/** A long text of the message that follows: both worlds have the same one then, and nobody copies it. */
+const TEXT_FROM_US = 'text';
 type DoorMessage = [kind: 'invoke' | 'send' | 'listen', id: number, channel: string, args: unknown[]];
 type Listener = (...args: unknown[]) => void;
 /** A page that asks in a loop would keep the main process from everybody else. */
@@ -31,7 +34,7 @@ const MOST_AT_ONCE = 1000;
 export function throughDoor(door: string): QuibHost {
   const { CustomEvent, Error, Promise, queueMicrotask, reportError } = globalThis;
   const { apply } = Reflect;
-  const { parse, stringify } = JSON;
+  const { stringify } = JSON;
   const { defineProperty, freeze } = Object;
   const { dispatchEvent } = EventTarget.prototype;
   const detailOf = Object.getOwnPropertyDescriptor(CustomEvent.prototype, 'detail')!.get!;
@@ -68,10 +71,19 @@ export function throughDoor(door: string): QuibHost {
       }
     }
   };
+  let texts = { __proto__: null } as unknown as Record<number, string>;
+  let count = 0;
+  way.addEventListener(TEXT_FROM_US, (event) => {
+    texts[count++] = apply(detailOf, event, []);
+  });
   way.addEventListener(FROM_US, (event) => {
-    const text = apply(detailOf, event, []);
+    const head = apply(detailOf, event, []);
+    const own = texts;
+    texts = { __proto__: null } as unknown as Record<number, string>;
+    count = 0;
+    let at = 0;
     // While a listener runs, the page could find our object in `window.event`.
-    apply(queueMicrotask, globalThis, [() => receive(parse(text))]);
+    apply(queueMicrotask, globalThis, [() => receive(putTogether(head, () => own[at++]!) as HostMessage)]);
   });
   dispatchEvent.call(window, new FocusEvent(door, { relatedTarget: way }));
 
@@ -101,8 +113,11 @@ export function keepDoors(doors: Doors, voice: Voice, isOurs: () => boolean): vo
   const open = (door: string, enter: (message: DoorMessage, tell: (...message: HostMessage) => void) => void) =>
     addEventListener(door, (event) => {
       const way = (event as FocusEvent).relatedTarget!;
-      const tell = (...message: HostMessage) =>
-        void way.dispatchEvent(new CustomEvent(FROM_US, { detail: JSON.stringify(message) }));
+      const tell = (...message: HostMessage) => {
+        const { head, long } = takeApart(message);
+        for (const detail of long) way.dispatchEvent(new CustomEvent(TEXT_FROM_US, { detail }));
+        way.dispatchEvent(new CustomEvent(FROM_US, { detail: head }));
+      };
       if (door === doors.page) voice.hearForPage((channel, args) => tell('event', channel, args));
       way.addEventListener(TO_US, (said) => {
         const text = String((said as CustomEvent<unknown>).detail);

@@ -8,6 +8,20 @@ const LONG = 1000;
 const MARK = '~';
 
 export function pack(message: unknown): string {
+  const { head, long } = takeApart(message);
+  return head.startsWith(MARK) ? `${head.length} ${head}${long.join('')}` : head;
+}
+
+/** Takes plain JSON of a list as well. */
+export function unpack(text: string): unknown {
+  if (text.startsWith('[')) return JSON.parse(text);
+  const start = text.indexOf(' ') + 1;
+  let at = start + Number(text.slice(0, start));
+  return putTogether(text.slice(start, at), (length) => text.slice(at, (at += length)));
+}
+
+/** A message, and its long texts in their order. The head is plain JSON where nothing in it stands for something else. */
+export function takeApart(message: unknown): { head: string; long: string[] } {
   const long: string[] = [];
   let isPlain = true;
   const head = JSON.stringify(message, (_key, value: unknown) => {
@@ -19,19 +33,20 @@ export function pack(message: unknown): string {
     long.push(value);
     return MARK + value.length;
   });
-  return isPlain ? head : `${head.length} ${head}${long.join('')}`;
+  return { head: isPlain ? head : MARK + head, long };
 }
 
-/** Takes plain JSON of a list as well. */
-export function unpack(text: string): unknown {
-  if (text.startsWith('[')) return JSON.parse(text);
-  const start = text.indexOf(' ') + 1;
-  let at = start + Number(text.slice(0, start));
-  return JSON.parse(text.slice(start, at), (_key, value: unknown) => {
-    if (typeof value !== 'string' || !value.startsWith(MARK)) return value;
-    if (value.startsWith(MARK, 1)) return value.slice(1);
-    const from = at;
-    at += Number(value.slice(1));
-    return text.slice(from, at);
+const { apply } = Reflect;
+const { parse } = JSON;
+const { slice } = String.prototype;
+const withoutMark = (text: string): string => apply(slice, text, [1]);
+
+/** In a page's own world too: it reads nothing that the page could have replaced. */
+export function putTogether(head: string, next: (length: number) => string): unknown {
+  if (head[0] !== MARK) return parse(head);
+  return parse(withoutMark(head), (_key, value: unknown) => {
+    if (typeof value !== 'string' || value === '' || value[0] !== MARK) return value;
+    const rest = withoutMark(value);
+    return rest[0] === MARK ? rest : next(+rest);
   });
 }
