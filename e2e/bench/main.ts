@@ -8,6 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { Page } from '../harness/page.ts';
 import { type Browser, openOurs, openStock } from './browsers.ts';
 import { measureCalls } from './calls.ts';
+import { measureDevices } from './devices.ts';
 import { measureTabSwitch } from './tab-switch.ts';
 
 type Measure = {
@@ -96,6 +97,7 @@ for (const measure of measures.filter(({ name }) => name.includes(wanted))) {
 
 if ('tab switch'.includes(wanted)) await measureTabSwitch();
 if ('calls of web apps'.includes(wanted)) await measureCalls();
+if ('tabs of another device'.includes(wanted)) await measureDevices();
 
 /** As people open many tabs: a link, with the control key held. */
 async function openTab({ sites }: Browser, page: Page, run: number): Promise<number> {

@@ -24,6 +24,7 @@ import { isRealPwa, verdicts } from './pwa-verdict-cache.ts';
 import { rollbackImportedTabGroups } from './saved-tabs.ts';
 import { forgetProfileStorage } from './storage.ts';
 import type { ChromeStore } from './store.ts';
+import { tabById } from './store-context.ts';
 import { dismissToast, patchToast, upsertToast } from './toast-model.ts';
 import { setUnverifiedHosts } from './unsafe-sites.ts';
 
@@ -74,7 +75,7 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Host['bridge
       else dispatch((state) => addApp(dockOf(state), url, title, icon, verdicts().registeredAppFor(url)?.scope));
     }),
     bridge.onManifest?.(({ wcId, parsed }) => {
-      const tab = getState().tabs.find(({ id }) => id === tabOfGuest(wcId));
+      const tab = tabById(getState().tabs, tabOfGuest(wcId));
       if (!tab) return;
       const { startUrl = '', scope, name, icon, hasManifest } = parsed ?? {};
       // Without a manifest it is the address of the page at hand, which may hold secrets and is kept for a week.
