@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronLeft, ChevronRight, Globe, Layers, Plus, X } from 'lucide-react';
-import { type PointerEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react';
+import { memo, type PointerEvent, type RefObject, useCallback, useLayoutEffect, useRef, useState } from 'react';
 import type { ChromeTab } from '../../shared/records.ts';
 import { addTab, closeTab, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
@@ -26,6 +26,11 @@ import { BrandButton, WindowControls } from './title-bar.tsx';
 import { ToolRow, UrlButton } from './tool-row.tsx';
 import './top-bar.css';
 
+/** From one tab of the strip to the next. */
+const TAB = 170;
+/** As many are drawn on each side of those in sight. */
+const SPARE = 5;
+
 type TopBarProps = {
   className: string;
   inert: boolean;
@@ -42,6 +47,9 @@ export function TopBar(props: TopBarProps) {
   const strip = useRef<HTMLDivElement>(null);
   useScrollPlace('strip', strip);
   const overflow = useStripOverflow(strip, tabs.length);
+  const first = Math.max(0, Math.floor(overflow.left / TAB) - SPARE);
+  const shown = tabs.slice(first, Math.ceil((overflow.left + overflow.width) / TAB) + SPARE);
+  useFollowActive(strip, tabs);
   const scroll = (direction: 1 | -1) => {
     const box = strip.current;
     box?.scrollBy({ left: direction * Math.max(120, box.clientWidth - 140), behavior: 'smooth' });
@@ -67,9 +75,11 @@ export function TopBar(props: TopBarProps) {
           </IconButton>
         ) : null}
         <div ref={strip} className="strip">
-          {tabs.map((tab) => (
-            <StripTab key={tab.id} tab={tab} />
-          ))}
+          <div className="strip-tabs" style={{ width: tabs.length * TAB, paddingLeft: first * TAB }}>
+            {shown.map((tab) => (
+              <StripTab key={tab.id} tab={tab} />
+            ))}
+          </div>
         </div>
         {overflow.over ? (
           <IconButton
@@ -93,19 +103,14 @@ export function TopBar(props: TopBarProps) {
   );
 }
 
-function StripTab({ tab }: { tab: ChromeTab }) {
+const StripTab = memo(function StripTab({ tab }: { tab: ChromeTab }) {
   const active = useStore((state) => state.activeTabId === tab.id);
   const icon = useAppIcon(tab.favicon, URL.parse(tab.url)?.origin);
   const change = useDock();
-  const element = useRef<HTMLDivElement>(null);
   const title = tab.title || prettyUrl(tab.url) || 'New tab';
   const select = () => change((dock) => selectTab(dock, tab.id));
-  useEffect(() => {
-    if (active && isNewlyActive('strip', tab.id))
-      element.current?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }, [active, tab.id]);
   return (
-    <div ref={element} className={`strip-tab ${active ? 'active' : ''}`} data-tip={title}>
+    <div className={`strip-tab ${active ? 'active' : ''}`} data-tip={title}>
       <button
         type="button"
         className="hit"
@@ -135,6 +140,16 @@ function StripTab({ tab }: { tab: ChromeTab }) {
       </IconButton>
     </div>
   );
+});
+
+function useFollowActive(strip: RefObject<HTMLElement | null>, tabs: ChromeTab[]): void {
+  const activeTabId = useStore((state) => state.activeTabId);
+  useLayoutEffect(() => {
+    const box = strip.current;
+    const left = tabs.findIndex(({ id }) => id === activeTabId) * TAB;
+    if (!box || left < 0 || !isNewlyActive('strip', activeTabId)) return;
+    box.scrollLeft = Math.min(left, Math.max(box.scrollLeft, left + TAB - box.clientWidth));
+  }, [strip, tabs, activeTabId]);
 }
 
 function TabGroupPicker({ group }: { group: string | null }) {
@@ -203,14 +218,15 @@ function TabGroupPicker({ group }: { group: string | null }) {
 }
 
 export function useStripOverflow(strip: RefObject<HTMLElement | null>, dependency: unknown) {
-  const [state, setState] = useState({ over: false, atStart: true, atEnd: false });
+  const [state, setState] = useState({ over: false, atStart: true, atEnd: false, left: 0, width: 0 });
   const measure = useCallback(() => {
     const box = strip.current;
     if (!box) return;
-    const room = box.scrollWidth - box.clientWidth;
-    setState({ over: room > 1, atStart: box.scrollLeft <= 1, atEnd: box.scrollLeft >= room - 1 });
+    const { scrollLeft: left, clientWidth: width } = box;
+    const room = box.scrollWidth - width;
+    setState({ over: room > 1, atStart: left <= 1, atEnd: left >= room - 1, left, width });
   }, [strip]);
-  useEffect(() => {
+  useLayoutEffect(() => {
     const box = strip.current;
     if (!box) return;
     measure();
