@@ -8,7 +8,10 @@ import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import type { DockApp } from '../../shared/records.ts';
 import { appTile } from '../ui/app-tile.ts';
 import { focusPage } from '../ui/focus-page.ts';
+import { LongList } from '../ui/long-list.tsx';
 import { TileIcon } from '../ui/tile-icon.tsx';
+
+const ROW = 30;
 
 export function SplitPicker({ left, width }: { left: string; width: string }) {
   const [query, setQuery] = useState('');
@@ -56,18 +59,20 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
       />
       <div className="split-picker-list scrolls">
         <h2>Open tabs</h2>
-        {candidates.map((tab) => {
-          const app = allApps.find(({ id }) => id === tab.app); // the page of an app that has not run yet has no title
-          return (
-            <button type="button" key={tab.id} onClick={() => pickTab(tab.id)}>
-              <TileIcon icon={app?.icon || tab.favicon} tile={appTile(tab.url)} letterSize={10} className="tiny" />
-              <span className="cut" dir="auto">
-                {app?.title || tab.title || prettyUrl(tab.url)}
-              </span>
-              <small className="cut">{prettyUrl(tab.url)}</small>
-            </button>
-          );
-        })}
+        <LongList items={candidates} height={ROW}>
+          {(tab) => {
+            const app = allApps.find(({ id }) => id === tab.app); // the page of an app that has not run yet has no title
+            return (
+              <button type="button" onClick={() => pickTab(tab.id)}>
+                <TileIcon icon={app?.icon || tab.favicon} tile={appTile(tab.url)} letterSize={10} className="tiny" />
+                <span className="cut" dir="auto">
+                  {app?.title || tab.title || prettyUrl(tab.url)}
+                </span>
+                <small className="cut">{prettyUrl(tab.url)}</small>
+              </button>
+            );
+          }}
+        </LongList>
         {candidates.length === 0 ? <p>No other tabs</p> : null}
         {apps.length > 0 ? <h2>Open an app fresh</h2> : null}
         {apps.map((app) => (

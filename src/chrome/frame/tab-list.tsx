@@ -184,19 +184,16 @@ export function TabList() {
       onKeyDown={keys.onKeyDown}
       {...drop.handlers}
     >
-      {scroll.items.map(({ index }) => {
-        const line = lines[index];
-        return line ? (
-          <div
-            key={line.key}
-            data-line={line.key}
-            className={`line ${line.kind} ${line.section.mode}`}
-            style={{ transform: `translateY(${line.top}px)`, height: line.height }}
-          >
-            {draw(line)}
-          </div>
-        ) : null;
-      })}
+      {scroll.shown.map((line) => (
+        <div
+          key={line.key}
+          data-line={line.key}
+          className={`line ${line.kind} ${line.section.mode}`}
+          style={{ transform: `translateY(${line.top}px)`, height: line.height }}
+        >
+          {draw(line)}
+        </div>
+      ))}
       {drop.over ? <p className="drop-banner">Show shared tab in this window</p> : null}
       {preview.preview}
     </section>

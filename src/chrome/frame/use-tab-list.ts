@@ -1,74 +1,45 @@
 import { host } from '#host';
-import { defaultRangeExtractor, type Range, useVirtualizer } from '@tanstack/react-virtual';
 import {
   type DragEvent,
   type KeyboardEvent,
   type RefObject,
-  useCallback,
   useEffect,
   useLayoutEffect,
   useMemo,
   useRef,
   useState,
 } from 'react';
-import { flushSync } from 'react-dom';
 import { UNGROUPED_SECTION } from '../../shared/chrome-config.ts';
 import { parseTabWindowDragPayload, TAB_WINDOW_DRAG_TYPE } from '../../shared/tab-transfer.ts';
 import { tabById, useGetState, useStore } from '../state/store-context.ts';
+import { useInSight } from '../ui/in-sight.ts';
 import { type Load, useMetrics } from '../ui/metrics.ts';
 import { isNewlyActive } from '../state/scroll-place.ts';
-import { type Line, linesHeight, SLOT, type TabSection } from './tab-lines.ts';
+import { type Line, SLOT, type TabSection } from './tab-lines.ts';
 
 export type Scroll = {
-  items: { index: number }[];
+  /** The lines worth drawing, from the top. */
+  shown: Line[];
   /** Brings a line into view, as little as needed. */
-  to(index: number): void;
+  to(line: Line): void;
   /** Keeps a line in the document while it has the focus, wherever the list scrolls. */
   hold: RefObject<string | null>;
 };
 
-/** The lines worth drawing. The list shares its scroller with what stands above it, whose height changes. */
 export function useVisibleLines(list: RefObject<HTMLElement | null>, lines: Line[]): Scroll {
-  const [margin, setMargin] = useState(0);
+  const sight = useInSight(list);
   const hold = useRef<string | null>(null);
-  const scrollerOf = useCallback(() => list.current?.closest<HTMLElement>('.sb-scroll') ?? null, [list]);
-
-  useLayoutEffect(() => {
-    const scroller = scrollerOf();
-    if (!scroller) return;
-    const measure = () => {
-      const top = list.current?.getBoundingClientRect().top ?? 0;
-      setMargin(Math.round(top - scroller.getBoundingClientRect().top + scroller.scrollTop));
-    };
-    measure();
-    const observer = new ResizeObserver(measure);
-    for (const child of scroller.children) observer.observe(child);
-    return () => observer.disconnect();
-  }, [list, scrollerOf]);
-
-  // New functions for new lines: that is how the virtualizer learns that heights changed.
-  const sizes = useMemo(
-    () => ({
-      getItemKey: (index: number) => lines[index]?.key ?? index,
-      estimateSize: (index: number) => (lines[index + 1]?.top ?? linesHeight(lines)) - (lines[index]?.top ?? 0),
-      rangeExtractor: (range: Range) => {
-        const visible = defaultRangeExtractor(range);
-        const held = hold.current ? lines.findIndex((line) => line.key === hold.current) : -1;
-        return held < 0 || visible.includes(held) ? visible : [...visible, held].sort((a, b) => a - b);
-      },
-    }),
-    [lines],
-  );
-  const virtualizer = useVirtualizer({
-    count: lines.length,
-    getScrollElement: scrollerOf,
-    scrollMargin: margin,
-    overscan: 8,
-    ...sizes,
-  });
   return {
-    items: virtualizer.getVirtualItems(),
-    to: (index) => virtualizer.scrollToIndex(index, { align: 'auto' }),
+    shown: lines.filter(
+      ({ top, height, key }) => (top <= sight.bottom && top + height >= sight.top) || key === hold.current,
+    ),
+    to(line) {
+      const scroller = list.current?.closest('.scrolls');
+      if (!scroller || !list.current) return;
+      const view = scroller.getBoundingClientRect();
+      const top = list.current.getBoundingClientRect().top + line.top;
+      scroller.scrollTop += Math.min(0, top - view.top) || Math.max(0, top + line.height - view.bottom);
+    },
     hold,
   };
 }
@@ -76,10 +47,7 @@ export function useVisibleLines(list: RefObject<HTMLElement | null>, lines: Line
 /** One stop for the Tab key; the arrow keys go through sections and tabs. */
 export function useArrowKeys(list: RefObject<HTMLElement | null>, lines: Line[], scroll: Scroll) {
   const activeTabId = useStore((state) => state.activeTabId);
-  const shown = scroll.items.flatMap(({ index }) => {
-    const line = lines[index];
-    return line?.kind === 'tabs' ? line.ids : [];
-  });
+  const shown = scroll.shown.flatMap((line) => (line.kind === 'tabs' ? line.ids : []));
   const stop = activeTabId && shown.includes(activeTabId) ? activeTabId : shown.find((id) => id !== SLOT);
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -99,10 +67,8 @@ export function useArrowKeys(list: RefObject<HTMLElement | null>, lines: Line[],
     const line = to === undefined ? undefined : lines[to];
     if (to === undefined || !line) return;
     event.preventDefault();
-    flushSync(() => {
-      scroll.hold.current = line.key;
-      scroll.to(to);
-    });
+    scroll.hold.current = line.key;
+    scroll.to(line);
     requestAnimationFrame(() => {
       const next = buttons(list.current?.querySelector(`[data-line="${CSS.escape(line.key)}"]`));
       (next[Math.max(0, column)] ?? next.at(-1))?.focus({ preventScroll: true });
@@ -128,8 +94,8 @@ export function useFollowActive(
     if (!tab || !isNewlyActive('sb-scroll', tab.id) || tab.app) return;
     latest.current.expand(tab.group ?? UNGROUPED_SECTION);
     const frame = requestAnimationFrame(() => {
-      const index = latest.current.lines.findIndex((line) => line.kind === 'tabs' && line.ids.includes(tab.id));
-      if (index >= 0) latest.current.scroll.to(index);
+      const line = latest.current.lines.find((line) => line.kind === 'tabs' && line.ids.includes(tab.id));
+      if (line) latest.current.scroll.to(line);
     });
     return () => cancelAnimationFrame(frame);
   }, [activeTabId, getState]);

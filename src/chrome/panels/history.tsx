@@ -10,7 +10,7 @@ import { appTile } from '../ui/app-tile.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { prettyUrl } from '../ui/omni.ts';
 import { TileIcon } from '../ui/tile-icon.tsx';
-import { LongList } from './long-list.tsx';
+import { LongList } from '../ui/long-list.tsx';
 import './panels.css';
 
 const SHOWN = 500;

@@ -1,8 +1,9 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { paneMarker } from '../../shared/split.ts';
 import { hibernateTab, selectTab, wakeTab } from '../state/app-model.ts';
 import { useStore } from '../state/store-context.ts';
 import { useCommand } from '../state/use-command.ts';
+import { useRowsInSight } from '../ui/in-sight.ts';
 import { useMetrics } from '../ui/metrics.ts';
 import { prettyUrl } from '../ui/omni.ts';
 import { useDock } from '../ui/use-dock.ts';
@@ -13,6 +14,7 @@ type SortKey = 'name' | 'cpu' | 'memMb';
 export type TaskSort = { key: SortKey; dir: 'asc' | 'desc' };
 
 const names = new Intl.Collator(undefined, { sensitivity: 'base' });
+const ROW = 30;
 const COLUMNS: Record<SortKey, string> = { name: 'Tab', cpu: 'CPU', memMb: 'Memory' };
 
 /** Sleeping tabs follow the others, in the same order. */
@@ -48,6 +50,9 @@ export function TaskManager() {
     };
   });
   const asleep = rows.filter((row) => row.hibernated).length;
+  const ordered = orderTaskRows(rows, sort, showHibernated);
+  const body = useRef<HTMLTableSectionElement>(null);
+  const [first, end] = useRowsInSight(body, ordered.length, ROW);
   const { live = 0, cpu = 0, memMb = 0, gpuCpu = 0, gpuMemMb = 0 } = metrics?.totals ?? {};
   const sortBy = (key: SortKey) =>
     setSort(
@@ -95,8 +100,9 @@ export function TaskManager() {
               <th aria-label="Actions" />
             </tr>
           </thead>
-          <tbody>
-            {orderTaskRows(rows, sort, showHibernated).map((row) => {
+          <tbody ref={body}>
+            <tr style={{ height: first * ROW }} />
+            {ordered.slice(first, end).map((row) => {
               const pane = paneMarker({ split }, row.id);
               return (
                 <tr
@@ -132,6 +138,7 @@ export function TaskManager() {
                 </tr>
               );
             })}
+            <tr style={{ height: (ordered.length - end) * ROW }} />
           </tbody>
         </table>
       </div>

@@ -4,7 +4,7 @@ import {
   useContext,
   useEffect,
   useLayoutEffect,
-  useMemo,
+  useReducer,
   useRef,
   useState,
 } from 'react';
@@ -42,6 +42,7 @@ export function stepRows<T extends Item>(previous: TransitionRow<T>[], items: T[
   const before = new Map(previous.map((row) => [row.item.id, row]));
   const rows = items.map((item): TransitionRow<T> => {
     const old = before.get(item.id);
+    if (old?.item === item && old.cls !== 'exit') return old;
     return { item, cls: !old ? 'enter' : old.cls === 'exit' ? '' : old.cls };
   });
   const now = new Set(items.map((item) => item.id));
@@ -51,7 +52,6 @@ export function stepRows<T extends Item>(previous: TransitionRow<T>[], items: T[
   return rows;
 }
 
-const KEY_SEPARATOR = '\u0001';
 const atRest = <T,>(items: T[]): TransitionRow<T>[] => items.map((item) => ({ item, cls: '' }));
 
 /** Rows that pop in and shrink away. Everything stands still while disabled and after `resetKey` changed. */
@@ -60,32 +60,16 @@ export function useListTransition<T extends Item>(
   enabled = true,
   resetKey: unknown = null,
 ): TransitionRow<T>[] {
-  const [rows, setRows] = useState(() => atRest(items));
+  const [, draw] = useReducer((count: number) => count + 1, 0);
   const timers = useRef(new Map<string, ReturnType<typeof setTimeout>>());
-  const lastReset = useRef(resetKey);
-  const key = useMemo(() => items.map((item) => item.id).join(KEY_SEPARATOR), [items]);
-  const lastKey = useRef(key);
-  const newest = useRef(items);
-  newest.current = items;
-  const before = useRef(items);
-
-  useLayoutEffect(() => {
-    if (enabled && lastReset.current === resetKey && lastKey.current === key) return;
-    const animated = enabled && lastReset.current === resetKey;
-    lastReset.current = resetKey;
-    lastKey.current = key;
-    if (animated) {
-      const last = byId(before.current); // what leaves shows what it showed last
-      setRows((previous) => stepRows(previous.map(withItems(last)), newest.current));
-      return;
-    }
-    for (const timer of timers.current.values()) clearTimeout(timer);
-    timers.current.clear();
-    setRows(atRest(newest.current));
-  }, [key, enabled, resetKey]);
-  useLayoutEffect(() => {
-    before.current = items;
-  }, [items]);
+  // Worked out while drawing: an effect would draw thousands of rows twice for each change.
+  const shown = useRef<{ items: T[]; rows: TransitionRow<T>[]; enabled: boolean; resetKey: unknown }>(null);
+  const last = shown.current;
+  if (!last || last.items !== items || last.enabled !== enabled || last.resetKey !== resetKey) {
+    const moves = last && enabled && last.resetKey === resetKey;
+    shown.current = { items, rows: moves ? stepRows(last.rows, items) : atRest(items), enabled, resetKey };
+  }
+  const { rows } = shown.current!;
 
   useEffect(() => {
     // One timer for all rows that came or went together: there may be thousands.
@@ -99,11 +83,13 @@ export function useListTransition<T extends Item>(
       const timer = setTimeout(() => {
         for (const name of names) timers.current.delete(name);
         const isDone = (row: TransitionRow<T>) => row.cls === cls && done.has(`${cls}:${row.item.id}`);
-        setRows((now) =>
+        const now = shown.current!;
+        const next =
           cls === 'exit'
-            ? now.filter((row) => !isDone(row))
-            : now.map((row) => (isDone(row) ? { ...row, cls: '' } : row)),
-        );
+            ? now.rows.filter((row) => !isDone(row))
+            : now.rows.map((row) => (isDone(row) ? { ...row, cls: '' as const } : row));
+        shown.current = { ...now, rows: next };
+        draw();
       }, HOLD_MS[cls]);
       for (const name of names) timers.current.set(name, timer);
     }
@@ -114,17 +100,8 @@ export function useListTransition<T extends Item>(
       for (const timer of running.values()) clearTimeout(timer);
     };
   }, []);
-
-  return useMemo(() => rows.map(withItems(byId(items))), [rows, items]);
+  return rows;
 }
-
-const byId = <T extends Item>(items: T[]) => new Map(items.map((item) => [item.id, item]));
-const withItems =
-  <T extends Item>(items: Map<string, T>) =>
-  (row: TransitionRow<T>): TransitionRow<T> => {
-    const item = items.get(row.item.id);
-    return item && item !== row.item ? { ...row, item } : row;
-  };
 
 /** False until a list has been filled for the first time, which is the start of the window and no change in it. */
 export function useFilledBefore(filled: boolean): boolean {

@@ -7,7 +7,7 @@ import { appTile } from '../../ui/app-tile.ts';
 import { prettyUrl } from '../../ui/omni.ts';
 import { roveFocus } from '../../ui/rove.ts';
 import { TileIcon } from '../../ui/tile-icon.tsx';
-import { LongList } from '../long-list.tsx';
+import { LongList } from '../../ui/long-list.tsx';
 import { useDeviceTabs } from './use-devices.ts';
 
 /** As in the style. */

@@ -2,7 +2,7 @@ import { SquareMousePointer } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import type { SeenElement, SeenNode } from '../../../shared/inspected.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
-import { LongList } from '../long-list.tsx';
+import { LongList } from '../../ui/long-list.tsx';
 import { useSeenPage } from './seen-page.ts';
 
 const ROW = 20;

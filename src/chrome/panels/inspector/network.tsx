@@ -2,7 +2,7 @@ import { RotateCw, Trash2, X } from 'lucide-react';
 import { useState } from 'react';
 import type { NetworkEntry, Phases } from '../../../shared/inspected.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
-import { LongList } from '../long-list.tsx';
+import { LongList } from '../../ui/long-list.tsx';
 import { fileOf } from './console.tsx';
 import { Filter, Pick } from './tools.tsx';
 import { useSeenPage } from './seen-page.ts';
