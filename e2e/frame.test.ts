@@ -25,7 +25,7 @@ const group = (frame: Page, title: string) =>
   const from = heads.findIndex((line) => line.innerText.startsWith('${title}'));
   const rest = heads.slice(from + 1);
   const end = rest.findIndex((line) => line.classList.contains('head'));
-  return rest.slice(0, end < 0 ? undefined : end).flatMap((line) => [...line.querySelectorAll('.tab-title')].map((title) => title.textContent));
+  return rest.slice(0, end < 0 ? undefined : end).flatMap((line) => [...line.querySelectorAll('.row-title')].map((title) => title.textContent));
 })()`);
 
 test('the palette opens over a focused page, leads to tabs and commands, and gives the keys back', async () => {
@@ -83,7 +83,7 @@ test('without a mouse: a tab is found in the list, its menu makes a group, and t
   await frame.press('ArrowUp');
   await frame.until("document.activeElement.getAttribute('aria-label') === 'Reading'");
   await frame.press('Enter');
-  await frame.until("document.querySelector('.tab.active .tab-title').textContent === 'Reading'");
+  await frame.until("document.querySelector('.tab.active .row-title').textContent === 'Reading'");
   await frame.press('ContextMenu');
   await frame.until("document.querySelector('[data-id=context-menu]')");
   await frame.type('create');

@@ -88,11 +88,11 @@ test('a press beside a sheet closes it and reaches nothing below', async () => {
 });
 
 test('a long press opens the menu of a tab, and a finger that scrolls starts nothing', async () => {
-  const tab = await place('.tab .tab-title', 'Search');
+  const tab = await place('.tab .row-title', 'Search');
   await touch('touchStart', tab);
   for (let step = 1; step <= 12; step++) await touch('touchMove', { x: tab.x, y: tab.y - step * 8 });
   await touch('touchEnd');
-  await touch('touchStart', await place('.tab .tab-title', 'Search'));
+  await touch('touchStart', await place('.tab .row-title', 'Search'));
   await until(() => drawer(`!!$('[data-id="context-menu"]')`), 'the menu');
   await touch('touchEnd');
   expect(await calls()).toEqual([]);
@@ -128,6 +128,6 @@ test('a sheet stands above the keyboard and below the top, and 2,000 tabs are dr
   await page.run(
     `standIn.tell('onTabs', Array.from({ length: 2000 }, (_, id) => ({ id, url: 'https://a.test/' + id, title: 'Page ' + id })))`,
   );
-  await until(() => drawer(`$$('.tab-title').some((title) => title.textContent === 'Page 0')`), 'the new tabs');
+  await until(() => drawer(`$$('.row-title').some((title) => title.textContent === 'Page 0')`), 'the new tabs');
   expect(await drawer<number>(`$$('.tab').length`)).toBeLessThan(60);
 });

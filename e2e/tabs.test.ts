@@ -116,7 +116,7 @@ test('over the cap a tab sleeps, and wakes where it was: page, way back, scroll 
   const visits = app.sites.visitsOf('/page').length;
   await woken.click('a', { button: 'middle' }); // asleep from the beginning
   await frame.until(
-    "[...document.querySelectorAll('.asleep-tab .tab-title')].some((title) => title.innerText === '/page')",
+    "[...document.querySelectorAll('.asleep-tab .row-title')].some((title) => title.innerText === '/page')",
   );
   expect(app.sites.visitsOf('/page')).toHaveLength(visits);
 });

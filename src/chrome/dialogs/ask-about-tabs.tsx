@@ -12,6 +12,7 @@ import { shareWithChat } from '../state/chat.ts';
 import { webContentsIdOf } from '../state/refs.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { KINDS, questionAbout, sourceOf, type TabSource } from '../state/tab-question.ts';
+import { FormEnd } from '../ui/form-end.tsx';
 import { Dialog } from '../ui/overlay/index.ts';
 import './dialogs.css';
 import './chat-dialogs.css';
@@ -111,15 +112,7 @@ function AskForm({ group: { id: groupId, title } }: { group: TabGroup }) {
             shorten the titles or select fewer tabs to include them.
           </p>
         ) : null}
-        {error ? (
-          <p className="form-error" role="alert">
-            {error}
-          </p>
-        ) : null}
-        <div className="form-actions">
-          <button type="button" className="button" onClick={close}>
-            Cancel
-          </button>
+        <FormEnd error={error} onCancel={close}>
           <button type="button" className="button primary" disabled={isBusy || !share} onClick={() => void go()}>
             {isBusy
               ? 'Preparing preview…'
@@ -127,7 +120,7 @@ function AskForm({ group: { id: groupId, title } }: { group: TabGroup }) {
                 ? `Choose conversation for ${included}`
                 : `Preview text for ${asked.length}`}
           </button>
-        </div>
+        </FormEnd>
       </div>
     </Dialog>
   );

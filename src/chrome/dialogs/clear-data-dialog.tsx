@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import { ask } from '../host/vantle.ts';
 import { browsingHistory } from '../state/browsing-history.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
+import { FormEnd } from '../ui/form-end.tsx';
 import { Dialog } from '../ui/overlay/index.ts';
 import './dialogs.css';
 
@@ -85,15 +86,11 @@ function ClearDataForm({ host }: { host: string }) {
             </label>
           ))}
         </fieldset>
-        {failed && <p role="alert">Not everything could be cleared. Try again.</p>}
-        <div className="form-actions">
-          <button type="button" className="button" onClick={close}>
-            Cancel
-          </button>
+        <FormEnd error={failed && 'Not everything could be cleared. Try again.'} onCancel={close}>
           <button type="submit" className="button danger" disabled={running || choice.types.length === 0}>
             {running ? 'Clearing…' : 'Clear data'}
           </button>
-        </div>
+        </FormEnd>
       </form>
     </Dialog>
   );

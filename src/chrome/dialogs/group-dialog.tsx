@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { TabGroup } from '../../shared/records.ts';
 import { newGroupWithTab, setGroupMeta } from '../state/app-model.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
+import { FormEnd } from '../ui/form-end.tsx';
 import {
   DEFAULT_GROUP_COLOR,
   DEFAULT_GROUP_ICON,
@@ -91,14 +92,11 @@ function GroupForm({ group, tabId }: { group?: TabGroup; tabId: string | null })
             />
           ))}
         </fieldset>
-        <div className="form-actions">
-          <button type="button" className="button" onClick={close}>
-            Cancel
-          </button>
+        <FormEnd onCancel={close}>
           <button type="submit" className="button primary">
             {group ? 'Save' : 'Create group'}
           </button>
-        </div>
+        </FormEnd>
       </form>
     </Dialog>
   );

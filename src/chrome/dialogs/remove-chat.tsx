@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { clearChatActionResult, requestChatAction, useChatCompanion } from '../state/chat.ts';
 import { useDispatch, useStore } from '../state/store-context.ts';
+import { FormEnd } from '../ui/form-end.tsx';
 import { Dialog } from '../ui/overlay/index.ts';
 import './dialogs.css';
 
@@ -46,19 +47,11 @@ export function RemoveChat() {
           This deletes it for everyone in it, or leaves it if you are not its owner. Quib Chat does the work — it cannot
           be undone from here.
         </p>
-        {error ? (
-          <p className="form-error" role="alert">
-            {error}
-          </p>
-        ) : null}
-        <div className="form-actions">
-          <button type="button" className="button" disabled={isWorking} onClick={close}>
-            Cancel
-          </button>
+        <FormEnd error={error} isBusy={isWorking} onCancel={close}>
           <button type="button" className="button primary" disabled={isWorking} onClick={remove}>
             {isWorking ? 'Removing…' : error ? 'Try again' : 'Remove'}
           </button>
-        </div>
+        </FormEnd>
       </div>
     </Dialog>
   );

@@ -6,6 +6,7 @@ import type { ChatShare } from '../../shared/chat-share.ts';
 import { shareWithChat } from '../state/chat.ts';
 import { webContentsIdOf } from '../state/refs.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
+import { FormEnd } from '../ui/form-end.tsx';
 import { Dialog } from '../ui/overlay/index.ts';
 import './dialogs.css';
 import './chat-dialogs.css';
@@ -102,19 +103,11 @@ function ShareForm({ tabId, ...share }: ChatShare & { tabId: string }) {
             )}
           </div>
         ) : null}
-        {error ? (
-          <p className="form-error" role="alert">
-            {error}
-          </p>
-        ) : null}
-        <div className="form-actions">
-          <button type="button" className="button" onClick={close}>
-            Cancel
-          </button>
+        <FormEnd error={error} onCancel={close}>
           <button type="button" className="button primary" data-first disabled={isCapturing} onClick={confirm}>
             Choose conversation
           </button>
-        </div>
+        </FormEnd>
       </div>
     </Dialog>
   );

@@ -19,6 +19,7 @@ import { IconButton } from '../ui/icon-button.tsx';
 import { roveFocus } from '../ui/rove.ts';
 import { sectionModeMenuItems, useSections } from '../ui/use-sections.ts';
 import { loadsChats } from './chat-keeper.tsx';
+import './side-row.css';
 import './chat-section.css';
 import { chatRowMenuItems } from './menus/chat-menu.tsx';
 import { SectionHead } from './section-head.tsx';
@@ -95,7 +96,7 @@ function ChatRow({ conversation }: { conversation: ChatConversation }) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same for the keyboard
     <div
-      className={`chat-row ${selected ? 'active' : ''} ${isMenuOpen ? 'menu-open' : ''}`}
+      className={`side-row chat-row ${selected ? 'active' : ''} ${isMenuOpen ? 'menu-open' : ''}`}
       onPointerDown={({ nativeEvent }) => trackLongPress(nativeEvent, openMenu)}
       onContextMenu={(event) => {
         event.preventDefault();
@@ -116,11 +117,11 @@ function ChatRow({ conversation }: { conversation: ChatConversation }) {
         }}
       />
       <ChatAvatar conversation={conversation} />
-      <span className="chat-text" aria-hidden>
-        <span className="cut chat-title" dir="auto">
+      <span className="row-text" aria-hidden>
+        <span className="cut row-title" dir="auto">
           {title}
         </span>
-        <span className="cut chat-last" dir="auto">
+        <span className="cut row-about" dir="auto">
           {about}
         </span>
       </span>
@@ -130,7 +131,7 @@ function ChatRow({ conversation }: { conversation: ChatConversation }) {
         </span>
       ) : null}
       {pinned ? <Pin className="chat-pin" size={11} aria-hidden /> : null}
-      <span className="chat-acts">
+      <span className="row-acts chat-acts">
         <IconButton
           label={pinned ? `Unpin ${title}` : `Pin ${title}`}
           tip={pinned ? 'Unpin' : 'Pin'}

@@ -1,13 +1,13 @@
 import { type PointerEvent, useRef } from 'react';
 import type { DockApp } from '../../shared/records.ts';
 import { useStore } from '../state/store-context.ts';
-import { appTile, badgeText } from '../ui/app-tile.ts';
+import { appTile } from '../ui/app-tile.ts';
 import { isTouchPointer } from '../ui/drag.ts';
 import { type Load, loadText } from '../ui/metrics.ts';
 import { prettyUrl } from '../ui/omni.ts';
 import type { usePagePreview } from '../ui/page-preview.tsx';
 import { StatusPips } from '../ui/status-pips.tsx';
-import { TileIcon } from '../ui/tile-icon.tsx';
+import { TileIcon, TileMarks } from '../ui/tile-icon.tsx';
 import { appName } from '../state/names.ts';
 
 type DockTileProps = {
@@ -83,16 +83,7 @@ export function DockTile({
         }}
       />
       <TileIcon icon={app.icon} tile={appTile(home)} className={shownLoad ? 'loaded' : ''}>
-        {badge > 0 ? (
-          <span className="badge" aria-hidden>
-            {badgeText(badge)}
-          </span>
-        ) : null}
-        {!live && !loading ? (
-          <span className="asleep" aria-hidden>
-            z
-          </span>
-        ) : null}
+        <TileMarks badge={badge} asleep={!live && !loading} />
         <StatusPips tabIds={tabs.map((tab) => tab.id)} />
         {shownLoad ? (
           <span className="tile-load" data-tip={loadText(shownLoad)}>

@@ -3,12 +3,12 @@ import { useRef } from 'react';
 import type { DockApp } from '../../shared/records.ts';
 import { appTabId, selectApp } from '../state/app-model.ts';
 import { tabById, useDispatch, useStore } from '../state/store-context.ts';
-import { appTile, badgeText } from '../ui/app-tile.ts';
+import { appTile } from '../ui/app-tile.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { withKeys } from '../ui/keys.ts';
 import { roveFocus } from '../ui/rove.ts';
 import { useScrollPlace } from '../state/scroll-place.ts';
-import { TileIcon } from '../ui/tile-icon.tsx';
+import { TileIcon, TileMarks } from '../ui/tile-icon.tsx';
 import { useDock } from '../ui/use-dock.ts';
 import { appName } from '../state/names.ts';
 import { useCommand } from '../state/use-command.ts';
@@ -103,16 +103,7 @@ function RailTile({ app }: { app: DockApp }) {
         }}
       />
       <TileIcon icon={app.icon} tile={appTile(app.startUrl || tab?.url || '')} letterSize={16}>
-        {badge > 0 ? (
-          <span className="badge" aria-hidden>
-            {badgeText(badge)}
-          </span>
-        ) : null}
-        {!live && !loading ? (
-          <span className="asleep" aria-hidden>
-            z
-          </span>
-        ) : null}
+        <TileMarks badge={badge} asleep={!live && !loading} />
       </TileIcon>
     </div>
   );

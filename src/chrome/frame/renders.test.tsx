@@ -19,7 +19,7 @@ test('a page that loads in the background costs a render of its own row and of n
   const tabs = [
     mkTab('https://app.test/', app.id),
     ...Array.from({ length: 20 }, (_, index) => mkTab(`https://site.test/${index}`)),
-  ];
+  ].map((tab) => ({ ...tab, loading: false })); // one that loads waits to look busy, perhaps for longer than the test
   const store = createChromeStore({ ...initialState, tabs, apps: [app], activeTabId: tabs[1]!.id });
   const rendered = new Set<string>();
   const parts = { address: <UrlButton />, tools: <ToolRow />, dock: <AppGrid />, list: <TabList /> };

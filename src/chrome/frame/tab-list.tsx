@@ -13,6 +13,7 @@ import { useDock } from '../ui/use-dock.ts';
 import { useSections } from '../ui/use-sections.ts';
 import { SectionHead } from './section-head.tsx';
 import { type Line, linesHeight, SLOT, tabLines, type TabSection, tabSections } from './tab-lines.ts';
+import './side-row.css';
 import './tab-list.css';
 import { TabRow, type TabRowActions } from './tab-row.tsx';
 import { useTabDrag } from './use-tab-drag.ts';

@@ -60,7 +60,7 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the button inside does the same for the keyboard
     <div
-      className={`tab ${active ? 'active' : ''} ${tab.hibernated ? 'asleep-tab' : ''} ${isMenuOpen ? 'menu-open' : ''} ${motion}`}
+      className={`side-row tab ${active ? 'active' : ''} ${tab.hibernated ? 'asleep-tab' : ''} ${isMenuOpen ? 'menu-open' : ''} ${motion}`}
       data-drag-id={tabId}
       onPointerDown={(event) => {
         touch.current = isTouchPointer(event.pointerType);
@@ -96,11 +96,11 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
         }}
       />
       <TabIcon tab={tab} />
-      <span className="tab-text" aria-hidden>
-        <span className="cut tab-title" dir="auto">
+      <span className="row-text" aria-hidden>
+        <span className="cut row-title" dir="auto">
           {title}
         </span>
-        <span className="cut tab-address" dir="ltr">
+        <span className="cut row-about" dir="ltr">
           {address}
         </span>
       </span>
@@ -143,7 +143,7 @@ function TabActions({ tab }: { tab: ChromeTab }) {
     change((dock) => closeTab(dock, tab.id));
   };
   return (
-    <span className="tab-acts" data-no-drag="">
+    <span className="row-acts tab-acts" data-no-drag="">
       {host.desktop && transferable ? <WindowHandle tabId={tab.id} /> : null}
       {verdict?.pwa && !tab.app ? (
         <IconButton label="Add to dock as an app" tabIndex={-1} onClick={makeApp}>

@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import { host } from '#host';
 import { BRAND_ICON } from '../../shared/brand-icon.ts';
-import { cachedIcon, fetchIcon, needsProxy, rememberedIcon, type Tile } from './app-tile.ts';
+import { badgeText, cachedIcon, fetchIcon, needsProxy, rememberedIcon, type Tile } from './app-tile.ts';
 
 /**
  * What to draw for a site's icon. Artwork on the web always comes by way of the main process: the engine keeps this page
@@ -51,3 +51,19 @@ export function TileIcon({ icon, tile, letterSize = 18, className = '', children
     </span>
   );
 }
+
+/** What an app's tile says in its corners. */
+export const TileMarks = ({ badge, asleep }: { badge: number; asleep: boolean }) => (
+  <>
+    {badge > 0 ? (
+      <span className="badge" aria-hidden>
+        {badgeText(badge)}
+      </span>
+    ) : null}
+    {asleep ? (
+      <span className="asleep" aria-hidden>
+        z
+      </span>
+    ) : null}
+  </>
+);

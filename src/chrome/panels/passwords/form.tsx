@@ -1,4 +1,5 @@
 import type { ComponentProps, ReactNode } from 'react';
+import { FormEnd } from '../../ui/form-end.tsx';
 
 type PanelFormProps = {
   title: string;
@@ -44,20 +45,12 @@ export function PanelForm({
       <h2>{title}</h2>
       {note ? <p className="form-note">{note}</p> : null}
       {children}
-      {error ? (
-        <p className="form-error" role="alert">
-          {error}
-        </p>
-      ) : null}
-      <div className="form-actions">
-        <button type="button" className="button" onClick={onCancel}>
-          Cancel
-        </button>
+      <FormEnd error={error} onCancel={onCancel}>
         {more}
         <button type="submit" className="button primary" disabled={disabled}>
           {submit}
         </button>
-      </div>
+      </FormEnd>
     </form>
   );
 }

@@ -1,0 +1,20 @@
+import type { ReactNode } from 'react';
+
+type FormEndProps = { error?: string | null | false; isBusy?: boolean; onCancel(): void; children: ReactNode };
+
+/** What went wrong, and "Cancel" beside the buttons that the form is for. */
+export const FormEnd = ({ error, isBusy, onCancel, children }: FormEndProps) => (
+  <>
+    {error ? (
+      <p className="form-error" role="alert">
+        {error}
+      </p>
+    ) : null}
+    <div className="form-actions">
+      <button type="button" className="button" disabled={isBusy} onClick={onCancel}>
+        Cancel
+      </button>
+      {children}
+    </div>
+  </>
+);
