@@ -258,11 +258,12 @@ export type ChromeBoot = {
   /** Names the operating system: "linux", "darwin" or "win32". */
   os: string;
   theme: 'light' | 'dark';
-  /** The page that the window will show first, where known, and what lies around it. It loads while the frame is still on its way. */
+  /** What the window will show first, where known: its page loads while the frame is still on its way. */
   first?: FirstPage | undefined;
 };
 export type FirstPage = {
-  url: string;
+  /** Absent when it is two pages side by side, or none. */
+  url?: string;
   config: ChromeConfig;
   panel: PanelState | null;
   fullscreen: boolean;

@@ -44,7 +44,7 @@ export function firstPage(context: ShellWindowContext): FirstPage | undefined {
   const { shell, view } = context;
   const page: Partial<FirstPage> = { panel: view.panel ?? null, fullscreen: view.fullscreen === true };
   shell.eachCapability((capability) => Object.assign(page, capability.firstPage?.(context)));
-  return page.url && page.config ? (page as FirstPage) : undefined;
+  return page.config && (page.url || page.picture) ? (page as FirstPage) : undefined;
 }
 
 function setView(context: ShellWindowContext, view: Sent<'set-window-view-state'>): { ok: true } {

@@ -194,9 +194,10 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
       rememberTheme(profile, theme());
       send('Page.enable');
       send('Emulation.setDefaultBackgroundColorOverride', { color: toColor(background()) }); // instead of a white flash
-      const start = boot.first && {
-        url: boot.first.url,
-        src: toEngineAddress(boot.first.url),
+      const url = boot.first?.url;
+      const start = url && {
+        url,
+        src: toEngineAddress(url),
         token: GUEST_NAME + crypto.randomUUID(),
         partition: boot.partition,
       };
