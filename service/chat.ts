@@ -24,7 +24,7 @@ const answers: Record<string, (chats: Chats, me: Account, given: Given, store: S
     people: store.people().filter(({ id }) => id !== me.userId),
     chats: chats.all(me),
   }),
-  lines: (chats, me, { id }) => chats.lines(me, String(id)),
+  lines: (chats, me, { id, before }) => chats.lines(me, String(id), Number(before) || undefined),
   start: (chats, me, { people, title }) => chats.start(me, people, text(title, 80)),
   say(chats, me, { id, text: words, share, sent }) {
     const line = { text: text(words, 4000), share: shareOf(share), sent: text(sent, 80) };
@@ -75,11 +75,11 @@ export function answerChat(call: Call, push: Pick<Push, 'send'>): boolean {
   }
 }
 
-/** Those who have the chat open see it there. */
+/** Their browsers know whether they look at it already; a page that is open may stand behind other programs. */
 function notify({ name }: Call, push: Pick<Push, 'send'>, chats: Chats, me: Account, id: string): void {
   const { title, kind, people, last } = chats.all(me).find((chat) => chat.id === id)!;
   const origin = `https://chat.${name}`;
-  for (const { id: person } of people.filter((one) => !chats.isWatched(one.id)))
+  for (const { id: person } of people)
     push.send(person, {
       appName: 'Chat',
       icon: `${origin}/icon.png`,

@@ -49,6 +49,15 @@ test('two people write to each other: what is new counts until it is read, and a
   expect(titles(later, bob)[0]).toEqual(['Ada', 0]);
 });
 
+test('a long conversation is read from its end', () => {
+  const chats = new Chats(store, ':memory:');
+  const id = chats.start(ada, [bob.userId]);
+  for (let line = 1; line <= 501; line++) chats.say(ada, id, { text: `${line}`, sent: `${line}` });
+  const newest = chats.lines(bob, id);
+  expect([newest.length, newest[0]!.text, newest.at(-1)!.text]).toEqual([500, '2', '501']);
+  expect(chats.lines(bob, id, newest[0]!.id).map(({ text }) => text)).toEqual(['1']);
+});
+
 test('its owner ends a conversation for all, others leave it, and notes to oneself stay', () => {
   const chats = new Chats(store, ':memory:');
   const id = chats.start(ada, [bob.userId, cleo.userId], 'Lisbon');

@@ -30,6 +30,8 @@ export type Line = {
 export class Refused extends Error {}
 
 const MOST_LINES = 500;
+const MINE =
+  'SELECT chats.*, pinned, seen, since FROM chats JOIN members ON chat = chats.id WHERE person = ? AND gone = 0';
 const JPEG = 'data:image/jpeg;base64,';
 
 type Row = Record<string, never>;
@@ -71,8 +73,7 @@ export class Chats {
   /** Those with the newest words first. */
   all(me: Account): Chat[] {
     const rows = this.#all<ChatRow>(
-      `SELECT chats.*, pinned, seen, since FROM chats JOIN members ON chat = chats.id WHERE person = ? AND gone = 0
-       ORDER BY (SELECT max(id) FROM lines WHERE chat = chats.id) DESC, chats.rowid DESC`,
+      `${MINE} ORDER BY (SELECT max(id) FROM lines WHERE chat = chats.id) DESC, chats.rowid DESC`,
       me.userId,
     );
     if (!rows.some(({ kind }) => kind === 'self')) {
@@ -82,13 +83,15 @@ export class Chats {
     return rows.map((row) => this.#describe(row, me));
   }
 
-  lines(me: Account, id: string): Line[] {
+  /** The newest, or the newest of those before a line. */
+  lines(me: Account, id: string, before = Number.MAX_SAFE_INTEGER): Line[] {
     this.#find(me, id);
     return this.#all<LineRow>(
       `SELECT id, lines.person, at, text, share, picture IS NOT NULL AS pictured FROM lines JOIN members USING (chat)
-       WHERE chat = ? AND members.person = ? AND id > since ORDER BY id DESC LIMIT ?`,
+       WHERE chat = ? AND members.person = ? AND id > since AND id < ? ORDER BY id DESC LIMIT ?`,
       id,
       me.userId,
+      before,
       MOST_LINES,
     )
       .reverse()
@@ -197,9 +200,6 @@ export class Chats {
     return () => void set.delete(hear);
   }
 
-  /** Somebody has a page of the chat open. */
-  isWatched = (person: string): boolean => !!this.#watchers.get(person)?.size;
-
   #describe({ id, title, kind, owner, pinned, seen, since }: ChatRow, me: Account): Chat {
     const members = this.#all<{ person: string; gone: number }>(
       'SELECT person, gone FROM members WHERE chat = ? AND person <> ?',
@@ -236,9 +236,9 @@ export class Chats {
   }
 
   #find(me: Account, id: string): Chat {
-    const chat = this.all(me).find((one) => one.id === id);
-    if (!chat) throw new Refused('This conversation no longer exists.');
-    return chat;
+    const [row] = this.#all<ChatRow>(`${MINE} AND chats.id = ?`, me.userId, id);
+    if (!row) throw new Refused('This conversation no longer exists.');
+    return this.#describe(row, me);
   }
 
   #make(kind: Chat['kind'], me: Account, others: Person[], title = ''): string {

@@ -124,7 +124,7 @@ test('what nobody hears waits: until it was received, replaced or too old; signi
   expect(await send(subscription, 'x')).toBe(410);
 });
 
-test('a message in the chat is pushed to whoever has closed it', async () => {
+test('a message in the chat is pushed, also while a page of it is open somewhere', async () => {
   service = await startService();
   const [ada, bo] = [service.signIn('Ada'), service.signIn('Bo')];
   const chat = (token: string, path: string, given?: object) =>
@@ -143,10 +143,9 @@ test('a message in the chat is pushed to whoever has closed it', async () => {
   const id = await tell('start', { people: people.map((one) => one.id) });
   const browser = listen(ada);
   const page = await chat(ada, 'news');
-  await tell('say', { id, text: 'Seen in the page', sent: '1' });
+  await tell('say', { id, text: 'Are you there?', sent: '1' });
+  await vi.waitFor(() =>
+    expect(browser.heard[0]).toMatchObject({ appName: 'Chat', title: 'Bo', body: 'Are you there?' }),
+  );
   page.destroy();
-  await vi.waitFor(async () => {
-    await tell('say', { id, text: 'Are you there?', sent: crypto.randomUUID() });
-    expect(browser.heard[0]).toMatchObject({ appName: 'Chat', title: 'Bo', body: 'Are you there?' });
-  });
 });

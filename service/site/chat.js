@@ -4,6 +4,7 @@ import { make } from '/-/app.js';
 
 const frame = globalThis.quibBrowser;
 const PATIENCE_MS = 20_000;
+const AGAIN_MS = 5000;
 const SAME_BREATH_MS = 5 * 60_000;
 const MOST_LISTED = 24;
 
@@ -89,13 +90,16 @@ const byDefault = (a, b) => Number(b.pinned) - Number(a.pinned);
 // What the frame lists, and the number on the app's icon.
 function publish() {
   frame?.publishConversations?.({
-    conversations: known.chats.slice(0, MOST_LISTED).map(({ id, title, unread, pinned, last }) => ({
-      id,
-      title,
-      unread,
-      ...(pinned && { pinned }),
-      ...(last && { lastMessage: last.by === known.me.id ? `You: ${last.text}` : last.text }),
-    })),
+    conversations: known.chats
+      .toSorted(byDefault)
+      .slice(0, MOST_LISTED)
+      .map(({ id, title, unread, pinned, last }) => ({
+        id,
+        title,
+        unread,
+        ...(pinned && { pinned }),
+        ...(last && { lastMessage: `${last.by === known.me.id ? 'You: ' : ''}${last.text}`.replaceAll('\n', ' ') }),
+      })),
     activeConversationId: openId,
     complete: known.chats.length <= MOST_LISTED,
     loaded: true,
@@ -132,8 +136,12 @@ function chatRow(chat, onclick) {
     make(
       'span',
       {},
-      make('b', { className: 'cut', textContent: title }),
-      make('small', { className: 'cut', textContent: last ? last.text.replaceAll('\n', ' ') : 'Nothing here yet' }),
+      make('b', { className: 'cut', dir: 'auto', textContent: title }),
+      make('small', {
+        className: 'cut',
+        dir: 'auto',
+        textContent: last ? last.text.replaceAll('\n', ' ') : 'Nothing here yet',
+      }),
     ),
   );
   row.setAttribute('aria-current', id === openId);
@@ -143,7 +151,7 @@ function chatRow(chat, onclick) {
 }
 
 function pageCard({ title, url, excerpt, picture }, { source = picture, drop } = {}) {
-  const link = make('a', { href: url, target: '_blank', rel: 'noopener', textContent: title });
+  const link = make('a', { href: url, target: '_blank', rel: 'noopener', dir: 'auto', textContent: title });
   const card = make(
     'div',
     { className: `page ${drop ? 'draft' : ''}` },
@@ -156,7 +164,7 @@ function pageCard({ title, url, excerpt, picture }, { source = picture, drop } =
     card.append(box);
   };
   if (drop) card.append(iconButton('away', 'Leave out the page', () => drop('page')));
-  if (excerpt) part('text', make('blockquote', { textContent: excerpt }));
+  if (excerpt) part('text', make('blockquote', { dir: 'auto', textContent: excerpt }));
   if (source) part('picture', make('img', { src: source, alt: `Picture of ${title}` }));
   return card;
 }
@@ -177,15 +185,25 @@ const dayOf = (at) => {
   return day.toLocaleDateString('en', { weekday: 'short', day: 'numeric', month: 'short' });
 };
 
-function lineRows({ id: chatId, kind }) {
+const LINK = /(https?:\/\/[^\s<>"]*[^\s<>"'.,:;!?)\]])/;
+const withLinks = (words) =>
+  words
+    .split(LINK)
+    .map((part, index) =>
+      index % 2 ? make('a', { href: part, target: '_blank', rel: 'noopener', textContent: part }) : part,
+    );
+
+function lineRows({ id: chatId, kind }, some, last) {
   // Who one writes with alone has the looks of the conversation.
   const seedOf = (by) => (kind === 'pair' && by !== known.me.id ? chatId : by);
-  let before = null;
-  return lines.flatMap((line) => {
+  let day = last && dayOf(last.at);
+  let before = last?.by ? last : null;
+  return some.flatMap((line) => {
     const { id, by, at, text, share, hasPicture } = line;
     const rows = [];
-    if (!before || dayOf(before.at) !== dayOf(at)) {
-      rows.push(make('small', { className: 'day', textContent: dayOf(at) }));
+    if (dayOf(at) !== day) {
+      day = dayOf(at);
+      rows.push(make('small', { className: 'day', textContent: day }));
       before = null;
     }
     if (by === null) {
@@ -200,11 +218,11 @@ function lineRows({ id: chatId, kind }) {
         make(
           'header',
           {},
-          make('b', { className: 'cut', textContent: nameOf(by) }),
+          make('b', { className: 'cut', dir: 'auto', textContent: nameOf(by) }),
           make('time', { textContent: new Date(at).toLocaleTimeString([], { hour: 'numeric', minute: '2-digit' }) }),
         ),
       );
-    if (text) said.append(make('p', { textContent: text }));
+    if (text) said.append(make('p', { dir: 'auto' }, ...withLinks(text)));
     if (share) said.append(pageCard(share, { source: hasPicture && `/chats/picture/${id}` }));
     return [
       ...rows,
@@ -219,7 +237,54 @@ function lineRows({ id: chatId, kind }) {
 }
 
 const list = make('div', { id: 'lines', className: 'scrolls', ariaLive: 'polite' });
-const text = make('textarea', { rows: 1, maxLength: 4000, ariaLabel: 'Message' });
+let isAtEnd = true;
+list.onscroll = () => {
+  isAtEnd = list.scrollHeight - list.scrollTop - list.clientHeight < 40;
+};
+const stayAtEnd = () => {
+  if (isAtEnd) list.scrollTop = list.scrollHeight;
+};
+new ResizeObserver(stayAtEnd).observe(list);
+list.addEventListener('load', stayAtEnd, true); // a picture has got its height
+
+// New lines come below the others, which stay as they are: somebody may be reading or copying there.
+let drawn = { chatId: null, lines: [] };
+function drawLines(chat) {
+  const isSame = drawn.chatId === chat.id && drawn.lines[0]?.id === lines[0]?.id;
+  const last = isSame ? drawn.lines.at(-1) : undefined;
+  if (drawn.chatId !== chat.id) isAtEnd = true;
+  drawn = { chatId: chat.id, lines };
+  if (last) {
+    const index = lines.findIndex(({ id }) => id === last.id);
+    list.append(...lineRows(chat, lines.slice(index + 1), last));
+    return stayAtEnd();
+  }
+  const empty = chat.kind === 'self' ? 'What you write here only you can read.' : `Say hello to ${chat.title}.`;
+  const toEnd = list.scrollHeight - list.scrollTop;
+  list.replaceChildren(
+    ...(hasEarlier ? [make('p', { className: 'note' }, earlier)] : []),
+    ...(lines.length ? lineRows(chat, lines) : [make('p', { className: 'empty', textContent: empty })]),
+  );
+  list.scrollTop = isAtEnd ? list.scrollHeight : list.scrollHeight - toEnd;
+}
+
+// The service hands out so many at once.
+const MOST_LINES = 500;
+let hasEarlier = false;
+const earlier = make('button', { type: 'button', textContent: 'Earlier messages' });
+earlier.onclick = async () => {
+  const id = openId;
+  earlier.disabled = true;
+  const before = await attempt(() => ask('lines', { id, before: lines[0].id }));
+  earlier.disabled = false;
+  if (!before || id !== openId) return;
+  hasEarlier = before.length === MOST_LINES;
+  lines = [...before, ...lines];
+  isAtEnd = false;
+  drawn = { chatId: id, lines: [] };
+  drawLines(chatOf(id));
+};
+const text = make('textarea', { rows: 1, maxLength: 4000, dir: 'auto', ariaLabel: 'Message' });
 const send = make('button', { className: 'main', textContent: 'Send' });
 const attached = make('div');
 const composer = make('form', { className: 'composer' }, attached, make('div', { className: 'write' }, text, send));
@@ -285,7 +350,6 @@ function drawOpen() {
   const chat = chatOf(openId);
   body.classList.toggle('open', Boolean(chat));
   if (!chat) return drawNoneOpen();
-  const isAtEnd = list.scrollHeight - list.scrollTop - list.clientHeight < 40;
   if (!main.contains(composer) || main.dataset.chat !== openId) {
     main.dataset.chat = openId;
     main.replaceChildren(make('div', { className: 'head' }), trouble, list, composer);
@@ -300,10 +364,7 @@ function drawOpen() {
     make('small', { textContent: others }),
     iconButton('more', 'Conversation settings', () => showForm('settings', () => drawSettings(chat.id))),
   );
-  const empty = chat.kind === 'self' ? 'What you write here only you can read.' : `Say hello to ${chat.title}.`;
-  list.replaceChildren(...(lines.length ? lineRows(chat) : [make('p', { className: 'empty', textContent: empty })]));
-  if (isAtEnd || list.dataset.chat !== openId) list.scrollTop = list.scrollHeight;
-  list.dataset.chat = openId;
+  drawLines(chat);
 }
 
 // With a page to pass on this is where one says to whom.
@@ -349,12 +410,20 @@ function leaveForm() {
 }
 
 const draw = () => {
+  // The frame cannot list them all.
+  body.classList.toggle('many', known.chats.length > MOST_LISTED);
   drawList();
   if (!form) drawOpen();
 };
 
 // Who shows us without a window to be seen in reads nothing.
 const isSeen = () => document.visibilityState === 'visible' && innerWidth > 0;
+
+/** The address says what is shown, so that news of it lead here and need no notice. */
+function setOpen(id) {
+  openId = id;
+  history.replaceState(null, '', id ? `/#${id}` : '/');
+}
 
 async function open(id) {
   const { share } = drafts.of(null);
@@ -365,11 +434,20 @@ async function open(id) {
   }
   if (form) leaveForm();
   if (id !== openId) lines = [];
-  openId = id;
+  setOpen(id);
   isWanted = id !== null;
   await refresh();
 }
 
+/** What was fetched of earlier ones stays. */
+function takeLines(now) {
+  const [first] = now;
+  const overlaps = first && lines.some(({ id }) => id === first.id);
+  if (!overlaps) hasEarlier = now.length === MOST_LINES;
+  lines = overlaps ? [...lines.filter(({ id }) => id < first.id), ...now] : now;
+}
+
+let again;
 let turn = Promise.resolve();
 // One after the other, so that what is older never comes last.
 function refresh() {
@@ -380,7 +458,7 @@ function refresh() {
       const id = openId;
       if (id) {
         const now = await ask('lines', { id });
-        if (openId === id) lines = now;
+        if (openId === id) takeLines(now);
         if (chatOf(id).unread && isSeen()) {
           await ask('read', { id });
           chatOf(id).unread = 0;
@@ -389,6 +467,8 @@ function refresh() {
     } catch (error) {
       if (!(error instanceof Trouble)) throw error;
       if (error.status === 401) return signIn();
+      clearTimeout(again);
+      again = setTimeout(refresh, AGAIN_MS);
       return say(error.message, true);
     }
     say();
@@ -401,6 +481,7 @@ function refresh() {
 }
 
 function signIn() {
+  void navigator.setAppBadge?.(0)?.catch(() => {});
   frame?.publishConversations?.({ conversations: [], activeConversationId: null, complete: true, loaded: true });
   const service = location.hostname.replace(/^chat\./, '');
   const link = make('a', {
@@ -417,7 +498,11 @@ function signIn() {
 function follow(hear) {
   const news = new EventSource('/chats/news');
   news.onmessage = hear; // also each time the connection is there again
-  news.onerror = () => say('No connection. Trying again…');
+  news.onerror = () => {
+    if (known.me) say('No connection. Trying again…');
+    // A refusal ends it for good, as while nobody is signed in.
+    if (news.readyState === EventSource.CLOSED) setTimeout(() => follow(hear), AGAIN_MS);
+  };
 }
 
 // ---- A new one
@@ -443,6 +528,7 @@ function drawNew() {
   const words = make('textarea', {
     placeholder: 'First message',
     ariaLabel: 'First message',
+    dir: 'auto',
     rows: 1,
     maxLength: 4000,
   });
@@ -580,7 +666,7 @@ function take(share) {
   if (!known.me) throw new Error('Nobody is signed in.'); // the frame offers to try again
   drafts.keep(null, { share });
   localStorage.setItem(SEEN_SHARES, JSON.stringify([...seen.slice(-49), share.id]));
-  openId = null;
+  setOpen(null);
   draw();
   publish();
 }
@@ -594,6 +680,7 @@ frame?.onContext?.(({ theme, frame: colour, conversationPicker, embedded }) => {
   body.classList.toggle('picked', conversationPicker === true);
 });
 
+main.append(trouble); // the service may not answer at the very first
 body.append(nav, main);
 const [, place, wanted] = location.pathname.split('/');
 const view =
@@ -610,11 +697,11 @@ if (view) {
   }
 } else {
   openId = location.hash.slice(1) || null;
+  frame?.onSelectConversation?.(open); // before the list is drawn, which would flash up
   await refresh();
   follow(refresh);
   addEventListener('visibilitychange', refresh);
   addEventListener('hashchange', () => open(location.hash.slice(1) || null));
-  frame?.onSelectConversation?.(open);
   frame?.onShare?.(take);
   frame?.onAction?.(async ({ type, conversationId }) => {
     if (type === 'new') return showForm('new-chat', drawNew);

@@ -14,7 +14,7 @@ export const initials = (name: string): string =>
     .trim()
     .split(/\s+/)
     .slice(0, 2)
-    .map((word) => word.charAt(0).toUpperCase())
+    .map((word) => [...word][0]?.toUpperCase())
     .join('') || '?';
 
 export function fmtBilling({ subscribed, billingState, creditsUsd = 0 }: AccountMenu): string {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { appTile, fetchIcon } from './app-tile.ts';
+import { appTile, conversationTile, fetchIcon } from './app-tile.ts';
 
 test('a site has one tile, with or without "www."; only the service\'s own hosts carry the mark', () => {
   const { site: _, ...drawn } = appTile('https://www.news.test/a');
@@ -15,6 +15,7 @@ test('a site has one tile, with or without "www."; only the service\'s own hosts
     ),
   ).toEqual([true, true, false, false]);
   expect(appTile('').letter).toBe('?');
+  expect(conversationTile('1', '«שרה» Levi').letter).toBe('ש');
 });
 
 test('many tiles with one icon ask for it once, and a failure is not asked for again', async () => {

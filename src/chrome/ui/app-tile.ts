@@ -29,11 +29,7 @@ function letterTile(seed: string, name: string) {
   for (const character of seed) hash = (Math.imul(hash, 33) + character.charCodeAt(0)) >>> 0;
   return {
     color: `hsl(${hash % 360} 48% 42%)`,
-    letter:
-      name
-        .replace(/[^a-z0-9]/gi, '')
-        .charAt(0)
-        .toUpperCase() || '?',
+    letter: name.match(/[\p{L}\p{N}]/u)?.[0].toUpperCase() ?? '?',
   };
 }
 

@@ -1,4 +1,5 @@
 /** Messages of the user's own apps, and of sites that have no worker to say them. */
+import type { Contents } from '../../platform/index.ts';
 import type { PushFrame } from '../../shared/push.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Identity } from '../identities/index.ts';
@@ -22,6 +23,7 @@ export class AppNews {
     const url = pageOf(text(frame.uri) || text((frame as { path?: unknown }).path), origin);
     const data = { ...record(frame.data), ...(url && { uri: url }) };
     badge(shell, identity, url || origin);
+    if (url && isSeen(identity, (page) => page.url === url)) return; // it would lead to where the user is
     const from = text(frame.appName) || text((frame as { app?: unknown }).app) || new URL(origin).host;
     const [title, body] = [text(frame.title), text(frame.body)];
     // The service's own apps are known by their names, a site by what it says.
@@ -39,6 +41,10 @@ export class AppNews {
     }).catch((error) => ulog('push', 'not shown', { error: String(error) }, 'error'));
   }
 }
+
+/** Somebody looks at such a page. */
+export const isSeen = ({ session }: Identity, matches: (page: Contents) => boolean): boolean =>
+  session.contents().some((page) => page.shown && page.window?.focused && matches(page));
 
 /** The app or tab of the site gets a mark. */
 export function badge(shell: Shell, { id }: Identity, uri: string): void {

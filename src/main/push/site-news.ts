@@ -9,7 +9,7 @@ import { ulog } from '../base/ulog.ts';
 import type { Identity } from '../identities/index.ts';
 import { openPage, showNews, showSite } from '../notices/index.ts';
 import { fields, type Shell } from '../shell/index.ts';
-import { badge, pageOf } from './app-news.ts';
+import { badge, isSeen, pageOf } from './app-news.ts';
 import type { Subscription } from './subscriptions.ts';
 
 /** Of one event, however often a worker asks. */
@@ -132,9 +132,7 @@ export class SiteNews {
 
   /** Somebody looks at one of its pages, which tells the news itself. */
   #isSeen(origin: string): boolean {
-    return this.#identity.session
-      .contents()
-      .some(({ url, shown, window }) => shown && window?.focused && URL.parse(url)?.origin === origin);
+    return isSeen(this.#identity, ({ url }) => URL.parse(url)?.origin === origin);
   }
 }
 
