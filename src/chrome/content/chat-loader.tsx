@@ -4,6 +4,7 @@ import {
   ackChatAction,
   chatCompanionSnapshot,
   chatConversationFeedTimedOut,
+  isListed,
   reportChatActionResult,
   settleChatConversations,
   subscribeChatCompanion,
@@ -40,7 +41,7 @@ export function ChatLoader() {
         hasList = true;
         updateChatConversationMetadata(payload);
         runActions();
-        if (chatCompanionSnapshot().complete) settleChatConversations();
+        if (isListed(chatCompanionSnapshot())) settleChatConversations();
       },
     });
     page.view.on('attached', () => page.view.setMuted(true));

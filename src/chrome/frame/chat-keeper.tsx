@@ -3,6 +3,7 @@
 import { Suspense, useEffect, useRef } from 'react';
 import { host } from '#host';
 import { CHATS_SECTION, isSectionCollapsed } from '../../shared/chrome-config.ts';
+import { useAtRest } from '../state/at-rest.ts';
 import {
   chatCompanionSnapshot,
   chatPanel,
@@ -35,13 +36,17 @@ export function ChatKeeper() {
       (state.ui.chatMenu || (state.config.mode === 'full' && !isSectionCollapsed(state.config, CHATS_SECTION))),
   );
   const isPageThere = useFirstPageThere();
+  const isAtRest = useAtRest();
+  const isMenuOpen = useStore(({ ui }) => ui.chatMenu);
   useOpenChat(isOpen, activeConversationId);
   const isSignedOut = useStore((state) => loadsChats(state) && state.ui.account?.loggedIn === false);
   useEffect(() => {
     // Somebody else may come next.
     if (isSignedOut) updateChatConversationMetadata({ conversations: [], complete: true, loaded: true });
   }, [isSignedOut]);
-  const isWanted = (isListShown && !isOpen && !settled && !complete) || actions.length > 0;
+  // Until then the list of the last time stands there.
+  const isTime = isAtRest || isMenuOpen || attempt > 0;
+  const isWanted = (isListShown && isTime && !isOpen && !settled && !complete) || actions.length > 0;
   return isPageThere && isWanted ? (
     <Suspense>
       <ChatLoader key={attempt} />

@@ -1,10 +1,12 @@
-import { MessageCircle, Pin, PinOff, RotateCw, Trash2 } from 'lucide-react';
+import { MessageCircle, PanelRightOpen, Pin, PinOff, RotateCw, Trash2 } from 'lucide-react';
 import type { ChatConversation } from '../../shared/chat.ts';
 import { CHAT_APP_ID, CHATS_SECTION } from '../../shared/chrome-config.ts';
 import {
   clearChatActionResult,
   isChatOpen,
+  isListed,
   loadChatConversations,
+  openChat,
   requestChatAction,
   selectChat,
   shownConversations,
@@ -158,14 +160,23 @@ function ChatRow({ conversation }: { conversation: ChatConversation }) {
 
 /** Why there are none, or why those that stand here may be old. */
 function ListState({ isEmpty }: { isEmpty: boolean }) {
-  const { complete, settled } = useChatCompanion();
+  const companion = useChatCompanion();
   const isOpen = useStore(isChatOpen);
   const loads = useStore(loadsChats);
-  if (complete)
+  const dispatch = useDispatch();
+  const getState = useGetState();
+  if (isListed(companion))
     return isEmpty ? <Note title="No active conversations" text="Conversations appear here when active" /> : null;
-  if (isOpen || (loads && !settled))
+  if (isOpen || (loads && !companion.settled))
     return isEmpty ? <Note title="Loading conversations…" text="Fetching your list from Quib Chat" /> : null;
-  if (!loads) return isEmpty ? <Note title="Conversations not loaded" text="Open Quib Chat to list them here" /> : null;
+  if (!loads)
+    return isEmpty ? (
+      <Note title="Conversations not loaded" text="Open Quib Chat to list them here">
+        <IconButton label="Open Quib Chat" onClick={() => openChat({ dispatch, getState })}>
+          <PanelRightOpen />
+        </IconButton>
+      </Note>
+    ) : null;
   return (
     <Note title={isEmpty ? 'Conversations not loaded' : 'Not up to date'} text="Quib Chat did not answer — retry">
       <IconButton label="Retry loading conversations" tip="Retry" onClick={loadChatConversations}>

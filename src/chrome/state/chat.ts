@@ -10,6 +10,7 @@ import {
   type ChatActionType,
   type ChatConversation,
   type ChatList,
+  MAX_CHAT_CONVERSATIONS,
   MAX_CONVERSATION_ID,
   sanitizeChatConversationMetadata,
 } from '../../shared/chat.ts';
@@ -98,6 +99,10 @@ export function chatConversationFeedTimedOut(): void {
   change({ complete: true });
   if (conversations.length === 0) forgetCache();
 }
+
+/** All of them, or as many as the chat ever tells. */
+export const isListed = ({ live, complete, conversations }: ChatCompanionSnapshot): boolean =>
+  live && (complete || conversations.length === MAX_CHAT_CONVERSATIONS);
 
 /** Somebody waits for the list and has none: once more, with a new page. */
 export const loadChatConversations = (): void =>
