@@ -102,7 +102,9 @@ function GroupChatForm({ group }: { group: TabGroup }) {
                 }}
               >
                 <ChatAvatar conversation={conversation} />
-                <span className="cut">{conversation.title}</span>
+                <span className="cut" dir="auto">
+                  {conversation.title}
+                </span>
                 {conversation.unread > 0 ? <small>{conversation.unread} unread</small> : null}
               </button>
             ))}

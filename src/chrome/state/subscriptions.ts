@@ -62,6 +62,8 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Host['bridge
         const listed = catalog.find((entry) => originOfUrl(entry.url) === originOfUrl(url));
         if (listed) verdicts().seedRegisteredApps([listed], { registered: true });
       }
+      const focused = document.activeElement as HTMLElement | null;
+      if (!background && focused?.closest('.panel')) focused.blur(); // a link in the chat, whose reader goes on in the page
       openUrl(url, background, title);
     }),
     bridge.onExternalOpen?.(({ url }) => {
