@@ -58,10 +58,18 @@ export interface SystemPasskeys {
   ): Promise<{ success: true; data: unknown } | { success: false; error: string; errorObject?: { message: string } }>;
 }
 
-export type NoteOptions = { title: string; body: string; silent?: boolean; actions?: { id: string; label: string }[] };
+export type NoteOptions = {
+  title: string;
+  body: string;
+  silent?: boolean;
+  actions?: { id: string; label: string }[];
+  /** Takes the place of this one, which nobody is called to look at again. */
+  replaces?: Note;
+};
+export type Note = Source<{ clicked: []; action: [string]; closed: [] }> & { close(): void };
 export interface Notifications {
   readonly supported: boolean;
-  show(options: NoteOptions): Promise<Source<{ clicked: []; action: [string]; closed: [] }> & { close(): void }>;
+  show(options: NoteOptions): Promise<Note>;
 }
 
 export type TrayItem = { label: string; run: () => void; enabled?: boolean } | { separator: true };

@@ -1,7 +1,7 @@
 /** News for the user: a quiet card in the window in front, and a notice of the desktop while another program is there. */
-import type { Window } from '../../platform/index.ts';
+import type { Note, Window } from '../../platform/index.ts';
 import type { Identity } from '../identities/index.ts';
-import { bringToFront, type Shell, tell } from '../shell/index.ts';
+import { bringToFront, perShell, type Shell, tell } from '../shell/index.ts';
 import { PUSH_OPEN_ACTION, pushToast, toastClicks } from './toasts.ts';
 
 export type News = {
@@ -10,6 +10,8 @@ export type News = {
   title: string;
   body: string;
   silent?: boolean;
+  /** Takes the place of the last one in this group. */
+  group?: string;
   /** For what must not be missed: a notice of the desktop in any case, and a card that stays where there are none. */
   isUrgent?: boolean;
   buttons?: { id: string; label: string }[];
@@ -22,8 +24,29 @@ export type News = {
 const LONGEST = 1000;
 const MOST_BUTTONS = 4;
 
+type Shown = { close(): void; note?: Note };
+const groups = perShell(() => new Map<string, Promise<Shown | null>>());
+
 /** The result takes it away again. */
 export async function showNews(shell: Shell, identity: Identity, news: News): Promise<() => void> {
+  if (!news.group) return (await show(shell, identity, news)).close;
+  const last = groups.of(shell);
+  const group = `${identity.id} ${news.group}`;
+  const before = last.get(group);
+  const forget = () => {
+    if (last.get(group) === settled) last.delete(group);
+  };
+  const closed = () => {
+    forget();
+    news.closed?.();
+  };
+  const shown = (async () => show(shell, identity, { ...news, closed }, await before))();
+  const settled = shown.catch(() => null);
+  last.set(group, settled);
+  return (await shown).close;
+}
+
+async function show(shell: Shell, identity: Identity, news: News, before?: Shown | null): Promise<Shown> {
   const { notifications } = shell.platform;
   const title = (news.title || news.from).slice(0, LONGEST);
   const body = [news.from !== title && news.from, news.body.slice(0, LONGEST)].filter(Boolean).join('\n');
@@ -39,13 +62,21 @@ export async function showNews(shell: Shell, identity: Identity, news: News): Pr
   if ((inFront && !news.isUrgent) || !notifications.supported) {
     const window = inFront ?? windows[0];
     const stays = !inFront || news.isUrgent === true;
-    return window ? showCard(shell, window, { ...news, title, body, buttons }, press, stays) : () => {};
+    before?.close();
+    return { close: window ? showCard(shell, window, { ...news, title, body, buttons }, press, stays) : () => {} };
   }
-  const note = await notifications.show({ title, body, silent: news.silent, actions: buttons });
+  if (!before?.note) before?.close();
+  const note = await notifications.show({
+    title,
+    body,
+    silent: news.silent,
+    actions: buttons,
+    replaces: before?.note,
+  });
   note.on('clicked', () => news.clicked?.(null));
   note.on('action', press);
   note.on('closed', () => news.closed?.());
-  return () => note.close();
+  return { close: () => note.close(), note };
 }
 
 function showCard(

@@ -13,7 +13,7 @@ export const pageNotes = perShell(notesOf);
 
 function notesOf(shell: Shell) {
   const { channels, notifications } = shell.platform;
-  /** How to take each away, by its page and its number, and by its page's site and the tag it replaces others with. */
+  /** How to take each away, by its page and its number. */
   const shown = new Map<string, () => void>();
 
   const tell = (page: Contents, ...news: NoteNews) => void page.sendToPage(NOTES, ...news);
@@ -31,7 +31,6 @@ function notesOf(shell: Shell) {
     { title, body, silent, tag }: PageNote,
   ) => {
     const place = `${page.id} ${id}`;
-    const group = tag && `${owner.localId} ${url.origin} ${tag}`;
     let clicks = Promise.resolve();
     const gone = page.on('destroyed', () => shown.get(place)?.());
     const close = await showNews(shell, owner.identity, {
@@ -39,6 +38,7 @@ function notesOf(shell: Shell) {
       title,
       body,
       silent,
+      group: tag && `${url.origin} ${tag}`,
       isUrgent: notifications.supported, // the page itself is in front mostly, and wants one all the same
       clicked() {
         if (owner.win.destroyed || page.destroyed) return;
@@ -48,12 +48,11 @@ function notesOf(shell: Shell) {
       },
       closed() {
         gone();
-        for (const key of [place, group]) if (shown.get(key) === close) shown.delete(key);
+        shown.delete(place);
         void clicks.then(() => tell(page, id, 'close')); // desktops close a notice as soon as it was clicked
       },
     });
-    shown.get(group)?.();
-    for (const key of [place, group]) if (key) shown.set(key, close);
+    shown.set(place, close);
     tell(page, id, 'show');
   };
 

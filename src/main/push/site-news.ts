@@ -99,7 +99,7 @@ export class SiteNews {
   show(site: Site, given: unknown): void {
     const note = readNote(given);
     const shown = this.#shownBy(site.scope);
-    for (const other of [...shown.values()]) if (note.tag && other.note.tag === note.tag) other.close();
+    for (const { note: other } of [...shown.values()]) if (note.tag && other.tag === note.tag) shown.delete(other.id);
     const entry: Shown = { note, close: () => void shown.delete(note.id) };
     shown.set(note.id, entry);
     const click = (action: string) =>
@@ -112,6 +112,7 @@ export class SiteNews {
       title: note.title,
       body: note.body,
       silent: note.silent,
+      group: note.tag && `${site.scope} ${note.tag}`,
       buttons: note.actions.map(({ action, title }) => ({ id: action, label: title })),
       clicked: (button) => click(button ?? ''),
       closed: () => void shown.delete(note.id),

@@ -74,7 +74,6 @@ function showCardio(caller: Caller, { activityType, distanceMeters }: Activity, 
 }
 
 function showLive(shell: Shell, { identity, origin }: Caller, title: string, body: string): void {
-  endLive(shell);
   const from = new URL(origin).host;
   const shown = showNews(shell, identity, {
     from,
@@ -82,6 +81,7 @@ function showLive(shell: Shell, { identity, origin }: Caller, title: string, bod
     body,
     isUrgent: true,
     silent: true,
+    group: 'live activity',
     clicked: () => showSite(shell, identity, origin),
   });
   shown.catch(notShown);

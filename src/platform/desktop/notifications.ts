@@ -8,7 +8,7 @@ const SERVICE = {
   path: '/org/freedesktop/Notifications',
   iface: 'org.freedesktop.Notifications',
 };
-type Note = Emitter<{ clicked: []; action: [string]; closed: [] }>;
+type Shown = Emitter<{ clicked: []; action: [string]; closed: [] }>;
 
 export async function createNotifications(
   bus: Bus | null,
@@ -17,21 +17,24 @@ export async function createNotifications(
   if (!bus || !(await bus.has(SERVICE.to))) {
     return { supported: false, show: () => Promise.reject(new Error('This desktop shows no notifications')) };
   }
-  const shown = new Map<number, Note>();
+  const shown = new Map<number, Shown>();
+  const leave = (id: number) => {
+    const note = shown.get(id);
+    shown.delete(id);
+    note?.emit('closed');
+  };
   await bus.listen({ from: SERVICE.to, iface: SERVICE.iface, member: 'ActionInvoked' }, ({ args: [id, action] }) => {
     if (action === 'default') shown.get(id as number)?.emit('clicked');
     else shown.get(id as number)?.emit('action', String(action));
   });
-  await bus.listen({ from: SERVICE.to, iface: SERVICE.iface, member: 'NotificationClosed' }, ({ args: [id] }) => {
-    const note = shown.get(id as number);
-    shown.delete(id as number);
-    note?.emit('closed');
-  });
+  await bus.listen({ from: SERVICE.to, iface: SERVICE.iface, member: 'NotificationClosed' }, ({ args: [id] }) =>
+    leave(id as number),
+  );
   let markup: Promise<boolean> | undefined; // asked with the first notice, since the question starts the service
 
   return {
     supported: true,
-    async show({ title, body, silent = false, actions = [] }: NoteOptions) {
+    async show({ title, body, silent = false, actions = [], replaces }: NoteOptions) {
       markup ??= bus.call({ ...SERVICE, member: 'GetCapabilities' }).then(
         ([list]) => (list as string[]).includes('body-markup'),
         () => false,
@@ -39,16 +42,21 @@ export async function createNotifications(
       const text = (await markup) ? body.replace(/[&<>]/g, (sign) => `&#${sign.charCodeAt(0)};`) : body;
       const hints = { 'desktop-entry': new Variant('s', 'quib-vantle'), 'suppress-sound': new Variant('b', silent) };
       const buttons = ['default', 'Open', ...actions.flatMap(({ id, label }) => [id, label])];
+      const [before = 0] = [...shown].find(([, note]) => note === (replaces as unknown)) ?? [];
+      leave(before);
       const [id] = (await bus.call({
         ...SERVICE,
         member: 'Notify',
         signature: 'susssasa{sv}i',
-        args: [name, 0, icon, title, text, buttons, hints, -1],
+        args: [name, before, icon, title, text, buttons, hints, -1],
       })) as [number];
-      const note: Note = new Emitter();
+      const note: Shown = new Emitter();
       shown.set(id, note);
-      const close = () =>
+      const close = () => {
+        if (shown.get(id) !== note) return; // another one has its place
+        leave(id);
         void bus.call({ ...SERVICE, member: 'CloseNotification', signature: 'u', args: [id] }).catch(() => {});
+      };
       return Object.assign(note, { close });
     },
   };

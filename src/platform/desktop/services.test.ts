@@ -89,8 +89,12 @@ describe.skipIf(!there)(`services of the desktop${there ? '' : ' (skipped: dbus-
     desktop.emit(path, name, 'ActionInvoked', 'us', [2, 'default']);
     desktop.emit(path, name, 'NotificationClosed', 'uu', [1, 2]);
     await vi.waitFor(() => expect(heard).toEqual(['note answer', 'other clicked', 'note closed']));
-    other.close();
-    await vi.waitFor(() => expect(closed).toEqual([2]));
+
+    const next = await notifications.show({ title: 'In its place', body: '', replaces: other });
+    expect([asked[2]![1], heard.at(-1)]).toEqual([2, 'other closed']);
+    other.close(); // nobody's any more
+    next.close();
+    await vi.waitFor(() => expect(closed).toEqual([3]));
   });
 
   test('tray: the icon appears in a panel that starts later and in one that starts again, with its picture and menu', async () => {
