@@ -21,8 +21,15 @@ import type { Voice } from './host.ts';
 const TO_US = 'out';
 const FROM_US = 'in';
 /** A long text of the message that follows: both worlds have the same one then, and nobody copies it. */
-const TEXT_FROM_US = 'text';
-type DoorMessage = [kind: 'invoke' | 'send' | 'listen', id: number, channel: string, args: unknown[]];
+const TEXT_TO_US = 'text-out';
+const TEXT_FROM_US = 'text-in';
+/** Without lists, since pages may have said how theirs are written. */
+type DoorMessage = {
+  kind: 'invoke' | 'send' | 'listen';
+  id: number;
+  channel: string;
+  args: Record<number, unknown>;
+};
 type Listener = (...args: unknown[]) => void;
 /** A page that asks in a loop would keep the main process from everybody else. */
 const MOST_AT_ONCE = 1000;
@@ -34,7 +41,6 @@ const MOST_AT_ONCE = 1000;
 export function throughDoor(door: string): QuibHost {
   const { CustomEvent, Error, Promise, queueMicrotask, reportError } = globalThis;
   const { apply } = Reflect;
-  const { stringify } = JSON;
   const { defineProperty, freeze } = Object;
   const { dispatchEvent } = EventTarget.prototype;
   const detailOf = Object.getOwnPropertyDescriptor(CustomEvent.prototype, 'detail')!.get!;
@@ -44,11 +50,18 @@ export function throughDoor(door: string): QuibHost {
   const listeners = { __proto__: null } as unknown as Record<string, Record<number, Listener>>;
   let lastId = 0;
 
-  const post = (kind: DoorMessage[0], id: number, channel: string, args: unknown[]) => {
-    let texts = '';
-    for (let index = 0; index < args.length; index++) texts += `${index ? ',' : ''}${stringify(args[index]) ?? 'null'}`;
-    const detail = `["${kind}",${id},${stringify(channel)},[${texts}]]`;
-    apply(dispatchEvent, way, [new CustomEvent(TO_US, { __proto__: null, detail } as CustomEventInit)]);
+  const post = (kind: DoorMessage['kind'], id: number, channel: string, args: unknown[]) => {
+    const given = { __proto__: null } as unknown as Record<number, unknown>;
+    for (let index = 0; index < args.length; index++) given[index] = args[index] ?? null;
+    const long = { __proto__: null } as unknown as Record<number, string>;
+    let count = 0;
+    const head = takeApart({ __proto__: null, kind, id, channel, args: given }, (text) => {
+      long[count++] = text;
+    });
+    const hand = (name: string, detail: string) =>
+      apply(dispatchEvent, way, [new CustomEvent(name, { __proto__: null, detail } as CustomEventInit)]);
+    for (let index = 0; index < count; index++) hand(TEXT_TO_US, long[index]!);
+    hand(TO_US, head);
   };
   const receive = (message: HostMessage) => {
     if (message[0] === 'reply') {
@@ -110,21 +123,30 @@ export function throughDoor(door: string): QuibHost {
 
 /** In the world of our scripts. `isOurs` tells whether a site may say more than others. */
 export function keepDoors(doors: Doors, voice: Voice, isOurs: () => boolean): void {
-  const open = (door: string, enter: (message: DoorMessage, tell: (...message: HostMessage) => void) => void) =>
+  const open = (
+    door: string,
+    enter: (message: DoorMessage, args: unknown[], tell: (...message: HostMessage) => void) => void,
+  ) =>
     addEventListener(door, (event) => {
       const way = (event as FocusEvent).relatedTarget!;
       const tell = (...message: HostMessage) => {
-        const { head, long } = takeApart(message);
+        const long: string[] = [];
+        const head = takeApart(message, (text) => void long.push(text));
         for (const detail of long) way.dispatchEvent(new CustomEvent(TEXT_FROM_US, { detail }));
         way.dispatchEvent(new CustomEvent(FROM_US, { detail: head }));
       };
       if (door === doors.page) voice.hearForPage((channel, args) => tell('event', channel, args));
-      way.addEventListener(TO_US, (said) => {
-        const text = String((said as CustomEvent<unknown>).detail);
-        const message = JSON.parse(text) as DoorMessage;
-        const isTooLong = text.length > (door === doors.own || isOurs() ? LONGEST_MESSAGE : LONGEST_PLEA);
-        if (isTooLong) tell('reply', Number(message[1]), false, 'The message is too long.');
-        else enter(message, tell);
+      const said = (event: Event) => String((event as CustomEvent<unknown>).detail);
+      let texts: string[] = [];
+      way.addEventListener(TEXT_TO_US, (event) => void texts.push(said(event)));
+      way.addEventListener(TO_US, (event) => {
+        const [head, own] = [said(event), texts];
+        texts = [];
+        const length = own.reduce((sum, text) => sum + text.length, head.length);
+        const message = putTogether(head, () => own.shift() ?? '') as DoorMessage;
+        const isTooLong = length > (door === doors.own || isOurs() ? LONGEST_MESSAGE : LONGEST_PLEA);
+        if (isTooLong) tell('reply', Number(message.id), false, 'The message is too long.');
+        else enter(message, Object.assign([], message.args), tell);
       });
     });
   const answer = (id: number, reply: Promise<unknown>, tell: (...message: HostMessage) => void) =>
@@ -133,13 +155,13 @@ export function keepDoors(doors: Doors, voice: Voice, isOurs: () => boolean): vo
       ({ message, code }: Error & { code?: string }) => tell('reply', id, false, message, code),
     );
 
-  open(doors.own, ([kind, id, channel, args], tell) => {
+  open(doors.own, ({ kind, id, channel }, args, tell) => {
     if (kind === 'listen') quibHost.on(channel, (...news) => tell('event', channel, news));
     else if (kind === 'send') quibHost.send(channel, ...args);
     else void answer(id, quibHost.invoke(channel, ...args), tell);
   });
   let unanswered = 0;
-  open(doors.page, ([kind, id, channel, args], tell) => {
+  open(doors.page, ({ kind, id, channel }, args, tell) => {
     if (kind === 'send') voice.send(String(channel), args, plea());
     if (kind !== 'invoke') return;
     if (unanswered === MOST_AT_ONCE) return tell('reply', id, false, 'Too many requests wait for an answer.');

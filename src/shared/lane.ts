@@ -7,6 +7,10 @@ export type Said = { text: string; taken(): void };
 // No message begins so.
 const ASK = '?';
 const TAKEN = '!';
+/** And how many parts of one follow. */
+const IN_PARTS = '+';
+/** Whoever sends more at once needs new memory for it each time, which is slower than all the rest. */
+const PART = 64_000;
 /** An answer is as much work as a message, so it is asked for after so many letters, or once nothing more is said for a moment. */
 const MUCH = 250_000;
 const PAUSE_MS = 2;
@@ -18,6 +22,8 @@ export class Lane {
   #unasked = 0;
   #pause: ReturnType<typeof setTimeout> | undefined;
   #taken = 0;
+  #parts: string[] = [];
+  #missing = 0;
 
   constructor(write: (text: string) => void, take: (text: string) => void) {
     this.#write = write;
@@ -28,7 +34,8 @@ export class Lane {
   say(text: string): Promise<void> {
     return new Promise((taken) => {
       this.#waiting.push({ text, taken });
-      this.#write(text);
+      if (text.length > PART) this.#writeParts(text);
+      else this.#write(text);
       this.#unasked += text.length;
       if (this.#unasked > MUCH) this.#ask();
       else this.#pause ??= setTimeout(() => this.#ask(), PAUSE_MS);
@@ -36,13 +43,39 @@ export class Lane {
   }
 
   heard(text: string): void {
+    if (this.#missing > 0) {
+      this.#parts.push(text);
+      if (--this.#missing > 0) return;
+      return this.#hear(this.#parts.splice(0).join(''));
+    }
+    if (text.startsWith(IN_PARTS)) {
+      this.#missing = Number(text.slice(IN_PARTS.length));
+      return;
+    }
     if (text === ASK) return queueMicrotask(() => this.#answer()); // the page's own world hears the last one a moment later
     if (text.startsWith(TAKEN)) {
       for (const { taken } of this.#waiting.splice(0, Number(text.slice(TAKEN.length)))) taken();
       return;
     }
+    this.#hear(text);
+  }
+
+  #hear(text: string): void {
     this.#taken++;
     this.#take(text);
+  }
+
+  #writeParts(text: string): void {
+    const parts: string[] = [];
+    for (let at = 0; at < text.length; ) {
+      const end = at + PART;
+      // Half a character would be lost on its way.
+      const part = text.slice(at, isFirstHalf(text.charCodeAt(end - 1)) ? end - 1 : end);
+      parts.push(part);
+      at += part.length;
+    }
+    this.#write(IN_PARTS + parts.length);
+    for (const part of parts) this.#write(part);
   }
 
   /** The socket is gone: what nobody has taken. */
@@ -63,3 +96,5 @@ export class Lane {
     this.#taken = 0;
   }
 }
+
+const isFirstHalf = (code: number): boolean => code >= 0xd800 && code < 0xdc00;

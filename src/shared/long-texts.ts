@@ -8,7 +8,8 @@ const LONG = 1000;
 const MARK = '~';
 
 export function pack(message: unknown): string {
-  const { head, long } = takeApart(message);
+  const long: string[] = [];
+  const head = takeApart(message, (text) => void long.push(text));
   return head.startsWith(MARK) ? `${head.length} ${head}${long.join('')}` : head;
 }
 
@@ -20,28 +21,28 @@ export function unpack(text: string): unknown {
   return putTogether(text.slice(start, at), (length) => text.slice(at, (at += length)));
 }
 
-/** A message, and its long texts in their order. The head is plain JSON where nothing in it stands for something else. */
-export function takeApart(message: unknown): { head: string; long: string[] } {
-  const long: string[] = [];
-  let isPlain = true;
-  const head = JSON.stringify(message, (_key, value: unknown) => {
-    if (typeof value !== 'string') return value;
-    const isLong = value.length > LONG && value.isWellFormed(); // half a character would be lost on its way
-    if (!isLong && !value.startsWith(MARK)) return value;
-    isPlain = false;
-    if (!isLong) return MARK + value;
-    long.push(value);
-    return MARK + value.length;
-  });
-  return { head: isPlain ? head : MARK + head, long };
-}
-
 const { apply } = Reflect;
-const { parse } = JSON;
-const { slice } = String.prototype;
+const { parse, stringify } = JSON;
+const { isWellFormed, slice } = String.prototype;
 const withoutMark = (text: string): string => apply(slice, text, [1]);
 
-/** In a page's own world too: it reads nothing that the page could have replaced. */
+// In a page's own world too: these read nothing that the page could have replaced.
+
+/** Hands out the long texts of a message in their order. What is left is plain JSON where nothing in it stands for something else. */
+export function takeApart(message: unknown, keep: (text: string) => void): string {
+  let isPlain = true;
+  const head = stringify(message, (_key, value: unknown) => {
+    if (typeof value !== 'string') return value;
+    const isLong = value.length > LONG && apply(isWellFormed, value, []); // half a character would be lost on its way
+    if (!isLong && value[0] !== MARK) return value;
+    isPlain = false;
+    if (!isLong) return MARK + value;
+    keep(value);
+    return MARK + value.length;
+  });
+  return isPlain ? head : MARK + head;
+}
+
 export function putTogether(head: string, next: (length: number) => string): unknown {
   if (head[0] !== MARK) return parse(head);
   return parse(withoutMark(head), (_key, value: unknown) => {
