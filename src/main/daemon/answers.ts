@@ -2,7 +2,7 @@
 import { type GrantRecord, grantToRecord } from '../../shared/calls/apps/permissions.ts';
 import { type CapabilityRequest, isHostBinaryName } from '../../shared/grants.ts';
 import { type Caller, Refusal } from '../calls/index.ts';
-import type { AppCalls, Shell } from '../shell/index.ts';
+import { type AppCalls, type Shell, siteLife } from '../shell/index.ts';
 import { PermissionRequestDenied } from './browser-daemon.ts';
 import type { PathUse } from './capability-gate.ts';
 import { nodeFs } from './node-fs.ts';
@@ -76,11 +76,15 @@ export async function requestRights(shell: Shell, caller: Caller, request: Capab
   const { daemon } = rights.of(shell);
   const { origin } = caller;
   if (!daemon.store.evaluate(origin, request).alreadyHeld && !mayAsk(caller)) throw new PermissionRequestDenied(origin);
+  const gone = new AbortController();
+  const forget = siteLife.of(shell).endWith(caller, () => gone.abort());
   try {
-    await daemon.requestPermissions(origin, request);
+    await daemon.requestPermissions(origin, request, gone.signal);
   } catch (error) {
-    if (error instanceof PermissionRequestDenied) wasToldNo(caller);
+    if (error instanceof PermissionRequestDenied && !gone.signal.aborted) wasToldNo(caller);
     throw error;
+  } finally {
+    forget();
   }
 }
 

@@ -4,7 +4,12 @@ import type { AuditLog } from './audit.ts';
 import { CapabilityGate } from './capability-gate.ts';
 import { type GrantSnapshot, GrantStore, type PermissionDecision } from './grant-store.ts';
 
-export type PromptRequest = { origin: string; decision: PermissionDecision };
+export type PromptRequest = {
+  origin: string;
+  decision: PermissionDecision;
+  /** Nobody waits for the answer any more. */
+  gone?: AbortSignal | undefined;
+};
 
 export type GrantPersistence = { load(): unknown; save(snapshot: GrantSnapshot): void };
 
@@ -56,12 +61,12 @@ export class BrowserDaemon {
    * What the app holds afterwards. Whoever asks a hundred times at once is answered by one question: the others look again
    * when it is settled, and one "no" counts for all that waited.
    */
-  async requestPermissions(origin: string, request: CapabilityRequest): Promise<OriginGrant> {
+  async requestPermissions(origin: string, request: CapabilityRequest, gone?: AbortSignal): Promise<OriginGrant> {
     if (!this.store.evaluate(origin, request).alreadyHeld) {
       const before = this.#asking.get(origin);
       const mine = (async () => {
         await before;
-        await this.#ask(origin, request);
+        await this.#ask(origin, request, gone);
       })();
       this.#asking.set(origin, mine);
       try {
@@ -79,12 +84,12 @@ export class BrowserDaemon {
     this.#persist();
   }
 
-  async #ask(origin: string, request: CapabilityRequest): Promise<void> {
+  async #ask(origin: string, request: CapabilityRequest, gone?: AbortSignal): Promise<void> {
     const decision = this.store.evaluate(origin, request);
     if (decision.alreadyHeld) return;
     const { prompt, ensureGithubAuth, audit } = this.#config;
     const allowed =
-      (this.store.isTrusted(origin) || (await prompt({ origin, decision }))) &&
+      (this.store.isTrusted(origin) || (await prompt({ origin, decision, gone }))) &&
       (!decision.delta.github || !ensureGithubAuth || (await ensureGithubAuth()));
     audit?.({ origin, use: 'request', subject: JSON.stringify(decision.delta), allowed });
     if (!allowed) throw new PermissionRequestDenied(origin);

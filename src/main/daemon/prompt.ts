@@ -15,7 +15,7 @@ const ROW = 52;
 
 export async function askForGrant(
   openWindow: OpenOwnWindow,
-  { origin, decision: { delta, requiresElevatedConfirm } }: PromptRequest,
+  { origin, decision: { delta, requiresElevatedConfirm }, gone }: PromptRequest,
 ): Promise<boolean> {
   const grants = grantsFromDelta(delta);
   const guess = AROUND + grants.length * ROW + (requiresElevatedConfirm ? TO_TYPE : 0);
@@ -30,5 +30,8 @@ export async function askForGrant(
     },
   });
   window.on('height', (pixels) => window.fit(pixels, { least: LOWEST, most: HIGHEST }));
+  const close = () => window.close();
+  gone?.addEventListener('abort', close);
+  if (gone?.aborted) close();
   return (await window.answer) === true;
 }
