@@ -64,6 +64,12 @@ test('after a "no" the next question needs a press in the page', async () => {
   await begin(notes, request);
   await app.answer('Allow');
   expect(await notes.run('outcome')).toMatchObject({ granted: { net: 'granted' } });
+
+  // Nobody answers a question of an app that has gone.
+  await begin(notes, "QuibNative.invoke('permissions.request', { grants: { secrets: true } })");
+  await app.question();
+  await notes.run("location.href = 'https://alpha.test/page'");
+  await until(async () => (await app.questions()) === 0, 'the end of the question');
 }, 120_000);
 
 test('a program is heard from its first word to its end, outlives a reload, keeps its tab awake, and ends with the last page of its site', async () => {

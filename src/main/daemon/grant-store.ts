@@ -112,7 +112,7 @@ export class GrantStore extends Emitter<{ changed: [origin: string] }> {
     this.#stored.clear();
     for (const [origin, grant] of Object.entries(read.data.origins)) {
       const held = storedGrant.safeParse(grant);
-      if (held.success) this.#stored.set(origin, held.data);
+      if (held.success && URL.parse(origin)?.origin === origin) this.#stored.set(origin, held.data);
     }
     return true;
   }

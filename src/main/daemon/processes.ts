@@ -18,7 +18,7 @@ export class ToolUnavailableError extends Error {
   readonly code = 'TOOL_UNAVAILABLE';
   constructor(command: string, reason: string) {
     super(
-      `[binaries] '${command}' is unavailable: its install failed (${reason}). Request the permission again to retry.`,
+      `[binaries] '${command}' is unavailable: its install failed (${reason.replace(/\.$/, '')}). Request the permission again to retry.`,
     );
   }
 }

@@ -98,9 +98,12 @@ export class Connection {
     let cursor: string | undefined;
     for (let page = 0; page < MOST_PAGES; page++) {
       const params = cursor === undefined ? {} : { cursor };
-      const { tools, nextCursor } = await this.#client.request({ method: 'tools/list', params }, toolPage, {
-        timeout: LIST_MS,
-      });
+      const list = { method: 'tools/list', params };
+      const { tools, nextCursor } = await this.#client
+        .request(list, toolPage, { timeout: LIST_MS })
+        .catch((error: Error) => {
+          throw error.name === 'ZodError' ? new Error('The server answers with something else than its tools') : error;
+        });
       for (const { name, description, inputSchema } of tools)
         all.push({ name, ...(description && { description }), inputSchema });
       if (!nextCursor) break;
