@@ -17,8 +17,8 @@ export class AppSecrets {
   }
 
   get(origin: string, key: string): string | null {
-    const sealed = this.#of(origin)[key];
-    return sealed === undefined ? null : this.#secrets.decrypt(Buffer.from(sealed, 'base64'));
+    const sealed = this.#of(origin);
+    return Object.hasOwn(sealed, key) ? this.#secrets.decrypt(Buffer.from(sealed[key]!, 'base64')) : null;
   }
 
   /** Throws without a keyring: nothing is ever kept in the clear. */

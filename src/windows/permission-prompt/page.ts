@@ -44,7 +44,8 @@ const prompt: WindowScript<PermissionPrompt> = ({ given: { host, grants, word },
   const fit = () => {
     const hidden = get('grants').scrollHeight - get('grants').clientHeight;
     const inside = [...form.children].at(-1)!.getBoundingClientRect().bottom;
-    say('height', Math.ceil(inside + hidden + 14));
+    const most = screen.availHeight - (outerHeight - innerHeight); // on a low screen the list scrolls
+    say('height', Math.min(most, Math.ceil(inside + hidden + 14)));
   };
   void document.fonts.ready.then(fit);
 };
