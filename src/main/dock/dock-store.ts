@@ -109,6 +109,11 @@ export class DockStore {
     return () => void this.#listeners.delete(listener);
   }
 
+  /** Everything is on the disk when this returns. Throws when that refuses it. */
+  flush(): void {
+    this.#writer.flush();
+  }
+
   /** Whoever reads the file from now on finds everything. */
   close(): void {
     this.#writer.close();

@@ -37,12 +37,17 @@ export type DockEnvelope = {
 type Input<Name extends keyof SyncRequests> = Parameters<SyncRequests[Name]>[0];
 type Answer<Name extends keyof SyncRequests> = ReturnType<SyncRequests[Name]>;
 
+const AGAIN_MS = 10_000;
+
 export class SyncEngine {
   /** This device, which is one session of the account. */
   readonly deviceId: string;
   readonly #socket: ServiceSocket;
   readonly #onKeyNotCanonical: () => void;
+  /** Envelopes that are not looked at now. */
   readonly #done = new Set<string>();
+  /** Those whose content is here. */
+  readonly #taken = new Set<string>();
   #key: SyncKey | null = null;
   #takes: ((envelope: DockEnvelope) => void | Promise<void>) | null = null;
   #envelopes: DockEnvelopeDoc[] = [];
@@ -252,10 +257,16 @@ export class SyncEngine {
     const payload = this.#open(docContext.envelope(this.uid, envelopeId), enc) as EnvelopePayload | null;
     if (!payload || !this.#takes) return;
     try {
-      await this.#takes({ envelopeId, fromSessionId, kind, payload });
+      if (!this.#taken.has(envelopeId)) await this.#takes({ envelopeId, fromSessionId, kind, payload });
+      this.#taken.add(envelopeId);
       await this.req('dockEnvelopeClaim', { envelopeId, sessionId: this.deviceId });
     } catch (error) {
       ulog('sync', 'an envelope stays for later', { kind, reason: (error as Error).message }, 'warn');
+      // Left there, it would open its tab again at the next start, also when that was closed meanwhile.
+      setTimeout(() => {
+        this.#done.delete(envelopeId);
+        void this.#deliver();
+      }, AGAIN_MS).unref();
     }
   }
 }

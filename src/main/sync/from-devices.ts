@@ -12,9 +12,11 @@ export const envelopes: KeyedService = ({ shell, identity, engine, ends }) => {
 export function takeEnvelope(shell: Shell, identity: Identity, { envelopeId, kind, payload }: DockEnvelope): void {
   if (kind === 'shutdown') return putToSleep(shell, identity);
   const { url, title = '' } = payload.tab ?? {};
+  if (kind !== 'tab' || !url || !isPage(url)) return;
+  const scope = dockScope(shell, identity.id);
   // Among the ordinary tabs: the page in use stays where it is. The same envelope may come twice.
-  if (kind === 'tab' && url && isPage(url))
-    withOpenedTab(dockScope(shell, identity.id), url, { id: `t-${envelopeId}`, title });
+  withOpenedTab(scope, url, { id: `t-${envelopeId}`, title });
+  scope.store?.flush(); // from here on nobody else has it
 }
 
 /** Another device's files and inner pages are not here. */
