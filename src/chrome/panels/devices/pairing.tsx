@@ -39,6 +39,13 @@ export function Pairing({ code, isRefused, onAsked }: { code: string; isRefused:
           Use passphrase…
         </button>
       </div>
+      <p className="pair-lost">
+        No other device any more, and no passphrase? Then what was synced cannot be read again, and you can start afresh
+        with what is here.
+      </p>
+      <button type="button" className="button" onClick={() => void tell('sync-destroy-key')}>
+        Start afresh…
+      </button>
     </div>
   );
 }
