@@ -11,6 +11,8 @@ const LOOKING_MS = 45_000;
 /** A window that has just opened should not say that there is no connection while that is being made. */
 const CONNECTING_MS = 3000;
 const FIRST_TABS_MS = 10_000;
+/** For a newer list, where there is one to show. */
+const NEWER_MS = 1000;
 
 const NOT_HERE = { ok: false, reason: 'sync-disabled' };
 const BAD_ARGUMENTS = { ok: false, reason: 'bad-args' };
@@ -28,7 +30,14 @@ class Devices {
     this.#sync = sync;
     const { ends } = identity;
     ends.defer(sync.onState(() => this.#tell(null)));
-    if (sync.engine) ends.defer(sync.engine.trackSessions(() => this.#tell(null)));
+    const { engine } = sync;
+    if (engine)
+      ends.defer(
+        engine.trackSessions((sessions) => {
+          if (engine.key) this.#known = sessions; // else without their names
+          this.#tell(null);
+        }),
+      );
     ends.defer(() => {
       for (const { stop } of this.#looks.values()) stop();
     });
@@ -47,7 +56,10 @@ class Devices {
     if (state.is === 'asking') return { ...nobody, selfId, hindrance: 'unpaired', code: state.code };
     if (state.is === 'refused') return { ...nobody, selfId, hindrance: 'unpaired', reason: 'refused' };
     try {
-      if (engine.connected) this.#known = await engine.sessionList();
+      if (engine.connected) {
+        const newer = engine.sessionList().then((sessions) => void (this.#known = sessions));
+        await (this.#known.length > 0 ? Promise.race([newer, later(NEWER_MS)]) : newer);
+      }
       return {
         sessions: this.#known,
         selfId,
@@ -63,8 +75,8 @@ class Devices {
     this.#windows.set(window, Date.now());
     const look = this.#looks.get(sessionId) ?? this.#look(sessionId);
     look.last = Date.now();
-    await Promise.race([look.first, later(FIRST_TABS_MS)]);
-    const error = this.#sync.engine?.connected ? {} : { error: 'No connection to the service.' };
+    const isThere = await Promise.race([look.first.then(() => true), later(FIRST_TABS_MS)]);
+    const error = isThere && this.#sync.engine?.connected ? {} : { error: 'No connection to the service.' };
     return { ...look.tabs.since(since), ...error };
   }
 
