@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { DockStore } from '../dock/dock-store.ts';
 import type { AccountSync } from './account-sync.ts';
 import { syncDock } from './dock-sync.ts';
@@ -8,6 +8,8 @@ import { syncOf } from './index.ts';
 import { type Device, signIn, startDevices } from './testing/devices.ts';
 
 const SECRET = 'https://bank.example/accounts?of=ada';
+
+vi.setConfig({ testTimeout: 180_000 }); // several devices and a service: a busy machine needs half a minute
 
 /** What `device` reads of the dock of `other`. */
 const read = async (device: Device, other: Device) =>

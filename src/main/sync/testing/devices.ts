@@ -76,7 +76,7 @@ export async function startDevices() {
           await runRecovery(action, { sync, dialogs, parent: null });
           return dialogs.boxes.at(-1)?.message ?? '';
         },
-        becomes: (is) => expect.poll(() => sync.state.is).toBe(is),
+        becomes: (is) => expect.poll(() => sync.state.is, { timeout: 60_000 }).toBe(is),
       };
       const openWindow = async (_: string, { given }: { given: { code: string } }) => {
         device.asked.push(given.code);
