@@ -4,6 +4,7 @@ import type { DeviceList, DeviceSnapshot } from '../../shared/bridge/sync.ts';
 import type { Identity } from '../identities/index.ts';
 import { type Commands, perIdentity, type Shell, tell } from '../shell/index.ts';
 import { DeviceTabs } from './device-dock.ts';
+import { isPage } from './from-devices.ts';
 import type { IdentitySync } from './index.ts';
 
 /** The panel asks every 15 seconds as long as it is open. */
@@ -143,6 +144,7 @@ export const deviceCommands = (syncOf: (shell: Shell, identity: Identity) => Ide
       const engine = engineOf(context);
       if (!engine) return NOT_HERE;
       if (typeof toSessionId !== 'string' || !toSessionId || typeof url !== 'string' || !url) return BAD_ARGUMENTS;
+      if (!isPage(url)) return { ok: false, reason: 'only-here' };
       return engine.envelopeSend(toSessionId, 'tab', { tab: { url, title: String(title ?? '') } });
     },
     'sessions-shutdown': (context, { sessionId }) => {

@@ -20,7 +20,7 @@ export function takeEnvelope(shell: Shell, identity: Identity, { envelopeId, kin
 }
 
 /** Another device's files and inner pages are not here. */
-const isPage = (url: string): boolean => /^https?:$/.test(URL.parse(url)?.protocol ?? '');
+export const isPage = (url: string): boolean => /^https?:$/.test(URL.parse(url)?.protocol ?? '');
 
 /** No tab closes, and pages with something typed in them stay awake, as does the one in front. */
 function putToSleep(shell: Shell, identity: Identity): void {

@@ -90,8 +90,12 @@ function Actions({ sessionId, onShutDown }: { sessionId: string; onShutDown(): v
   );
 }
 
-const reasonOf = (reason?: string): string =>
-  reason === 'rate-limited' ? 'That was too often. Wait a minute.' : 'Not sent: the service could not be reached.';
+const REASONS: Record<string, string> = {
+  'rate-limited': 'That was too often. Wait a minute.',
+  'only-here': 'Not sent: this page is on this computer only.',
+  'too-many': 'Not sent: too much waits for that device already.',
+};
+const reasonOf = (reason = ''): string => REASONS[reason] ?? 'Not sent: the service could not be reached.';
 
 const TabRow = memo(function TabRow({ tab: { url, title }, isSelf }: { tab: DeviceTab; isSelf: boolean }) {
   const name = title || prettyUrl(url);
@@ -106,7 +110,7 @@ const TabRow = memo(function TabRow({ tab: { url, title }, isSelf }: { tab: Devi
           <small className="cut">{URL.parse(url)?.host.replace(/^www\./, '') || prettyUrl(url)}</small>
         </span>
       </div>
-      {isSelf ? null : (
+      {isSelf || !/^https?:/.test(url) ? null : (
         <button
           type="button"
           className="button"
