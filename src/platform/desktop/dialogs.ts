@@ -175,8 +175,8 @@ h2 { font: 500 13px/20px "IBM Plex Mono", monospace; white-space: pre-wrap; }
 p { margin-top: 6px; color: var(--dim); white-space: pre-wrap; }
 label { flex: 1; display: block; white-space: pre-wrap; }
 label input { margin-top: 10px; }
-div > label { margin-top: 14px; color: var(--dim); }
-div > label input { margin-top: 4px; color: var(--ink); }
+div > div > label { margin-top: 14px; color: var(--dim); }
+div > div > label input { margin-top: 4px; color: var(--ink); }
 .wrong { color: var(--red); }
 .scrolls { border-bottom: 1px solid var(--line); }
 .answers { flex: none; margin-top: auto; padding: 0 20px 20px; }
