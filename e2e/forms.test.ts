@@ -45,7 +45,8 @@ test('the strip of the top bar lists one group, and a new tab joins it', async (
   const titles = ['Trip', 'Work'];
   const frame = await startWith(
     app,
-    tabs.map((tab, index) => ({ ...tab, group: titles[index % 4] ?? null })),
+    // No more than fit, since only those are drawn.
+    tabs.slice(0, 8).map((tab, index) => ({ ...tab, group: titles[index % 4] ?? null })),
     { groups: titles.map((title, order) => ({ id: title, title, order })) },
   );
   await configure(frame, { mode: 'top' });
@@ -55,17 +56,16 @@ test('the strip of the top bar lists one group, and a new tab joins it', async (
     await frame.click('[data-id=top-group-picker]');
     await frame.click(`[data-id=top-group-menu] [data-id="${name}"]`);
   };
-  await expect.poll(listed).toHaveLength(60);
+  await expect.poll(listed).toHaveLength(8);
   await show('Work');
-  await expect.poll(listed).toHaveLength(15);
-  expect((await listed()).slice(0, 3)).toEqual(['T2', 'T6', 'T10']);
+  await expect.poll(listed).toEqual(['T2', 'T6']);
   await app.tab('title=T2'); // none of the listed ones was in front
   await frame.click('[aria-label="New website"]');
-  await expect.poll(listed).toHaveLength(16);
+  await expect.poll(listed).toHaveLength(3);
   await show('ungrouped');
-  await expect.poll(listed).toHaveLength(30);
+  await expect.poll(listed).toHaveLength(4);
   await show('top-group:all');
-  await expect.poll(listed).toHaveLength(61);
+  await expect.poll(listed).toHaveLength(9);
 });
 
 test('a sidebar that hides by itself leaves the page its scroll bar, comes out for what hangs on it, and goes once that has closed', async () => {
