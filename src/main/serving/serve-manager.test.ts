@@ -1,11 +1,13 @@
-import { execFileSync } from 'node:child_process';
+import { execFile, execFileSync } from 'node:child_process';
 import { mkdirSync, mkdtempSync, openSync, symlinkSync, truncateSync, writeFileSync, writeSync } from 'node:fs';
 import { get, type IncomingHttpHeaders } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { CapabilityGate } from '../daemon/capability-gate.ts';
 import { GrantStore } from '../daemon/grant-store.ts';
+import { USER, whyNot } from '../sandbox/testing/ordinary-user.ts';
 import { ServeManager } from './serve-manager.ts';
 
 const notes = 'https://notes.quibnet.test';
@@ -103,6 +105,12 @@ test('only the app and what it serves may read it', async () => {
   expect(await ask('/', { host: `evil.test:${served.port}` })).toMatchObject({ status: 403, body: Buffer.alloc(0) });
   manager.unserve(other.port);
   await expect(ask('/', {}, other)).rejects.toThrow('ECONNREFUSED');
+});
+
+test.skipIf(whyNot !== '')('another user of the machine gets nothing of it', async () => {
+  const look = `fetch('${served.url}').then(async (reply) => console.log(reply.status + (await reply.text())))`;
+  const { stdout } = await promisify(execFile)('sudo', ['-n', '-u', USER, process.execPath, '-e', look]);
+  expect(stdout).toBe('403\n');
 });
 
 test('a film of five gigabytes goes through without being held', async () => {

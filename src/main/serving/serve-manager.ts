@@ -6,6 +6,7 @@ import { extname } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { type CapabilityGate, openRegular } from '../daemon/index.ts';
 import type { Life } from './life.ts';
+import { isOwnUser } from './own-user.ts';
 import { parseRange } from './range.ts';
 
 const CONTENT_TYPES: Record<string, string> = {
@@ -70,7 +71,8 @@ export class ServeManager {
   async #answer(folder: string, request: IncomingMessage, response: ServerResponse): Promise<void> {
     const { host, origin, range: wanted } = request.headers;
     // Whoever has a name for this machine could else read it all as a page of its own.
-    if (host !== `127.0.0.1:${request.socket.localPort}`) return void response.writeHead(403).end();
+    const isMeant = host === `127.0.0.1:${request.socket.localPort}` && (await isOwnUser(request.socket));
+    if (!isMeant) return void response.writeHead(403).end();
     const isOurs = [...this.#servers.keys()].some((port) => origin === addressOf(port));
     const headers = { 'access-control-allow-origin': isOurs ? origin : this.#origin, vary: 'origin' };
     try {

@@ -1,0 +1,25 @@
+/** On this machine's own address everybody who works here can knock, also accounts of projects, which may read nothing of the user's. */
+import { readFile } from 'node:fs/promises';
+import type { Socket } from 'node:net';
+
+const TABLES = ['/proc/net/tcp', '/proc/net/tcp6'];
+const known = new WeakMap<Socket, Promise<boolean>>();
+
+/** Whether the program at the other end runs as this user. Where the system does not say, it counts as one that does. */
+export function isOwnUser(socket: Socket): Promise<boolean> {
+  const answer = known.get(socket) ?? look(socket);
+  known.set(socket, answer);
+  return answer;
+}
+
+async function look({ remotePort = 0, localPort = 0 }: Socket): Promise<boolean> {
+  const tables = await Promise.all(TABLES.map((table) => readFile(table, 'utf8').catch(() => '')));
+  if (tables.every((table) => table === '')) return true;
+  const port = (number: number) => number.toString(16).toUpperCase().padStart(4, '0');
+  // The connection as the other end has it: number, its address, ours, state, two queues, timer, retries, user.
+  const end = new RegExp(
+    `^ *\\d+: \\w+:${port(remotePort)} \\w+:${port(localPort)} \\w+ \\S+ \\S+ +\\w+ +(\\d+) `,
+    'm',
+  );
+  return tables.some((table) => Number(end.exec(table)?.[1] ?? -1) === process.getuid?.());
+}
