@@ -30,8 +30,11 @@ test('typing into a new tab, correcting an address, zooming and answering a page
   await page.press('Control+0');
   await page.until(`innerWidth === ${width}`);
 
-  await page.run("void setTimeout(() => { document.title = 'Said ' + prompt('Name?'); })");
+  await page.run("void setTimeout(() => { document.title = 'Said ' + prompt('Name?' + '\\n'.repeat(200)); })");
   await frame.until("document.activeElement.matches('.page-dialog input')");
+  // However much it says, who says it stays in sight.
+  const atTop = `(({ x, y }) => document.elementFromPoint(x + 9, y + 9)?.textContent)(document.querySelector('.page-dialog h2').getBoundingClientRect())`;
+  expect(await frame.run(atTop)).toBe('alpha.test says');
   await frame.type('Ann\n');
   await page.until("document.title === 'Said Ann'");
 

@@ -1,5 +1,7 @@
 /** A page's own "alert", "confirm" and "prompt", and whether it may be left, drawn over that page alone: other tabs stay usable. */
+import { shortenSite } from '../../shared/web-address.ts';
 import { isPageCovered } from '../ui/page-covered.ts';
+import { siteName } from '../ui/site-names.ts';
 import './page-dialog.css';
 
 /** So long a menu from which the question came may take to close, and to give the focus back to where it was. */
@@ -29,12 +31,13 @@ export function askOverPage(guest: HTMLElement, { kind, text, url, initial }: Pa
   const form = document.createElement('form');
   form.method = 'dialog';
   const title = document.createElement('h2');
+  const site = siteName(url);
   title.textContent =
     kind === 'leave'
       ? 'Leave this page?'
       : kind === 'resend'
         ? 'Send the form again?'
-        : `${URL.parse(url)?.host || 'This page'} says`;
+        : `${site ? shortenSite(site) : 'This page'} says`;
   const words = document.createElement('p');
   words.textContent = text;
   const field = kind === 'prompt' ? document.createElement('input') : null;
