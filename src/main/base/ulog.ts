@@ -65,15 +65,22 @@ export function attachDebugLog(next: DebugLogShipper, _deviceId: string): void {
   shipper = next;
 }
 
-/** Opens the log of this day (UTC); a process keeps the file it started with. Lines logged before are not lost. */
-export function openMainLog(folder: string): string {
-  mkdirSync(folder, { recursive: true });
+/**
+ * Opens the log of this day (UTC); a process keeps the file it started with. Lines logged before are not lost. One that is not ours
+ * to write, as after a start by root, must not keep the browser from starting.
+ */
+export function openMainLog(folder: string): void {
   const file = join(folder, `vantle-${new Date().toISOString().slice(0, 10)}.log`);
-  if (logFile !== null) closeSync(logFile);
-  logFile = openSync(file, 'a', 0o600);
-  logPath = file;
+  try {
+    mkdirSync(folder, { recursive: true });
+    const next = openSync(file, 'a', 0o600);
+    if (logFile !== null) closeSync(logFile);
+    logFile = next;
+    logPath = file;
+  } catch (error) {
+    console.error('[log] nothing is written down:', (error as Error).message);
+  }
   flushMainLog();
-  return file;
 }
 
 /** The file that this process logs to, or "". */

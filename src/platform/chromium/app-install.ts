@@ -2,7 +2,7 @@
  * Installs the chrome page as an app, once per profile. Only the engine's own developer page can do that, so everything
  * tied to that page stays in this file. Never uninstall: all cookies and storage of all tabs go with the app.
  */
-import { writeFileSync } from 'node:fs';
+import { rmSync, writeFileSync } from 'node:fs';
 import { setTimeout as delay } from 'node:timers/promises';
 import { EngineError } from '../errors.ts';
 import { APP_HOST } from './app-server.ts';
@@ -17,7 +17,12 @@ export async function appOrigin(connection: Connection, profile: string, version
   const known = knownOrigin(profile);
   if (known) return known;
   const origin = await install(connection, version);
-  writeFileSync(originNote(profile), origin);
+  try {
+    rmSync(originNote(profile), { recursive: true, force: true }); // it may be one that we cannot read
+    writeFileSync(originNote(profile), origin);
+  } catch {
+    /* a full disk: the next start asks the engine again */
+  }
   return origin;
 }
 

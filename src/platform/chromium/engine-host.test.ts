@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { hostname, tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { isPageGone } from '../errors.ts';
 import type { Window } from '../window.ts';
@@ -99,18 +99,20 @@ test('a window is loaded again when the engine has forgotten what it was told, e
 }, 60_000);
 
 test.each([
+  ['a folder', null],
   ['damaged', 'isolated-app://damaged'],
   ['of an app that the engine does not have', `isolated-app://${'a'.repeat(56)}`],
 ])(
   'a note about the installed page that is %s stops no start',
   async (_, note) => {
     const userData = folder();
-    mkdirSync(join(userData, 'engine'));
-    writeFileSync(originNote(join(userData, 'engine')), note);
+    const place = originNote(join(userData, 'engine'));
+    mkdirSync(note === null ? place : dirname(place), { recursive: true });
+    if (note !== null) writeFileSync(place, note);
     const platform = await startTestPlatform({ userData });
     try {
       expect(await platform.openWindow().contents.run('typeof vantleBoot')).toBe('object');
-      expect(knownOrigin(join(userData, 'engine'))).not.toBe(note);
+      expect([null, note]).not.toContain(knownOrigin(dirname(place)));
     } finally {
       await platform.end();
     }
