@@ -151,6 +151,13 @@ test.skipIf(!hasBus)(
     );
     await app.tab('Other').then((other) => other.until("document.title === 'Refused'"));
     expect(desktop.notes).toHaveLength(3);
+
+    // In a loop it would keep the window, and the desktop, from everything else.
+    await page.run(
+      "globalThis.put = 0; for (let count = 0; count < 300; count++) new Notification('Again').onclose = () => put++; 0",
+    );
+    await page.until('put >= 200');
+    expect(desktop.notes.length).toBeLessThanOrEqual(103);
   },
 );
 

@@ -15,7 +15,8 @@ export class CommandRateLimiter {
   refuse(command: string, perMinute: number | undefined): RateLimited | null {
     if (perMinute === undefined) return null;
     const now = this.#now();
-    const recent = (this.#accepted.get(command) ?? []).filter((time) => now - time < MINUTE_MS);
+    // The clock may have been set back meanwhile.
+    const recent = (this.#accepted.get(command) ?? []).filter((time) => Math.abs(now - time) < MINUTE_MS);
     this.#accepted.set(command, recent);
     if (recent.length >= perMinute) return { ok: false, reason: 'rate-limited', limit: perMinute, windowMs: MINUTE_MS };
     recent.push(now);

@@ -19,7 +19,7 @@ const GESTURE_MS = 5000;
 const FRAME_GESTURE_MS = 2000;
 
 export const isWithin = (gesture: { at: number } | null | undefined, now: number, limit = GESTURE_MS): boolean =>
-  !!gesture && now - gesture.at <= limit;
+  !!gesture && Math.abs(now - gesture.at) <= limit; // the clock may have been set back
 export const isWeb = (address: string): boolean => /^https?:\/\//i.test(address);
 
 const ALLOW: Verdict = { block: false };

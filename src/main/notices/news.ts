@@ -1,5 +1,6 @@
 /** News for the user: a quiet card in the window in front, and a notice of the desktop while another program is there. */
 import type { Note, Window } from '../../platform/index.ts';
+import { CommandRateLimiter } from '../base/rate-limiter.ts';
 import type { Identity } from '../identities/index.ts';
 import { bringToFront, perShell, type Shell, tell } from '../shell/index.ts';
 import { PUSH_OPEN_ACTION, pushToast, toastClicks } from './toasts.ts';
@@ -23,6 +24,10 @@ export type News = {
 /** No desktop shows more, and who writes to the user may write what they like. */
 const LONGEST = 1000;
 const MOST_BUTTONS = 4;
+/** Of one sender. A site that writes in a loop would leave the window, or the desktop, no time for anything else. */
+const MOST_A_MINUTE = 100;
+
+const senders = perShell(() => new CommandRateLimiter());
 
 type Shown = { close(): void; note?: Note };
 const groups = perShell(() => new Map<string, Promise<Shown | null>>());
@@ -47,6 +52,11 @@ export async function showNews(shell: Shell, identity: Identity, news: News): Pr
 }
 
 async function show(shell: Shell, identity: Identity, news: News, before?: Shown | null): Promise<Shown> {
+  if (senders.of(shell).refuse(`${identity.id} ${news.from}`, MOST_A_MINUTE)) {
+    before?.close();
+    setImmediate(() => news.closed?.()); // as if it had been put away at once
+    return { close() {} };
+  }
   const { notifications } = shell.platform;
   const title = (news.title || news.from).slice(0, LONGEST);
   const body = [news.from !== title && news.from, news.body.slice(0, LONGEST)].filter(Boolean).join('\n');
