@@ -171,8 +171,9 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
     { capture: true, passive: true },
   );
 
-  addEventListener('focus', () => report('quib:focus', true));
-  addEventListener('blur', () => report('quib:focus', false));
+  // A page can make such events itself, also one that nobody sees.
+  addEventListener('focus', ({ isTrusted }) => isTrusted && report('quib:focus', true));
+  addEventListener('blur', ({ isTrusted }) => isTrusted && report('quib:focus', false));
   if (document.hasFocus()) report('quib:focus', true);
 }
 

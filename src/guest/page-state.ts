@@ -6,16 +6,27 @@ import { whenRewritten } from './rewritten.ts';
 const LONGEST_TITLE = 500;
 const LONGEST_ICON = 20_000;
 const MOST_ICONS = 20;
+/** A page that changes them in a loop would keep the window from everything else. */
+const PAUSE_MS = 100;
 
 /** `service` is the host name of the Quibnet service. */
 export function reportPageState(service: string): void {
   let title: string | null = null;
   let icons = '';
+  let isPausing = false;
   const look = () => {
-    if (pageTitle() !== title) report('quib:title', (title = pageTitle()));
+    if (isPausing) return;
     const found = iconAddresses();
-    if (found.join() !== icons) report('quib:favicons', found);
+    const [isRenamed, hasOtherIcons] = [pageTitle() !== title, found.join() !== icons];
+    if (isRenamed) report('quib:title', (title = pageTitle()));
+    if (hasOtherIcons) report('quib:favicons', found);
     icons = found.join();
+    if (!isRenamed && !hasOtherIcons) return;
+    isPausing = true;
+    setTimeout(() => {
+      isPausing = false;
+      look();
+    }, PAUSE_MS);
   };
   const start = () => {
     look();
@@ -41,9 +52,12 @@ export function reportPageState(service: string): void {
   document.addEventListener('DOMContentLoaded', () => early.disconnect(), { once: true });
 
   if (location.hostname === service || location.hostname.endsWith(`.${service}`)) reportRequests();
-  document.addEventListener('fullscreenchange', () => report('quib:fullscreen', document.fullscreenElement !== null));
-  addEventListener('beforeprint', () => report('quib:printing', true));
-  addEventListener('afterprint', () => report('quib:printing', false));
+  document.addEventListener(
+    'fullscreenchange',
+    ({ isTrusted }) => isTrusted && report('quib:fullscreen', document.fullscreenElement !== null),
+  );
+  addEventListener('beforeprint', ({ isTrusted }) => isTrusted && report('quib:printing', true));
+  addEventListener('afterprint', ({ isTrusted }) => isTrusted && report('quib:printing', false));
 }
 
 /** The engine tells of refused pages, but not of refused frames within them. */

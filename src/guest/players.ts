@@ -7,7 +7,8 @@ export const players = (): HTMLMediaElement[] =>
 /** Tells when the first player starts and the last one stops. */
 export function watchPlayers(tell: (plays: boolean) => void): void {
   const playing = new Set<EventTarget>();
-  const follow = ({ type, target }: Event) => {
+  const follow = ({ type, target, isTrusted }: Event) => {
+    if (!isTrusted) return;
     const before = playing.size > 0;
     if (type === 'playing') playing.add(target!);
     else playing.delete(target!);

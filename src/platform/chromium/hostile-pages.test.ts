@@ -88,6 +88,7 @@ beforeAll(async () => {
   site = await serveSite({
     '/hostile': `${page}<iframe sandbox="allow-scripts" src="/frame"></iframe><iframe srcdoc="blank" name="blank"></iframe>`,
     '/frame': `${page}`,
+    '/plain': '<body>plain',
   });
   platform = await startTestPlatform();
   window = platform.openWindow();
@@ -134,4 +135,26 @@ test('the dialog for security keys comes once for each press in the page at hand
   expect(await wantKey()).toBe(false);
   page.setShown(true);
   expect(await wantKey()).toBe(true);
+}, 60_000);
+
+test('a page that changes its title without end is heard now and then, and has the keyboard only when the engine says so', async () => {
+  const { page, settled } = await openGuest(platform, window, `${site.origin}/plain`);
+  await settled();
+  const { focused } = page;
+  let titles = 0;
+  page.on('title', () => titles++);
+  await page.run(`new Promise((done) => {
+    const { port1, port2 } = new MessageChannel();
+    let count = 0;
+    port1.onmessage = () => {
+      dispatchEvent(new Event('${focused ? 'blur' : 'focus'}'));
+      document.title = ++count;
+      if (count < 2000) port2.postMessage(0);
+      else done();
+    };
+    port2.postMessage(0);
+  })`);
+  await expect.poll(() => page.title).toBe('2000');
+  expect(titles).toBeLessThan(1000);
+  expect(page.focused).toBe(focused);
 }, 60_000);
