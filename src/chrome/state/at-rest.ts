@@ -8,23 +8,25 @@ const REST_MS = 4000;
 const LONGEST_MS = 60_000;
 
 export function useAtRest(): boolean {
-  const { subscribe } = useContext(StateCtx);
+  const { getState, subscribe } = useContext(StateCtx);
   const isPageThere = useFirstPageThere();
   const [is, set] = useState(false);
   useEffect(() => {
     if (!isPageThere || is) return;
-    const rests = () => set(true);
-    const longest = setTimeout(rests, LONGEST_MS);
-    let timer = setTimeout(rests, REST_MS);
-    const stop = subscribe(() => {
+    const longest = setTimeout(() => set(true), LONGEST_MS);
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    const wait = () => {
       clearTimeout(timer);
-      timer = setTimeout(rests, REST_MS);
-    });
+      timer = setTimeout(look, REST_MS);
+    };
+    const look = () => (getState().tabs.some(({ loading }) => loading) ? wait() : set(true));
+    const stop = subscribe(wait);
+    wait();
     return () => {
       stop();
       clearTimeout(timer);
       clearTimeout(longest);
     };
-  }, [isPageThere, is, subscribe]);
+  }, [isPageThere, is, getState, subscribe]);
   return is;
 }
