@@ -124,6 +124,14 @@ test('a page becomes a draft with its own picture and no other, and one whose pa
   const later = await app.tab('chat.quibnet');
   await later.until("document.querySelector('textarea')");
   expect(await later.run("document.querySelector('.draft, .place')")).toBe(null);
+  await later.run("location.hash = '#quib-browser-share?id=1&title=Tides&url=https://alpha.test/'; 0"); // as from a phone
+  await later.until("document.querySelector('.place .page')?.innerText.includes('Tides')");
+
+  const link = 'https://beta.test/page?title=Linked';
+  await say(bob, id, link);
+  await open(frame, 'Bob');
+  await later.click(`#lines a[href="${link}"]`);
+  await (await app.tab(link)).hasKeyboard();
 });
 
 test('without the service what was listed stays, one button tries again, and a removal is given up for good', async () => {

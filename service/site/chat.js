@@ -671,6 +671,15 @@ function take(share) {
   publish();
 }
 
+/** From a phone a page comes with the address. */
+const SHARED = '#quib-browser-share?';
+const addressed = () => (location.hash.startsWith(SHARED) ? null : location.hash.slice(1) || null);
+function takeAddressed() {
+  if (!location.hash.startsWith(SHARED) || !known.me) return;
+  const { id, title, url, excerpt } = Object.fromEntries(new URLSearchParams(location.hash.slice(SHARED.length)));
+  if (id && /^https?:$/.test(URL.parse(url)?.protocol)) take({ id, title: title || url, url, excerpt });
+}
+
 frame?.onContext?.(({ theme, frame: colour, conversationPicker, embedded }) => {
   const { style } = document.documentElement;
   style.colorScheme = theme;
@@ -696,12 +705,13 @@ if (view) {
     else main.replaceChildren(make('p', { className: 'empty', textContent: error.message }));
   }
 } else {
-  openId = location.hash.slice(1) || null;
+  openId = addressed();
   frame?.onSelectConversation?.(open); // before the list is drawn, which would flash up
   await refresh();
+  takeAddressed();
   follow(refresh);
   addEventListener('visibilitychange', refresh);
-  addEventListener('hashchange', () => open(location.hash.slice(1) || null));
+  addEventListener('hashchange', () => (location.hash.startsWith(SHARED) ? takeAddressed() : open(addressed())));
   frame?.onShare?.(take);
   frame?.onAction?.(async ({ type, conversationId }) => {
     if (type === 'new') return showForm('new-chat', drawNew);

@@ -186,7 +186,7 @@ export function createNativeApp(
     addCatalogSite: (appId, title, icon, url) => addApp({ appId, title, icon, url }),
     createSite: (title, icon) => addApp({ appId: `a${++lastId}`, title, icon, url: `${serviceOrigin}/home` }),
     discussInChat: (target) => open(target),
-    openChatConversation: (id) => open(`https://chat.${service}/${id ? `?conversation=${id}` : ''}`),
+    openChatConversation: (id) => open(`https://chat.${service}/${id ? `#${id}` : ''}`),
     chatAction(type, conversationId) {
       chats = chats
         .filter(({ id }) => type !== 'remove' || id !== conversationId)
