@@ -68,4 +68,11 @@ test("an app gets a tool and opens a terminal after the user's word, and the she
   expect(await ended).toMatchObject({ exitCode: 127 });
   await missing.press('Enter');
   await until(async () => (await app.questions()) === 0, 'the end of the window');
+
+  // What the app has started in one ends with its right to.
+  const script = 'echo from $((6*7)) apps; sleep 1000';
+  const cut = ask(notes, 'terminal.run', { cmd: 'bash', args: ['-c', script] });
+  await (await app.page('/blank.html')).until(`${screen}.includes('from 42 apps')`);
+  await ask(notes, 'permissions.revoke');
+  expect(await cut).toMatchObject({ exitCode: 129 });
 }, 240_000);

@@ -4,10 +4,11 @@ import { resolve } from 'node:path';
 import type { OwnWindow } from '../../platform/own-window.ts';
 import type { terminal as declared } from '../../shared/calls/apps/terminal.ts';
 import type { TakenBy } from '../../shared/calls/declared.ts';
+import type { OriginGrant } from '../../shared/grants.ts';
 import type { Terminal, TerminalSize } from '../../windows/terminal/contract.ts';
 import { homePath } from '../base/paths.ts';
 import type { Caller } from '../calls/index.ts';
-import { confineAt, expandTilde, gateOf, ownerOf } from '../daemon/index.ts';
+import { confineAt, endWithoutRight, expandTilde, gateOf, ownerOf } from '../daemon/index.ts';
 import { type Capability, perShell, type Shell } from '../shell/index.ts';
 import { binariesRoot, bundledEnv, resolveBundledBinary, whenToolReady } from '../tools/index.ts';
 import { isMissing, type Missing, type Program, startProgram } from './program.ts';
@@ -76,7 +77,10 @@ async function open(caller: Caller, options: Options, shell: Shell): Promise<Ses
     exited: exited.promise,
   };
   sessions.of(shell).set(session.id, session);
+  const mayRun = ({ process }: OriginGrant) => process.includes('bash');
+  const forget = endWithoutRight(shell, caller.origin, mayRun, () => window.close());
   void window.answer.then(() => {
+    forget();
     sessions.of(shell).delete(session.id);
     ready.resolve();
     if (session.program) void session.program.hangUp();
