@@ -10,7 +10,7 @@ import { serveFiles } from './files.ts';
 import { anySource } from './match-pattern.ts';
 import { type Bundle, type ExtensionRegistry, factsOf } from './registry.ts';
 import { startCode } from './start-code.ts';
-import { localArea, sessionArea, type StorageArea } from './storage.ts';
+import { localArea, StorageArea } from './storage.ts';
 import type { Tabs } from './tabs.ts';
 
 const DEFAULT_ACTION: ExtensionActionState = { badgeText: '', badgeColor: null, title: null, icon: null, popup: null };
@@ -33,6 +33,7 @@ export class AccountExtensions {
   readonly alarms = new Alarms((bundleId, alarm) => this.emit(bundleId, 'alarms.fired', { alarm }));
   readonly #parts: AccountParts;
   readonly #areas = new Map<string, { local: StorageArea; session: StorageArea }>();
+  readonly #ends = new DisposableStack();
   readonly #actions = new Map<string, ExtensionActionState>();
   readonly #laid = new Map<string, { remove: Unlisten; texts: string[][] }>();
 
@@ -69,6 +70,7 @@ export class AccountExtensions {
     this.rest();
     for (const { remove } of this.#laid.values()) remove();
     this.#laid.clear();
+    this.#ends.dispose();
   }
 
   #lay(bundle: Bundle): void {
@@ -116,8 +118,11 @@ export class AccountExtensions {
   storage(bundleId: string, area: unknown): StorageArea {
     if (area !== 'local' && area !== 'session') throw new Error(`unknown storage area: ${area}`);
     let areas = this.#areas.get(bundleId);
-    if (!areas)
-      this.#areas.set(bundleId, (areas = { local: localArea(this.#parts.root, bundleId), session: sessionArea() }));
+    if (!areas) {
+      const local = localArea(this.#parts.root, bundleId);
+      this.#ends.defer(local.end);
+      this.#areas.set(bundleId, (areas = { local: local.area, session: new StorageArea() }));
+    }
     return areas[area];
   }
 

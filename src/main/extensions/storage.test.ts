@@ -9,7 +9,7 @@ afterEach(() => vi.useRealTimers());
 
 test('an extension finds what it stored, and hears only of what changed', () => {
   const root = mkdtempSync(join(tmpdir(), 'storage-'));
-  const area = localArea(root, 'a');
+  const { area, end } = localArea(root, 'a');
   expect(area.set({ a: 1, b: { c: 2 } })).toEqual({ a: { newValue: 1 }, b: { newValue: { c: 2 } } });
   expect(area.set(JSON.parse('{ "a": 1, "b": 3, "__proto__": 4 }'))).toEqual(
     Object.fromEntries([
@@ -17,11 +17,14 @@ test('an extension finds what it stored, and hears only of what changed', () => 
       ['__proto__', { newValue: 4 }],
     ]),
   );
-  expect([localArea(root, 'a').get(['b', 'x']), localArea(root, 'b').get(null)]).toEqual([{ b: 3 }, {}]);
   expect([area.remove(null), area.remove(['x'])]).toEqual([{}, {}]);
+  end();
+  expect([localArea(root, 'a').area.get(['b', 'x']), localArea(root, 'b').area.get(null)]).toEqual([{ b: 3 }, {}]);
   const file = join(root, 'a/storage-local.json');
   writeFileSync(file, '{ "a": ');
-  expect([area.get(null), area.set({ d: 1 })]).toEqual([{}, { d: { newValue: 1 } }]);
+  const next = localArea(root, 'a');
+  expect([next.area.get(null), next.area.set({ d: 1 })]).toEqual([{}, { d: { newValue: 1 } }]);
+  next.end();
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({ d: 1 });
   rmSync(root, { recursive: true });
 });

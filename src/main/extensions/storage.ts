@@ -1,22 +1,28 @@
 /** What an extension has stored, for one account: one area in a file, one that ends with the program. */
 import { join } from 'node:path';
-import { readJson, writeJsonAtomic } from '../base/files.ts';
+import { createFileWriter, readJson } from '../base/files.ts';
 import { STORAGE_FILE } from './registry.ts';
 
 type Items = Map<string, unknown>;
 export type StorageChanges = Record<string, { oldValue?: unknown; newValue?: unknown }>;
 
+/** Lives here: some keep many megabytes, and ask for a word of them with every page. */
 export class StorageArea {
   readonly #read: () => Items;
-  readonly #write: (items: Items) => void;
+  readonly #changed: () => void;
+  #known: Items | undefined;
 
-  constructor(read: () => Items, write: (items: Items) => void) {
+  constructor(read: () => Items = () => new Map(), changed = () => {}) {
     this.#read = read;
-    this.#write = write;
+    this.#changed = changed;
+  }
+
+  get items(): Items {
+    return (this.#known ??= this.#read());
   }
 
   get(keys: unknown): Record<string, unknown> {
-    const items = this.#read();
+    const { items } = this;
     if (!Array.isArray(keys)) return Object.fromEntries(items);
     return Object.fromEntries(keys.filter((key) => items.has(key)).map((key) => [key, items.get(key)]));
   }
@@ -43,36 +49,28 @@ export class StorageArea {
   }
 
   clear(): StorageChanges {
-    return this.remove([...this.#read().keys()]);
+    return this.remove([...this.items.keys()]);
   }
 
   #change(change: (items: Items, changes: Map<string, StorageChanges[string]>) => void): StorageChanges {
-    const items = this.#read();
     const changes = new Map<string, StorageChanges[string]>();
-    change(items, changes);
-    if (changes.size > 0) this.#write(items);
+    change(this.items, changes);
+    if (changes.size > 0) this.#changed();
     return Object.fromEntries(changes);
   }
 }
 
-export function localArea(root: string, bundleId: string): StorageArea {
+/** `end` writes what is still waiting. */
+export function localArea(root: string, bundleId: string): { area: StorageArea; end(): void } {
   const file = join(root, bundleId, STORAGE_FILE);
   const read = () =>
     readJson(file, (value) =>
       typeof value === 'object' && value !== null && !Array.isArray(value) ? new Map(Object.entries(value)) : null,
     );
-  return new StorageArea(
+  const writer = createFileWriter(file, () => Object.fromEntries(area.items));
+  const area = new StorageArea(
     () => read() ?? new Map(),
-    (items) => writeJsonAtomic(file, Object.fromEntries(items)),
+    () => writer.schedule(),
   );
-}
-
-export function sessionArea(): StorageArea {
-  let items: Items = new Map();
-  return new StorageArea(
-    () => new Map(items),
-    (next) => {
-      items = next;
-    },
-  );
+  return { area, end: () => writer.close() };
 }
