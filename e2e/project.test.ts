@@ -32,11 +32,17 @@ test('a window says what it waits for, why it cannot go on, and tries again', as
   await app.start();
   const frame = await app.window();
   await frame.until("problem.textContent === 'Sidecar exited with code 7'");
+  app.launch();
+  const other = await app.window(1);
+  await other.until("problem.textContent === 'Sidecar exited with code 7'");
   writeFileSync(orders, '{"wait": 2000}');
   await frame.click('#again');
   await frame.until("message.textContent.startsWith('Downloading local database')");
   await client(app, 1);
   await frame.until("document.querySelector('section').hidden");
+  await client(app, 2); // which had given up as well
+  await other.click('#close');
+  await until(async () => (await app.windows()).length === 1, 'the end of the second window');
   const page = await client(app, 1);
   const server = Number(await pid(page));
   await page.run("addEventListener('beforeunload', (event) => event.preventDefault())");

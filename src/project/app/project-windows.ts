@@ -134,12 +134,17 @@ export class ProjectWindows {
     else if (!torn && (place?.isMaximized ?? true)) window.maximize();
     keepWindowPlace(file, window, { fullscreen: isFullScreen, isQuitting });
     window.show();
-    void this.connect(one);
+    this.#connectAll(one);
     return one;
   }
 
+  /** With it those that had given up, which waited for the same sidecar. */
+  #connectAll(one: ProjectWindow): void {
+    for (const each of this.all()) if (each === one || each.state.problem) void this.#connect(each);
+  }
+
   /** Leads the window to the client, or says why there is none. */
-  async connect(one: ProjectWindow): Promise<void> {
+  async #connect(one: ProjectWindow): Promise<void> {
     this.#show(one, { problem: '', message: one.state.message || 'Starting…' });
     try {
       const [port] = await Promise.all([this.#parts.sidecar(), this.#forgetSignIn()]);
@@ -186,7 +191,7 @@ export class ProjectWindows {
       this.#hasWindow.resolve();
       this.#show(one, {});
     }
-    if (wish === 'again') void this.connect(one);
+    if (wish === 'again') this.#connectAll(one);
     if (wish === 'minimize') window.minimize();
     if (wish === 'maximize') this.toggleMaximized(one);
     if (wish === 'close') window.close();
