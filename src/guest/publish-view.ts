@@ -34,6 +34,7 @@ export function offerPublishViews({ invoke, on }: QuibHost): void {
     constructor(element: HTMLElement) {
       this.#element = element;
       views.set(element, this);
+      const given = (element as { src?: string }).src; // by a script, before the element was in the page
       Object.defineProperties(element, {
         getWebContentsId: { value: () => this.id, configurable: true },
         src: {
@@ -42,6 +43,7 @@ export function offerPublishViews({ invoke, on }: QuibHost): void {
           configurable: true,
         },
       });
+      if (given) element.setAttribute('src', given);
       if (getComputedStyle(element).display === 'inline') element.style.display = 'inline-block'; // else it has no size
       this.#sizes.observe(element);
       this.#address.observe(element, { attributeFilter: ['src'] });
@@ -74,7 +76,8 @@ export function offerPublishViews({ invoke, on }: QuibHost): void {
     }
 
     get #url(): string {
-      return URL.parse(this.#element.getAttribute('src') ?? '', document.baseURI)?.href ?? '';
+      const src = this.#element.getAttribute('src');
+      return (src && URL.parse(src, document.baseURI)?.href) || '';
     }
 
     #load(): void {
