@@ -48,7 +48,7 @@ test('a program is refused whatever it is called, with the reason in a box, in p
   expect(app.output).not.toContain('setup.sh');
 });
 
-test('a browser that is killed in the middle leaves nothing that looks like the file, and tidies up at its next start', async () => {
+test('a browser that is killed in the middle leaves nothing that looks like the file; one whose last window closes brings it first', async () => {
   await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Own'] });
   await get(await app.tab('Own'), 'name=film.bin&size=5000000&ms=60000');
   await (await app.window()).until("document.body.innerText.includes('Downloading 1 file')");
@@ -57,8 +57,14 @@ test('a browser that is killed in the middle leaves nothing that looks like the 
   await until(() => app.processes().length === 0, 'the end');
   expect(readdirSync(app.downloads)).toEqual([]);
   await app.start();
-  await app.window();
+  const frame = await app.window();
   expect(unfinished(app)).toEqual([]);
+
+  await get(await app.tab('Own'), 'name=film.bin&size=5000000&ms=5000');
+  await frame.until("document.body.innerText.includes('Downloading 1 file')");
+  await frame.press('Control+Shift+W');
+  await until(() => !app.running, 'the end of the browser', 60_000);
+  expect(readdirSync(app.downloads)).toEqual(['film.bin']);
 });
 
 test('the list of downloads is worked with by key: a running one is stopped, an ended one opened after a question, and all cleared', async () => {

@@ -4,6 +4,7 @@ import type { PermissionName, Platform } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
 import { readAuthToken } from '../accounts/index.ts';
 import { isBackgroundActive } from '../background/index.ts';
+import { downloadsEnd } from '../downloads/index.ts';
 import { bringIntoSight, createShell, currentDisplays, startCapabilities } from '../shell/index.ts';
 import { RESTART, RESTART_HIDDEN } from '../updates/index.ts';
 import { tellLast } from '../performance/index.ts';
@@ -75,8 +76,10 @@ export async function ready(given: Ready): Promise<void> {
     void flushErrorTelemetry();
   });
   quit.onWillQuit(() => shell.beforeQuit()); // a signal asks no window to close, and its windows count as open too
-  platform.windows.on('all-closed', () => {
-    if (!isBackgroundActive(shell)) quit.request();
+  platform.windows.on('all-closed', async () => {
+    // Files that are on their way still come; a start meanwhile opens a window again.
+    if (!quit.quitting) await downloadsEnd(shell);
+    if (!isBackgroundActive(shell) && platform.windows.all().length === 0) quit.request();
   });
   platform.engine.on('died', ({ reason }) => console.warn(`[engine] ended by itself (${reason}), is started again`));
   platform.engine.on('lost', ({ reason }) => {

@@ -1,5 +1,6 @@
 /** Follows the downloads of all windows: the identity's list, its one notice, and what the user does with a file. */
 import { dirname, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import type { DownloadItem, DownloadProblem, Session, Window } from '../../platform/index.ts';
 import { DOWNLOADS_TOAST_ID } from '../../shared/bridge/downloads.ts';
 import type { DownloadRecord, Toast } from '../../shared/records.ts';
@@ -22,6 +23,10 @@ const REASONS: Record<DownloadProblem, string> = {
   engine: 'It ended with the pages. Start it again from its page.',
 };
 
+/** Who waits for the end looks this often, and so many times while nothing comes. */
+const LOOK_MS = 1000;
+const MOST_LOOKS = 120;
+
 /** Between two pictures of the progress: each takes the whole list to every window. */
 const PROGRESS_MS = 250;
 
@@ -43,6 +48,15 @@ export class Downloads {
 
   get running(): boolean {
     return this.#records.running;
+  }
+
+  /** Resolves when nothing runs any more, or only what has come to a standstill. */
+  async end(): Promise<void> {
+    for (let [before, looks] = [-1, 0]; this.running && looks < MOST_LOOKS; await delay(LOOK_MS)) {
+      const { received } = this.#records;
+      looks = received === before ? looks + 1 : 0;
+      before = received;
+    }
   }
 
   /** For each new window. */

@@ -58,7 +58,16 @@ export class IdentityDownloads {
 
   /** Of any identity. */
   get running(): boolean {
-    return [...this.#scopes.values()].some(({ records }) => records.some(({ state }) => state === 'progressing'));
+    return this.#running().length > 0;
+  }
+
+  /** Of those that run. */
+  get received(): number {
+    return this.#running().reduce((sum, { received }) => sum + received, 0);
+  }
+
+  #running(): DownloadRecord[] {
+    return [...this.#scopes.values()].flatMap(({ records }) => records.filter(({ state }) => state === 'progressing'));
   }
 
   find(owner: string, id: unknown): DownloadRecord | null {

@@ -8,6 +8,7 @@ export { sanitizeDownloadFilename } from './protection.ts';
 
 const downloadsOf = perShell((shell) => new Downloads(shell));
 export const isDownloading = (shell: Shell): boolean => downloadsOf.of(shell).running;
+export const downloadsEnd = (shell: Shell): Promise<void> => downloadsOf.of(shell).end();
 
 export const downloads: Capability = {
   name: 'downloads',
