@@ -62,17 +62,17 @@ function useNoticeSeen(): void {
 }
 
 function Row({ download: { id, name, state, received, total, reason } }: { download: DownloadRecord }) {
-  const pct = total > 0 ? Math.round((received / total) * 100) : 0;
+  const pct = total > 0 ? Math.round((received / total) * 100) : null; // not every server says how much will come
   return (
     <div className="panel-row">
       <div className="panel-text">
         <span className="cut" data-tip={name}>
           {name}
         </span>
-        {state === 'progressing' ? <progress value={pct} max={100} aria-label={name} /> : null}
+        {state === 'progressing' && pct !== null ? <progress value={pct} max={100} aria-label={name} /> : null}
         <small>
           {state === 'progressing'
-            ? `${pct}% · ${fileSize(received)}`
+            ? `${pct === null ? '' : `${pct}% · `}${fileSize(received)}`
             : (reason ?? (state === 'completed' ? fileSize(total || received) : state))}
         </small>
       </div>
