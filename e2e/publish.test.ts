@@ -50,8 +50,12 @@ test("a person signs in to a provider within the app's page, and takes the token
   await view.click('#file');
   await until(() => existsSync(join(app.downloads, 'credentials.json')), 'the file');
 
+  view.crash();
+  await page.until('view.getWebContentsId() < 0');
+  await page.run("view.src = 'https://beta.test/rows'");
+  await app.tab('//beta.test/rows');
   await page.run("location.href = '/page'");
-  await until(async () => !(await app.tabs()).some((url) => url.includes('/forms')), 'the end of the view');
+  await until(async () => !(await app.tabs()).some((url) => url.includes('/rows')), 'the end of the view');
   expect(await frame.run("document.querySelector('.layer-over')")).toBeNull();
 }, 120_000);
 
@@ -108,7 +112,7 @@ test('an app is led through three providers, gets their tokens and signs out; no
   expect(outcomes(sure)).toEqual(['ok', 'ok', 'ok', 'error', 'timeout', 'ok']);
   expect(sure[4]!.diagnostic).toMatchObject({ triedSelectors: ['#nothing'], clickable: expect.any(Array) });
   await app.tab('/page?title=Help');
-  expect(await token(['.api-key'])).toBe('tok_twice_5ecret');
+  expect(await ask(page, 'waitForSelector', id, ['.api-key'], 10_000)).toBe('tok_twice_5ecret');
   expect(await ask(page, 'executeJs', id, 'Promise.resolve(location.pathname)')).toBe('/twice/token');
   await ask(page, 'clearSession');
   expect(logs(app)).toContain('[publish-recipe] done');
@@ -125,7 +129,7 @@ test('whoever is no app of the user, and whatever is no provider’s page, is re
   );
   const refusal = (call: string) => page.run(`${call}.then(() => 'done', ({ message }) => message)`);
   expect(await refusal(`electronAPI.publish.executeJs(${own}, '1')`)).toBe(`publish:execute-js: webview ${own} gone`);
-  expect(await refusal("electronAPI.publish.executeJs(view.getWebContentsId(), '')")).toBe(
+  expect(await refusal('electronAPI.publish.executeJs(view.getWebContentsId())')).toBe(
     'publish:execute-js: empty code',
   );
   expect(await refusal("electronAPI.publish.secretGet('a')")).toContain('NativeUnavailable');

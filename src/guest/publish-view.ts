@@ -70,7 +70,7 @@ export function offerPublishViews({ invoke, on }: QuibHost): void {
         if (this.#url !== url) this.#load();
         this.#move();
       } catch (error) {
-        this.end();
+        this.#isOpening = false;
         this.#element.dispatchEvent(new CustomEvent('did-fail-load', { detail: (error as Error).message }));
       }
     }
@@ -81,7 +81,7 @@ export function offerPublishViews({ invoke, on }: QuibHost): void {
     }
 
     #load(): void {
-      if (!this.#url) return; // it may get one later
+      if (!this.#url || (this.id < 0 && this.#url === 'about:blank')) return; // it may get one later
       if (this.id > 0) void call('publish:view-change', { id: this.id, url: this.#url }).catch(() => {});
       else if (!this.#isOpening) void this.#open();
     }
@@ -101,7 +101,11 @@ export function offerPublishViews({ invoke, on }: QuibHost): void {
     }
 
     hear(event: string): void {
-      if (event === 'close') this.end();
+      if (event === 'close') {
+        // Its next address opens another page.
+        this.id = -1;
+        this.#isOpening = false;
+      }
       this.#element.dispatchEvent(new Event(event));
     }
 

@@ -233,8 +233,9 @@ class ControlledGuest implements GuestView {
 
   /** Something the main process tells about this guest. */
   news(event: string, payload: unknown, state?: GuestState): void {
-    if (this.#unheard) return void this.#unheard.push([event, payload, state]);
-    if (state) Object.assign(this, state);
+    // Commands need no listener, and what they make must be there for the next one.
+    if (this.#unheard && event !== 'command') return void this.#unheard.push([event, payload, state]);
+    if (state && !this.#unheard) Object.assign(this, state);
     if (event === 'answer') {
       const [id, ok, value] = payload as [number, boolean, unknown];
       const answer = this.#answers.get(id);

@@ -9,9 +9,10 @@ import {
 } from '../../platform/index.ts';
 import type { PublishStepResult } from '../../shared/publish-steps.ts';
 import { log } from '../base/ulog.ts';
-import { runSteps, waitForValue } from './steps.ts';
+import { messageOf, runSteps, waitForValue } from './steps.ts';
 
 export const PUBLISH_PARTITION = 'persist:publish';
+const BLANK = 'about:blank';
 
 type Parts = {
   contents: ContentsRegistry;
@@ -67,7 +68,9 @@ export class ProviderPages {
     const page = this.#find(id, 'publish:execute-js');
     if (typeof code !== 'string' || !code) throw new Error('publish:execute-js: empty code');
     this.#parts.allow(page);
-    return page.run(code, { world: PAGE_WORLD, gesture: true });
+    return page.run(code, { world: PAGE_WORLD, gesture: true }).catch((error) => {
+      throw new Error(messageOf(error));
+    });
   }
 
   async runClickSequence(id: unknown, steps: unknown): Promise<PublishStepResult[]> {
@@ -111,7 +114,9 @@ export class ProviderPages {
   }
 }
 
+/** Or none, with which apps begin and put a page away. */
 function webAddress(text: string): string {
+  if (text === BLANK) return text;
   const url = URL.parse(text);
   if (!url || !/^https?:$/.test(url.protocol)) throw new Error('A provider’s page has a web address');
   return url.href;

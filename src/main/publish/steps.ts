@@ -223,7 +223,9 @@ const within = (wanted: unknown, usual: number, least: number, most: number): nu
   Math.min(most, Math.max(least, typeof wanted === 'number' && !Number.isNaN(wanted) ? wanted : usual));
 const texts = (given: unknown): string[] =>
   Array.isArray(given) ? given.filter((one) => typeof one === 'string') : [];
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error));
+/** Of what a page's code has thrown the engine tells the kind and the place as well. */
+export const messageOf = (error: unknown): string =>
+  error instanceof Error ? error.message.replace(/^\w*Error: |\n {4}at .*/gs, '') : String(error);
 const sizeOf = (value: unknown): string =>
   value === null || value === undefined ? 'null' : `${typeof value}(${(JSON.stringify(value) ?? '').length})`;
 

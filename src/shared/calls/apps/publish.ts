@@ -5,7 +5,8 @@ import { call } from '../declared.ts';
 
 const rule = { from: ['page'], accounts: 'first', grant: null } as const;
 /** What is missing or wrong is told in words of their own. */
-const target = { guestId: z.unknown() };
+const any = () => z.unknown().optional();
+const target = () => ({ guestId: any() });
 /** In parts of the page's width and height. */
 const place = z.object({ x: z.number(), y: z.number(), width: z.number().min(0), height: z.number().min(0) });
 
@@ -24,27 +25,27 @@ export const publishCalls = {
   }),
   'publish:view-close': call<void>()({ ...rule, pageItself: true, takes: () => z.object({ id: z.number() }) }),
 
-  'publish:execute-js': call<unknown>()({ ...rule, takes: () => z.object({ ...target, code: z.unknown() }) }),
+  'publish:execute-js': call<unknown>()({ ...rule, takes: () => z.object({ ...target(), code: any() }) }),
   'publish:run-click-sequence': call<PublishStepResult[]>()({
     ...rule,
-    takes: () => z.object({ ...target, actions: z.unknown() }),
+    takes: () => z.object({ ...target(), actions: any() }),
   }),
   'publish:wait-for-selector': call<string>()({
     ...rule,
     takes: () =>
       z.object({
-        ...target,
-        selectors: z.unknown(),
+        ...target(),
+        selectors: any(),
         timeoutMs: z.number().catch(0),
-        valuePattern: z.unknown(),
+        valuePattern: any(),
       }),
   }),
-  'publish:read-cookie': call<string>()({ ...rule, takes: () => z.object({ name: z.unknown() }) }),
+  'publish:read-cookie': call<string>()({ ...rule, takes: () => z.object({ name: any() }) }),
   'publish:clear-session': call<void>()({ ...rule, takes: () => z.unknown() }),
   /** Settles when the sign-in page has loaded. */
   'github:open-login-window': call<void>()({
     ...rule,
     perMinute: 10,
-    takes: () => z.object({ authorizeUrl: z.unknown() }),
+    takes: () => z.object({ authorizeUrl: any() }),
   }),
 };

@@ -16,6 +16,6 @@ export const windowCalls = {
   'log-renderer': call<void>()({
     ...rule,
     perMinute: 600,
-    takes: () => z.object({ tag: z.string().max(100).catch(''), payload: z.unknown() }),
+    takes: () => z.object({ tag: z.string().max(100).catch(''), payload: z.unknown().optional() }),
   }),
 };
