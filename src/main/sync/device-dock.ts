@@ -32,16 +32,18 @@ export class DeviceTabs {
       title: title ?? '',
       ...(isShort(icon) && { icon }),
     }));
-    const names = new Map(apps.map(({ appId, title }) => [appId, title]));
+    const byId = new Map(apps.map((app) => [app.appId, app]));
     const open = new Set(tabs.map(({ tabId }) => tabId));
     for (const { tabId, appId, url, customUrl, title, favicon, order, rev } of tabs) {
       if (this.#changes.get(tabId)?.rev === rev) continue;
+      const app = byId.get(appId);
+      const icon = favicon || (app?.type === 'group' ? undefined : app?.icon); // a group's is the name of a drawing
       this.#change(tabId, rev, {
         id: tabId,
         app: appId,
         url: url || customUrl || '',
-        title: title || names.get(appId) || '',
-        ...(isShort(favicon) && { favicon }),
+        title: title || app?.title || '',
+        ...(isShort(icon) && { favicon: icon }),
         order,
       });
     }

@@ -97,12 +97,14 @@ const REASONS: Record<string, string> = {
 };
 const reasonOf = (reason = ''): string => REASONS[reason] ?? 'Not sent: the service could not be reached.';
 
-const TabRow = memo(function TabRow({ tab: { url, title }, isSelf }: { tab: DeviceTab; isSelf: boolean }) {
+const TabRow = memo(function TabRow({ tab: { url, title, favicon }, isSelf }: { tab: DeviceTab; isSelf: boolean }) {
   const name = title || prettyUrl(url);
+  const tile = appTile(url);
   return (
     <div className="panel-row">
       <div className="panel-open" data-tip={url}>
-        <TileIcon tile={appTile(url)} letterSize={11} className="small" />
+        {/* Other sites need not hear that somebody looks at this list. */}
+        <TileIcon icon={tile.brand ? favicon : undefined} tile={tile} letterSize={11} className="small" />
         <span className="panel-text">
           <span className="cut" dir="auto">
             {name}
