@@ -171,10 +171,31 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
     { capture: true, passive: true },
   );
 
+  reportFocus();
+}
+
+/** Frames that take the keyboard from each other without end would keep the window from everything else. */
+const MOST_A_SECOND = 20;
+
+function reportFocus(): void {
+  let count = 0;
+  let isHeld = false;
+  let last = false;
+  const tell = (focused: boolean) => {
+    last = focused;
+    isHeld = count === MOST_A_SECOND;
+    if (isHeld) return;
+    if (count++ === 0)
+      setTimeout(() => {
+        count = 0;
+        if (isHeld) tell(last);
+      }, 1000);
+    report('quib:focus', focused);
+  };
   // A page can make such events itself, also one that nobody sees.
-  addEventListener('focus', ({ isTrusted }) => isTrusted && report('quib:focus', true));
-  addEventListener('blur', ({ isTrusted }) => isTrusted && report('quib:focus', false));
-  if (document.hasFocus()) report('quib:focus', true);
+  addEventListener('focus', ({ isTrusted }) => isTrusted && tell(true));
+  addEventListener('blur', ({ isTrusted }) => isTrusted && tell(false));
+  if (document.hasFocus()) tell(true);
 }
 
 /** A page that was stopped before anything of it came has no element, and the engine gives keys to elements only. */
