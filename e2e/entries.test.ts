@@ -166,6 +166,7 @@ test('each command that the palette lists', async () => {
     await frame.until("document.activeElement.matches('.cmdk input')");
     await frame.press('Backspace');
     await frame.press('ArrowDown'); // draws them all
+    await frame.until("document.querySelectorAll('.cmdk-row').length > 30");
     return frame.run<string[]>(
       "[...document.querySelectorAll('.cmdk-row:not([aria-disabled=true]) > .cut:first-of-type')].map((title) => title.innerText)",
     );

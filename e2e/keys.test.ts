@@ -51,6 +51,7 @@ test('who types on after Escape or Ctrl+T loses no letter, and none of them is a
   const frame = await app.window();
   const page = await app.tab('One');
   await frame.until("document.querySelector('.tab')");
+  await page.hasKeyboard();
   await page.run(
     "document.forms[0].city.focus(); heard = ''; addEventListener('keydown', ({ key }) => { heard += key; }, true); 0",
   );

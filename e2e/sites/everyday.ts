@@ -62,7 +62,7 @@ export const everyday: Record<string, Page> = {
       estimate: async () => (await navigator.storage.estimate()).quota > 1e6, persist: () => navigator.storage.persist(), wake: async () => !!(await navigator.wakeLock.request('screen')),
       passkeys: () => typeof PublicKeyCredential, printing: () => typeof print, devices: async () => (await navigator.mediaDevices.enumerateDevices()).length,
     };
-    globalThis.results = Promise.all(Object.entries(tries).map(async ([name, work]) => [name, await Promise.race([Promise.resolve().then(work).catch((error) => error.name + ': ' + error.message), new Promise((late) => setTimeout(late, 5000, 'no answer'))])]))
+    globalThis.results = Promise.all(Object.entries(tries).map(async ([name, work]) => [name, await Promise.race([Promise.resolve().then(work).catch((error) => error.name + ': ' + error.message), new Promise((late) => setTimeout(late, 30_000, 'no answer'))])]))
       .then((found) => { document.getElementById('log').textContent = found.map((entry) => entry.join(': ')).join('\\n'); return Object.fromEntries(found); });`,
   },
 };

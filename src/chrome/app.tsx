@@ -2,7 +2,7 @@
 import { host } from '#host';
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { sidebarWidth } from '../shared/chrome-config.ts';
-import { habitualCommand, keyToCommand } from '../shared/keys.ts';
+import { habitualCommand, keyToCommand, TAKES_KEYBOARD } from '../shared/keys.ts';
 import { passedOn } from '../shared/page-key.ts';
 import { commandNamed } from './commands/index.ts';
 import { cardInsets } from './content/card-geometry.ts';
@@ -14,6 +14,7 @@ import { Sidebar } from './frame/sidebar.tsx';
 import { filled, whenFilled } from './state/first-state.ts';
 import { InspectSource } from './state/inspect-source.ts';
 import { forgetPicture, keepPicture, showFrame } from './state/last-picture.ts';
+import { letterHasCome, pageHasToldAll, pageIsLeft } from './state/left-page.ts';
 import { navRef } from './state/refs.ts';
 import { useGetState, useStore } from './state/store-context.ts';
 import { StoreProvider } from './state/store-provider.tsx';
@@ -77,8 +78,11 @@ function Keys() {
       const taken = command || event.defaultPrevented ? null : navRef.current?.takeKey(event);
       // In a new tab people type at once. Until its page is there the address field takes that, this first letter included.
       const early = taken === 'early' ? passedOn(event) : null;
-      if (early && beginsText(early)) return run('focus-omni');
-      if (early) typeAhead({ key: early, time: performance.timeOrigin + event.timeStamp });
+      if (early) {
+        typeAhead({ key: early, time: performance.timeOrigin + event.timeStamp });
+        event.preventDefault();
+        if (beginsText(early)) return run('focus-omni');
+      }
       if (taken === 'taken') event.preventDefault();
       if (!command) return;
       if (command !== 'stop') event.preventDefault(); // Escape also closes menus and boxes
@@ -89,13 +93,16 @@ function Keys() {
       host.bridge.onMenuAction?.((action) => Object.hasOwn(MENU_CMD, action) && run(MENU_CMD[action]!)),
       host.bridge.onRunCommand?.((command, touched) => {
         if (touched) navRef.current?.noteTouched();
+        if (TAKES_KEYBOARD.has(command)) pageIsLeft();
         if (command !== 'stop' || !escapeDialog()) run(command);
       }),
       host.bridge.onTyped?.((typed) => {
+        letterHasCome();
         if (getState().ui.cmdk || navRef.current?.takeBack(typed) !== false) return;
         typeAhead(typed);
         if (beginsText(typed.key)) run('focus-omni');
       }),
+      host.bridge.onTypedAll?.(pageHasToldAll),
     ];
     return () => {
       removeEventListener('keydown', press);

@@ -1,7 +1,7 @@
 /** What the user presses. Only events that the engine vouches for count; the browser's shortcuts never reach the page. */
 
 import type { FoundLink } from '../shared/guest-reports.ts';
-import { habitualCommand, keyToCommand } from '../shared/keys.ts';
+import { habitualCommand, keyToCommand, TAKES_KEYBOARD } from '../shared/keys.ts';
 import { passedOn } from '../shared/page-key.ts';
 import { report } from './report.ts';
 import { keepTypedOrder, noteTyped } from './typed-order.ts';
@@ -63,15 +63,6 @@ const ENGINE_PLAIN_KEYS = new Set([
 const CONTROLS =
   'button, input, select, textarea, summary, label, [role=button], [role=menuitem], [role=tab], [role=checkbox], [role=switch], [role=link], [contenteditable]';
 
-/** After these the user means another place than this page. */
-const TAKES_KEYBOARD = new Set([
-  'command-palette',
-  'focus-omni',
-  'new-tab',
-  'reopen-closed-tab',
-  'next-tab',
-  'prev-tab',
-]);
 /** Longer than that is without the keyboard, even on a busy machine. */
 const TYPES_AHEAD_MS = 5000;
 
@@ -172,6 +163,12 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
   );
 
   reportFocus();
+  let told = 0;
+  addEventListener('blur', ({ isTrusted }) => {
+    if (!isTrusted || asked <= told) return;
+    told = asked;
+    report('quib:typed-all');
+  });
 }
 
 /** Frames that take the keyboard from each other without end would keep the window from everything else. */

@@ -29,6 +29,8 @@ export type WindowEvents = {
   'app-command': [command: string, from: Contents];
   /** A key for the address field that a guest still got. */
   typed: [TimedKey];
+  /** The guest that was left has lost the keyboard, and told every such key. */
+  'typed-all': [];
   /** The desktop was told to close the window, whose page objects: it stays until somebody closes it. */
   'close-refused': [];
   /** An address that the engine would have opened in a window of its own: a link of the chrome page, or one dropped on it. */

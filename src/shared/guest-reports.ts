@@ -23,6 +23,8 @@ export type GuestReports = {
   'quib:shortcut': [command: string];
   /** A key pressed on the way to the address field, kept from the page. */
   'quib:typed': [key: TimedKey];
+  /** The keyboard has gone there: that was the last one. */
+  'quib:typed-all': [];
   'quib:input': [
     type: 'mouseDown' | 'keyDown' | 'touchStart',
     details: {

@@ -38,6 +38,16 @@ export function keyToCommand({ key, metaKey, ctrlKey, shiftKey }: ShortcutKey): 
   return table[name] ?? null;
 }
 
+/** After these the user means another place than the page where they are pressed. */
+export const TAKES_KEYBOARD: ReadonlySet<string> = new Set([
+  'command-palette',
+  'focus-omni',
+  'new-tab',
+  'reopen-closed-tab',
+  'next-tab',
+  'prev-tab',
+]);
+
 /** The first of a command's keys, to be shown beside its name. */
 export function shortcutOf(command: string): { key: string; shift: boolean } | undefined {
   for (const table of [PLAIN, WITH_SHIFT])

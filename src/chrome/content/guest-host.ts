@@ -9,6 +9,7 @@ import { ask, tell } from '../host/vantle.ts';
 import { addTab, dockOf, hibernateTabs, selectTab, wakeTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { isActing } from '../state/first-state.ts';
+import { lettersToCome } from '../state/left-page.ts';
 import { notifyInspectContentChanged } from '../state/inspect-source.ts';
 import {
   type ContentId,
@@ -229,7 +230,8 @@ export class GuestHost {
     this.#mru = touchMru(this.#mru, tabId);
     this.#picturing = setTimeout(() => this.#thumbs.capture(tabId), PICTURE_DELAY_MS);
     const page = this.#held.get(tabId)?.page;
-    if (page && this.#isKeyboardFree(before)) this.#giveKeyboard(page);
+    const isInUse = before === null && document.activeElement === page?.view.element; // pressed before the frame was ready
+    if (page && !isInUse && this.#isKeyboardFree(before)) this.#giveKeyboard(page);
   }
 
   /** Who was reading or typing in a page goes on in the next one; a field of the frame keeps the keyboard. */
@@ -261,12 +263,13 @@ export class GuestHost {
     if (page.takesKeys) return page.focus();
     if (document.activeElement instanceof HTMLElement) document.activeElement.blur();
     const look = () => {
-      if (!page.takesKeys) return;
+      if (!page.takesKeys || lettersToCome()) return;
       for (const stop of stops) stop();
       if (this.#options.store.getState().activeTabId === page.tabId && this.#isKeyboardFree(null)) page.focus();
     };
     const stops = (['navigate', 'stop-loading'] as const).map((event) => page.view.on(event, look));
     void page.firstPicture.then(look);
+    void lettersToCome()?.then(look);
   }
 
   #settled(tabId: string): void {
@@ -430,6 +433,7 @@ export class GuestHost {
       },
       takeKey: (event) => {
         const page = active();
+        if (isActing()) return document.activeElement === document.body && !isPageCovered() ? 'early' : null;
         if (!page || this.#isBelowReader(page) || !this.#isKeyboardFree(null)) return null;
         if (!page.takesKeys) return page.hangs ? null : 'early';
         return page.press(event) ? 'taken' : null;

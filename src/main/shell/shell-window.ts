@@ -199,6 +199,7 @@ function followNavigationKeys({ shell, win, send, disposables }: ShellWindowCont
   };
   win.on('app-command', run);
   win.on('typed', (typed) => send('vantle:typed', typed));
+  win.on('typed-all', () => send('vantle:typed-all'));
   win.on('open-url', (url) => send('vantle:new-tab', { url, background: false }));
   disposables.defer(
     shell.platform.channels.listen(

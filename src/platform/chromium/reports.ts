@@ -37,6 +37,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     page.heard();
     (page.window as EngineWindow | null)?.emit('typed', typed);
   });
+  hear('quib:typed-all', (page) => (page.window as EngineWindow | null)?.emit('typed-all'));
   hear('quib:input', (page, frame, type, details) => {
     page.heard();
     if (type === 'mouseDown') keyboard.pressed(page, frame);

@@ -2,15 +2,18 @@ import { host } from '#host';
 import { type Dispatch, type RefObject, type SetStateAction, useLayoutEffect } from 'react';
 import { flushSync } from 'react-dom';
 import { editOf, type PageKey, passedOn, type TimedKey } from '../../../shared/page-key.ts';
+import { lettersToCome } from '../../state/left-page.ts';
 
 /** Longer than it takes to open the field, even on a busy machine. */
-const EARLY_MS = 2000;
+const EARLY_MS = 5000;
 
 /** Typed before there was a field, and when it came here. */
 const early: (TimedKey & { at: number })[] = [];
 export const typeAhead = (typed: TimedKey): void => void early.push({ ...typed, at: performance.now() });
 /** The first of these opens the field; what came before it was for nobody. */
 export const beginsText = (key: PageKey): boolean => /^\S$/u.test(key.text ?? '') || editOf(key) === 'paste';
+
+const isLetter = ({ text }: PageKey): boolean => text !== undefined && text !== '\r';
 
 /** Nothing there can be used while the field is open, so what it hears is for the field. */
 export const isBelowPalette = (element: Element | null): boolean => !element?.closest('.cmdk, [data-overlay-layer]');
@@ -82,22 +85,46 @@ export function useTypedAhead(
       await host.desktop?.ask('chrome-edit', { action });
       if (later >= 0) field.setSelectionRange(field.value.length, field.value.length);
     };
-    const take = (typed: TimedKey) => {
-      const action = editOf(typed.key);
+    /**
+     * While the page that was left has letters to send, these find their place by the time of their press. What does something with
+     * the text waits for them, and so does all that was pressed after it.
+     */
+    let held: { time: number; act(): void }[] | null = null;
+    const release = () => {
+      const all = held ?? [];
+      held = null;
+      if (isOpen) for (const { act } of all.sort((one, other) => one.time - other.time)) act();
+    };
+    const mustWait = (isLetter: boolean, time: number) =>
+      held !== null && (!isLetter || held.some((other) => other.time < time));
+    const take = ({ key, time }: TimedKey) => {
+      if (key.key === 'Escape') held = null; // what comes next is for the page again
+      if (mustWait(isLetter(key), time)) return void held!.push({ time, act: () => take({ key, time }) });
+      const action = editOf(key);
       if (action) editing ??= Promise.resolve();
-      inTurn(() => (action ? edit(action, typed.time) : put(typed)));
+      inTurn(() => (action ? edit(action, time) : put({ key, time })));
+    };
+    const enter = (event: KeyboardEvent, time: number) => {
+      if (mustWait(false, time)) return void held!.push({ time, act: () => enter(event, time) });
+      inTurn(() => field?.dispatchEvent(new KeyboardEvent('keydown', event))); // with Alt and others it opens elsewhere
     };
     const takeStray = (event: KeyboardEvent) => {
+      const key = passedOn(event);
+      const time = performance.timeOrigin + event.timeStamp;
+      const isWaiting = editing !== null || mustWait(key !== null && isLetter(key), time);
       // The page's element keeps the focus for a moment after its page has lost the keyboard.
-      const isEarly = isBelowPalette(event.target as Element) || (editing !== null && event.isTrusted);
-      const key = isEarly && event.key !== 'Tab' ? passedOn(event) : null;
-      const isEnter = isEarly && event.key === 'Enter';
-      if (!key && !isEnter) return;
+      const isEarly = isBelowPalette(event.target as Element) || (isWaiting && event.isTrusted);
+      if (!isEarly || event.key === 'Tab' || !(key || event.key === 'Enter')) return;
       event.preventDefault();
-      if (isEnter)
-        inTurn(() => field?.dispatchEvent(new KeyboardEvent('keydown', event))); // with Alt and others it opens elsewhere
-      else if (key) take({ key, time: performance.timeOrigin + event.timeStamp });
+      event.stopPropagation(); // or the field would act on it at once
+      if (event.key === 'Enter') enter(event, time);
+      else if (key) take({ key, time });
     };
+    const letters = lettersToCome();
+    if (letters) {
+      held = [];
+      void letters.then(release);
+    }
     queueMicrotask(() => takeEarly().forEach(take)); // not within this render
     const stop = host.bridge.onTyped?.(take);
     field?.addEventListener('input', note);

@@ -1,0 +1,31 @@
+/**
+ * A page in which the user asked for the address field or another tab. What is typed next may still go there, and comes here by a
+ * longer way than what the frame hears itself: on a slow machine "Enter" was here before the address.
+ */
+
+/** One that hangs never says that it has told all. */
+const SILENCE_MS = 3000;
+
+type Leaving = { toldAll: Promise<void>; end(): void; timer: ReturnType<typeof setTimeout> };
+let leaving: Leaving | null = null;
+
+/** Null when everything typed before this moment is here. */
+export const lettersToCome = (): Promise<void> | null => leaving?.toldAll ?? null;
+
+export function pageIsLeft(): void {
+  pageHasToldAll();
+  const { promise: toldAll, resolve: end } = Promise.withResolvers<void>();
+  leaving = { toldAll, end, timer: setTimeout(pageHasToldAll, SILENCE_MS) };
+}
+
+export function letterHasCome(): void {
+  if (!leaving) return;
+  clearTimeout(leaving.timer);
+  leaving.timer = setTimeout(pageHasToldAll, SILENCE_MS);
+}
+
+export function pageHasToldAll(): void {
+  clearTimeout(leaving?.timer);
+  leaving?.end();
+  leaving = null;
+}
