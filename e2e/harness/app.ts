@@ -228,9 +228,11 @@ export class App implements AsyncDisposable {
 
   /** The one that is open, once it takes presses: those of its first moment could be meant for what was there before. */
   async question(): Promise<Page> {
-    const box = await this.page('/blank.html');
-    await box.until('document.body.innerText && performance.now() > 600');
-    return box;
+    const box = await until(async () => {
+      const next = await this.page('/blank.html'); // the one before may just be closing
+      return (await next.run('!!document.body.innerText && performance.now() > 600')) && next;
+    }, 'a question');
+    return box as Page;
   }
 
   /** Presses a button of the question that is open, and says what it asked. */
