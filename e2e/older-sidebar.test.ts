@@ -42,7 +42,15 @@ afterAll(async () => {
   site?.close();
 }, 30_000);
 
-beforeEach(() => void asked.splice(0));
+beforeEach(async () => {
+  asked.length = 0;
+  if (page) return;
+  const guest = await openGuest(platform, platform.openWindow(), `${site.origin}/`, 'width: 300px; height: 680px');
+  await guest.settled();
+  page = guest.page;
+  await page.sendToPage('browser:apps', apps);
+  await page.sendToPage('browser:tabs', tabs);
+});
 
 const apps: SidebarApp[] = [
   { appId: 'notes', title: 'Notes', order: 2 },
@@ -91,14 +99,9 @@ const tile = (appId: string) => `.dock-tile[data-drag-id="${appId}"]`;
 const row = (id: number) => `.tab[data-drag-id="${id}"]`;
 
 test('the tabs of the app that was picked or came to the front are listed', async () => {
-  const guest = await openGuest(platform, platform.openWindow(), `${site.origin}/`, 'width: 300px; height: 680px');
-  await guest.settled();
-  page = guest.page;
-  await page.sendToPage('browser:apps', apps);
-  await page.sendToPage('browser:tabs', tabs);
   await shows('.dock-tile', '99+\nMail', 'home', 'Notes', 'Add site');
   await shows('.panel h2', 'Sites · 2 open', 'Mail\n3 tabs');
-  await shows('.panel .tab-title', 'Inbox', 'Letter', 'Draft');
+  await shows('.panel .row-title', 'Inbox', 'Letter', 'Draft');
   expect(await page.run('document.querySelectorAll(".mark.dot").length')).toBe(2);
 
   await click(tile('home'));
@@ -134,21 +137,21 @@ test('tiles and rows are dragged into another order, and a row to another app', 
   const [x, y] = await middleOf(tile('notes'));
   await drag(tile('mail'), [x + 10, y], async () => {
     await page.sendToPage('browser:tabs', tabs.slice(0, 3));
-    await shows('.panel .tab-title', 'Inbox', 'Letter', 'Draft'); // nothing moves under the hand
+    await shows('.panel .row-title', 'Inbox', 'Letter', 'Draft'); // nothing moves under the hand
   });
-  await shows('.panel .tab-title', 'Inbox', 'Letter');
+  await shows('.panel .row-title', 'Inbox', 'Letter');
   await shows('.dock-tile', 'home', 'Notes', '99+\nMail', 'Add site');
   await hostHears(['browser:reorder-dock', { appIds: ['home', 'notes', 'mail'] }]);
 
   await page.sendToPage('browser:tabs', tabs);
-  await shows('.panel .tab-title', 'Inbox', 'Letter', 'Draft');
+  await shows('.panel .row-title', 'Inbox', 'Letter', 'Draft');
   const [left, last] = await middleOf(row(4));
   await drag(row(1), [left, last + 10]);
-  await shows('.panel .tab-title', 'Letter', 'Draft', 'Inbox');
+  await shows('.panel .row-title', 'Letter', 'Draft', 'Inbox');
   await hostHears(['browser:reorder-tabs', { ids: [3, 4, 1] }]);
 
   await drag(row(3), await middleOf(tile('notes')));
-  await shows('.panel .tab-title', 'Draft', 'Inbox');
+  await shows('.panel .row-title', 'Draft', 'Inbox');
   await hostHears(['browser:move-tab-to-app', { id: 3, appId: 'notes' }]);
   await click(row(4));
   await hostHears(['browser:control', { action: 'switch', id: 4 }]);

@@ -26,7 +26,10 @@ export function ThreatCard({ tabId, threat, style }: { tabId: string; threat: Th
         if (focused === document.body || page?.contains(focused)) back.current?.focus();
       });
     card?.addEventListener('focusout', keep);
+    const popups = new MutationObserver(keep); // one that had the keyboard goes with it
+    if (page) popups.observe(page, { childList: true });
     return () => {
+      popups.disconnect();
       card?.removeEventListener('focusout', keep);
       if (page) page.inert = false;
     };

@@ -16,14 +16,16 @@ export const tabList = (list: HTMLElement, shape: 'tab' | 'strip-tab', options: 
 function makeTab({ id }: SidebarTab, shape: 'tab' | 'strip-tab'): View<SidebarTab> {
   const [icon, title, address] = [
     make('span', { className: 'tab-icon' }),
-    make('span', { className: 'cut tab-title', dir: 'auto' }),
-    make('span', { className: 'cut tab-address', dir: 'ltr' }),
+    make('span', { className: 'cut row-title', dir: 'auto' }),
+    make('span', { className: 'cut row-about', dir: 'ltr' }),
   ];
   const button = make('button', { type: 'button', className: 'hit', onclick: () => tell('switchTab', id) });
   const close = iconButton('Close tab', 'close', () => tell('closeTab', id));
-  const text = make('span', { className: 'tab-text', ariaHidden: 'true' }, title);
+  const text = make('span', { className: 'row-text', ariaHidden: 'true' }, title);
   if (shape === 'tab') text.append(address);
-  const element = make('div', { className: shape }, button, icon, text, make('span', { className: 'tab-acts' }, close));
+  const className = shape === 'tab' ? 'side-row tab' : shape;
+  const acts = make('span', { className: 'row-acts tab-acts' }, close);
+  const element = make('div', { className }, button, icon, text, acts);
   element.dataset.dragId = String(id);
   return {
     element,
