@@ -54,9 +54,10 @@ export function showFrame(): void {
   }
   picture()?.remove();
   removeEventListener('mousedown', press, true);
-  const real = pressed && [...document.querySelectorAll('#root button')].find((button) => nameOf(button) === pressed);
+  const buttons = pressed ? [...document.querySelectorAll<HTMLElement>('#root button')] : [];
+  const real = buttons.find((button) => nameOf(button) === pressed);
   pressed = null;
-  if (real instanceof HTMLElement) real.click();
+  real?.click();
 }
 
 /** It looks like the frame, so people use it, and a busy machine shows it for seconds. The real button is pressed once it is there. */
@@ -72,10 +73,10 @@ function press(event: MouseEvent): void {
   if (button) pressed = nameOf(button);
 }
 
-/** The same in the picture and in the frame. The label of a tab's or app's button also tells its state, which may have changed. */
-function nameOf(button: Element): string {
+/** The same in the picture and in the frame. A button's label may also tell its state or the page in front, which may have changed. */
+function nameOf(button: HTMLElement): string {
   const row = button.closest<HTMLElement>('[data-drag-id]')?.dataset.dragId;
-  return row ? `${row} ${button.className}` : button.getAttribute('aria-label') || (button.textContent ?? '');
+  return row ? `${row} ${button.className}` : (button.dataset.id ?? (button.ariaLabel || button.textContent));
 }
 
 /** Pictures of sites that were fetched for it, by their addresses. */
