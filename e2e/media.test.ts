@@ -89,7 +89,9 @@ test('an app gets the camera, microphone and speaker that the user prefers, or a
   await pickInPalette(frame, 'camera');
   await frame.until("document.querySelector('[data-id=media-picker] select')");
   const options = "[...document.querySelectorAll('[data-id=media-picker] select')].map(({ innerText }) => innerText)";
-  expect(String(await frame.run(options))).toContain('System default · in use\nfake_device_0\nfake_device_1');
+  await expect
+    .poll(async () => String(await frame.run(options)))
+    .toContain('System default · in use\nfake_device_0\nfake_device_1');
   await frame.run("document.querySelector('[data-id=media-picker] select').focus()");
   await frame.press('End');
   await frame.until("vantle.invoke('media-list').then(({ prefs }) => prefs.videoinput === 'fake_device_1')");

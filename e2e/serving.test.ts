@@ -77,9 +77,11 @@ test('an app serves a film to itself and to a tab, and its socket outlives a rel
   expect(await notes.run(`${heard(`net.data:${accepted}`, 'data')}.then((data) => data === ${bytes})`)).toBe(true);
 
   expect([await isOpen(port), await isOpen(listener.port)]).toEqual([true, true]);
-  for (let left = (await app.tabs()).length; left > 0; left--) {
+  const open = await app.tabs(); // after the last one the window shows a new tab
+  for (let left = open.length; left > 0; left--) {
     await frame.press('Control+w');
-    await until(async () => (await app.tabs()).length < left, 'the end of the tab in front');
+    const isLess = async () => (await app.tabs()).filter((url) => open.includes(url)).length < left;
+    await until(isLess, 'the end of the tab in front');
   }
   await until(async () => !(await isOpen(port)) && !(await isOpen(listener.port)), 'the end of both');
 }, 180_000);

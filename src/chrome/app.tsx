@@ -9,7 +9,7 @@ import { cardInsets } from './content/card-geometry.ts';
 import { ContentHost } from './content/content-host.tsx';
 import { pdfResponses } from './content/pdf.ts';
 import { FrameLayers } from './frame/layers.tsx';
-import { beginsText, typeAhead } from './frame/palette/typed-ahead.ts';
+import { beginsText, isTooLate, typeAhead } from './frame/palette/typed-ahead.ts';
 import { Sidebar } from './frame/sidebar.tsx';
 import { filled, whenFilled } from './state/first-state.ts';
 import { InspectSource } from './state/inspect-source.ts';
@@ -98,7 +98,7 @@ function Keys() {
       }),
       host.bridge.onTyped?.((typed) => {
         letterHasCome();
-        if (getState().ui.cmdk || navRef.current?.takeBack(typed) !== false) return;
+        if (getState().ui.cmdk || isTooLate(typed) || navRef.current?.takeBack(typed) !== false) return;
         typeAhead(typed);
         if (beginsText(typed.key)) run('focus-omni');
       }),

@@ -305,8 +305,8 @@ class ControlledGuest implements GuestView {
   press(key: TimedKey): void {
     this.#ask(['key', this.token, key]);
   }
-  keepKeys(): void {
-    this.#ask(['keep-keys', this.token, performance.timeOrigin + performance.now()]);
+  keepKeys(closed: number): void {
+    this.#ask(['keep-keys', this.token, closed]);
   }
   edit(command: 'cut' | 'copy' | 'paste'): void {
     this.#ask(['edit', this.token, command]);

@@ -31,7 +31,7 @@ import { pruneDockStatuses, setDockMedia } from '../state/dock-status.ts';
 import { dropFirstGuest } from './guest-element.ts';
 import { followFilm } from './floating-film.ts';
 import type { CreateGuestView, GuestView } from './guest-view.ts';
-import { leaveKeyboard } from './keyboard.ts';
+import { hasKeyboard, leaveKeyboard } from './keyboard.ts';
 import { liveTabs, tabsToEvict, touchMru } from '../state/live-tabs.ts';
 import { leavesApp } from './navigation-policy.ts';
 import { followPage } from './page-events.ts';
@@ -230,8 +230,8 @@ export class GuestHost {
     this.#mru = touchMru(this.#mru, tabId);
     this.#picturing = setTimeout(() => this.#thumbs.capture(tabId), PICTURE_DELAY_MS);
     const page = this.#held.get(tabId)?.page;
-    const isInUse = before === null && document.activeElement === page?.view.element; // pressed before the frame was ready
-    if (page && !isInUse && this.#isKeyboardFree(before)) this.#giveKeyboard(page);
+    if (!page || (before === null && hasKeyboard(page.view.element))) return; // it was pressed before the frame was ready
+    if (this.#isKeyboardFree(before)) this.#giveKeyboard(page);
   }
 
   /** Who was reading or typing in a page goes on in the next one; a field of the frame keeps the keyboard. */
@@ -418,9 +418,9 @@ export class GuestHost {
       store.dispatch({ tabPatch: { id: tabId, patch: { crashed: false } } });
     };
     return {
-      takeKeyboard: () => {
+      takeKeyboard: (since) => {
         const page = active();
-        page?.front.keepKeys();
+        page?.front.keepKeys(since);
         if (page && this.#isKeyboardFree(null)) this.#giveKeyboard(page);
       },
       isElsewhere: (element) => {
@@ -441,7 +441,7 @@ export class GuestHost {
       takeBack: (key) => {
         const page = active();
         if (page && !page.takesKeys && !page.hangs) return false;
-        page?.front.keepKeys();
+        page?.front.keepKeys(key.time);
         page?.front.press(key);
         return true;
       },

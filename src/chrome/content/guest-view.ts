@@ -77,8 +77,8 @@ export interface GuestView {
   setMuted(muted: boolean): void;
   /** A key that the user pressed for this page, but that came to the frame. */
   press(key: TimedKey): void;
-  /** The address field is closed: what is typed from now on stays in the page. */
-  keepKeys(): void;
+  /** The address field was closed then: what is typed since stays in the page, unless it was asked for again. */
+  keepKeys(closed: number): void;
   edit(command: 'cut' | 'copy' | 'paste'): void;
   copyImageAt(x: number, y: number): void;
   replaceMisspelling(word: string): void;

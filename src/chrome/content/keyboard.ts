@@ -36,6 +36,9 @@ export function leaveKeyboard(event: MouseEvent): void {
     event.preventDefault();
 }
 
+/** As far as the engine has told. */
+export const hasKeyboard = (element: HTMLElement): boolean => document.activeElement === element && !isHere;
+
 /** `isAstray`: a key has just shown that the element does not have what it seems to have. */
 export function giveKeyboard(element: HTMLElement, { isAstray = false } = {}): void {
   if (document.activeElement === element) {

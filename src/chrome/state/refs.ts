@@ -5,8 +5,11 @@ export type FindOptions = { forward: boolean; findNext: boolean };
 
 /** Drives the page of the active tab, or the popup over it that is in use; does nothing while there is none. */
 export type ContentNav = {
-  /** Gives the keys to the active page, at once or when it has something to show, unless the frame uses them by then. */
-  takeKeyboard(): void;
+  /**
+   * Gives the keys to the active page, at once or when it has something to show, unless the frame uses them by then. `since` is when
+   * the frame was done with them.
+   */
+  takeKeyboard(since: number): void;
   /** Whether an element belongs to a page that is not to have the keys: another tab's, or one below its article. */
   isElsewhere(element: Element): boolean;
   /** The user has clicked or typed in the active page, which its own news may tell later. */

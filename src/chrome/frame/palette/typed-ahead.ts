@@ -13,6 +13,11 @@ export const typeAhead = (typed: TimedKey): void => void early.push({ ...typed, 
 /** The first of these opens the field; what came before it was for nobody. */
 export const beginsText = (key: PageKey): boolean => /^\S$/u.test(key.text ?? '') || editOf(key) === 'paste';
 
+/** When the field was left last. */
+let leftAt = 0;
+/** A paste and the like that were meant for the field would do harm in the page. */
+export const isTooLate = ({ key, time }: TimedKey): boolean => editOf(key) !== null && time < leftAt;
+
 const isLetter = ({ text }: PageKey): boolean => text !== undefined && text !== '\r';
 
 /** Nothing there can be used while the field is open, so what it hears is for the field. */
@@ -80,9 +85,16 @@ export function useTypedAhead(
       while (isOpen && !(document.hasFocus() && document.activeElement === field))
         await new Promise((resolve) => requestAnimationFrame(resolve));
       if (!isOpen || !field) return;
-      const later = times?.findIndex((other) => other > time) ?? -1;
+      if (action === 'select-all') return field.select();
+      const known = times;
+      const later = known?.findIndex((other) => other > time) ?? -1;
       if (later >= 0) field.setSelectionRange(later, later);
       await host.desktop?.ask('chrome-edit', { action });
+      if (known && action === 'paste') {
+        // Letters pressed after it may still come, and belong behind it.
+        const pasted = Array(Math.max(0, field.value.length - known.length)).fill(time);
+        times = known.toSpliced(later < 0 ? known.length : later, 0, ...pasted);
+      }
       if (later >= 0) field.setSelectionRange(field.value.length, field.value.length);
     };
     /**
@@ -131,6 +143,7 @@ export function useTypedAhead(
     addEventListener('keydown', takeStray, true);
     return () => {
       isOpen = false;
+      leftAt = performance.timeOrigin + performance.now();
       stop?.();
       field?.removeEventListener('input', note);
       removeEventListener('keydown', takeStray, true);
