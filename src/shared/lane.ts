@@ -9,8 +9,8 @@ const ASK = '?';
 const TAKEN = '!';
 /** And how many parts of one follow. */
 const IN_PARTS = '+';
-/** Whoever sends more at once needs new memory for it each time, which is slower than all the rest. */
-const PART = 64_000;
+/** Whoever sends more at once needs new memory for it each time, which is slower than all the rest. What a pipe holds goes whole. */
+const PART = 66_000;
 /** An answer is as much work as a message, so it is asked for after so many letters, or once nothing more is said for a moment. */
 const MUCH = 250_000;
 const PAUSE_MS = 2;
