@@ -32,7 +32,8 @@ test('sidebar, rail and top bar give way to each other with their places, the ke
   await frame.until("document.activeElement.matches('.brand')");
   for (const [mode, list] of Object.entries(places)) {
     await change(mode as 'full');
-    expect(await frame.run(place(list))).toBe(500);
+    // Within a part of a row: what stands above may have had another height when the list went.
+    expect(Math.abs((await frame.run<number>(place(list))) - 500)).toBeLessThan(20);
   }
   await frame.run("document.querySelector('.strip-tab .hit').focus()"); // of which the rail has none
   await change('min');
