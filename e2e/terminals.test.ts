@@ -27,6 +27,7 @@ test("an app gets a tool and opens a terminal after the user's word, and the she
   await notes.run("void QuibNative.invoke('permissions.request', { grants: { terminal: true, process: ['gh'] } }); 0");
   const box = await app.question();
   expect(await box.text()).toMatch(/notes\.quibnet\.test wants access.*gh, bash/s);
+  await box.click('#word');
   await box.type('yes');
   await box.press('Enter');
   const isTold = async () => /Setting up 1 tool.*gh/s.test(await (await app.page('/blank.html')).text());

@@ -18,6 +18,7 @@ test('an app calls the tools of a server once the user lets it, and they stay in
   expect(await box.text()).toMatch(
     /notes\.quibnet\.test wants access.*Use your tool servers.*anything on this computer/s,
   );
+  await box.click('#word');
   await box.type('yes');
   await box.press('Enter');
   expect(await notes.run('outcome')).toEqual({ ok: true });

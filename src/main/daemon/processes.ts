@@ -86,6 +86,7 @@ async function spawn(caller: Caller, asked: Spawn, shell: Shell): Promise<{ id: 
     env,
     replaceEnv: opts.replaceEnv ?? false,
     detached: opts.detached ?? true,
+    marked: true,
     mostAtOnce: MOST_AT_ONCE,
   });
 
