@@ -7,7 +7,12 @@ import { PUSH_GATEWAY_PATH, PUSH_SOCKET_PATH } from './push.ts';
 export type SearchEngine = { id: string; name: string; prefix: string };
 
 /** A web app that a new dock starts with; its icon is "icon.png" at its origin. */
-export type DefaultApp = { appId: string; title: string /** Ends in "/". */; origin: string };
+export type DefaultApp = {
+  appId: string;
+  title: string;
+  /** Ends in "/". */
+  origin: string;
+};
 
 export type Settings = {
   /** Origin of the Quibnet web service, for example "https://quibnet.test". No trailing slash. */

@@ -29,7 +29,11 @@ export type Requester = {
   signal: AbortSignal;
 };
 
-type Options = { now?: () => number /** Tests have no hands. */; skipPin?: boolean };
+type Options = {
+  now?: () => number;
+  /** Tests have no hands. */
+  skipPin?: boolean;
+};
 
 export function makeWebAuthn(
   { origin, askForPin, signal }: Requester,

@@ -1,7 +1,14 @@
 /** Alarms of web apps. They are kept in a file, so those that were due while the browser was closed come at its next start. */
 import { readJson, writeJsonAtomic } from '../base/files.ts';
 
-export type Alarm = { id: string; fireAtMs: number; title?: string; body?: string /** Whose it is. */; origin: string };
+export type Alarm = {
+  id: string;
+  fireAtMs: number;
+  title?: string;
+  body?: string;
+  /** Whose it is. */
+  origin: string;
+};
 export type AlarmParts = { file: string; fire(alarm: Alarm): void; now?: () => number };
 
 /** Timers take no more than 24 days at once, and stand still while the machine sleeps. */
