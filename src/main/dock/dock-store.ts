@@ -374,7 +374,7 @@ export class DockStore {
         startUrl: origin,
         scope: origin,
         order,
-        pinned: false,
+        pinned: true,
       });
     const tab = this.#addTab({ appId, customUrl: origin, lastActive });
     this.#touchApp(app).selectedTabId = tab.tabId;
