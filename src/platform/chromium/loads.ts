@@ -239,6 +239,7 @@ export class Loads {
   }
 
   #end(): void {
+    clearTimeout(this.#ending);
     this.#busy = false;
     this.#target = null;
     this.#takeAlone(this.#begun); // stopped on its way; one that was asked for meanwhile is still to begin
