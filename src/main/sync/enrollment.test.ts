@@ -20,6 +20,7 @@ test('a person is asked about one device at a time, and no longer once another d
     asks() {},
     received() {},
     refused() {},
+    confirm: async () => true,
     approve: (label, _code, signal) =>
       new Promise((answer) => {
         open.push({ label, answer });
