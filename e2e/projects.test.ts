@@ -82,6 +82,18 @@ test.skipIf(whyNot !== '')(
       const who = ['git', '-c', 'alias.who=!id -un', '-C', 'shop', '-C', 'clone', 'who'];
       expect(await runProgram(notes, who, {})).toBe(account);
 
+      // What lies there is not run as the user from beside it either.
+      const told = expect.stringContaining(`Start this there, with ${folder} as its working folder`);
+      writeFileSync(join(folder, 'tool.js'), "console.log(require('node:os').userInfo().username)");
+      for (const line of [
+        ['node', 'shop/tool.js'],
+        ['node', '--require=./shop/tool.js', '--version'],
+        ['bash', '-c', 'cd shop && node tool.js'],
+      ])
+        expect(await runProgram(notes, line, {}), String(line)).toEqual(told);
+      expect(await runProgram(notes, ['node', 'tool.js'], { cwd: 'shop' })).toBe(account);
+      expect(await runProgram(notes, ['bash', '-c', 'echo shops'], {})).toBe('shops');
+
       const config = {
         name: 'shop',
         transport: 'stdio',

@@ -124,7 +124,8 @@ export interface System {
   /** Opens a file with its default application; resolves with "" or the reason why it failed. */
   openPath(path: string): Promise<string>;
   revealInFolder(path: string): Promise<void>;
-  moveToTrash(path: string): Promise<void>;
+  /** `place`: another way to the same thing, which is taken instead of its name. */
+  moveToTrash(path: string, place?: string): Promise<void>;
   isDefaultBrowser(scheme: 'http' | 'https'): Promise<boolean>;
   makeDefaultBrowser(scheme: 'http' | 'https'): Promise<boolean>;
   setLoginItem(options: { openAtLogin: boolean; args: string[] }): Promise<void>;

@@ -58,7 +58,7 @@ export const answers: AppCalls = {
   'fs.exists': async (caller, { path }, shell) => ({ exists: await nodeFs.exists(await place(shell, caller, path)) }),
   'fs.realpath': async (caller, { path }, shell) => ({ path: await nodeFs.realpath(await place(shell, caller, path)) }),
   async 'fs.trash'(caller, { path }, shell) {
-    await shell.platform.system.moveToTrash(await place(shell, caller, path, 'itself'));
+    await nodeFs.trash(await place(shell, caller, path, 'itself'), shell.platform.system.moveToTrash);
     return {};
   },
   'fs.pickDirectory': async ({ page }, _, shell) => ({

@@ -6,6 +6,7 @@ import type { processCalls } from '../../shared/calls/apps/process.ts';
 import type { SandboxChange } from '../../shared/calls/apps/sandbox.ts';
 import type { TakenBy } from '../../shared/calls/declared.ts';
 import { type Child, type ChildOptions, startChild } from '../base/children.ts';
+import { isInside } from '../base/paths.ts';
 import type { Caller } from '../calls/index.ts';
 import {
   type ConfinedProgram,
@@ -20,7 +21,7 @@ import {
 import type { AppCalls, Shell } from '../shell/index.ts';
 import { PermissionDenied, ScopeViolation } from './capability-gate.ts';
 import { rights } from './rights.ts';
-import { realTarget } from './scoped-path.ts';
+import { expandTilde, realTarget } from './scoped-path.ts';
 
 export const projectAnswers: AppCalls = {
   async 'sandbox.status'({ origin }, { projectId }, shell) {
@@ -65,6 +66,8 @@ export type StartPlace = {
   project: Project | null;
   /** For one that runs as the user, but keeps its files in the project. */
   env: Record<string, string>;
+  /** The app means it to run as the user, whatever it finds in projects. */
+  isFree: boolean;
 };
 
 /** Options of Git itself that are followed by a value. */
@@ -124,23 +127,51 @@ export async function startPlace(
       ...why,
     });
   }
-  if (isConfined) return { cwd: place, project, env: {} };
-  if (!sandbox?.projectId) return { cwd: place, project: null, env: {} };
+  if (isConfined || !sandbox?.projectId) return { cwd: place, project: isConfined ? project : null, env: {}, isFree };
   const folder =
     project?.folder ?? (sandbox.projectDir ? await daemon.gate.resolveProcessCwd(origin, sandbox.projectDir) : place);
   for (const own of [projectTmpDir(folder), projectHomeDir(folder)]) mkdirSync(own, { recursive: true });
-  return { cwd: place, project: null, env: projectEnv(folder) };
+  return { cwd: place, project: null, env: projectEnv(folder), isFree };
+}
+
+/** An option whose value is a script, which names files among other words. */
+const WITH_SCRIPT = /^(-[a-z]*[cep]|--(eval|print))$/;
+
+/**
+ * "node shop/tool.js", started beside the project "shop", would run as the user what a program of the project may have written. So whoever
+ * names something there is told to start there.
+ */
+async function refuseFromOutside(shell: Shell, cwd: string, argv: readonly string[]): Promise<void> {
+  const folders = rights.of(shell).projects.folders();
+  if (folders.length === 0) return;
+  const words = argv.flatMap((word, index) => {
+    if (index === 0) return /[\\/]/.test(word) ? [word] : []; // the rest is looked for on PATH
+    const parts = WITH_SCRIPT.test(argv[index - 1]!) ? word.split(/[\s'"`;&|()<>{}=,:]+/) : [];
+    return [word, word.replace(/^-[^=]*=/, ''), word.replace(/^-[A-Za-z]/, ''), ...parts];
+  });
+  for (const word of new Set(words)) {
+    if (!word || word.includes('\0')) continue;
+    const place = await realTarget(resolve(cwd, expandTilde(word.replace(/^file:(\/\/)?/, '')))).catch(() => '');
+    const folder = folders.find((one) => isInside(one, place));
+    if (folder !== undefined)
+      throw new ScopeViolation(
+        `ScopeViolation: "${word}" lies in a project whose programs run under an account of their own. Start this there, with ${folder} as its working folder.`,
+      );
+  }
 }
 
 /** `env` is laid over our own environment, of which another account gets only what tells of language and terminal. */
 export async function startAt(
   shell: Shell,
-  { cwd, project, env: own }: StartPlace,
+  { cwd, project, env: own, isFree }: StartPlace,
   argv: readonly string[],
   options: ChildOptions,
 ): Promise<Child> {
   const env = { ...options.env, ...own };
-  if (!project) return startChild(argv[0]!, argv.slice(1), { ...options, cwd, env });
+  if (!project) {
+    if (!isFree) await refuseFromOutside(shell, cwd, argv);
+    return startChild(argv[0]!, argv.slice(1), { ...options, cwd, env });
+  }
   const given = options.replaceEnv ? env : { ...surroundings(), ...env };
   const confined = await rights.of(shell).projects.confine(project, argv, given);
   try {
@@ -165,7 +196,10 @@ export async function confineAt(
 ): Promise<ConfinedProgram | null> {
   const { projects, audit } = rights.of(shell);
   const project = projects.at(await realTarget(folder));
-  if (!project) return null;
+  if (!project) {
+    await refuseFromOutside(shell, folder, argv);
+    return null;
+  }
   const runsAs = usernameFor(project.id);
   audit.log({ origin, use: 'project', subject: project.folder, allowed: true, program: argv[0], runsAs });
   return projects.confine(project, argv, { ...surroundings(), ...env });

@@ -94,7 +94,7 @@ export function createSystem({
       const problem = marked ? '' : await launch('xdg-open', [dirname(full)], env);
       if (problem) throw new Error(problem);
     },
-    moveToTrash: (path) => moveToTrash(resolve(path), { platform, env }),
+    moveToTrash: (path, place) => moveToTrash(resolve(path), { ...(place && { place }), platform, env }),
 
     async isDefaultBrowser(scheme) {
       return (

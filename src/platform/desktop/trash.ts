@@ -5,11 +5,12 @@ import { homedir } from 'node:os';
 import { basename, dirname, join, relative } from 'node:path';
 import { promisify } from 'node:util';
 
+/** `place`: the same thing by a way that nobody can turn elsewhere meanwhile. */
 export async function moveToTrash(
   path: string,
-  { platform = process.platform, env = process.env as Record<string, string | undefined> } = {},
+  { place = path, platform = process.platform, env = process.env as Record<string, string | undefined> } = {},
 ): Promise<void> {
-  await lstat(path);
+  const { dev } = await lstat(place);
   if (platform === 'darwin') {
     const script = 'on run {path}\ntell application "Finder" to delete POSIX file path\nend run';
     return void (await promisify(execFile)('osascript', ['-e', script, path]));
@@ -17,20 +18,20 @@ export async function moveToTrash(
   if (platform === 'win32') throw new Error('Nothing can be moved to the trash on this system yet.');
   const home = join(env.XDG_DATA_HOME || join(env.HOME || homedir(), '.local/share'), 'Trash');
   try {
-    await moveInto(home, path, path);
+    await moveInto(home, place, path);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error;
     // Each disk has a trash of its own, which names places from its top.
-    const top = await topOfDisk(path);
-    await moveInto(join(top, `.Trash-${process.getuid?.() ?? 0}`), path, relative(top, path));
+    const top = await topOfDisk(path, dev);
+    await moveInto(join(top, `.Trash-${process.getuid?.() ?? 0}`), place, relative(top, path));
   }
 }
 
-async function moveInto(trash: string, path: string, named: string): Promise<void> {
+async function moveInto(trash: string, place: string, path: string): Promise<void> {
   await mkdir(join(trash, 'files'), { recursive: true, mode: 0o700 });
   await mkdir(join(trash, 'info'), { recursive: true, mode: 0o700 });
   const date = new Date(Date.now() - new Date().getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
-  const note = `[Trash Info]\nPath=${named.split('/').map(encodeURIComponent).join('/')}\nDeletionDate=${date}\n`;
+  const note = `[Trash Info]\nPath=${path.split('/').map(encodeURIComponent).join('/')}\nDeletionDate=${date}\n`;
   for (let number = 1; ; number++) {
     const name = number === 1 ? basename(path) : `${basename(path)}.${number}`;
     const info = join(trash, 'info', `${name}.trashinfo`);
@@ -41,7 +42,7 @@ async function moveInto(trash: string, path: string, named: string): Promise<voi
       throw error;
     }
     try {
-      return await rename(path, join(trash, 'files', name));
+      return await rename(place, join(trash, 'files', name));
     } catch (error) {
       await rm(info, { force: true });
       throw error;
@@ -49,8 +50,7 @@ async function moveInto(trash: string, path: string, named: string): Promise<voi
   }
 }
 
-async function topOfDisk(path: string): Promise<string> {
-  const { dev } = await lstat(path);
+async function topOfDisk(path: string, dev: number): Promise<string> {
   let top = dirname(path);
   while (dirname(top) !== top && (await lstat(dirname(top))).dev === dev) top = dirname(top);
   return top;
