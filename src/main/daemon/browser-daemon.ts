@@ -1,9 +1,12 @@
 /** Owns what web apps may do with this machine: asks the user for what is missing, keeps the answer, and fetches the tools. */
 import type { CapabilityRequest, OriginGrant } from '../../shared/grants.ts';
+import type { QuibHost } from '../../shared/host/types.ts';
 import { Refusal } from '../calls/index.ts';
 import type { AuditLog } from './audit.ts';
 import { CapabilityGate } from './capability-gate.ts';
 import { type GrantSnapshot, GrantStore, type PermissionDecision } from './grant-store.ts';
+import { getHost } from './host.ts';
+import { judgedFs } from './node-fs.ts';
 
 export type PromptRequest = {
   origin: string;
@@ -17,6 +20,8 @@ export type GrantPersistence = { load(): unknown; save(snapshot: GrantSnapshot):
 export type BrowserDaemonConfig = {
   baseDir: string;
   bundledBinaries: readonly string[];
+  /** What web apps work on. Its files are given paths that were judged before. */
+  host?: QuibHost;
   /** They get what they ask for without a question. */
   trustedOrigins?: readonly string[];
   prompt(request: PromptRequest): Promise<boolean>;
@@ -41,6 +46,7 @@ export class PermissionRequestDenied extends Refusal {
 export class BrowserDaemon {
   readonly store: GrantStore;
   readonly gate: CapabilityGate;
+  readonly host: QuibHost;
   readonly #config: BrowserDaemonConfig;
   /** One question at a time for each app; the rest waits for its answer. */
   readonly #asking = new Map<string, Promise<unknown>>();
@@ -48,6 +54,7 @@ export class BrowserDaemon {
   constructor(config: BrowserDaemonConfig) {
     const { baseDir, bundledBinaries, audit, confined, trustedOrigins = [] } = config;
     this.#config = config;
+    this.host = config.host ?? { ...getHost(), fs: judgedFs };
     this.store = new GrantStore({ trustedOrigins });
     this.gate = new CapabilityGate({ store: this.store, baseDir, bundledBinaries, audit, confined });
   }

@@ -7,10 +7,10 @@ import { codeHostAccount } from '../code-host/index.ts';
 import { type Capability, perShell, type Shell } from '../shell/index.ts';
 import { answers } from './answers.ts';
 import type { CapabilityGate } from './capability-gate.ts';
-import { WorkersAdapter } from './workers.ts';
 import { processAnswers, processNews } from './processes.ts';
 import { projectAnswers } from './projects.ts';
 import { rights } from './rights.ts';
+import { WorkersAdapter } from './workers.ts';
 
 export { requestRights } from './answers.ts';
 export type { CapabilityGate } from './capability-gate.ts';

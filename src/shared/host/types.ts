@@ -1,0 +1,99 @@
+/**
+ * What tools need of the machine that they work on. They are handed a host and reach for nothing else, so that the same tool runs in a
+ * program of ours, which may do everything, and in a page of a web app, where each step is judged by what the user has granted.
+ */
+import type { HostDirent, HostDiskSpace, HostStat } from '../calls/apps/fs.ts';
+
+export type QuibHost = {
+  fs: HostFs;
+  process: HostProcess;
+  os: HostOs;
+  env: HostEnv;
+  /** Missing where nothing keeps secrets. */
+  secrets?: HostSecrets;
+};
+
+/** Paths are absolute. What fails does so with the system's error for the path ("ENOENT"). */
+export type HostFs = {
+  readFile(path: string): Promise<string>;
+  readFileBytes(path: string): Promise<Uint8Array>;
+  /** `end` is included. Missing where a part cannot be had without the whole. */
+  readFileRange?(path: string, start: number, end: number): Promise<Uint8Array>;
+  writeFile(path: string, content: string): Promise<void>;
+  writeFileBytes(path: string, bytes: Uint8Array): Promise<void>;
+  mkdir(path: string, options?: { recursive?: boolean }): Promise<void>;
+  readdir(path: string): Promise<HostDirent[]>;
+  stat(path: string): Promise<HostStat>;
+  statfs(path: string): Promise<HostDiskSpace>;
+  /** Never fails. */
+  exists(path: string): Promise<boolean>;
+  rm(path: string, options?: { recursive?: boolean; force?: boolean }): Promise<void>;
+  rename(from: string, to: string): Promise<void>;
+  realpath(path: string): Promise<string>;
+};
+
+type SharedSpawnOptions = {
+  cwd?: string | undefined;
+  /** Laid over the host's environment; a name without a value is taken away. With `replaceEnv` it is all there is. */
+  env?: Readonly<Record<string, string | undefined>> | undefined;
+  replaceEnv?: boolean | undefined;
+  /** It leads a process group of its own. */
+  detached?: boolean | undefined;
+  /** A kill reaches all that it has started. */
+  treeKill?: boolean | undefined;
+};
+
+export type HostSpawnOptions = SharedSpawnOptions & {
+  /** A command line that delivers the signal in our place; null: we do after all. */
+  killCmd?: ((pid: number, signal: string) => string[] | null) | undefined;
+  /** It is killed when this is aborted. */
+  signal?: AbortSignal | undefined;
+};
+
+export type Exit = (code: number | null, signal: string | null) => void;
+
+export type HostChild = {
+  /** Null when no process came into being. */
+  readonly pid: number | null;
+  readonly stdin: { write(text: string): void; end(): void } | null;
+  onStdout(listener: (chunk: string) => void): void;
+  onStderr(listener: (chunk: string) => void): void;
+  /** It has ended, and all its output has been told. */
+  onExit(listener: Exit): void;
+  /** It has ended; output may still come. */
+  onProcessExit(listener: Exit): void;
+  /** It could not be started. */
+  onError(listener: (error: Error) => void): void;
+  /** Lets `onExit` come although something that it left running still holds its output open. */
+  closeStdio(): void;
+  kill(signal?: string): void;
+};
+
+export type HostProcess = { spawn(command: string, args: readonly string[], options?: HostSpawnOptions): HostChild };
+/** `platform` is the system's own name of itself: "linux", "darwin", "win32". */
+export type HostOs = { homedir(): string; tmpdir(): string; platform(): string };
+export type HostEnv = { get(name: string): string | undefined; set(name: string, value: string): void };
+export type HostSecrets = {
+  get(key: string): Promise<string | null>;
+  set(key: string, value: string): Promise<void>;
+  delete(key: string): Promise<void>;
+  list(): Promise<string[]>;
+};
+
+/** What a page of a web app may do with this machine, as far as tools need it. */
+export type QuibBrowserApi = {
+  fs: HostFs;
+  process: { spawn(command: string, args: readonly string[], options?: QuibBrowserSpawnOptions): QuibBrowserProcess };
+  secrets?: HostSecrets;
+  os?: HostOs;
+};
+
+export type QuibBrowserSpawnOptions = SharedSpawnOptions & {
+  /** The project that the program works for. Where it has been set up, the program runs under the project's own account. */
+  sandbox?: { projectId: string; mode: 'edit' | 'yolo' | 'claude-plan'; projectDir?: string } | undefined;
+};
+
+export type QuibBrowserProcess = Pick<HostChild, 'pid' | 'onStdout' | 'onStderr' | 'onExit' | 'onError' | 'kill'> & {
+  write(text: string): void;
+  closeStdin(): void;
+};
