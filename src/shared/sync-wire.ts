@@ -82,7 +82,7 @@ export type SyncRequests = {
   enrollGrant(grant: { deviceId: string; epk: string; sealed: string }): Nothing;
   enrollDeny(request: { deviceId: string; epk: string }): Nothing;
   enrollClear(request: { deviceId: string }): Nothing;
-  /** `destroyed`: the key with this id was ended for all devices, and none may use or keep it. */
+  /** `destroyed`: the key with this id was ended for all devices, and none uses it any more. */
   keyAnchorGet(held: { keyId: string }): { anchor: KeyAnchor | null; destroyed: boolean };
   keyAnchorClaim(key: { keyId: string }): { ok: true; epoch: number } | { ok: false; anchor: KeyAnchor };
   /** A code for the next one goes to the account's e-mail address. */

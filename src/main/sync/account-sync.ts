@@ -16,6 +16,7 @@ import { NotSignedIn, ServiceSocket } from '../base/service-socket.ts';
 import { attachDebugLog, configureDebugSession, ulog } from '../base/ulog.ts';
 import { dockStore } from '../dock/index.ts';
 import type { Identity } from '../identities/index.ts';
+import { toastClicks } from '../notices/index.ts';
 import type { Shell } from '../shell/index.ts';
 import { runningTasks } from '../tasks/index.ts';
 import { deviceId } from './device-id.ts';
@@ -35,7 +36,8 @@ export type SyncState =
   | { is: 'connecting' }
   /** A person has to allow it on another device, which shows the same six characters. */
   | { is: 'asking'; code: string }
-  | { is: 'refused' }
+  /** By the person, here or in front of another device. */
+  | { is: 'refused'; by: 'other' | 'own' }
   | { is: 'ready' };
 
 const BEAT_MS = 20_000;
@@ -43,6 +45,14 @@ const AGAIN_MS = 10_000;
 /** Another device says it of itself. */
 const LONGEST_LABEL = 60;
 const TOAST = 'sync-enrollment';
+const ASK_AGAIN = { id: 'ask', label: 'Ask again', primary: true };
+const REFUSED = {
+  other: { title: 'This device was not allowed to sync', meta: 'Somebody chose “Deny” on another of your devices.' },
+  own: {
+    title: 'This device does not sync yet',
+    meta: 'The answer was not used, and nothing has left this device. Ask again, and choose “Grant” on another of your devices once it shows the same new code. No other device? “Devices” has more ways.',
+  },
+};
 const PLATFORMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'win' };
 
 type Held = { key: SyncKey; userId: string; ends: DisposableStack; listeners: ((storage: string) => void)[] };
@@ -90,7 +100,7 @@ export class AccountSync {
         this.keys.save(userId, msk);
         void this.provision();
       },
-      refused: () => this.#setState({ is: 'refused' }),
+      refused: (by) => this.#setState({ is: 'refused', by }),
     });
     identity.ends.defer(() => this.#stop());
   }
@@ -355,15 +365,14 @@ export class AccountSync {
         meta: 'Your other devices show it now. Choose “Grant” on one of them, and your tabs, sign-ins and passkeys are here as well.',
         lifetime: 'sticky',
       });
-    else if (state.is === 'refused')
-      this.#toast({
-        id: TOAST,
-        kind: 'info',
-        title: 'This device was not allowed to sync',
-        meta: 'Open Devices to ask again.',
-        lifetime: 'sticky',
-      });
-    else if (this.#isTold && state.is !== 'connecting') {
+    else if (state.is === 'refused') {
+      this.#toast({ id: TOAST, kind: 'info', ...REFUSED[state.by], actions: [ASK_AGAIN], lifetime: 'sticky' });
+      const window = this.#window;
+      if (window)
+        toastClicks.of(this.#shell).register(TOAST, window, (action) => {
+          if (action === ASK_AGAIN.id && this.#state.is === 'refused') this.requestEnrollment();
+        });
+    } else if (this.#isTold && state.is !== 'connecting') {
       this.#isTold = false;
       const window = this.#window;
       if (window) this.#shell.contextOf(window)?.send('vantle:toast-dismiss', { id: TOAST });

@@ -55,7 +55,8 @@ class Devices {
     if (state.is === 'no-keyring') return { ...nobody, hindrance: 'no-keyring' };
     const selfId = engine.deviceId;
     if (state.is === 'asking') return { ...nobody, selfId, hindrance: 'unpaired', code: state.code };
-    if (state.is === 'refused') return { ...nobody, selfId, hindrance: 'unpaired', reason: 'refused' };
+    if (state.is === 'refused')
+      return { ...nobody, selfId, hindrance: 'unpaired', ...(state.by === 'other' && { reason: 'refused' }) };
     try {
       if (engine.connected) {
         const newer = engine.sessionList().then((sessions) => void (this.#known = sessions));

@@ -36,9 +36,10 @@ test('a person is asked about one device at a time, and no longer once another d
   });
   const [laptop, phone, tablet] = [request('laptop'), request('phone'), request('tablet')];
   const asked = () => open.map(({ label }) => label);
-  flow.handleSnapshot([request('here'), laptop, phone]);
+  const damaged = ['', 'AAAA', Buffer.alloc(32).toString('base64')].map((epk) => ({ ...request('odd'), epk }));
+  flow.handleSnapshot([...damaged, request('here'), laptop, phone]);
   await expect.poll(asked).toEqual(['laptop']);
-  flow.handleSnapshot([{ ...laptop, status: 'granted' }, phone, tablet]);
+  flow.handleSnapshot([...damaged, { ...laptop, status: 'granted' }, phone, tablet]);
   await expect.poll(asked).toEqual(['laptop', 'phone']);
   open[1]!.answer(false);
   await expect.poll(() => sent).toHaveLength(1);

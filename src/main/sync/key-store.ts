@@ -2,7 +2,7 @@
  * The account's key on this device, sealed with the system's keyring. Each user of the service has a file of their own, which other
  * browsers of this person on the machine find as well.
  */
-import { existsSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Secrets } from '../../platform/index.ts';
 import { forgetFilesIn, readBytes, writeFileAtomic } from '../base/files.ts';
@@ -49,14 +49,23 @@ export class KeyStore {
     return null;
   }
 
-  save(userId: string, msk: Uint8Array): void {
+  /** Another key that is there stays beside the new one: the service could only have said that it is void. The result undoes it. */
+  save(userId: string, msk: Uint8Array): () => void {
     const file = this.#file(userId);
     if (!this.available || !file) throw new Error('Without the system’s keyring the sync key cannot be kept.');
     const sealed = this.#secrets.encrypt(Buffer.from(msk).toString('base64'));
+    const isOther = existsSync(file) && this.#read(file)?.keyId !== keyIdFor(msk);
+    const before = isOther ? `${file}.before-${Date.now()}` : null;
+    if (before) renameSync(file, before);
     writeFileAtomic(file, sealed, { secret: true, precious: true });
+    return () => {
+      forgetFilesIn(dirname(file));
+      if (before) renameSync(before, file);
+      else rmSync(file, { force: true });
+    };
   }
 
-  /** The older ones too, or it would come back from there. */
+  /** At the person's own word alone. The older ones go too, or it would come back from there. */
   clear(userId: string): void {
     const file = this.#file(userId);
     if (!file) return;

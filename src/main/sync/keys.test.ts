@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -24,11 +24,17 @@ test('each user has a key file of their own; the first one takes along what an o
   expect(existsSync(join(home, 'sync-msk.bin'))).toBe(false);
   expect(readFileSync(join(home, 'users/ada/sync-msk.bin')).includes(Buffer.from(msk).toString('base64'))).toBe(false);
 
-  writeFileSync(join(home, 'users/ada/sync-msk.bin'), 'damaged');
+  const folder = join(home, 'users/ada');
+  const undo = keys.save('ada', generateMSK());
+  expect([keys.load('ada')?.keyId === keyIdFor(msk), readdirSync(folder).length]).toEqual([false, 2]);
+  undo();
+  expect([keys.load('ada')?.keyId, readdirSync(folder).length]).toEqual([keyIdFor(msk), 1]);
+
+  writeFileSync(join(folder, 'sync-msk.bin'), 'damaged');
   expect(keys.load('ada')).toBeNull();
   keys.save('ada', msk);
   keys.clear('ada');
-  expect(keys.load('ada')).toBeNull();
+  expect([keys.load('ada'), readdirSync(folder)]).toEqual([null, []]);
   for (const odd of ['', '..', 'a/b']) {
     expect(keys.load(odd)).toBeNull();
     expect(() => keys.save(odd, msk)).toThrow();
@@ -45,7 +51,12 @@ test.each<
   ['another key than the account has', { held: true, anchor: 'other' }, false, true],
   ['an emptied service', { held: true }, true, true],
   ['two first devices', { winner: 'other' }, false, false],
-  ['a key that was destroyed elsewhere', { held: true, anchor: 'other', destroyed: true }, false, false],
+  [
+    'a key that was destroyed elsewhere, says the service',
+    { held: true, anchor: 'other', destroyed: true },
+    false,
+    true,
+  ],
 ])('%s', async (_, { held, anchor, winner, destroyed = false }, isUsable, hasKey) => {
   const keys = storeIn();
   const own = generateMSK();

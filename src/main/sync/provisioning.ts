@@ -1,6 +1,6 @@
 /**
  * An account has one key, and the service knows its name. A device without that key, or with another one, seals nothing and has to
- * be given it.
+ * be given it. Whatever the service says, the file of a key that is here stays.
  */
 import { setTimeout as later } from 'node:timers/promises';
 import type { KeyAnchor } from '../../shared/sync-wire.ts';
@@ -16,7 +16,6 @@ export async function provisionKey(engine: Pick<SyncEngine, 'req'>, keys: KeySto
   let held = keys.load(userId);
   let { anchor, destroyed } = await engine.req('keyAnchorGet', { keyId: held?.keyId ?? '' });
   if (destroyed) {
-    keys.clear(userId);
     held = null;
     // Where the user did that, the next one is being made.
     if (!anchor) {
@@ -28,10 +27,10 @@ export async function provisionKey(engine: Pick<SyncEngine, 'req'>, keys: KeySto
 
   const key = held ?? make();
   // On the disk before it is claimed, or a crash in between would leave an account whose key nobody has.
-  if (!held) keys.save(userId, key.msk);
+  const undo = held ? null : keys.save(userId, key.msk);
   const claim = await engine.req('keyAnchorClaim', { keyId: key.keyId });
   if (claim.ok || claim.anchor.keyId === key.keyId) return { key };
-  if (!held) keys.clear(userId);
+  undo?.();
   return { key: null, anchor: claim.anchor };
 }
 
