@@ -11,7 +11,7 @@ export type DeviceHostsDeps = {
   deviceId: () => string;
   /** Of the account's sign-in there; empty for who is not signed in. */
   tokenFor(origin: string): Promise<string>;
-  handlersFor(clientOrigin: string): HubHandlers;
+  handlersFor(site: string): HubHandlers;
   /** Once it can be reached, it also should be when its windows are closed. */
   registered(): void;
   start?: (options: ProxyHostOptions) => Promise<ProxyHostHandle>;
@@ -75,7 +75,7 @@ export class DeviceHosts {
   async ensure(origin: string): Promise<void> {
     if (!this.#msk || !this.#isAllowed || this.#hosts.has(origin) || !isTrustedOrigin(origin, this.#deps.settings))
       return;
-    await this.#ensure(origin, () => origin);
+    await this.#ensure(origin, () => origin); // whatever its server says of who asks
   }
 
   end(): void {
@@ -102,7 +102,7 @@ export class DeviceHosts {
     this.#timer = null;
   }
 
-  async #ensure(origin: string, originOf: (clientOrigin: string) => string): Promise<void> {
+  async #ensure(origin: string, siteOf: (clientOrigin: string) => string): Promise<void> {
     if (this.#hosts.has(origin)) return;
     const skip = (why: string) => this.#note(origin, `skip: ${why}`);
     if (!this.#isAllowed) return skip('hostEnabled=false');
@@ -122,7 +122,7 @@ export class DeviceHosts {
       const iceServers = await iceServersFor(origin, token, settings.stunHost);
       const host = await start({
         ...{ appUrl, token, deviceId: deviceId(), deviceLabel, msk, iceServers, signal },
-        handlersFor: (clientOrigin) => handlersFor(originOf(clientOrigin)),
+        ...{ siteOf, handlersFor },
         changed: () => this.#changed(),
       });
       if (signal.aborted) return host.stop();

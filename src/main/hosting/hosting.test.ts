@@ -29,23 +29,25 @@ test.each([
   expect([parseInboundFrame(text) !== null, parseInboundFrame(Buffer.from(text)) !== null]).toEqual([isTaken, isTaken]);
 });
 
-test('a tag proves one role, one key and the one fingerprint of an offer', () => {
+test('a tag proves one role, one site, one key and the one fingerprint of an offer', () => {
   const [msk, other] = [new Uint8Array(32).fill(1), new Uint8Array(32).fill(2)];
   const sdp = 'v=0\r\na=fingerprint:SHA-256 ab:cd\r\nm=application\r\na=fingerprint:sha-256 AB:CD\r\n';
   const fingerprint = parseFingerprint(sdp)!;
   expect(fingerprint).toBe('sha-256 AB:CD');
-  const tag = fpTag(msk, 'client', fingerprint);
+  const end = { role: 'client', site: 'https://notes.test', fingerprint } as const;
+  const tag = fpTag(msk, end);
   expect(tag).toMatch(/^[0-9a-f]{64}$/);
   const verified = [
-    verifyFpTag(msk, 'client', fingerprint, tag),
-    verifyFpTag(msk, 'host', fingerprint, tag),
-    verifyFpTag(other, 'client', fingerprint, tag),
-    verifyFpTag(msk, 'client', fingerprint, tag.toUpperCase()),
-    verifyFpTag(msk, 'client', parseFingerprint(`${sdp}a=fingerprint:sha-256 AB:CE\r\n`), tag),
-    verifyFpTag(msk, 'client', parseFingerprint(`${sdp}a=fingerprint:odd\r\n`), tag),
-    verifyFpTag(msk, 'client', fingerprint, undefined),
+    verifyFpTag(msk, { ...end, tag }),
+    verifyFpTag(msk, { ...end, tag, role: 'host' }),
+    verifyFpTag(msk, { ...end, tag, site: 'https://files.test' }),
+    verifyFpTag(other, { ...end, tag }),
+    verifyFpTag(msk, { ...end, tag: tag.toUpperCase() }),
+    verifyFpTag(msk, { ...end, tag, fingerprint: parseFingerprint(`${sdp}a=fingerprint:sha-256 AB:CE\r\n`) }),
+    verifyFpTag(msk, { ...end, tag, fingerprint: parseFingerprint(`${sdp}a=fingerprint:odd\r\n`) }),
+    verifyFpTag(msk, { ...end, tag: undefined }),
   ];
-  expect(verified).toEqual([true, false, false, false, false, false, false]);
+  expect(verified).toEqual([true, false, false, false, false, false, false, false]);
 });
 
 function connect(handlers: Partial<HubHandlers>) {

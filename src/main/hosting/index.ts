@@ -34,14 +34,14 @@ const tokenFor = async ({ identities, settings }: Shell, origin: string): Promis
   isServiceOrigin(origin, settings) ? readAuthToken(identities.default.session.cookies, settings) : '';
 
 const calls: AppCalls = {
-  'proxy.signFingerprint'(_, { role, fingerprint }, shell) {
+  'proxy.signFingerprint'({ origin: site }, end, shell) {
     const { msk } = hosts.of(shell);
     if (!msk) throw new Error('proxy: not enrolled (no MSK)');
-    return { tag: fpTag(msk, role, fingerprint) };
+    return { tag: fpTag(msk, { ...end, site }) };
   },
-  'proxy.verifyFingerprint'(_, { role, fingerprint, tag }, shell) {
+  'proxy.verifyFingerprint'({ origin: site }, end, shell) {
     const { msk } = hosts.of(shell);
-    return { ok: msk !== null && verifyFpTag(msk, role, fingerprint, tag) };
+    return { ok: msk !== null && verifyFpTag(msk, { ...end, site }) };
   },
   'proxy.self': () => ({ deviceId: deviceId(), deviceLabel: proxyDeviceLabel() }),
 };

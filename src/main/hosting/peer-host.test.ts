@@ -6,6 +6,10 @@ import { createHostPeer, type HostPeer, ownAddresses, type PeerSignal } from './
 import { fpTag, parseFingerprint, verifyFpTag } from './proxy-crypto.ts';
 
 const msk = new Uint8Array(32).fill(7);
+const site = 'https://notes.test';
+
+const proof = (sdp: string, { key = msk, from = site } = {}) =>
+  fpTag(key, { role: 'client', site: from, fingerprint: parseFingerprint(sdp)! });
 
 async function offer(handlers: HubHandlers, spoil = (sdp: string, tag: string) => ({ sdp, fpTag: tag })) {
   const client = new RTCPeerConnection({
@@ -17,7 +21,7 @@ async function offer(handlers: HubHandlers, spoil = (sdp: string, tag: string) =
   const told: PeerSignal[] = [];
   const connected: boolean[] = [];
   const host: HostPeer = createHostPeer({
-    ...{ handlers, msk, iceServers: [], connected: (is) => connected.push(is) },
+    ...{ handlers, msk, site, iceServers: [], connected: (is) => connected.push(is) },
     async send(signal) {
       told.push(signal);
       if (signal.type === 'answer') await client.setRemoteDescription({ type: 'answer', sdp: signal.sdp });
@@ -27,7 +31,7 @@ async function offer(handlers: HubHandlers, spoil = (sdp: string, tag: string) =
   client.onIceCandidate.subscribe((candidate) => host.deliver({ type: 'ice', candidate: candidate?.toJSON() }));
   await client.setLocalDescription(await client.createOffer());
   const { sdp } = client.localDescription!;
-  host.deliver({ type: 'offer', ...spoil(sdp, fpTag(msk, 'client', parseFingerprint(sdp)!)) });
+  host.deliver({ type: 'offer', ...spoil(sdp, proof(sdp)) });
   const end = async () => {
     host.close();
     await client.close();
@@ -39,7 +43,8 @@ test('an offer that is not proved is refused, and nothing is answered', async ()
   const handlers = {} as HubHandlers;
   const other = `a=fingerprint:sha-256 ${Array(32).fill('AB').join(':')}\r\n`;
   for (const spoil of [
-    (sdp: string) => ({ sdp, fpTag: fpTag(new Uint8Array(32), 'client', parseFingerprint(sdp)!) }),
+    (sdp: string) => ({ sdp, fpTag: proof(sdp, { key: new Uint8Array(32) }) }),
+    (sdp: string) => ({ sdp, fpTag: proof(sdp, { from: 'https://other.test' }) }), // an app's server, by what its own page got
     (sdp: string, tag: string) => ({ sdp: sdp.replace(/^s=/m, `${other}s=`), fpTag: tag }), // somebody in between adds an own end
   ]) {
     const { told, end } = await offer(handlers, spoil);
@@ -65,7 +70,9 @@ test('a line carries calls both ways, holds whoever says too much, and ends for 
   channel.onMessage.subscribe((message) => heard.push(JSON.parse(String(message))));
   await vi.waitFor(() => expect(channel.readyState).toBe('open'), 20_000);
   const [answer] = told.filter((signal) => signal.type === 'answer');
-  expect(verifyFpTag(msk, 'host', parseFingerprint(answer!.sdp), answer!.fpTag)).toBe(true);
+  expect(verifyFpTag(msk, { role: 'host', site, fingerprint: parseFingerprint(answer!.sdp), tag: answer!.fpTag })).toBe(
+    true,
+  );
 
   const ask = (id: string, payload?: unknown) => channel.send(JSON.stringify({ t: 'req', id, channel: id, payload }));
   ask('echo', { a: 'ä\0' });

@@ -18,6 +18,8 @@ export type PeerSignal =
 export type HostPeerOptions = {
   handlers: HubHandlers;
   msk: Uint8Array;
+  /** Whose rights the other end gets, so it must prove that it comes from there. */
+  site: string;
   iceServers: IceServer[];
   connId?: string;
   send(signal: PeerSignal): void;
@@ -32,7 +34,7 @@ export const LONGEST_MESSAGE = 262_144;
 const MOST_WAITING = 1_000_000;
 
 export function createHostPeer(options: HostPeerOptions): HostPeer {
-  const { handlers, msk, iceServers, connId = 'peer', send, connected } = options;
+  const { handlers, msk, site, iceServers, connId = 'peer', send, connected } = options;
   const note = (text: string) => log(`[hostHub][peer ${connId}] ${text}`);
   let line: RTCPeerConnection | null = null;
   let connection: HostHubConnection | null = null;
@@ -54,7 +56,7 @@ export function createHostPeer(options: HostPeerOptions): HostPeer {
 
   async function answer({ sdp, fpTag: tag }: Extract<ClientSignal, { type: 'offer' }>): Promise<void> {
     note(`offer received (fpTag=${tag ? 'y' : 'n'})`);
-    if (!verifyFpTag(msk, 'client', parseFingerprint(sdp), tag)) {
+    if (!verifyFpTag(msk, { role: 'client', site, fingerprint: parseFingerprint(sdp), tag })) {
       note('fingerprint-auth FAILED — rejecting offer');
       send({ type: 'error', reason: 'fingerprint-auth-failed' });
       return end();
@@ -65,7 +67,7 @@ export function createHostPeer(options: HostPeerOptions): HostPeer {
     await line.setLocalDescription(await line.createAnswer());
     const own = line.localDescription?.sdp ?? '';
     const fingerprint = parseFingerprint(own);
-    send({ type: 'answer', sdp: own, ...(fingerprint && { fpTag: fpTag(msk, 'host', fingerprint) }) });
+    send({ type: 'answer', sdp: own, ...(fingerprint && { fpTag: fpTag(msk, { role: 'host', site, fingerprint }) }) });
     note('answer sent — awaiting ICE/DataChannel');
   }
 

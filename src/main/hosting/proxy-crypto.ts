@@ -1,13 +1,20 @@
 /**
- * How two devices of a user know each other: each tags the fingerprint of its end with the key that only they hold. The service in
- * between sees the tags and can make none.
+ * How two devices of a user know each other: each tags the fingerprint of its end with the key that only they hold, and with the site
+ * whose page has asked for the connection. The service in between sees the tags and can make none, and a site that passes on what its
+ * own page got cannot come as another one.
  */
 import { createHmac, hkdfSync, timingSafeEqual } from 'node:crypto';
 
 export type Role = 'client' | 'host';
+export type End = {
+  role: Role;
+  /** Of the client's page, also in what the host says. */
+  site: string;
+  fingerprint: string;
+};
 
 // They are the same on every device, so none of them can be changed.
-const TAG_KEY = 'quib device fingerprint v1';
+const TAG_KEY = 'quib device fingerprint v2';
 const ROLES: Record<Role, string> = { client: 'quib-offer', host: 'quib-answer' };
 const BETWEEN = '|';
 
@@ -25,13 +32,15 @@ export function parseFingerprint(sdp: string | undefined): string | null {
   return new Set(all).size === 1 && lines.length === all.length ? all[0]! : null;
 }
 
-export function fpTag(msk: Uint8Array, role: Role, fingerprint: string): string {
+export function fpTag(msk: Uint8Array, { role, site, fingerprint }: End): string {
   const key = Buffer.from(hkdfSync('sha256', msk, '', TAG_KEY, 32));
-  return createHmac('sha256', key).update(`${ROLES[role]}${BETWEEN}${fingerprint}`).digest('hex');
+  return createHmac('sha256', key).update([ROLES[role], site, fingerprint].join(BETWEEN)).digest('hex');
 }
 
-export function verifyFpTag(msk: Uint8Array, role: Role, fingerprint: string | null, tag: unknown): boolean {
+type Claimed = Omit<End, 'fingerprint'> & { fingerprint: string | null; tag: unknown };
+
+export function verifyFpTag(msk: Uint8Array, { fingerprint, tag, ...end }: Claimed): boolean {
   if (!fingerprint || typeof tag !== 'string' || !tag) return false;
-  const [expected, given] = [Buffer.from(fpTag(msk, role, fingerprint)), Buffer.from(tag)];
+  const [expected, given] = [Buffer.from(fpTag(msk, { ...end, fingerprint })), Buffer.from(tag)];
   return expected.length === given.length && timingSafeEqual(expected, given);
 }

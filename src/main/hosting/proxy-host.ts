@@ -12,7 +12,8 @@ export type ProxyHostOptions = {
   token: string;
   deviceId: string;
   deviceLabel: string;
-  handlersFor(clientOrigin: string): HubHandlers;
+  siteOf(clientOrigin: string): string;
+  handlersFor(site: string): HubHandlers;
   msk: Uint8Array;
   iceServers: IceServer[];
   changed?(): void;

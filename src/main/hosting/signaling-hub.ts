@@ -9,14 +9,16 @@ export type SignalingSocket = {
 };
 export type HubOptions = {
   socket: SignalingSocket;
-  /** What a page of this origin on another device may do here. */
-  handlersFor(clientOrigin: string): HubHandlers;
+  /** Whose page counts as asking, where the service says that it is one of this origin. */
+  siteOf(clientOrigin: string): string;
+  /** What a page of this site on another device may do here. */
+  handlersFor(site: string): HubHandlers;
   msk: Uint8Array;
   iceServers: IceServer[];
   /** Who is connected has changed. */
   changed?(): void;
 };
-type Peer = HostPeer & { origin: string; isConnected: boolean };
+type Peer = HostPeer & { site: string; isConnected: boolean };
 type Fields = Record<string, unknown>;
 
 export class HostSignalingHub {
@@ -47,7 +49,7 @@ export class HostSignalingHub {
 
   /** Of those with an open channel. */
   get origins(): string[] {
-    return [...this.#peers.values()].filter(({ isConnected }) => isConnected).map(({ origin }) => origin);
+    return [...this.#peers.values()].filter(({ isConnected }) => isConnected).map(({ site }) => site);
   }
 
   close(): void {
@@ -56,16 +58,17 @@ export class HostSignalingHub {
   }
 
   /** Every offer begins anew. */
-  #ensurePeer(from: string, origin: string): Peer {
+  #ensurePeer(from: string, clientOrigin: string): Peer {
     const isReplaced = this.#drop(from);
-    log(`[hostHub] peer ${from} (origin="${origin}"${isReplaced ? ', replaces an earlier one' : ''})`);
-    const { handlersFor, msk, iceServers, changed } = this.#options;
+    const { siteOf, handlersFor, msk, iceServers, changed } = this.#options;
+    const site = siteOf(clientOrigin);
+    log(`[hostHub] peer ${from} (origin="${site}"${isReplaced ? ', replaces an earlier one' : ''})`);
     const peer: Peer = {
-      origin,
+      site,
       isConnected: false,
       ...createHostPeer({
-        handlers: handlersFor(origin),
-        msk,
+        handlers: handlersFor(site),
+        ...{ msk, site },
         iceServers,
         connId: from,
         send: (signal) => this.#tell(from, signal),
