@@ -1,22 +1,36 @@
 import { randomBytes } from 'node:crypto';
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { quibDir } from './paths.ts';
+
+const OTHERS = 0o077;
 
 /** By what the service knows this device. Whoever asks first makes it; a disk that refuses it gets another one the next time. */
 export function deviceId(file = join(quibDir(), 'device-id')): string {
   try {
     const known = readFileSync(file, 'utf8').trim();
-    if (known) return known;
+    if (known) {
+      hide(file);
+      return known;
+    }
   } catch {
     /* none yet */
   }
   const id = randomBytes(16).toString('base64url').slice(0, 21);
   try {
     mkdirSync(dirname(file), { recursive: true });
-    writeFileSync(file, id);
+    writeFileSync(file, id, { mode: 0o600 });
   } catch {
     /* the next call makes another */
   }
   return id;
+}
+
+/** Older versions let every user of the machine read it. */
+function hide(file: string): void {
+  try {
+    if (statSync(file).mode & OTHERS) chmodSync(file, 0o600);
+  } catch {
+    /* it belongs to somebody else, as after a start by root */
+  }
 }

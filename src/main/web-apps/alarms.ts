@@ -62,7 +62,7 @@ export class Alarms {
   }
 
   #save(): void {
-    writeJsonAtomic(this.#parts.file, Object.fromEntries(this.#alarms));
+    writeJsonAtomic(this.#parts.file, Object.fromEntries(this.#alarms), { secret: true });
   }
 }
 
