@@ -8,7 +8,7 @@ import { openTab, type Page, until } from './harness/page.ts';
 const start = (at: string, more = {}) =>
   startApp({
     args: [`--url=https://alpha.test/publisher?at=${at}`],
-    env: { QUIB_TRUSTED_ORIGINS: 'https://alpha.test' },
+    env: { QUIB_TRUSTED_ORIGINS: 'https://alpha.test', QUIB_FULL_GRANT_ORIGINS: 'https://alpha.test' },
     ...more,
   });
 /** Calls a member of `electronAPI.publish` for the page that lies in the app's. */
@@ -22,9 +22,14 @@ const logs = (app: App) => {
 };
 
 test("a person signs in to a provider within the app's page, and takes the token along", async () => {
-  await using app = await start('forms');
+  await using app = await start('forms', { env: { QUIB_TRUSTED_ORIGINS: 'https://alpha.test' } });
   const frame = await app.window();
   const page = await app.tab('/publisher');
+  const box = await app.question();
+  expect(await box.text()).toMatch(/alpha\.test wants access.*pages of providers/s);
+  await box.click('#word');
+  await box.type('yes');
+  await box.press('Enter');
   await page.until('ready > 0');
   const view = await app.tab('//beta.test/forms');
   await view.click('#with');
@@ -138,6 +143,15 @@ test('whoever is no app of the user, and whatever is no provider’s page, is re
   );
   const view = await app.tab('//beta.test/forms');
   expect(await view.run('typeof electronAPI')).toBe('undefined');
+  // What nobody sees is led by nobody.
+  const hide = (height: string) =>
+    page.run(`new Promise((resolve) => { view.style.height = '${height}'; setTimeout(resolve, 1000); })`);
+  await hide('4px');
+  const unseen = 'nobody has seen the provider’s page yet';
+  expect(await refusal("electronAPI.publish.executeJs(view.getWebContentsId(), '1')")).toContain(unseen);
+  expect(await refusal("electronAPI.publish.readCookie('a')")).toContain(unseen);
+  await hide('380px');
+  expect(await refusal("electronAPI.publish.executeJs(view.getWebContentsId(), '1')")).toBe('done');
 
   await frame.run("vantle.invoke('open-private-window')");
   const other = await app.window(1);

@@ -163,6 +163,9 @@ export interface Contents extends Source<ContentsEvents> {
    */
   takePress(): boolean;
 
+  /** The addresses of all documents that it shows now: its own, and those of frames in it. */
+  documentUrls(): string[];
+
   /** The main frame's address asked of the page itself, for checks before and after a wait. */
   currentUrl(): Promise<string>;
   load(url: string): Promise<void>;

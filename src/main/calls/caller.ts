@@ -21,6 +21,8 @@ export type PageCaller = AnyCaller<'page'> & {
   readonly page: Contents;
   /** The document that the user sees as the page, and not a frame in it. */
   readonly isPageItself: boolean;
+  /** The user has clicked or pressed a key in the document that asks, a moment ago. */
+  readonly isPressed: boolean;
 };
 /** `task` and `device` are the ids under which their own folders know them. */
 export type TaskCaller = AnyCaller<'task'> & { readonly task: string };

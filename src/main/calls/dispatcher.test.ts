@@ -12,6 +12,7 @@ const calls = {
   'a.picture': call<string>()({ ...first, from: ['page'], others: '', takes: () => z.unknown() }),
   'a.own': call<string>()({ ...first, from: ['page'], accounts: 'every', pageItself: true, takes: () => z.unknown() }),
   'a.run': call<string>()({ ...first, from: everyKind, grant: 'process', takes: () => z.unknown() }),
+  'a.pressed': call<string>()({ ...first, from: everyKind, pressed: true, takes: () => z.unknown() }),
   'a.later': call()({ ...first, from: everyKind, takes: () => z.unknown() }),
 };
 const topics = { 'a.output': topic<string>()({ ...first, from: everyKind }) };
@@ -63,6 +64,9 @@ test('a call is answered where a rule allows it, and refused in every other case
     [await ask('a.picture', { identity: ann }), identity],
     [await ask('a.own', { identity: secret }), identity],
     [await ask('a.picture', { origin: '' }), 'quibNative is unavailable in this context'],
+    [await ask('a.pressed'), expect.stringMatching(/^NotAllowedError: a.pressed needs a click/)],
+    [await ask('a.pressed', { isPressed: true }), ['a.pressed', {}]],
+    [await ask('a.pressed', device), ['a.pressed', {}]],
     [await ask('a.later'), 'NativeUnavailable: a.later'],
     [await ask('constructor'), 'NativeUnavailable: constructor'],
     [await ask('a.run'), 'PermissionDenied: a.run needs the permission "process"'],

@@ -50,6 +50,8 @@ export class Dispatcher {
     const limited = this.#limits.refuse(`${identity.id} ${origin} ${name}`, declared.perMinute);
     if (limited)
       throw new Refusal('rate-limited', `RateLimited: ${name} may be called ${limited.limit} times a minute`);
+    if (declared.pressed && caller.kind === 'page' && !caller.isPressed)
+      throw new Refusal('not-pressed', `NotAllowedError: ${name} needs a click or a key press of the user just before`);
     this.#checkGrant(caller, name, declared);
     const { success, data, error } = this.#schemaOf(declared).safeParse(payload ?? {});
     if (!success) throw new Refusal('invalid', `InvalidRequest: ${name}: ${wrongFields(error)}`);

@@ -2,8 +2,10 @@
  * For apps that put a project online. The provider's pages lie over a part of the app's own page, where the user signs in by hand; the
  * app then leads through them.
  */
+import type { Caller } from '../calls/index.ts';
+import { requestRights } from '../daemon/index.ts';
 import { allowNextOf } from '../guard/index.ts';
-import { type AppCalls, attachPageOver, type Capability, perShell } from '../shell/index.ts';
+import { type AppCalls, attachPageOver, type Capability, perShell, type Shell } from '../shell/index.ts';
 import { openLoginWindow } from './login-window.ts';
 import { ProviderPages, PUBLISH_PARTITION } from './provider-pages.ts';
 
@@ -26,20 +28,29 @@ const pagesOf = perShell(
     }),
 );
 
+/** For those that have the user's word. */
+async function allowed(shell: Shell, caller: Caller): Promise<ProviderPages> {
+  await requestRights(shell, caller, { publish: true });
+  return pagesOf.of(shell);
+}
+
 const calls: AppCalls = {
-  'publish:view-open': ({ page, tell }, view, shell) =>
-    pagesOf.of(shell).open(page, view, (news) => tell('publish:view', news)),
-  'publish:view-change': ({ page }, change, shell) => pagesOf.of(shell).change(page, change),
-  'publish:view-close': ({ page }, { id }, shell) => pagesOf.of(shell).close(page, id),
-  'publish:execute-js': (_caller, { guestId, code }, shell) => pagesOf.of(shell).executeJs(guestId, code),
-  'publish:run-click-sequence': (_caller, { guestId, actions }, shell) =>
-    pagesOf.of(shell).runClickSequence(guestId, actions),
-  'publish:wait-for-selector': (_caller, { guestId, ...wanted }, shell) =>
-    pagesOf.of(shell).waitForSelector(guestId, wanted),
-  'publish:read-cookie': (_caller, { name }, shell) => pagesOf.of(shell).readCookie(name),
-  'publish:clear-session': (_caller, _, shell) => pagesOf.of(shell).clearSession(),
-  'github:open-login-window': ({ page }, { authorizeUrl }, shell) =>
-    openLoginWindow(shell, sessionOf.of(shell), authorizeUrl, page.window),
+  'publish:view-open': async (caller, view, shell) =>
+    (await allowed(shell, caller)).open(caller, view, (news) => caller.tell('publish:view', news)),
+  'publish:view-change': (caller, change, shell) => pagesOf.of(shell).change(caller, change),
+  'publish:view-close': (caller, { id }, shell) => pagesOf.of(shell).close(caller, id),
+  'publish:execute-js': async (caller, { guestId, code }, shell) =>
+    (await allowed(shell, caller)).executeJs(caller, guestId, code),
+  'publish:run-click-sequence': async (caller, { guestId, actions }, shell) =>
+    (await allowed(shell, caller)).runClickSequence(caller, guestId, actions),
+  'publish:wait-for-selector': async (caller, { guestId, ...wanted }, shell) =>
+    (await allowed(shell, caller)).waitForSelector(caller, guestId, wanted),
+  'publish:read-cookie': async (caller, { name }, shell) => (await allowed(shell, caller)).readCookie(caller, name),
+  'publish:clear-session': async (caller, _, shell) => (await allowed(shell, caller)).clearSession(),
+  async 'github:open-login-window'(caller, { authorizeUrl }, shell) {
+    await requestRights(shell, caller, { publish: true });
+    await openLoginWindow(shell, sessionOf.of(shell), authorizeUrl, caller.page.window);
+  },
 };
 
 export const publish: Capability = { name: 'publishing', calls };

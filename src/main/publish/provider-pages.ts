@@ -9,10 +9,13 @@ import {
 } from '../../platform/index.ts';
 import type { PublishStepResult } from '../../shared/publish-steps.ts';
 import { log } from '../base/ulog.ts';
+import { type PageCaller, Refusal } from '../calls/index.ts';
 import { messageOf, runSteps, waitForValue } from './steps.ts';
 
 export const PUBLISH_PARTITION = 'persist:publish';
 const BLANK = 'about:blank';
+/** Parts of the page's width and height. What is smaller people overlook. */
+const LEAST_IN_SIGHT = 0.2;
 
 type Parts = {
   contents: ContentsRegistry;
@@ -22,50 +25,64 @@ type Parts = {
   /** What the page does next counts as wished by the user, who has told the app to go ahead. */
   allow(page: Contents): void;
 };
+/** The page that asks, and the site of the document in it that does. */
+export type ViewOwner = Pick<PageCaller, 'page' | 'origin'>;
+type View = PageOver & { owner: ViewOwner; place: PlaceOver; isSeen: boolean };
 export type ViewNews = { id: number; event: 'dom-ready' | 'close' };
 
 export class ProviderPages {
   readonly #parts: Parts;
   /** By the numbers of their pages. */
-  readonly #views = new Map<number, PageOver & { below: Contents }>();
+  readonly #views = new Map<number, View>();
 
   constructor(parts: Parts) {
     this.#parts = parts;
   }
 
   open(
-    below: Contents,
+    owner: ViewOwner,
     { url, place }: { url: string; place: PlaceOver },
     tell: (news: ViewNews) => void,
   ): { id: number } {
     const { contents, session, attach } = this.#parts;
-    const view = contents.createOver(below, { session, url: webAddress(url), place });
+    const view: View = {
+      ...contents.createOver(owner.page, { session, url: webAddress(url), place }),
+      owner,
+      place,
+      isSeen: false,
+    };
     const { id } = view.contents;
-    this.#views.set(id, { ...view, below });
+    this.#views.set(id, view);
+    view.contents.on('shown', () => look(view));
     view.contents.once('destroyed', () => {
       this.#views.delete(id);
       tell({ id, event: 'close' });
     });
     view.contents.on('dom-ready', () => tell({ id, event: 'dom-ready' }));
-    attach(view.contents, below);
+    attach(view.contents, owner.page);
     return { id };
   }
 
   change(
-    below: Contents,
+    owner: ViewOwner,
     { id, url, place }: { id: number; url?: string | undefined; place?: PlaceOver | undefined },
   ): void {
-    const view = this.#viewOf(below, id);
-    if (place) view?.move(place);
-    if (url !== undefined) void view?.contents.load(webAddress(url)).catch(() => {}); // it has gone
+    const view = this.#viewOf(owner, id);
+    if (!view) return;
+    if (place) {
+      view.move(place);
+      view.place = place;
+      look(view);
+    }
+    if (url !== undefined) void view.contents.load(webAddress(url)).catch(() => {}); // it has gone
   }
 
-  close(below: Contents, id: number): void {
-    this.#viewOf(below, id)?.contents.close();
+  close(owner: ViewOwner, id: number): void {
+    this.#viewOf(owner, id)?.contents.close();
   }
 
-  async executeJs(id: unknown, code: unknown): Promise<unknown> {
-    const page = this.#find(id, 'publish:execute-js');
+  async executeJs(owner: ViewOwner, id: unknown, code: unknown): Promise<unknown> {
+    const page = this.#find(owner, id, 'publish:execute-js');
     if (typeof code !== 'string' || !code) throw new Error('publish:execute-js: empty code');
     this.#parts.allow(page);
     return page.run(code, { world: PAGE_WORLD, gesture: true }).catch((error) => {
@@ -73,25 +90,28 @@ export class ProviderPages {
     });
   }
 
-  async runClickSequence(id: unknown, steps: unknown): Promise<PublishStepResult[]> {
-    const page = this.#find(id, 'publish:run-click-sequence');
+  async runClickSequence(owner: ViewOwner, id: unknown, steps: unknown): Promise<PublishStepResult[]> {
+    const page = this.#find(owner, id, 'publish:run-click-sequence');
     if (!Array.isArray(steps)) throw new Error('publish:run-click-sequence: actions must be an array');
     return runSteps(page, steps, { log, allow: () => this.#parts.allow(page) });
   }
 
   async waitForSelector(
+    owner: ViewOwner,
     id: unknown,
     wanted: { selectors?: unknown; timeoutMs: number; valuePattern?: unknown },
   ): Promise<string> {
-    const page = this.#find(id, 'publish:wait-for-selector');
+    const page = this.#find(owner, id, 'publish:wait-for-selector');
     const { selectors, timeoutMs, valuePattern } = wanted;
     if (!Array.isArray(selectors) || selectors.length === 0)
       throw new Error('publish:wait-for-selector: empty selector list');
     return waitForValue(page, { selectors, timeoutMs, valuePattern }, log);
   }
 
-  async readCookie(name: unknown): Promise<string> {
+  async readCookie(owner: ViewOwner, name: unknown): Promise<string> {
     if (typeof name !== 'string' || !name) throw new Error('publish:read-cookie: missing name');
+    if (![...this.#views.values()].some((view) => isOf(view, owner) && view.isSeen))
+      throw new Refusal('denied', `publish:read-cookie: ${UNSEEN}`);
     const [first] = await this.#parts.session.cookies.get({ name });
     return first?.value ?? '';
   }
@@ -100,18 +120,28 @@ export class ProviderPages {
     return this.#parts.session.clearStorage();
   }
 
-  #find(id: unknown, channel: string): Contents {
-    const page = typeof id === 'number' ? this.#parts.contents.byId(id) : null;
-    if (!page || page.destroyed || page.session !== this.#parts.session)
-      throw new Error(`${channel}: webview ${String(id)} gone`);
-    return page;
+  #find(owner: ViewOwner, id: unknown, channel: string): Contents {
+    const view = typeof id === 'number' ? this.#viewOf(owner, id) : null;
+    if (!view || view.contents.destroyed) throw new Error(`${channel}: webview ${String(id)} gone`);
+    if (!view.isSeen) throw new Refusal('denied', `${channel}: ${UNSEEN}`);
+    return view.contents;
   }
 
-  /** Only the page over which it lies may move it. */
-  #viewOf(below: Contents, id: number): PageOver | null {
+  /** Only the page over which it lies may move and lead it. */
+  #viewOf(owner: ViewOwner, id: number): View | null {
     const view = this.#views.get(id);
-    return view?.below === below ? view : null;
+    return view && isOf(view, owner) ? view : null;
   }
+}
+
+const UNSEEN = 'nobody has seen the provider’s page yet';
+const isOf = ({ owner }: View, { page, origin }: ViewOwner): boolean => owner.page === page && owner.origin === origin;
+
+/** Once people have seen it where it lies, the app may lead it on while they look at another tab. */
+function look(view: View): void {
+  const { x, y, width, height } = view.place;
+  const inSight = (from: number, length: number) => Math.min(1, from + length) - Math.max(0, from) >= LEAST_IN_SIGHT;
+  view.isSeen = (view.isSeen || view.contents.shown) && inSight(x, width) && inSight(y, height);
 }
 
 /** Or none, with which apps begin and put a page away. */

@@ -50,9 +50,9 @@ export const sync: Capability = {
   calls: serviceCalls((shell, { identity }) => syncOf(shell, identity)),
   commands: {
     ...deviceCommands(syncOf),
-    'sync-set-passphrase': recovery('sync-set-passphrase'),
-    'sync-recover-passphrase': recovery('sync-recover-passphrase'),
-    'sync-destroy-key': recovery('sync-destroy-key'),
+    'sync-set-passphrase': (context) => changeRecovery(context, 'sync-set-passphrase'),
+    'sync-recover-passphrase': (context) => changeRecovery(context, 'sync-recover-passphrase'),
+    'sync-destroy-key': (context) => changeRecovery(context, 'sync-destroy-key'),
   },
 };
 
@@ -69,10 +69,9 @@ function startSoon(shell: Shell, identity: Identity, delayMs: number): void {
   identity.ends.defer(() => clearTimeout(timer));
 }
 
-function recovery(name: RecoveryAction) {
-  return ({ shell, win, identity }: ShellWindowContext) => {
-    const sync = isOff(shell) ? null : syncs.of(shell, identity);
-    void runRecovery(name, { sync, dialogs: shell.platform.dialogs, parent: win });
-    return null;
-  };
+/** Asks the user for all that it needs, in boxes of the window. */
+export function changeRecovery({ shell, win, identity }: ShellWindowContext, name: RecoveryAction): null {
+  const sync = isOff(shell) ? null : syncs.of(shell, identity);
+  void runRecovery(name, { sync, dialogs: shell.platform.dialogs, parent: win });
+  return null;
 }

@@ -184,6 +184,11 @@ export class Frames {
       if (world.frameId === frameId) world.frame = { ...world.frame, url: fromEngineAddress(url) };
   }
 
+  /** Of all documents that are in it or on their way, the page's own among them. */
+  urls(): string[] {
+    return [...this.#ours().map(({ frame }) => frame), ...this.#newest.values()].map(({ url }) => url);
+  }
+
   urlOf(frameId: string): string {
     return [...this.#worlds.values()].find((world) => world.frameId === frameId)?.frame.url ?? '';
   }

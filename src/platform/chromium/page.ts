@@ -394,6 +394,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     return true;
   }
 
+  documentUrls(): string[] {
+    return this.#frames?.urls() ?? [];
+  }
+
   setShown(shown: boolean): void {
     if (shown === this.shown) return;
     this.shown = shown;

@@ -84,6 +84,7 @@ export class FakeContents extends Emitter<ContentsEvents> implements Contents {
 
   sendToPage = this.send;
   takePress = () => true;
+  documentUrls = () => [this.url];
   sendToOrigin(origin: string, channel: string, ...args: unknown[]): void {
     if (URL.parse(this.url)?.origin === origin) void this.send(channel, ...args);
   }

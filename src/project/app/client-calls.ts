@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { appVersion } from '../../main/base/paths.ts';
 import { ulog } from '../../main/base/ulog.ts';
 import { openLoginWindow } from '../../main/publish/login-window.ts';
-import type { ProviderPages } from '../../main/publish/provider-pages.ts';
+import type { ProviderPages, ViewOwner } from '../../main/publish/provider-pages.ts';
 import type { Platform, PlaceOver, Session } from '../../platform/index.ts';
 import type { Settings } from '../../shared/settings.ts';
 import type { ProjectWindow, ProjectWindows } from './project-windows.ts';
@@ -29,7 +29,22 @@ const CLIENT_ACTIONS: Record<string, string> = {
   'view.toggleTerminal': 'toggleTerminal',
   'view.toggleSidebar': 'toggleSidebar',
   'view.quickOpen': 'quickOpen',
+  'view.openInspector': 'toggleInspector',
+  'view.openTaskManager': 'toggleTaskManager',
 };
+/** What only the browser has: its accounts, its closed windows, its key. */
+const IN_BROWSER = [
+  'file.newPrivateWindow',
+  'file.openProfile',
+  'file.reopenClosedWindow',
+  'view.httpCacheSize',
+  'help.sendFeedback',
+  'help.checkForUpdates',
+  'security.setPassphrase',
+  'security.recoverPassphrase',
+  'security.destroyKey',
+];
+const EDITS = ['undo', 'redo', 'cut', 'copy', 'paste', 'selectAll'] as const;
 export const ACTION_KEYS: Record<string, string> = {
   'ctrl+n': 'file.newWindow',
   'ctrl+shift+w': 'file.closeWindow',
@@ -64,6 +79,22 @@ export function makeClientCalls(parts: Parts): Readonly<Record<string, ClientCal
     'view.zoomIn': (one) => windows.stepZoom(one, 1),
     'view.zoomOut': (one) => windows.stepZoom(one, -1),
     'view.resetZoom': (one) => windows.setZoom(one, 0),
+    zoomIn: (one) => windows.stepZoom(one, 1),
+    zoomOut: (one) => windows.stepZoom(one, -1),
+    resetZoom: (one) => windows.setZoom(one, 0),
+    minimize: ({ window }) => window.minimize(),
+    zoom: (one) => windows.toggleMaximized(one),
+    reload: ({ page }) => page?.reload(),
+    toggleDevTools: ({ page }) => page?.openDevTools(),
+    ...Object.fromEntries(EDITS.map((edit) => [edit, ({ page }: ProjectWindow) => page?.edit(edit)])),
+    ...Object.fromEntries(
+      IN_BROWSER.map((id) => [
+        id,
+        () => {
+          throw new Error('This is done in a window of the browser.');
+        },
+      ]),
+    ),
     ...Object.fromEntries(
       Object.entries(CLIENT_ACTIONS).map(([id, action]) => [
         id,
@@ -118,20 +149,23 @@ export function makeClientCalls(parts: Parts): Readonly<Record<string, ClientCal
 
     'publish:view-open': (one, { url, place }) =>
       one.page &&
-      pages.open(one.page, { url: String(url), place: place as PlaceOver }, (news) => tell(one, 'publish:view', news)),
-    'publish:view-change': ({ page }, { id, url, place }) =>
-      page &&
-      pages.change(page, {
+      pages.open(ownerOf(one), { url: String(url), place: place as PlaceOver }, (news) =>
+        tell(one, 'publish:view', news),
+      ),
+    'publish:view-change': (one, { id, url, place }) =>
+      one.page &&
+      pages.change(ownerOf(one), {
         id: Number(id),
         url: url === undefined ? undefined : String(url),
         place: place as PlaceOver | undefined,
       }),
-    'publish:view-close': ({ page }, { id }) => page && pages.close(page, Number(id)),
-    'publish:execute-js': (_one, { guestId, code }) => pages.executeJs(guestId, code),
-    'publish:run-click-sequence': (_one, { guestId, actions: steps }) => pages.runClickSequence(guestId, steps),
-    'publish:wait-for-selector': (_one, { guestId, selectors, timeoutMs, valuePattern }) =>
-      pages.waitForSelector(guestId, { selectors, timeoutMs: Number(timeoutMs) || 0, valuePattern }),
-    'publish:read-cookie': (_one, { name }) => pages.readCookie(name),
+    'publish:view-close': (one, { id }) => one.page && pages.close(ownerOf(one), Number(id)),
+    'publish:execute-js': (one, { guestId, code }) => pages.executeJs(ownerOf(one), guestId, code),
+    'publish:run-click-sequence': (one, { guestId, actions: steps }) =>
+      pages.runClickSequence(ownerOf(one), guestId, steps),
+    'publish:wait-for-selector': (one, { guestId, selectors, timeoutMs, valuePattern }) =>
+      pages.waitForSelector(ownerOf(one), guestId, { selectors, timeoutMs: Number(timeoutMs) || 0, valuePattern }),
+    'publish:read-cookie': (one, { name }) => pages.readCookie(ownerOf(one), name),
     'publish:clear-session': () => pages.clearSession(),
     'publish:secret-get': (_one, { key }) => secrets.get(String(key)),
     'publish:secret-set': (_one, { key, value }) => secrets.set(String(key), String(value)),
@@ -142,5 +176,8 @@ export function makeClientCalls(parts: Parts): Readonly<Record<string, ClientCal
       openLoginWindow({ platform, settings }, session, authorizeUrl, window),
   };
 }
+
+/** The client alone has pages of providers over its own. */
+const ownerOf = ({ page }: ProjectWindow): ViewOwner => ({ page: page!, origin: '' });
 
 export const secretsFile = (folder: string): string => join(folder, 'publish-secrets.enc');

@@ -11,13 +11,14 @@ const flag = () => z.boolean().catch(false);
 export const browser = {
   'browser.openApp': call<void>()({
     ...rule,
+    pressed: true,
     perMinute: 60,
     takes: () =>
       z.object({ url: z.string().max(4096), appId: text(), title: text(), icon: text(), closeCaller: flag() }),
   }),
   /** One that is not offered changes nothing. */
   'browser.setSearchEngine': call<void>()({ ...rule, takes: () => z.object({ queryUrl: text() }) }),
-  'pwa.install': call<void>()({ ...ofPages, takes: nothing }),
+  'pwa.install': call<void>()({ ...ofPages, pressed: true, takes: nothing }),
   'billing.purchase': call<void>()({ ...rule, perMinute: 10, takes: () => z.object({ productId: text() }) }),
   'billing.restore': call<void>()({ ...rule, perMinute: 10, takes: nothing }),
   'feedback.register': call<void>()({ ...ofPages, takes: () => z.object({ acks: flag() }) }),

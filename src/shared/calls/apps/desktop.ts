@@ -11,9 +11,16 @@ const text = () => z.string().catch('');
 export const desktop = {
   /** Asks the user first, as for any site. */
   'clipboard.read': call<{ text: string }>()({ ...rule, from: ['page'], takes: nothing }),
-  'clipboard.write': call<void>()({ ...rule, takes: () => z.object({ text: z.coerce.string() }) }),
-  /** Base64 of a PNG. */
-  'capture.screenshot': call<string>()({ ...rule, from: ['page'], others: '', perMinute: 60, takes: nothing }),
+  'clipboard.write': call<void>()({ ...rule, pressed: true, takes: () => z.object({ text: z.coerce.string() }) }),
+  /** Base64 of a PNG. Refused while the page shows another site within it. */
+  'capture.screenshot': call<string>()({
+    ...rule,
+    from: ['page'],
+    others: '',
+    pressed: true,
+    perMinute: 60,
+    takes: nothing,
+  }),
   'system.openExternal': call<void>()({ ...rule, perMinute: 30, takes: () => z.object({ url: z.string() }) }),
   'system.share': call<never>()({ ...rule, takes: nothing }),
   'system.revealPath': call<Record<string, never>>()({

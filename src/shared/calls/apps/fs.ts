@@ -31,6 +31,7 @@ export const fs = {
     grant: null,
     from: ['page'],
     others: { path: null },
+    pressed: true,
     takes: () => z.unknown(),
   }),
 };

@@ -12,7 +12,7 @@ export const windowCalls = {
   'test:flags': call<{ autoPublish: boolean }>()({ ...rule, takes: nothing }),
   'get-platform': call<string>()({ ...rule, takes: nothing }),
   'spa-ready': call<void>()({ ...rule, takes: nothing }),
-  'menu-action-invoke': call<void>()({ ...rule, takes: () => z.object({ id: z.string() }) }),
+  'menu-action-invoke': call<void>()({ ...rule, pressed: true, takes: () => z.object({ id: z.string() }) }),
   'log-renderer': call<void>()({
     ...rule,
     perMinute: 600,
