@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { buildProjectIfNeeded } from '../scripts/build.ts';
@@ -114,8 +115,12 @@ test.skipIf(noKeyring)(
   180_000,
 );
 
-test('size, place, theme and zoom return', async () => {
-  await using app = await startApp({ ...project, start: false });
+test('size, place, theme and zoom return; a link leads to the browser and leaves the client where it is', async () => {
+  const programs = mkdtempSync(join(tmpdir(), 'programs-'));
+  const opened = join(programs, 'opened');
+  writeFileSync(join(programs, 'xdg-open'), `#!/bin/sh\necho "$*" >> ${opened}\n`, { mode: 0o755 });
+  const env = { ...project.env, PATH: `${programs}:${process.env.PATH}` };
+  await using app = await startApp({ ...project, env, start: false });
   const folder = join(app.home, '.quib-vantle');
   mkdirSync(folder);
   const place = { x: 60, y: 40, width: 1000, height: 700, isMaximized: false, isFullScreen: false };
@@ -131,6 +136,13 @@ test('size, place, theme and zoom return', async () => {
     'rgb(0, 0, 0)',
   ]);
   await page.until('Math.abs(devicePixelRatio - 1.44) < 0.01');
+  await page.run(
+    "document.body.append(Object.assign(document.createElement('a'), { href: 'https://else.test/', textContent: 'Away' }))",
+  );
+  await page.click('text=Away');
+  await until(() => existsSync(opened), 'the link in the browser');
+  expect(readFileSync(opened, 'utf8')).toBe('https://else.test/\n');
+  expect(await page.run('location.hostname')).toBe('localhost');
   await page.hasKeyboard();
   await page.press('Control+-');
   await page.until('electronAPI.getZoomLevel().then((level) => level < 2)');

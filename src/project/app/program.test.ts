@@ -1,8 +1,11 @@
+import { once } from 'node:events';
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
 import { readLooks, stepZoomLevel, zoomFactor } from './looks.ts';
+import { isOwnPort } from './own-port.ts';
 import { classifySidecarLine, Sidecar } from './sidecar.ts';
 import { loadWindowPlace } from './window-place.ts';
 
@@ -52,7 +55,14 @@ function sidecar(script: string, waits = {}) {
     ${script}
     createServer((_, response) => response.end('ok')).listen(Number(process.env.PORT), '127.0.0.1');`,
   );
-  const parts = { tell: vi.fn(), cameBack: vi.fn(), gaveUp: vi.fn(), signedIn: vi.fn(), isEnding: () => false };
+  const parts = {
+    tell: vi.fn(),
+    gone: vi.fn(),
+    cameBack: vi.fn(),
+    gaveUp: vi.fn(),
+    signedIn: vi.fn(),
+    isEnding: () => false,
+  };
   const one = new Sidecar(
     { ...parts, entry, ipc: { port: 1, token: 'T' }, isLocal: false },
     { poll: 50, again: 10, grace: 500, ...waits },
@@ -72,11 +82,35 @@ test('all wait for one start; one that fails or takes too long ends, and the nex
 });
 
 test('one that crashes comes back, but not for ever', async () => {
-  const { one, cameBack, gaveUp } = sidecar('setTimeout(() => process.exit(1), 300);');
+  const { one, cameBack, gaveUp, gone } = sidecar('setTimeout(() => process.exit(1), 300);');
   await one.ensure();
   await vi.waitFor(
     () => expect(gaveUp).toHaveBeenCalledWith('The sidecar has crashed 3 times within a minute.'),
     20_000,
   );
   expect(cameBack).toHaveBeenCalledTimes(2);
+  expect(gone).toHaveBeenCalledTimes(3);
+});
+
+/** Only root can be somebody else. */
+test.skipIf(process.getuid?.() !== 0)('nobody else can serve the client in its place', async () => {
+  const { one } = sidecar('');
+  const port = await one.ensure();
+  const asStranger = async (host: string, at: number) => {
+    process.seteuid!(65534);
+    try {
+      const server = createServer().listen(at, host);
+      const event = await Promise.race([once(server, 'listening').then(() => 'listens'), once(server, 'error')]);
+      return { server, event };
+    } finally {
+      process.seteuid!(0);
+    }
+  };
+  expect(await isOwnPort(port)).toBe(true);
+  const other = await asStranger('::1', port);
+  expect(other.event).not.toBe('listens');
+  await one.stop();
+  const next = await asStranger('127.0.0.1', port);
+  expect([next.event, await isOwnPort(port)]).toEqual(['listens', false]);
+  next.server.close();
 });

@@ -1,9 +1,9 @@
 /** The windows in which people work on projects. All show the client that one sidecar serves, and say what they wait for until it does. */
 import { appendFile, mkdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { isServiceOrigin, type Settings } from '../../shared/settings.ts';
 import { log } from '../../main/base/ulog.ts';
 import type { Contents, Platform, Window } from '../../platform/index.ts';
+import { isServiceOrigin, type Settings } from '../../shared/settings.ts';
 import { STATE_CHANNEL, type WindowState, type WindowWish } from '../window-wire.ts';
 import { clampZoom, isDark, readLooks, stepZoomLevel, THEME_PALETTES, zoomFactor } from './looks.ts';
 import type { StartupProgress } from './sidecar.ts';
@@ -257,12 +257,21 @@ export class ProjectWindows {
       const place = source && ` (${basename(URL.parse(source)?.pathname ?? source)}${line ? `:${line}` : ''})`;
       this.#keepLine(`[${new Date().toISOString()}] [${level}] ${text}${place}`);
     });
+    const { platform, settings } = this.#parts;
+    const openOutside = (url: string) => {
+      if (/^https?:/.test(url)) void platform.system.openExternal(url).catch(() => {});
+    };
     page.setOpenPolicy(({ url }) => {
-      const { protocol, hostname } = URL.parse(url) ?? {};
-      if (isServiceOrigin(url, this.#parts.settings) || ['127.0.0.1', 'localhost'].includes(hostname ?? ''))
-        return 'popup';
-      if (/^https?:$/.test(protocol ?? '')) void this.#parts.platform.system.openExternal(url).catch(() => {});
+      const { hostname = '' } = URL.parse(url) ?? {};
+      if (isServiceOrigin(url, settings) || ['127.0.0.1', 'localhost'].includes(hostname)) return 'popup';
+      openOutside(url);
       return 'deny';
+    });
+    // A plain link would put another page into the client's place, and nothing leads back.
+    page.setNavigationGuard((url) => {
+      if (isServiceOrigin(url, settings) || URL.parse(url)?.origin === URL.parse(one.state.url)?.origin) return true;
+      openOutside(url);
+      return false;
     });
     clientCame(one, page);
   }

@@ -2,14 +2,16 @@
  * The server behind the client: one child process for all windows. The first window starts it and the last one ends it; when it
  * crashes it comes back.
  */
-import { createServer, type AddressInfo } from 'node:net';
-import { dirname, join } from 'node:path';
+
 import { existsSync } from 'node:fs';
+import { type AddressInfo, createServer } from 'node:net';
+import { dirname, join } from 'node:path';
 import { createInterface } from 'node:readline';
 import type { Readable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Child, startChild } from '../../main/base/children.ts';
 import { appendToLogFile, log, scrubAddresses } from '../../main/base/ulog.ts';
+import { holdOtherAddress, isOwnPort } from './own-port.ts';
 
 export type StartupProgress = { stage: string; message: string };
 
@@ -23,6 +25,8 @@ type Parts = {
   isEnding(): boolean;
   /** While it starts. */
   tell(progress: StartupProgress): void;
+  /** It has ended, and anybody may listen at its port. */
+  gone(port: number): void;
   /** It has crashed and is back, at another port. */
   cameBack(port: number): void;
   /** It has crashed and does not come back by itself. */
@@ -161,6 +165,12 @@ export class Sidecar {
       ended.abort();
       for (const timer of timers) clearTimeout(timer);
     }
+    const held = await holdOtherAddress(port);
+    void child.exited.then(() => held?.close());
+    if (!(await isOwnPort(port))) {
+      void child.end(this.#waits.grace);
+      throw new Error(`Another user of this machine listens at port ${port}`);
+    }
     log('[sidecar] ready, resolving');
     const running = { child, port };
     this.#running = running;
@@ -179,6 +189,7 @@ export class Sidecar {
   }
 
   async #ended(running: Running, code: number | null, signal: string | null): Promise<void> {
+    this.#parts.gone(running.port);
     if (this.#running !== running || this.#parts.isEnding()) return; // we have ended it
     this.#running = null;
     void running.child.end(0); // whatever it has left behind

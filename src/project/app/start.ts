@@ -108,11 +108,13 @@ async function run(): Promise<void> {
   const tell = ({ page }: ProjectWindow, event: string, data: unknown) =>
     page?.sendToOrigin(`http://localhost:${port}`, EVENT, { event, data });
   let forget = () => {};
-  /** The sidecar's own pages are ours for as long as it serves them there. */
+  /** The sidecar's own pages are ours for as long as it serves them there; 0: it does not. */
   const trust = (next: number) => {
     if (next === port) return;
     forget();
+    forget = () => {};
     port = next;
+    if (next === 0) return;
     forget = platform.sessions.default.addScript('project-client', [], {
       world: 'page',
       match: [`http://localhost:${port}/*`],
@@ -160,6 +162,7 @@ async function run(): Promise<void> {
           windows.progress(progress);
           for (const one of windows.all()) tell(one, 'startup-progress', progress);
         },
+        gone: (left) => left === port && trust(0),
         cameBack(next) {
           trust(next);
           windows.moveTo(next);
