@@ -55,6 +55,19 @@ test("a person signs in to a provider within the app's page, and takes the token
   await view.click('#file');
   await until(() => existsSync(join(app.downloads, 'credentials.json')), 'the file');
 
+  // The app's own menu is in front of the provider's page while it is open.
+  const isSeen = () => frame.run<boolean>("document.querySelector('.page-over').getBoundingClientRect().width > 0");
+  await page.run(`document.body.insertAdjacentHTML('beforeend',
+    '<div id="menu" style="position:fixed;inset:0;background:white"><button id="item">Settings</button></div>')`);
+  await until(async () => !(await isSeen()), 'the menu in front');
+  await page.click('#item');
+  await page.run('menu.remove()');
+  await until(isSeen, 'the page again');
+
+  await page.run(
+    "view.addEventListener('did-fail-load', ({ detail }) => { globalThis.failure = detail; }); view.src = 'https://nowhere.invalid/'",
+  );
+  await page.until('globalThis.failure');
   view.crash();
   await page.until('view.getWebContentsId() < 0');
   await page.run("view.src = 'https://beta.test/rows'");

@@ -9,16 +9,23 @@ const PARTITION = 'persist:publish';
 /** What moves the element without scrolling or another size is seen a little later. */
 const LOOK_MS = 250;
 
-type Place = { x: number; y: number; width: number; height: number };
+type News = { id: number; event: string; reason?: string };
+type Place = { x: number; y: number; width: number; height: number; covered: boolean };
+/** Where the element is looked for below the app's own menus and dialogs, in parts of its size: in the middle, and where menus open. */
+const LOOKED_AT = [
+  [0.5, 0.5],
+  [0.15, 0.15],
+  [0.5, 0.15],
+  [0.85, 0.15],
+] as const;
 
 export function offerPublishViews({ invoke, on }: QuibHost): void {
   if (top !== window) return;
   const call = (channel: string, payload: object) => invoke('quibNative:invoke', { channel, payload });
   const views = new Map<Element, View>();
   on('quibNative:event', (message) => {
-    const { event, data } = message as { event: string; data: { id: number; event: string } };
-    if (event === 'publish:view')
-      for (const view of [...views.values()]) if (view.id === data.id) view.hear(data.event);
+    const { event, data } = message as { event: string; data: News };
+    if (event === 'publish:view') for (const view of [...views.values()]) if (view.id === data.id) view.hear(data);
   });
 
   class View {
@@ -92,7 +99,18 @@ export function offerPublishViews({ invoke, on }: QuibHost): void {
     /** In parts of the page, which so need not know how it is zoomed. */
     #where(): Place {
       const { x, y, width, height } = this.#element.getBoundingClientRect();
-      return { x: x / innerWidth, y: y / innerHeight, width: width / innerWidth, height: height / innerHeight };
+      const isVisible = this.#element.checkVisibility({ visibilityProperty: true, opacityProperty: true });
+      const covered = LOOKED_AT.some(([across, down]) => this.#isCovered(x + width * across, y + height * down));
+      const size = isVisible ? { width: width / innerWidth, height: height / innerHeight } : { width: 0, height: 0 };
+      return { x: x / innerWidth, y: y / innerHeight, ...size, covered };
+    }
+
+    /** An open dialog takes the place of all else, also where it cannot be seen. */
+    #isCovered(x: number, y: number): boolean {
+      const found = document.elementFromPoint(x, y);
+      return (
+        found !== null && !this.#element.contains(found) && getComputedStyle(this.#element).pointerEvents !== 'none'
+      );
     }
 
     #move(): void {
@@ -103,13 +121,13 @@ export function offerPublishViews({ invoke, on }: QuibHost): void {
       void call('publish:view-change', { id: this.id, place }).catch(() => {});
     }
 
-    hear(event: string): void {
+    hear({ event, reason }: News): void {
       if (event === 'close') {
         // Its next address opens another page.
         this.id = -1;
         this.#isOpening = false;
       }
-      this.#element.dispatchEvent(new Event(event));
+      this.#element.dispatchEvent(new CustomEvent(event, { detail: reason }));
     }
 
     end(): void {

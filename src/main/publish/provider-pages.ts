@@ -1,12 +1,6 @@
 /** The pages of providers that lie over parts of apps' pages. They share a storage that no other page has. */
-import {
-  type Contents,
-  type ContentsRegistry,
-  PAGE_WORLD,
-  type PageOver,
-  type PlaceOver,
-  type Session,
-} from '../../platform/index.ts';
+import { type Contents, type ContentsRegistry, PAGE_WORLD, type PageOver, type Session } from '../../platform/index.ts';
+import type { ViewPlace } from '../../shared/calls/apps/publish.ts';
 import type { PublishStepResult } from '../../shared/publish-steps.ts';
 import { log } from '../base/ulog.ts';
 import { type PageCaller, Refusal } from '../calls/index.ts';
@@ -14,6 +8,8 @@ import { messageOf, runSteps, waitForValue } from './steps.ts';
 
 export const PUBLISH_PARTITION = 'persist:publish';
 const BLANK = 'about:blank';
+/** Another address came before this one was there. */
+const ABORTED = -3;
 /** Parts of the page's width and height. What is smaller people overlook. */
 const LEAST_IN_SIGHT = 0.2;
 
@@ -27,8 +23,8 @@ type Parts = {
 };
 /** The page that asks, and the site of the document in it that does. */
 export type ViewOwner = Pick<PageCaller, 'page' | 'origin'>;
-type View = PageOver & { owner: ViewOwner; place: PlaceOver; isSeen: boolean };
-export type ViewNews = { id: number; event: 'dom-ready' | 'close' };
+type View = PageOver & { owner: ViewOwner; place: ViewPlace; isSeen: boolean };
+export type ViewNews = { id: number; event: 'dom-ready' | 'did-fail-load' | 'close'; reason?: string };
 
 export class ProviderPages {
   readonly #parts: Parts;
@@ -41,12 +37,12 @@ export class ProviderPages {
 
   open(
     owner: ViewOwner,
-    { url, place }: { url: string; place: PlaceOver },
+    { url, place }: { url: string; place: ViewPlace },
     tell: (news: ViewNews) => void,
   ): { id: number } {
     const { contents, session, attach } = this.#parts;
     const view: View = {
-      ...contents.createOver(owner.page, { session, url: webAddress(url), place }),
+      ...contents.createOver(owner.page, { session, url: webAddress(url), place: seenPart(place) }),
       owner,
       place,
       isSeen: false,
@@ -59,18 +55,21 @@ export class ProviderPages {
       tell({ id, event: 'close' });
     });
     view.contents.on('dom-ready', () => tell({ id, event: 'dom-ready' }));
+    view.contents.on('failed-load', ({ mainFrame, code, description }) => {
+      if (mainFrame && code !== ABORTED) tell({ id, event: 'did-fail-load', reason: description });
+    });
     attach(view.contents, owner.page);
     return { id };
   }
 
   change(
     owner: ViewOwner,
-    { id, url, place }: { id: number; url?: string | undefined; place?: PlaceOver | undefined },
+    { id, url, place }: { id: number; url?: string | undefined; place?: ViewPlace | undefined },
   ): void {
     const view = this.#viewOf(owner, id);
     if (!view) return;
     if (place) {
-      view.move(place);
+      view.move(seenPart(place));
       view.place = place;
       look(view);
     }
@@ -137,11 +136,15 @@ export class ProviderPages {
 const UNSEEN = 'nobody has seen the provider’s page yet';
 const isOf = ({ owner }: View, { page, origin }: ViewOwner): boolean => owner.page === page && owner.origin === origin;
 
+/** What lies above the app's page would hide the app's own dialogs and menus. */
+const seenPart = ({ covered, ...place }: ViewPlace) => (covered ? { ...place, width: 0, height: 0 } : place);
+
 /** Once people have seen it where it lies, the app may lead it on while they look at another tab. */
 function look(view: View): void {
   const { x, y, width, height } = view.place;
   const inSight = (from: number, length: number) => Math.min(1, from + length) - Math.max(0, from) >= LEAST_IN_SIGHT;
-  view.isSeen = (view.isSeen || view.contents.shown) && inSight(x, width) && inSight(y, height);
+  view.isSeen =
+    (view.isSeen || (view.contents.shown && !view.place.covered)) && inSight(x, width) && inSight(y, height);
 }
 
 /** Or none, with which apps begin and put a page away. */

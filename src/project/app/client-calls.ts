@@ -4,7 +4,8 @@ import { appVersion } from '../../main/base/paths.ts';
 import { ulog } from '../../main/base/ulog.ts';
 import { openLoginWindow } from '../../main/publish/login-window.ts';
 import type { ProviderPages, ViewOwner } from '../../main/publish/provider-pages.ts';
-import type { Platform, PlaceOver, Session } from '../../platform/index.ts';
+import type { Platform, Session } from '../../platform/index.ts';
+import type { ViewPlace } from '../../shared/calls/apps/publish.ts';
 import type { Settings } from '../../shared/settings.ts';
 import type { ProjectWindow, ProjectWindows } from './project-windows.ts';
 import type { PublishSecrets } from './secrets.ts';
@@ -149,7 +150,7 @@ export function makeClientCalls(parts: Parts): Readonly<Record<string, ClientCal
 
     'publish:view-open': (one, { url, place }) =>
       one.page &&
-      pages.open(ownerOf(one), { url: String(url), place: place as PlaceOver }, (news) =>
+      pages.open(ownerOf(one), { url: String(url), place: place as ViewPlace }, (news) =>
         tell(one, 'publish:view', news),
       ),
     'publish:view-change': (one, { id, url, place }) =>
@@ -157,7 +158,7 @@ export function makeClientCalls(parts: Parts): Readonly<Record<string, ClientCal
       pages.change(ownerOf(one), {
         id: Number(id),
         url: url === undefined ? undefined : String(url),
-        place: place as PlaceOver | undefined,
+        place: place as ViewPlace | undefined,
       }),
     'publish:view-close': (one, { id }) => one.page && pages.close(ownerOf(one), Number(id)),
     'publish:execute-js': (one, { guestId, code }) => pages.executeJs(ownerOf(one), guestId, code),

@@ -7,8 +7,15 @@ const rule = { from: ['page'], accounts: 'first', grant: null } as const;
 /** What is missing or wrong is told in words of their own. */
 const any = () => z.unknown().optional();
 const target = () => ({ guestId: any() });
-/** In parts of the page's width and height. */
-const place = z.object({ x: z.number(), y: z.number(), width: z.number().min(0), height: z.number().min(0) });
+/** In parts of the page's width and height. Something of the app's own page lies over what is covered, such as its menu. */
+const place = z.object({
+  x: z.number(),
+  y: z.number(),
+  width: z.number().min(0),
+  height: z.number().min(0),
+  covered: z.boolean().default(false),
+});
+export type ViewPlace = z.output<typeof place>;
 
 export const publishCalls = {
   /** Answers the number by which the other calls know the page. "publish:view" tells what becomes of it. */
