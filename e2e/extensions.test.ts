@@ -49,6 +49,12 @@ test('content scripts run at the moment they ask for, in the frames they name, a
   await openTab(frame, 'https://beta.test/page?title=Free');
   const free = await app.tab('title=Free');
   expect(await free.run(words)).toBeUndefined();
+  // What it adds to a page runs with the rights of that page, so the user's own apps are left out.
+  await openTab(frame, 'https://notes.quibnet.test/');
+  const own = await app.tab('notes.quibnet.test');
+  await own.until("document.readyState === 'complete'");
+  await own.run('new Promise((resolve) => requestIdleCallback(() => setTimeout(resolve, 500)))');
+  expect(await own.run(words)).toBeUndefined();
 });
 
 test('a background page answers, may do more than a content script, and comes back after a crash', async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { readSettings } from './settings.ts';
+import { isTrustedOrigin, readSettings, trustedSource } from './settings.ts';
 
 const elsewhere = 'https://elsewhere.test/list';
 
@@ -10,4 +10,25 @@ test.each([
 ])('the key that everybody knows counts for the local service alone: %s', (_, env, isTrusted) => {
   const { updatePublicKey, threatListPublicKey } = readSettings(env);
   expect([!!updatePublicKey, !!threatListPublicKey]).toEqual([isTrusted, isTrusted]);
+});
+
+test.each([
+  ['https://quibnet.test/', true],
+  ['https://notes.quibnet.test/a?b#c', true],
+  ['https://mine.test/', true],
+  ['https://user@mine.test/', true],
+  ['http://localhost:3000/', true],
+  ['http://localhost:3001/', false],
+  ['http://mine.test/', false],
+  ['http://plain.test/', false],
+  ['https://mine.test.evil.test/', false],
+  ['https://evilquibnet.test/', false],
+  ['https://x.test/?https://mine.test/', false],
+])('the apps of the user: %s', (address, isOwn) => {
+  const settings = readSettings({
+    QUIB_TRUSTED_ORIGINS: 'https://mine.test,http://localhost:3000,http://plain.test',
+  });
+  expect(isTrustedOrigin(address, settings)).toBe(isOwn);
+  // Extensions keep away from all of them. That they leave out a few more harms nobody.
+  if (isOwn) expect(address).toMatch(new RegExp(trustedSource(settings)));
 });

@@ -208,10 +208,26 @@ function chatRoot(address: string): string {
 export type Trust = Pick<Settings, 'serviceOrigin' | 'trustedOrigins'>;
 export const trustOf = ({ serviceOrigin, trustedOrigins }: Settings): Trust => ({ serviceOrigin, trustedOrigins });
 
-/** The service's own host or a subdomain of it, or an origin that the settings name; always over https. */
+/** What the web calls secure: over https, or from a server on this very machine, where apps are written. */
+export function isSecure(address: string): boolean {
+  const { protocol, hostname = '' } = URL.parse(address) ?? {};
+  return (
+    protocol === 'https:' || (protocol === 'http:' && /^(?:(?:.+\.)?localhost|127(?:\.\d+){3}|\[::1\])$/.test(hostname))
+  );
+}
+
+/** The service's own host or a subdomain of it, or a secure origin that the settings name. */
 export const isTrustedOrigin = (address: string, settings: Trust): boolean =>
   isServiceOrigin(address, settings) ||
-  (/^https:/i.test(address) && settings.trustedOrigins.includes(URL.parse(address)?.origin ?? ''));
+  (settings.trustedOrigins.includes(URL.parse(address)?.origin ?? '') && isSecure(address));
+
+/** Source of a regular expression for the beginning of every address for which `isTrustedOrigin` holds. */
+export function trustedSource({ serviceOrigin, trustedOrigins }: Trust): string {
+  const literal = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&');
+  const named = trustedOrigins.map((one) => literal(new URL(one).host));
+  const hosts = [`(?:[^/?#@]+\\.)?${literal(new URL(serviceOrigin).host)}`, ...named];
+  return `^https?://(?:[^/?#@]*@)?(?:${hosts.join('|')})(?:[/?#]|$)`;
+}
 
 export function isServiceOrigin(address: string, { serviceOrigin }: Pick<Settings, 'serviceOrigin'>): boolean {
   const url = URL.parse(address);

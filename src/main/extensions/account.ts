@@ -25,6 +25,8 @@ export type AccountParts = {
   background: Background | null;
   tabs: Tabs;
   changed(state: ExtensionListState): void;
+  /** Source of a regular expression for pages that no extension touches: the user's own apps, whose rights it would have there. */
+  isolated: string;
 };
 
 export class AccountExtensions {
@@ -93,7 +95,7 @@ export class AccountExtensions {
     }
     const scripts = manifest.content_scripts.map(
       ({ matches, all_frames, run_at }): ContentScript => ({
-        match: anySource(matches),
+        match: `(?!${this.#parts.isolated})(?:${anySource(matches)})`,
         allFrames: all_frames,
         runAt: run_at,
       }),

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import type { Sender } from '../../platform/index.ts';
 import { EXTENSION_CALL, EXTENSION_PAGE_CALL, EXTENSION_RUN, extensionWorld } from '../../shared/extensions.ts';
 import type { ExtensionListState } from '../../shared/records.ts';
+import { trustedSource } from '../../shared/settings.ts';
 import { http } from '../base/http.ts';
 import type { Identity } from '../identities/index.ts';
 import { fields, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
@@ -101,6 +102,7 @@ export class ExtensionHost {
       isEnabled: (id) => grants?.isEnabled(id) ?? this.registry.get(id)?.entry.enabled === true,
       background: isFirst ? this.#background : null,
       tabs: this.tabs,
+      isolated: trustedSource(shell.settings),
       changed: (state) => {
         for (const window of shell.windows.ofIdentity(identity.id))
           void tell(window, 'vantle:state', { extensions: state });

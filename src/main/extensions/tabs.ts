@@ -1,5 +1,6 @@
 /** The first account's tabs, as background pages see them. */
 import type { Contents, Unlisten } from '../../platform/index.ts';
+import { isTrustedOrigin } from '../../shared/settings.ts';
 import { type Shell, tell } from '../shell/index.ts';
 
 export type TabRecord = { id: string; url: string; title: string; active: boolean };
@@ -47,6 +48,8 @@ export class Tabs {
   async insertStyle(bundleId: string, id: string, css: string): Promise<void> {
     const page = this.#find(id);
     if (!page) throw new Error(`no such tab: ${id}`);
+    // Styles can read what a page shows, and cover its questions.
+    if (isTrustedOrigin(page.url, this.#shell.settings)) throw new Error('extensions may not change this page');
     const remove = await page.insertStyle(css);
     const styles = this.#styles.get(page) ?? new Map<string, Unlisten>();
     this.#styles.set(page, styles);

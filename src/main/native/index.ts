@@ -3,7 +3,8 @@
  * what they follow, goes to the dispatcher of all such calls, once it is clear here who calls.
  */
 import type { PageAccess, Sender } from '../../platform/index.ts';
-import { isTrustedOrigin, trustOf } from '../../shared/settings.ts';
+import { isSecure, isTrustedOrigin, trustOf } from '../../shared/settings.ts';
+import { isOwnPort } from '../base/own-port.ts';
 import { log } from '../base/ulog.ts';
 import { hostFor } from '../hosting/index.ts';
 import { type PageCaller, Refusal } from '../calls/index.ts';
@@ -20,10 +21,10 @@ export const native: Capability = {
   start(shell) {
     const { settings, platform } = shell;
     const { host } = new URL(settings.serviceOrigin);
-    const hosts = [host, `*.${host}`, ...settings.trustedOrigins.map((origin) => new URL(origin).host)];
+    const places = [`https://${host}`, `https://*.${host}`, ...settings.trustedOrigins.filter(isSecure)];
     platform.sessions.addScript('trusted-page', [trustOf(settings), settings.positionService !== ''], {
       world: 'page',
-      match: hosts.map((name) => `https://${name}/*`),
+      match: places.map((place) => `${place}/*`),
     });
     const ownApps: PageAccess = { pages: ({ frame }) => isTrustedOrigin(frame.origin, settings) };
     const ends = [
@@ -59,6 +60,9 @@ function callerOf(shell: Shell, { contents, frame, document, plea }: Sender): Pa
   if (!context) throw new Refusal('context', 'quibNative is unavailable in this context');
   // A blank frame has the origin of its maker, and no address to be known by.
   const origin = webOrigin(frame.url) === frame.origin ? frame.origin : '';
+  // Whoever works on this machine can take a port that a developer's server has left.
+  if (origin.startsWith('http:') && !isOwnPort(Number(new URL(origin).port || 80)))
+    throw new Refusal('context', 'quibNative is unavailable: another user of this computer serves the page');
   return {
     kind: 'page',
     identity,

@@ -2,6 +2,7 @@
 import { type Contents, OWN_WORLD, type Sender } from '../../platform/index.ts';
 import { type NoteNews, type NotePermission, NOTES, type NoteWish, type PageNote } from '../../shared/page-notes.ts';
 import type { SitePermState } from '../../shared/records.ts';
+import { isSecure } from '../../shared/settings.ts';
 import { shortSiteName } from '../../shared/site-name.ts';
 import { askPermission, permissionState } from '../permissions/index.ts';
 import { showNews } from './news.ts';
@@ -71,7 +72,7 @@ function notesOf(shell: Shell) {
 
   const follow = (owner: ShellWindowContext, page: Contents) =>
     void page.on('committed', ({ url, mainFrame, sameDocument }) => {
-      if (!mainFrame || sameDocument || !url.startsWith('https:')) return;
+      if (!mainFrame || sameDocument || !isSecure(url)) return;
       const state = permissionState(owner, 'notifications', url);
       if (state !== 'ask') tell(page, 'permission', STATES[state]); // else the page knows already
     });

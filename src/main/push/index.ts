@@ -1,6 +1,7 @@
 /** Web push: sites subscribe, and what they send arrives with no page of theirs open. */
 import type { Sender } from '../../platform/index.ts';
 import type { AppSubscription } from '../../shared/calls/apps/push.ts';
+import { isSecure } from '../../shared/settings.ts';
 import { PAGE_PUSH, type PagePushAnswer } from '../../shared/page-push.ts';
 import { isAuthCookie, readAuthToken } from '../accounts/index.ts';
 import { ulog } from '../base/ulog.ts';
@@ -74,7 +75,7 @@ async function answer(
 ): Promise<PagePushAnswer> {
   const owner = page.window && shell.contextOf(page.window);
   const { origin, url } = frame;
-  const isOwn = typeof scope === 'string' && URL.parse(scope)?.origin === origin && url.startsWith('https:');
+  const isOwn = typeof scope === 'string' && URL.parse(scope)?.origin === origin && isSecure(url);
   const nothing = { subscription: null };
   if (!owner || !frame.top || !isOwn || owner.isPrivate)
     return op === 'subscribe' || op === 'show' ? refusal('notifications not granted') : nothing;

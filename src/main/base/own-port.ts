@@ -1,0 +1,22 @@
+/** Who serves at a port of this machine. Every user of it can, but only our user's programs are ours. */
+import { readFileSync } from 'node:fs';
+
+/** False while nobody listens there. Where the system does not say whose a port is, all count as ours. */
+export function isOwnPort(port: number): boolean {
+  if (process.platform !== 'linux') return true;
+  const place = port.toString(16).toUpperCase().padStart(4, '0');
+  // Its number, its address and port, the other end, "listens", two queues, timer, retries, user.
+  const listener = new RegExp(`^ *\\d+: \\w+:${place} \\w+:0000 0A \\S+ \\S+ +\\w+ +(\\d+) `, 'gm');
+  const users = ['/proc/net/tcp', '/proc/net/tcp6'].flatMap((table) =>
+    [...read(table).matchAll(listener)].map(([, user]) => Number(user)),
+  );
+  return users.length > 0 && users.every((user) => user === process.getuid?.());
+}
+
+function read(table: string): string {
+  try {
+    return readFileSync(table, 'latin1');
+  } catch {
+    return '';
+  }
+}
