@@ -160,6 +160,58 @@ test('without the service what was listed stays, one button tries again, and a r
   await again.until("!document.querySelector('.chat-note')");
 });
 
+test('words typed on a slow line stay, those that did not arrive say so, and nonsense of the service ends nothing', async () => {
+  const { app, bob, id, frame } = await start('https://alpha.test/page');
+  await using _ = app;
+  await open(frame, 'Bob');
+  const chat = await app.tab('chat.quibnet');
+  await chat.until("document.querySelector('textarea')");
+  await chat.hasKeyboard();
+  const heard = async () => (await bob<Fields[]>('lines', { id })).map(({ text }) => text);
+  const field = "document.querySelector('.write textarea').value";
+  app.service.behave('/chats/say', { delay: 1000 });
+  await chat.type('First\nSecond\nand now');
+  await expect.poll(heard, patient).toEqual(['Have you seen this?', 'First', 'Second']);
+  await chat.until("!document.querySelector('.unsent')");
+  expect(await chat.run(field)).toBe('and now');
+
+  app.service.behave('/chats/say', { fault: 'rubbish' });
+  await chat.type(' this\n');
+  await chat.until("document.querySelector('.unsent')?.innerText === 'and now this'");
+  await expect.poll(() => frame.run<string[]>(ROWS), patient).toContain('Bob | Not sent: and now this');
+  app.service.behave('/chats/say');
+  await chat.click('text=Send again');
+  await chat.until("!document.querySelector('.unsent')");
+  expect((await heard()).at(-1)).toBe('and now this');
+
+  app.service.behave('/chats/all', { fault: 'rubbish' });
+  await say(bob, id, 'Still there?');
+  await chat.until("document.querySelector('.trouble').innerText.includes('no proper answer')");
+  app.service.behave('/chats/all');
+  await chat.until("document.querySelector('#lines').innerText.includes('Still there?')");
+});
+
+test('who never wrote hears of what is written to them, and a notice leads into the conversation', async () => {
+  const { app, bob, id, frame } = await start('https://alpha.test/page');
+  await using _ = app;
+  await expect.poll(() => frame.run<string[]>(ROWS), patient).toContain('Bob | Have you seen this? | 1');
+  await expect.poll(() => app.output, patient).toContain('[push] registered');
+  await say(bob, id, 'Hello?');
+  await frame.until("document.querySelector('.toast')?.innerText.includes('Hello?')");
+  await expect.poll(() => frame.run<string[]>(ROWS), patient).toContain('Bob | Hello? | 2');
+  app.service.behave('/chats/all', { delay: 700 });
+  await frame.click('text=Open');
+  const chat = await app.tab('chat.quibnet');
+  await chat.until("document.querySelector('main h1')?.innerText === 'Bob' && document.querySelector('textarea')");
+
+  app.service.behave('/', { status: 500, body: 'Internal error' });
+  await frame.click('.chat-row .hit[aria-label^=Bob]', { count: 2 }); // a double press opens as well
+  await frame.until("document.querySelector('.chat-away')?.innerText.includes('Retry')");
+  app.service.behave('/');
+  await frame.click('.chat-away button');
+  await frame.until("!document.querySelector('.chat-away')");
+});
+
 test('other sites learn the theme and nothing else, in a frame of the chat and in its place too', async () => {
   const { app, frame } = await start('https://alpha.test/page?title=Stranger');
   await using _ = app;

@@ -80,13 +80,17 @@ function notify({ name }: Call, push: Pick<Push, 'send'>, chats: Chats, me: Acco
   const { title, kind, people, last } = chats.all(me).find((chat) => chat.id === id)!;
   const origin = `https://chat.${name}`;
   for (const { id: person } of people)
-    push.send(person, {
-      appName: 'Chat',
-      icon: `${origin}/icon.png`,
-      title: kind === 'group' ? `${me.name} in ${title}` : me.name,
-      body: last?.text,
-      uri: `${origin}/#${id}`,
-    });
+    push.send(
+      person,
+      {
+        appName: 'Chat',
+        icon: `${origin}/icon.png`,
+        title: kind === 'group' ? `${me.name} in ${title}` : me.name,
+        body: last?.text,
+        uri: `${origin}/#${id}`,
+      },
+      `chat ${id}`,
+    );
 }
 
 function tellNews({ response }: Call, watch: (hear: () => void) => () => void): boolean {

@@ -24,6 +24,8 @@ export type Line = {
   text: string;
   share?: Omit<Share, 'picture'>;
   hasPicture: boolean;
+  /** The mark that its own sender gave it. */
+  sent?: string;
 };
 
 /** Something that cannot be done, in words for the person. */
@@ -44,7 +46,15 @@ type ChatRow = {
   seen: number;
   since: number;
 };
-type LineRow = { id: number; person: string | null; at: number; text: string; share: string | null; pictured: number };
+type LineRow = {
+  id: number;
+  person: string | null;
+  at: number;
+  text: string;
+  share: string | null;
+  pictured: number;
+  sent: string | null;
+};
 
 export class Chats {
   readonly #store: Store;
@@ -87,7 +97,7 @@ export class Chats {
   lines(me: Account, id: string, before = Number.MAX_SAFE_INTEGER): Line[] {
     this.#find(me, id);
     return this.#all<LineRow>(
-      `SELECT id, lines.person, at, text, share, picture IS NOT NULL AS pictured FROM lines JOIN members USING (chat)
+      `SELECT id, lines.person, at, text, share, picture IS NOT NULL AS pictured, sent FROM lines JOIN members USING (chat)
        WHERE chat = ? AND members.person = ? AND id > since AND id < ? ORDER BY id DESC LIMIT ?`,
       id,
       me.userId,
@@ -95,13 +105,14 @@ export class Chats {
       MOST_LINES,
     )
       .reverse()
-      .map(({ id: line, person, at, text, share, pictured }) => ({
+      .map(({ id: line, person, at, text, share, pictured, sent }) => ({
         id: line,
         by: person,
         at,
         text,
         ...(share !== null && { share: JSON.parse(share) as Share }),
         hasPicture: pictured === 1,
+        ...(sent && person === me.userId && { sent: sent.slice(person.length + 1) }),
       }));
   }
 

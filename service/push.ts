@@ -106,9 +106,13 @@ export class Push {
     return json(201, {}, { location: `${endpoint}/${frame.id ?? randomUUID()}`, ttl: String(Math.min(ttl, MAX_TTL)) });
   }
 
-  /** From one of the service's own apps to all browsers of an account. */
-  send(userId: string, frame: PushFrame): void {
-    this.#say({ userId, device: null, until: Date.now() + MAX_TTL * 1000, topic: '', frame });
+  /**
+   * From one of the service's own apps to all browsers of an account. While none of them listens only the newest of a `topic` is
+   * kept: who comes back after a week wants no card for each word.
+   */
+  send(userId: string, frame: PushFrame, topic = ''): void {
+    const until = Date.now() + MAX_TTL * 1000;
+    this.#say({ userId, device: null, until, topic: topic && `${userId} ${topic}`, frame });
   }
 
   connect = (request: IncomingMessage, socket: Socket, head: Buffer): boolean => {

@@ -13,44 +13,87 @@ let openId = null;
 // The user has just opened it, to write there.
 let isWanted = false;
 let lines = [];
+let areLinesHere = false;
 
 class Trouble extends Error {}
 
-/** Whoever writes hears of the answer with the chat closed as well. Other browsers have no such way. */
-const hearAnswers = () => void globalThis.QuibNative?.invoke('push.register').catch(() => {});
+/**
+ * What comes while the chat is closed is told as a notice. Everybody hears it as long as the browser runs; for whoever has
+ * written it also runs without a window, so that no answer is missed. Other browsers have no such way.
+ */
+const hearNews = (given) => void globalThis.QuibNative?.invoke('push.register', given).catch(() => {});
+let hearsNews = false;
 
 async function ask(command, given = {}) {
+  const body = JSON.stringify(given);
   let response;
   try {
     response = await fetch(`/chats/${command}`, {
       method: 'POST',
       headers: { 'content-type': 'application/json' },
-      body: JSON.stringify(given),
+      body,
       signal: AbortSignal.timeout(PATIENCE_MS),
+      // What somebody has just sent goes out though they close the chat at once. The engine takes only short ones along.
+      keepalive: command === 'say' && body.length < 10_000,
     });
   } catch {
     throw new Trouble('The service does not answer. Try again in a moment.');
   }
-  const answer = await response.json().catch(() => null);
-  if (response.ok) return answer;
-  throw Object.assign(new Trouble(answer?.error ?? 'The service could not do that.'), { status: response.status });
+  const answer = await response.json().catch(() => undefined);
+  if (response.ok && answer !== undefined) return answer;
+  throw Object.assign(new Trouble(answer?.error ?? 'The service gave no proper answer. Try again in a moment.'), {
+    status: response.status,
+  });
 }
+
+/** Who one is, who else there is, and the conversations. */
+async function askAll() {
+  const all = await ask('all');
+  if (all?.me && Array.isArray(all.chats) && Array.isArray(all.people)) return all;
+  throw new Trouble('The service gave no proper answer. Try again in a moment.');
+}
+
+const stored = (key, nothing) => {
+  try {
+    return JSON.parse(localStorage.getItem(key)) ?? nothing;
+  } catch {
+    return nothing;
+  }
+};
 
 // What was written but not sent, and pages that came from the browser. It outlives the panel, and belongs to one person.
 const drafts = {
   key: (id) => `draft:${known.me?.id}:${id ?? ''}`,
   of(id) {
-    try {
-      return JSON.parse(localStorage.getItem(this.key(id))) ?? {};
-    } catch {
-      return {};
-    }
+    return stored(this.key(id), {});
   },
   keep(id, draft) {
     if (draft.text || draft.share) localStorage.setItem(this.key(id), JSON.stringify(draft));
     else localStorage.removeItem(this.key(id));
   },
 };
+
+// What was sent and is not known to have arrived. Each has a mark, by which the service knows a second try.
+const unsent = {
+  key: (id) => `unsent:${known.me?.id}:${id}`,
+  of(id) {
+    return stored(this.key(id), []);
+  },
+  add(id, line) {
+    localStorage.setItem(this.key(id), JSON.stringify([...this.of(id), line]));
+  },
+  drop(id, marks) {
+    const left = this.of(id).filter(({ mark }) => !marks.includes(mark));
+    if (left.length > 0) localStorage.setItem(this.key(id), JSON.stringify(left));
+    else localStorage.removeItem(this.key(id));
+  },
+};
+/** What has arrived, until it stands in the list of its conversation. */
+let arrived = [];
+/** Conversations to which something is on its way from here. */
+const sending = new Set();
+/** Why the last try failed, by conversation. */
+const refusals = new Map();
 
 const ICONS = {
   back: 'm15 18-6-6 6-6',
@@ -87,18 +130,25 @@ const nameOf = (id) => (id === known.me.id ? 'You' : (known.people.find((one) =>
 const chatOf = (id) => known.chats.find((chat) => chat.id === id);
 const byDefault = (a, b) => Number(b.pinned) - Number(a.pinned);
 
+/** The last words of a conversation, in one line. */
+function lastWords({ id, last }) {
+  const left = sending.has(id) ? undefined : unsent.of(id).at(-1);
+  if (left) return `Not sent: ${left.text || left.share?.title}`.replaceAll('\n', ' ');
+  return last && `${last.by === known.me.id ? 'You: ' : ''}${last.text}`.replaceAll('\n', ' ');
+}
+
 // What the frame lists, and the number on the app's icon.
 function publish() {
   frame?.publishConversations?.({
     conversations: known.chats
       .toSorted(byDefault)
       .slice(0, MOST_LISTED)
-      .map(({ id, title, unread, pinned, last }) => ({
-        id,
-        title,
-        unread,
-        ...(pinned && { pinned }),
-        ...(last && { lastMessage: `${last.by === known.me.id ? 'You: ' : ''}${last.text}`.replaceAll('\n', ' ') }),
+      .map((chat) => ({
+        id: chat.id,
+        title: chat.title,
+        unread: chat.unread,
+        ...(chat.pinned && { pinned: true }),
+        lastMessage: lastWords(chat) ?? '',
       })),
     activeConversationId: openId,
     complete: known.chats.length <= MOST_LISTED,
@@ -128,7 +178,7 @@ const attempt = async (work) => {
 // ---- Conversations
 
 function chatRow(chat, onclick) {
-  const { id, title, unread, last } = chat;
+  const { id, title, unread } = chat;
   const row = make(
     'button',
     { type: 'button', className: 'chat', onclick },
@@ -140,7 +190,7 @@ function chatRow(chat, onclick) {
       make('small', {
         className: 'cut',
         dir: 'auto',
-        textContent: last ? last.text.replaceAll('\n', ' ') : 'Nothing here yet',
+        textContent: lastWords(chat) ?? 'Nothing here yet',
       }),
     ),
   );
@@ -236,7 +286,9 @@ function lineRows({ id: chatId, kind }, some, last) {
   });
 }
 
-const list = make('div', { id: 'lines', className: 'scrolls', ariaLive: 'polite' });
+const said = make('div', { ariaLive: 'polite' });
+const waiting = make('div', { role: 'status' });
+const list = make('div', { id: 'lines', className: 'scrolls' }, said, waiting);
 let isAtEnd = true;
 list.onscroll = () => {
   isAtEnd = list.scrollHeight - list.scrollTop - list.clientHeight < 40;
@@ -256,16 +308,85 @@ function drawLines(chat) {
   drawn = { chatId: chat.id, lines };
   if (last) {
     const index = lines.findIndex(({ id }) => id === last.id);
-    list.append(...lineRows(chat, lines.slice(index + 1), last));
+    said.append(...lineRows(chat, lines.slice(index + 1), last));
+    drawUnsent(chat.id);
     return stayAtEnd();
   }
-  const empty = chat.kind === 'self' ? 'What you write here only you can read.' : `Say hello to ${chat.title}.`;
+  const hello = chat.kind === 'self' ? 'What you write here only you can read.' : `Say hello to ${chat.title}.`;
+  const empty = areLinesHere
+    ? make('p', { className: 'empty', textContent: hello })
+    : make('p', { className: 'empty later', textContent: 'Loading messages…' });
   const toEnd = list.scrollHeight - list.scrollTop;
-  list.replaceChildren(
+  said.replaceChildren(
     ...(hasEarlier ? [make('p', { className: 'note' }, earlier)] : []),
-    ...(lines.length ? lineRows(chat, lines) : [make('p', { className: 'empty', textContent: empty })]),
+    ...(lines.length ? lineRows(chat, lines) : [empty]),
   );
+  drawUnsent(chat.id);
   list.scrollTop = isAtEnd ? list.scrollHeight : list.scrollHeight - toEnd;
+}
+
+function drawUnsent(id) {
+  const left = unsent.of(id);
+  const isGoing = sending.has(id);
+  const takeBack = (line) => {
+    const draft = drafts.of(id);
+    if (line.share && draft.share) return say('Send or leave out the other page first.', true);
+    const words = [line.text, draft.text].filter(Boolean).join('\n');
+    drafts.keep(id, { text: words, share: line.share ?? draft.share });
+    unsent.drop(id, [line.mark]);
+    drawUnsent(id);
+    drawDraft();
+    text.focus();
+  };
+  const again = make('button', { type: 'button', textContent: 'Send again', onclick: () => deliver(id) });
+  waiting.replaceChildren(
+    ...[...arrived.filter((line) => line.id === id), ...left].map((line) =>
+      make(
+        'div',
+        { className: 'unsent' },
+        make(
+          'div',
+          {},
+          ...(line.text ? [make('p', { dir: 'auto', textContent: line.text })] : []),
+          ...(line.share ? [pageCard({ ...line.share, picture: line.share.screenshot?.dataUrl })] : []),
+        ),
+        ...(isGoing || line.id ? [] : [iconButton('away', 'Take it back into the field', () => takeBack(line))]),
+      ),
+    ),
+  );
+  if (left.length === 0) return;
+  if (isGoing) waiting.append(make('p', { className: 'dim later', textContent: 'Sending…' }));
+  else waiting.append(make('p', { className: 'red' }, `Not sent. ${refusals.get(id) ?? ''} `, again));
+}
+
+/** In the order of writing, each once the one before has arrived. */
+async function deliver(id) {
+  if (sending.has(id)) return; // whoever is at it takes the new ones too
+  const show = () => {
+    if (id !== main.dataset.chat) return;
+    drawUnsent(id);
+    stayAtEnd();
+  };
+  sending.add(id);
+  refusals.delete(id);
+  show();
+  try {
+    for (let line = unsent.of(id)[0]; line; line = unsent.of(id)[0]) {
+      const { screenshot, ...page } = line.share ?? {};
+      const share = line.share && { ...page, picture: screenshot?.dataUrl };
+      await ask('say', { id, text: line.text, share, sent: line.mark });
+      if (!lines.some(({ sent }) => sent === line.mark)) arrived.push({ ...line, id });
+      unsent.drop(id, [line.mark]);
+      hearNews();
+      void refresh();
+    }
+  } catch (error) {
+    if (!(error instanceof Trouble)) reportError(error);
+    refusals.set(id, error.message);
+  }
+  sending.delete(id);
+  show();
+  publish();
 }
 
 // The service hands out so many at once.
@@ -284,50 +405,44 @@ earlier.onclick = async () => {
   drawn = { chatId: id, lines: [] };
   drawLines(chatOf(id));
 };
-const text = make('textarea', { rows: 1, maxLength: 4000, dir: 'auto', ariaLabel: 'Message' });
+/** The service takes no more in one message. */
+const LONGEST = 4000;
+const tooLong = ({ length }) =>
+  `That is too long for one message: ${length.toLocaleString('en')} characters, and ${LONGEST.toLocaleString('en')} fit.`;
+const text = make('textarea', { rows: 1, dir: 'auto', ariaLabel: 'Message' });
 const send = make('button', { className: 'main', textContent: 'Send' });
 const attached = make('div');
 const composer = make('form', { className: 'composer' }, attached, make('div', { className: 'write' }, text, send));
-let sending = null;
-
+/** The conversation whose field stands there: another one may be wanted already. */
+const writtenTo = () => main.dataset.chat;
 text.oninput = () => {
-  drafts.keep(openId, { ...drafts.of(openId), text: text.value });
-  send.disabled = !text.value.trim() && !drafts.of(openId).share;
+  const draft = { ...drafts.of(writtenTo()), text: text.value };
+  drafts.keep(writtenTo(), draft);
+  send.disabled = !text.value.trim() && !draft.share;
 };
 text.onkeydown = (event) => {
   if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return;
   event.preventDefault();
   composer.requestSubmit();
 };
-composer.onsubmit = async (event) => {
+composer.onsubmit = (event) => {
   event.preventDefault();
-  const id = openId;
-  const draft = drafts.of(id);
-  const words = draft.text?.trim() ?? '';
-  if (send.disabled || (!words && !draft.share)) return;
-  // The same words keep their mark, so that a second try after a bad connection is no second message.
-  const content = JSON.stringify([id, draft]);
-  if (sending?.content !== content) sending = { content, mark: crypto.randomUUID() };
-  send.disabled = true;
-  const { screenshot, ...page } = draft.share ?? {};
-  const share = draft.share && { ...page, picture: screenshot?.dataUrl };
-  const done = await attempt(async () => {
-    await ask('say', { id, text: words, share, sent: sending.mark });
-    return true;
-  });
-  send.disabled = false;
-  if (done) {
-    hearAnswers();
-    sending = null;
-    drafts.keep(id, {});
-    if (id === openId) drawDraft();
-    await refresh();
-  }
+  const id = writtenTo();
+  const { share } = drafts.of(id);
+  const words = text.value.trim();
+  if (!words && !share) return;
+  if (words.length > LONGEST) return say(tooLong(words), true);
+  unsent.add(id, { mark: crypto.randomUUID(), text: words, share });
+  drafts.keep(id, {});
+  isAtEnd = true;
+  drawDraft();
   text.focus();
+  void deliver(id);
 };
 
 function drawDraft() {
-  const draft = drafts.of(openId);
+  const id = writtenTo();
+  const draft = drafts.of(id);
   text.value = draft.text ?? '';
   const drop = (part) => {
     const { excerpt, screenshot, ...page } = draft.share;
@@ -335,14 +450,14 @@ function drawDraft() {
       part === 'page'
         ? undefined
         : { ...page, ...(part !== 'text' && { excerpt }), ...(part !== 'picture' && { screenshot }) };
-    drafts.keep(openId, { ...drafts.of(openId), share });
+    drafts.keep(id, { ...drafts.of(id), share });
     drawDraft();
   };
   const { share } = draft;
   attached.replaceChildren(...(share ? [pageCard({ ...share, picture: share.screenshot?.dataUrl }, { drop })] : []));
   text.placeholder = share
     ? 'Add a few words'
-    : `Write to ${chatOf(openId)?.kind === 'self' ? 'yourself' : chatOf(openId)?.title}`;
+    : `Write to ${chatOf(id)?.kind === 'self' ? 'yourself' : chatOf(id)?.title}`;
   send.disabled = !draft.text?.trim() && !share;
 }
 
@@ -391,7 +506,7 @@ function drawNoneOpen() {
       : []),
     isListed
       ? make('div', { className: 'scrolls' }, ...rows, make('p', { className: 'empty' }, start))
-      : make('p', { className: 'empty', textContent: 'Choose a conversation.' }),
+      : make('p', { className: 'empty', textContent: openId ? 'Opening…' : 'Choose a conversation.' }),
   );
 }
 
@@ -432,10 +547,15 @@ async function open(id) {
     drafts.keep(null, {});
     delete main.dataset.chat;
   }
-  if (form) leaveForm();
-  if (id !== openId) lines = [];
+  if (id !== openId) {
+    lines = [];
+    areLinesHere = false;
+    hasEarlier = false;
+  }
   setOpen(id);
   isWanted = id !== null;
+  if (form) leaveForm();
+  else if (known.me) draw(); // what is written from now on is for this one
   await refresh();
 }
 
@@ -445,39 +565,55 @@ function takeLines(now) {
   const overlaps = first && lines.some(({ id }) => id === first.id);
   if (!overlaps) hasEarlier = now.length === MOST_LINES;
   lines = overlaps ? [...lines.filter(({ id }) => id < first.id), ...now] : now;
+  areLinesHere = true;
+  const marks = now.flatMap(({ sent }) => sent ?? []);
+  arrived = arrived.filter(({ mark }) => !marks.includes(mark));
+  unsent.drop(openId, marks);
 }
 
 let again;
 let turn = Promise.resolve();
-// One after the other, so that what is older never comes last.
+let next = null;
+/** One after the other, so that what is older never comes last. Whoever asks while one waits for its turn gets that one. */
 function refresh() {
-  turn = turn.then(async () => {
-    try {
-      known = await ask('all');
-      if (openId && !chatOf(openId)) openId = null;
-      const id = openId;
-      if (id) {
-        const now = await ask('lines', { id });
-        if (openId === id) takeLines(now);
-        if (chatOf(id).unread && isSeen()) {
-          await ask('read', { id });
-          chatOf(id).unread = 0;
-        }
-      }
-    } catch (error) {
-      if (!(error instanceof Trouble)) throw error;
-      if (error.status === 401) return signIn();
-      clearTimeout(again);
-      again = setTimeout(refresh, AGAIN_MS);
-      return say(error.message, true);
+  next ??= turn = turn.then(() => {
+    next = null;
+    return look();
+  });
+  return next;
+}
+
+async function look() {
+  let hasGone = false;
+  try {
+    known = await askAll();
+    if (openId && !chatOf(openId)) {
+      setOpen(null);
+      hasGone = true;
     }
-    say();
+    const id = openId;
+    if (id) {
+      const now = await ask('lines', { id });
+      if (openId === id) takeLines(now);
+      if (chatOf(id).unread && isSeen()) {
+        await ask('read', { id });
+        chatOf(id).unread = 0;
+      }
+    }
+    say(hasGone ? 'This conversation no longer exists.' : '');
     publish();
     const unread = known.chats.reduce((sum, chat) => sum + chat.unread, 0);
     void navigator.setAppBadge?.(unread)?.catch(() => {}); // an account without this app has no icon to mark
     draw();
-  });
-  return turn;
+    if (!hearsNews) hearNews({ onlyWhileRunning: true });
+    hearsNews = true;
+  } catch (error) {
+    if (error.status === 401) return signIn();
+    if (!(error instanceof Trouble)) reportError(error); // a service may answer anything, and must not end this for good
+    clearTimeout(again);
+    again = setTimeout(refresh, AGAIN_MS);
+    say(error instanceof Trouble ? error.message : 'The service gave no proper answer. Trying again…', true);
+  }
 }
 
 function signIn() {
@@ -525,13 +661,7 @@ function drawNew() {
     maxLength: 80,
     hidden: true,
   });
-  const words = make('textarea', {
-    placeholder: 'First message',
-    ariaLabel: 'First message',
-    dir: 'auto',
-    rows: 1,
-    maxLength: 4000,
-  });
+  const words = make('textarea', { placeholder: 'First message', ariaLabel: 'First message', dir: 'auto', rows: 1 });
   const start = make('button', { className: 'main', textContent: 'Start', disabled: true });
   const chosen = () => [...fields.querySelectorAll('input:checked')].map(({ value }) => value);
   function update() {
@@ -553,15 +683,20 @@ function drawNew() {
   let id = null;
   fields.onsubmit = async (event) => {
     event.preventDefault();
+    const first = words.value;
+    if (first.length > LONGEST) return say(tooLong(first), true);
     start.disabled = true;
     const done = await attempt(async () => {
       id ??= await ask('start', { people: chosen(), title: title.hidden ? '' : title.value });
-      await ask('say', { id, text: words.value, sent });
+      await ask('say', { id, text: first, sent });
       return true;
     });
     start.disabled = false;
     if (!done) return;
-    hearAnswers();
+    hearNews();
+    // Whoever went on typing finds it in the conversation.
+    const more = words.value.startsWith(first) ? words.value.slice(first.length).trim() : words.value;
+    if (more) drafts.keep(id, { text: more });
     if (!isAlone) return open(id);
     frame?.publishCreatedConversation?.(id);
     if (!isFramed) location.assign(`/#${id}`);
@@ -583,12 +718,22 @@ function drawSettings(id) {
       head('Settings'),
       make('p', { className: 'empty', textContent: 'This conversation no longer exists.' }),
     );
-    return;
+    return null;
   }
   const change = (work) => async () => {
-    if ((await attempt(async () => (await work()) ?? true)) === null) return;
-    known = await ask('all');
-    drawSettings(id);
+    const all = await attempt(async () => {
+      await work();
+      return askAll();
+    });
+    if (!all) return;
+    known = all;
+    const [typed, from, to] = [title.value, title.selectionStart, title.selectionEnd];
+    const isTyping = document.activeElement === title;
+    const drawnAnew = drawSettings(id);
+    if (!isTyping || !drawnAnew) return;
+    drawnAnew.value = typed;
+    drawnAnew.focus();
+    drawnAnew.setSelectionRange(from, to);
   };
   const isSelf = chat.kind === 'self';
   const title = make('input', {
@@ -637,6 +782,7 @@ function drawSettings(id) {
       ),
     ),
   );
+  return title;
 }
 
 let isFramed = false;
@@ -698,7 +844,7 @@ if (view) {
   isAlone = true;
   body.classList.add('form', 'alone', place);
   try {
-    known = await ask('all');
+    known = await askAll();
     view();
   } catch (error) {
     if (error.status === 401) signIn();
@@ -707,11 +853,12 @@ if (view) {
 } else {
   openId = addressed();
   frame?.onSelectConversation?.(open); // before the list is drawn, which would flash up
+  // A notice may lead to a conversation while the list is on its way.
+  addEventListener('hashchange', () => (location.hash.startsWith(SHARED) ? takeAddressed() : open(addressed())));
   await refresh();
   takeAddressed();
   follow(refresh);
   addEventListener('visibilitychange', refresh);
-  addEventListener('hashchange', () => (location.hash.startsWith(SHARED) ? takeAddressed() : open(addressed())));
   frame?.onShare?.(take);
   frame?.onAction?.(async ({ type, conversationId }) => {
     if (type === 'new') return showForm('new-chat', drawNew);

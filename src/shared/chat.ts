@@ -36,6 +36,8 @@ export const FROM_CHAT = [
 ] as const;
 /** Each document of the chat says first that it is there. The frame hears `true`, and `false` when that document has gone. */
 export const CHAT_HERE = 'quib-browser:chat-here';
+/** In place of a page's number: the list that the chat has published in an ordinary tab. */
+export const CHAT_TAB = -1;
 export type ToChat = (typeof TO_CHAT)[number];
 export type FromChat = (typeof FROM_CHAT)[number];
 

@@ -39,6 +39,14 @@ export class ChatPage {
       if (mainFrame && !inPage) ears.went?.(URL.parse(url)?.origin === origin);
     });
     this.view.on('crashed', () => ears.failed?.());
+    // What a server says when it cannot answer is no chat, though it comes from the same address.
+    this.view.on('dom-ready', () => {
+      const status = "performance.getEntriesByType('navigation')[0]?.responseStatus";
+      this.view.run(status).then(
+        (code) => Number(code) >= 400 && ears.failed?.(),
+        () => {}, // it has gone meanwhile
+      );
+    });
     place.append(this.view.element);
     const look = new MutationObserver(() => this.#showLook());
     look.observe(document.documentElement, { attributeFilter: ['data-theme'] });

@@ -1,7 +1,6 @@
 /** What the chat does while nobody looks at it: a page of it runs unseen, but only as long as it has something to do. */
 
 import { Suspense, useEffect, useRef } from 'react';
-import { host } from '#host';
 import { CHATS_SECTION, isSectionCollapsed } from '../../shared/chrome-config.ts';
 import { useAtRest } from '../state/at-rest.ts';
 import {
@@ -9,6 +8,7 @@ import {
   chatPanel,
   isChatOpen,
   leaveChat,
+  loadsChats,
   rememberOpenChatConversation,
   targetChatConversation,
   updateChatConversationMetadata,
@@ -17,14 +17,9 @@ import {
 import { useFirstPageThere } from '../state/first-page.ts';
 import { filled } from '../state/first-state.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
-import type { ChromeState } from '../state/types.ts';
 import { later } from '../ui/later.tsx';
 
 const ChatLoader = later(async () => (await import('../content/chat-loader.tsx')).ChatLoader);
-
-/** Elsewhere the chat is only asked when the user opens it. */
-export const loadsChats = ({ privateWindow, profile }: Pick<ChromeState, 'privateWindow' | 'profile'>): boolean =>
-  host.desktop !== null && !privateWindow && !profile;
 
 export function ChatKeeper() {
   const { complete, settled, actions, attempt, activeConversationId } = useChatCompanion();

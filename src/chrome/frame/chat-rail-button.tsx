@@ -4,6 +4,7 @@ import {
   chatCompanionSnapshot,
   isChatOpen,
   loadChatConversations,
+  loadsChats,
   selectChat,
   shownConversations,
   startNewChat,
@@ -13,7 +14,6 @@ import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { badgeText } from '../ui/app-tile.ts';
 import { ChatAvatar } from '../ui/chat-avatar.tsx';
 import { Menu, type MenuItem, type MenuRow, SEPARATOR } from '../ui/overlay/index.ts';
-import { loadsChats } from './chat-keeper.tsx';
 import { useChatBadge } from './chat-section.tsx';
 
 const NEW_CHAT = 'rail-chat:new';

@@ -6,6 +6,7 @@ import {
   isChatOpen,
   isListed,
   loadChatConversations,
+  loadsChats,
   openChat,
   requestChatAction,
   selectChat,
@@ -20,7 +21,6 @@ import { trackLongPress } from '../ui/drag.ts';
 import { IconButton } from '../ui/icon-button.tsx';
 import { roveFocus } from '../ui/rove.ts';
 import { sectionModeMenuItems, useSections } from '../ui/use-sections.ts';
-import { loadsChats } from './chat-keeper.tsx';
 import './side-row.css';
 import './chat-section.css';
 import { chatRowMenuItems } from './menus/chat-menu.tsx';
@@ -112,7 +112,7 @@ function ChatRow({ conversation }: { conversation: ChatConversation }) {
         aria-label={[title, unread && `${unread} unread`, pinned && 'pinned'].filter(Boolean).join(', ')}
         data-tip={`${selected ? 'Close' : 'Open'} ${title}`}
         onMouseDown={(event) => {
-          if (event.button === 0) select();
+          if (event.button === 0 && event.detail < 2) select(); // the second press of two would close it again
         }}
         onClick={(event) => {
           if (event.detail === 0) select();

@@ -21,6 +21,7 @@ const PATIENCE_MS = 15_000;
 const PRESS_MS = 600;
 const PRESS_LOOKS = 10;
 const UNREACHED = 'Quib Chat could not be reached. Check your connection and retry.';
+const SILENT = 'Quib Chat does not answer.';
 const ELSEWHERE = 'This page is not Quib Chat.';
 const UNCONFIRMED = 'Quib Chat did not confirm the draft. Check your connection and retry.';
 
@@ -43,6 +44,7 @@ function ChatPanelContent() {
   const [isDrawn, setDrawn] = useState(false);
   const [failed, setFailed] = useState(false);
   const [isAway, setAway] = useState(false);
+  const [isLate, setLate] = useState(false);
   const { targets } = useChatCompanion();
 
   useEffect(() => {
@@ -50,6 +52,7 @@ function ChatPanelContent() {
       here(isHere) {
         setHere((count) => (isHere ? Math.abs(count) + 1 : -Math.abs(count)));
         setDrawn(false);
+        setLate(false);
         if (isHere) setFailed(false);
       },
       failed: () => setFailed(true),
@@ -83,17 +86,19 @@ function ChatPanelContent() {
   }, [isDrawn, targets]);
 
   useEffect(() => {
-    if (isHere || isAway || failed) return;
-    const timer = setTimeout(() => setFailed(true), PATIENCE_MS); // it may still come
+    if (isDrawn || isAway || failed) return;
+    // It may still come, and what stands there already may be for the user to read.
+    const timer = setTimeout(() => (isHere ? setLate(true) : setFailed(true)), PATIENCE_MS);
     return () => clearTimeout(timer);
-  }, [isHere, isAway, failed]);
+  }, [isHere, isDrawn, isAway, failed]);
 
   const again = () => {
     setFailed(false);
     page.current?.startAgain();
   };
   const share = useShare(page, here, failed);
-  const problem = failed ? UNREACHED : isAway ? ELSEWHERE : share.isLate ? UNCONFIRMED : null;
+  const isSilent = isLate && !isDrawn;
+  const problem = failed ? UNREACHED : isAway ? ELSEWHERE : isSilent ? SILENT : share.isLate ? UNCONFIRMED : null;
   return (
     <div className="chat-panel">
       {problem ? (
@@ -103,7 +108,7 @@ function ChatPanelContent() {
             type="button"
             className="button"
             aria-label={share.isPending ? 'Retry sharing with Quib Chat' : undefined}
-            onClick={isHere && !failed ? share.again : again}
+            onClick={isHere && !failed && !isSilent ? share.again : again}
           >
             {isAway && !failed ? 'Back' : 'Retry'}
           </button>

@@ -48,6 +48,7 @@ export type ChatCompanionSnapshot = ChatList & {
 const CACHE = 'quib.chat.conversations.v1';
 const MAX_CHAT_ACTIONS = 16;
 const ACTION_MS = 15_000;
+const BURST_MS = 1500;
 const ACTIONS: string[] = ['pin', 'unpin', 'remove'] satisfies ChatActionType[];
 const UNANSWERED = 'Quib Chat did not answer. Nothing was changed.';
 
@@ -104,9 +105,31 @@ export function chatConversationFeedTimedOut(): void {
 export const isListed = ({ live, complete, conversations }: ChatCompanionSnapshot): boolean =>
   live && (complete || conversations.length === MAX_CHAT_CONVERSATIONS);
 
-/** Somebody waits for the list and has none: once more, with a new page. */
+/** Elsewhere the chat is only asked when the user opens it. */
+export const loadsChats = ({ privateWindow, profile }: Pick<ChromeState, 'privateWindow' | 'profile'>): boolean =>
+  host.desktop !== null && !privateWindow && !profile;
+
+/** Somebody waits for the list, or it is old: once more, with a new page. */
 export const loadChatConversations = (): void =>
-  change({ settled: false, attempt: chatCompanionSnapshot().attempt + 1 });
+  change({ settled: false, complete: false, attempt: chatCompanionSnapshot().attempt + 1 });
+
+let isInBurst = false;
+/** Somebody has written while the chat is closed. One list tells of all that comes in the same moment. */
+export function hearChatNews(): void {
+  if (isInBurst) return;
+  isInBurst = true;
+  setTimeout(() => {
+    isInBurst = false;
+    loadChatConversations();
+  }, BURST_MS);
+}
+
+/** The chat in a tab knows what there is as well, though not what the panel shows. */
+export const hearChatTab = (list: unknown): void =>
+  updateChatConversationMetadata({
+    ...(list as object),
+    activeConversationId: chatCompanionSnapshot().activeConversationId,
+  });
 export const settleChatConversations = (): void => change({ settled: true });
 
 export function requestChatAction({ type, conversationId: wanted }: Omit<ChatAction, 'id'>): void {

@@ -1,8 +1,11 @@
 /** What the main process tells this window, turned into changes of the store. */
 import type { ContextMenuParams } from '../../shared/bridge/pages.ts';
 import { historySafeUrl } from '../../shared/history-url.ts';
+import { CHAT_TAB } from '../../shared/chat.ts';
 import type { CatalogSite, DockApp } from '../../shared/records.ts';
 import type { Host } from '../host/host.ts';
+import { settings } from './boot-record.ts';
+import { hearChatNews, hearChatTab, isChatOpen, loadsChats } from './chat.ts';
 import { contentIdsRef, navRef, tabIdForWebContents } from './refs.ts';
 import {
   addApp,
@@ -107,7 +110,14 @@ export function connect(store: ChromeStore, dock: DockSync, bridge: Host['bridge
       dispatch({ ui: { fullscreen: on } });
     }),
     bridge.onDownloads?.((downloads) => dispatch({ downloads })),
-    bridge.onPush?.(({ uri }) => badge(store, uri)),
+    bridge.onPush?.(({ uri }) => {
+      badge(store, uri);
+      const isChat = originOfUrl(uri ?? '') === originOfUrl(settings().chatUrl);
+      if (isChat && loadsChats(getState()) && !isChatOpen(getState())) hearChatNews();
+    }),
+    bridge.onChatSaid?.(({ webContentsId, payload }) => {
+      if (webContentsId === CHAT_TAB) hearChatTab(payload);
+    }),
     bridge.onUpdateStatus?.((update) => dispatch({ update })),
     bridge.onPermissionRequest?.((permission) => dispatch({ ui: { permission } })),
     bridge.onDisplayMediaRequest?.((displayMedia) => dispatch({ ui: { displayMedia } })),

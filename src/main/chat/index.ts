@@ -3,7 +3,7 @@
  * the engine knows them: a frame in them or a site that the page went on to says and hears nothing.
  */
 import type { Contents, PageAccess, Sender } from '../../platform/index.ts';
-import { CHAT_HERE, FROM_CHAT, type FromChat, TO_CHAT, type ToChat } from '../../shared/chat.ts';
+import { CHAT_HERE, CHAT_TAB, FROM_CHAT, type FromChat, TO_CHAT, type ToChat } from '../../shared/chat.ts';
 import { encodeScreenshot } from '../pages/index.ts';
 import { type Capability, type Shell, tell } from '../shell/index.ts';
 import { authorizeExtraction, previewExtraction } from './extraction.ts';
@@ -85,7 +85,10 @@ export const chat: Capability = {
 };
 
 function say(shell: Shell, page: Contents, channel: FromChat | typeof CHAT_HERE, payload: unknown): void {
-  if (channel === LIST && !followed.has(page)) unheard.set(page, payload);
-  const context = followed.has(page) && page.window ? shell.contextOf(page.window) : null;
-  if (context) void tell(context.win, 'vantle:chat-said', { webContentsId: page.id, channel, payload });
+  const isFollowed = followed.has(page);
+  const isTabsList = channel === LIST && !isFollowed;
+  if (isTabsList) unheard.set(page, payload);
+  const context = (isFollowed || isTabsList) && page.window ? shell.contextOf(page.window) : null;
+  const webContentsId = isFollowed ? page.id : CHAT_TAB;
+  if (context) void tell(context.win, 'vantle:chat-said', { webContentsId, channel, payload });
 }

@@ -43,13 +43,14 @@ export class AccountPushes {
 
   /** As the account was left: nobody need open a page first. */
   async resume(): Promise<void> {
-    if (this.#subscriptions.areWanted) await this.#connect();
+    if (this.#subscriptions.areHeard) await this.#connect(this.#subscriptions.areWanted);
   }
 
   /** For an app that wants to hear pushes without a subscription. Answers the name of this device, also while nobody is signed in. */
-  async register(): Promise<string> {
-    const connected = this.#connect();
-    this.#subscriptions.isRegistered = true;
+  async register({ onlyWhileRunning = false } = {}): Promise<string> {
+    const connected = this.#connect(!onlyWhileRunning);
+    if (onlyWhileRunning) this.#subscriptions.isFollowed = true;
+    else this.#subscriptions.isRegistered = true;
     await connected;
     const id = deviceId();
     ulog('push', 'registered', { device: id, stream: this.#stream.isOpen ? 'open' : 'not connected' });
@@ -58,10 +59,11 @@ export class AccountPushes {
 
   /** Somebody has signed in, or with an empty token out. */
   signedAnew(token: string): void {
-    if (token === this.#token || !(this.#token || this.#subscriptions.areWanted)) return;
+    if (token === this.#token || !(this.#token || this.#subscriptions.areHeard)) return;
     if (token) return this.#use(token);
     this.#leave(this.#subscriptions.belongTo(''));
     this.#subscriptions.isRegistered = false;
+    this.#subscriptions.isFollowed = false;
     this.#rest();
   }
 
@@ -110,15 +112,17 @@ export class AccountPushes {
     void leaveGateway(this.#shell.settings.pushGateway, subscriptions, this.#token);
   }
 
-  /** Nobody has anything to say any more. */
+  /** Nobody has anything to say any more, at least not without a window. */
   #rest(): void {
-    this.#token = '';
-    this.#stream.stop();
+    if (!this.#subscriptions.areHeard) {
+      this.#token = '';
+      this.#stream.stop();
+    }
     if (this.#identity.kind === 'default') setBackgroundEnabled(this.#shell, false, 'pushes');
   }
 
-  async #connect(): Promise<void> {
-    if (this.#identity.kind === 'default') {
+  async #connect(goesOnAlone = true): Promise<void> {
+    if (this.#identity.kind === 'default' && goesOnAlone) {
       if (this.#subscriptions.areWanted) keepBackground(this.#shell, 'pushes');
       else setBackgroundEnabled(this.#shell, true, 'pushes');
     }

@@ -44,7 +44,9 @@ export const push: Capability = {
       void leaveGateway(shell.settings.pushGateway, left, await readAuthToken(session.cookies, shell.settings));
   },
   calls: {
-    'push.register': async (caller, _, shell) => ({ token: await pushesOf.of(shell, caller.identity).register() }),
+    'push.register': async (caller, wish, shell) => ({
+      token: await pushesOf.of(shell, caller.identity).register(wish),
+    }),
     'push.subscribe': async (caller, { applicationServerKey }, shell) =>
       toApp(await pushesOf.of(shell, caller.identity).subscribe(caller.origin, '', applicationServerKey)),
     'push.getSubscription': (caller, _, shell) => {

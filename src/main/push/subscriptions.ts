@@ -16,6 +16,8 @@ type Stored = {
   owner: string;
   /** An app wants to hear pushes without a subscription. */
   isRegistered: boolean;
+  /** The same, but only while the browser runs anyway. */
+  isFollowed: boolean;
   subscriptions: Subscription[];
 };
 
@@ -25,17 +27,29 @@ export class Subscriptions {
 
   constructor(root: string) {
     this.#file = join(root, 'push-subscriptions.json');
-    this.#stored = readJson(this.#file, readStored) ?? { owner: '', isRegistered: false, subscriptions: [] };
+    this.#stored = readJson(this.#file, readStored) ?? {
+      owner: '',
+      isRegistered: false,
+      isFollowed: false,
+      subscriptions: [],
+    };
   }
 
+  /** Somebody must hear them, also without a window. */
   get areWanted(): boolean {
     return this.#stored.isRegistered || this.#stored.subscriptions.length > 0;
   }
 
-  set isRegistered(isRegistered: boolean) {
-    if (isRegistered === this.#stored.isRegistered) return;
-    this.#stored.isRegistered = isRegistered;
-    this.#save();
+  get areHeard(): boolean {
+    return this.areWanted || this.#stored.isFollowed;
+  }
+
+  set isRegistered(is: boolean) {
+    this.#keep('isRegistered', is);
+  }
+
+  set isFollowed(is: boolean) {
+    this.#keep('isFollowed', is);
   }
 
   /** Answers those of whoever was signed in before. */
@@ -72,6 +86,12 @@ export class Subscriptions {
     this.#stored.subscriptions = this.#stored.subscriptions.filter((one) => !ended.includes(one));
     this.#save();
     return ended;
+  }
+
+  #keep(name: 'isRegistered' | 'isFollowed', is: boolean): void {
+    if (is === this.#stored[name]) return;
+    this.#stored[name] = is;
+    this.#save();
   }
 
   #save(): void {
@@ -120,13 +140,14 @@ const ownerOf = (token: string): string =>
     .digest('base64url');
 
 function readStored(value: unknown): Stored | null {
-  const { owner, isRegistered, subscriptions } = value as Partial<Stored>;
+  const { owner, isRegistered, isFollowed, subscriptions } = value as Partial<Stored>;
   if (typeof owner !== 'string' || !Array.isArray(subscriptions)) return null;
   const texts = ({ endpoint, origin, scope, applicationServerKey }: Subscription) =>
     [endpoint, origin, scope, applicationServerKey].every((text) => typeof text === 'string');
   return {
     owner,
     isRegistered: isRegistered === true,
+    isFollowed: isFollowed === true,
     subscriptions: subscriptions.filter((one) => one?.keys && texts(one)),
   };
 }

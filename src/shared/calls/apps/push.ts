@@ -10,7 +10,12 @@ const nothing = () => z.unknown();
 export type AppSubscription = { endpoint: string } & PushAddress['keys'];
 
 export const push = {
-  'push.register': call<{ token: string }>()({ ...rule, perMinute: 30, takes: nothing }),
+  /** `onlyWhileRunning`: the browser need not go on without a window for it. */
+  'push.register': call<{ token: string }>()({
+    ...rule,
+    perMinute: 30,
+    takes: () => z.object({ onlyWhileRunning: z.boolean().catch(false) }).catch({ onlyWhileRunning: false }),
+  }),
   'push.subscribe': call<AppSubscription>()({
     ...rule,
     perMinute: 30,
