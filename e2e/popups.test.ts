@@ -35,6 +35,13 @@ test('a page has one popup at a time, over itself alone, and Escape closes it', 
   await (await app.tab('/child')).press('Alt+ArrowRight');
   await app.tab('/popup?second');
   expect(await opener.run('isSame')).toBe(true);
+  await second.click({ x: 5, y: 5 }, { button: 'right' });
+  await frame.click('text=Discuss in Quib Chat…');
+  await frame.until("document.querySelector('.shared-page small')?.innerText === 'https://alpha.test/popup?second'");
+  await frame.click('text=Include page screenshot');
+  await frame.until("document.querySelector('.shared-part img')");
+  await frame.press('Escape');
+  await second.hasKeyboard();
   await second.click('#tab');
   await until(async () => (await popups()) === 2, 'the popup of the popup');
   const third = await app.tab('/child');

@@ -2,9 +2,10 @@
 import { host } from '#host';
 import { BookOpen, Expand, Globe, Languages, MessageSquare, Printer, Search } from 'lucide-react';
 import { createChatShare } from '../../shared/chat-share.ts';
+import type { ChromeTab } from '../../shared/records.ts';
 import { PAGE_TRANSLATION_TARGETS } from '../../shared/translation-rules.ts';
 import { dockOf, selectTab } from '../state/app-model.ts';
-import { idInUse, navRef } from '../state/refs.ts';
+import { idInUse, navRef, popupOf, webContentsIdOf } from '../state/refs.ts';
 import { tabById } from '../state/store-context.ts';
 import { later } from '../ui/later.tsx';
 import { activePage, type Command, type CommandContext, say } from '../state/command.ts';
@@ -87,13 +88,29 @@ export const shareChat: Command = {
   label: 'Discuss this page in Quib Chat…',
   icon: MessageSquare,
   palette: { group: 'Tools', keywords: 'share send link conversation' },
-  run: (context) => shareTab(context, context.state.activeTabId),
+  run: (context) => sharePage(context),
 };
 
-export function shareTab({ state, dispatch }: CommandContext, tabId: string | null, excerpt?: string): void {
-  const tab = tabById(state.tabs, tabId);
-  const share = host.desktop && tab && createChatShare({ title: tab.title, url: tab.url, excerpt });
-  if (share) dispatch({ ui: { chatShareDialog: { ...share, tabId: tab.id } } });
+/** The page that the user looks at, which may be a popup. */
+export function sharePage(context: CommandContext, excerpt?: string): void {
+  const { activeTabId } = context.state;
+  const popup = popupOf(activeTabId);
+  if (popup) return offerShare(context, activeTabId!, popup.id, { title: popup.title, url: popup.url, excerpt });
+  const tab = tabById(context.state.tabs, activeTabId);
+  if (tab) shareTab(context, tab, excerpt);
+}
+
+export const shareTab = (context: CommandContext, { id, title, url }: ChromeTab, excerpt?: string): void =>
+  offerShare(context, id, webContentsIdOf(id), { title, url, excerpt });
+
+function offerShare(
+  { dispatch }: CommandContext,
+  tabId: string,
+  webContentsId: number,
+  page: Parameters<typeof createChatShare>[0],
+): void {
+  const share = host.desktop && createChatShare(page);
+  if (share) dispatch({ ui: { chatShareDialog: { ...share, tabId, webContentsId } } });
 }
 
 async function toggleReader({ state, getState, dispatch }: CommandContext, wanted?: string): Promise<void> {

@@ -115,6 +115,7 @@ class ControlledGuest implements GuestView {
   readonly element: ControlledFrame;
   id = -1;
   url = '';
+  title = '';
   canGoBack = false;
   canGoForward = false;
   stacks: Stacks = {};
@@ -258,6 +259,9 @@ class ControlledGuest implements GuestView {
       return;
     }
     if (event === 'attached') this.element.dataset.pageId = String((this.id = payload as number));
+    if (event === 'title') this.title = String(payload);
+    const { inPage, mainFrame } = (payload ?? {}) as Partial<GuestViewEvents['navigate'][0]>;
+    if (event === 'navigate' && mainFrame && !inPage) this.title = '';
     if (event === 'focus') this.usedAt = performance.now();
     // Chromium 156 forgets this document when Escape ends a page's full screen in a window whose size stays the same.
     if (event === 'fullscreen' && !payload && document.fullscreenElement === this.element)

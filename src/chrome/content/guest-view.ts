@@ -46,6 +46,8 @@ export interface GuestView {
   /** The number the main process knows the guest by; -1 until "attached". */
   readonly id: number;
   readonly url: string;
+  /** "" as long as the document has none. */
+  readonly title: string;
   readonly canGoBack: boolean;
   readonly canGoForward: boolean;
   /** The addresses around the one at hand. */

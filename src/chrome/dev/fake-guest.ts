@@ -19,6 +19,7 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
     element,
     id: -1,
     url: '',
+    title: '',
     loading: false,
     touched: false,
     posted: false,

@@ -2,10 +2,9 @@
 
 import { useState } from 'react';
 import { host } from '#host';
-import type { ChatShare } from '../../shared/chat-share.ts';
 import { shareWithChat } from '../state/chat.ts';
-import { webContentsIdOf } from '../state/refs.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
+import type { DialogAbout } from '../state/types.ts';
 import { FormEnd } from '../ui/form-end.tsx';
 import { Dialog } from '../ui/overlay/index.ts';
 import './dialogs.css';
@@ -18,7 +17,7 @@ export function SharePage() {
   return about ? <ShareForm key={about.id} {...about} /> : null;
 }
 
-function ShareForm({ tabId, ...share }: ChatShare & { tabId: string }) {
+function ShareForm({ tabId, webContentsId, ...share }: DialogAbout['chatShareDialog']) {
   const dispatch = useDispatch();
   const getState = useGetState();
   /** Only of what the user sees there can be a picture. */
@@ -37,10 +36,7 @@ function ShareForm({ tabId, ...share }: ChatShare & { tabId: string }) {
     setError('');
     if (!on || picture) return;
     setCapturing(true);
-    const taken = await host.desktop?.ask('capture-chat-share', {
-      webContentsId: webContentsIdOf(tabId),
-      url: share.url,
-    });
+    const taken = await host.desktop?.ask('capture-chat-share', { webContentsId, url: share.url });
     setCapturing(false);
     if (taken?.startsWith('data:image/jpeg')) return setPicture(taken);
     setWithPicture(false);

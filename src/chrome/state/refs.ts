@@ -51,7 +51,13 @@ export const contentIdsRef: { current: () => ContentId[] } = { current: () => []
 export const pageIdRef: { current: (tabId: string) => number } = { current: () => -1 };
 
 /** The popup over a tab's page that has the keyboard, or had it before the frame; null when that is the page itself. */
-export type PopupInUse = { readonly id: number; readonly url: string; canGoBack: boolean; canGoForward: boolean };
+export type PopupInUse = {
+  readonly id: number;
+  readonly url: string;
+  readonly title: string;
+  canGoBack: boolean;
+  canGoForward: boolean;
+};
 export const popupRef: { current: (tabId: string) => PopupInUse | null } = { current: () => null };
 
 /** The reader, while it lies over the active page and has the keys in its place. */

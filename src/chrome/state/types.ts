@@ -52,7 +52,8 @@ export type DialogAbout = {
   chatRemove: { id: string; title: string };
   chatSettings: { id: string; title: string };
   /** `tabId` is the tab that it came from. */
-  chatShareDialog: ChatShare & { tabId: string };
+  /** `webContentsId` is that of the page itself, which may be a popup over its tab. */
+  chatShareDialog: ChatShare & { tabId: string; webContentsId: number };
   clearData: { host: string };
   extensions: true;
   favoritePicker: { tabId: string };

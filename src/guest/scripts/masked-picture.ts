@@ -1,8 +1,20 @@
-/** In a window's own page, which knows where its visited pages are. Of them only colours and shapes are left. */
+/** In a window's own page, which knows what is private there and where. Of that only colours and shapes are left. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
 
 /** Of the picture's pixels, in each direction. */
 const GRAIN = 24;
+/** What pages show and people write, and what panels list: history, passwords, conversations. */
+const PRIVATE = [
+  'controlledframe',
+  '.reader',
+  '.page-preview',
+  '.page-dialog',
+  '.chat-rows',
+  '[data-id=rail-chat-menu]',
+  '.toast',
+  '.panel-body',
+  '.cmdk',
+].join();
 
 const run: PageScripts['masked-picture'] = async (picture) => {
   const image = await createImageBitmap(await (await fetch(picture)).blob());
@@ -10,14 +22,9 @@ const run: PageScripts['masked-picture'] = async (picture) => {
   const pen = canvas.getContext('2d')!;
   pen.drawImage(image, 0, 0);
   const scale = image.width / innerWidth;
-  for (const page of document.querySelectorAll('controlledframe, .reader, .page-preview')) {
-    const box = page.getBoundingClientRect();
-    const [x, y, width, height] = [box.x, box.y, box.width, box.height].map((side) => Math.round(side * scale)) as [
-      number,
-      number,
-      number,
-      number,
-    ];
+  for (const element of document.querySelectorAll(PRIVATE)) {
+    const [left, top, right, bottom] = shownPart(element).map((side) => Math.round(side * scale)) as Box;
+    const [x, y, width, height] = [left, top, right - left, bottom - top];
     if (width <= 0 || height <= 0) continue;
     const small = new OffscreenCanvas(Math.ceil(width / GRAIN), Math.ceil(height / GRAIN));
     small.getContext('2d')!.drawImage(image, x, y, width, height, 0, 0, small.width, small.height);
@@ -28,3 +35,17 @@ const run: PageScripts['masked-picture'] = async (picture) => {
   return `data:image/jpeg;base64,${bytes.toBase64()}`;
 };
 export default run;
+
+type Box = [left: number, top: number, right: number, bottom: number];
+
+/** Without what is scrolled or folded away, where something else stands. */
+function shownPart(element: Element): Box {
+  const own = element.getBoundingClientRect();
+  let box: Box = [own.left, own.top, own.right, own.bottom];
+  for (let around = element.parentElement; around; around = around.parentElement) {
+    if (getComputedStyle(around).overflowY === 'visible') continue;
+    const { left, top, right, bottom } = around.getBoundingClientRect();
+    box = [Math.max(box[0], left), Math.max(box[1], top), Math.min(box[2], right), Math.min(box[3], bottom)];
+  }
+  return box;
+}

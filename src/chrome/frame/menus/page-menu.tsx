@@ -15,7 +15,7 @@ import {
 } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { ChromeTab } from '../../../shared/records.ts';
-import { shareTab } from '../../commands/view.tsx';
+import { sharePage } from '../../commands/view.tsx';
 import { navRef } from '../../state/refs.ts';
 import type { ContextMenuParams } from '../../../shared/bridge/pages.ts';
 import { chord } from '../../ui/keys.ts';
@@ -59,7 +59,7 @@ export function pageMenuItems(
       commandRow('print'),
       commandRow('share-chat', {
         label: 'Discuss in Quib Chat…',
-        run: (context) => shareTab(context, context.state.activeTabId, inField ? '' : selectionText),
+        run: (context) => sharePage(context, inField ? '' : selectionText),
       }),
     ],
     [

@@ -70,7 +70,7 @@ export function tabMenuItems(state: ChromeState, { id: tabId, ...shown }: Chrome
     [
       commandRow('reader', { ...needsPage, run: ({ run }) => run('reader', tabId) }),
       commandRow('print', { ...needsPage, run: ({ run }) => run('print', tabId) }),
-      commandRow('share-chat', { label: 'Discuss in Quib Chat…', run: (context) => shareTab(context, tabId) }),
+      commandRow('share-chat', { label: 'Discuss in Quib Chat…', ...on(shareTab) }),
     ],
     state.split
       ? [
