@@ -27,6 +27,7 @@ const saved = (frame: Page) =>
 /** The page, what is typed into it step by step, and whose login it is then. */
 const SITES: [page: string, steps: Record<string, string>[], username: string][] = [
   ['both', [{ name: 'both', word: 'one' }], 'both'],
+  ['home', [{ name: 'home', word: 'ten' }], 'home'],
   ['eager', [{ name: 'eager', word: 'nine' }], 'eager'],
   ['name', [{ name: 'first' }, { word: 'two' }], 'first'],
   ['formless', [{ name: 'formless', word: 'three' }], 'formless'],
@@ -133,6 +134,8 @@ test.skipIf(noKeyring)(
 
     await signIn('card', { name: '4111', word: '123', code: '4567' });
     await tab.until("said.textContent.startsWith('cardnumber=')");
+    await signIn('boxes', { name: '4', word: '2' });
+    await tab.until('globalThis.said');
     expect(await saved(frame)).toEqual(['ann', 'dan']);
 
     for (const isAsked of [true, false]) {
@@ -161,6 +164,11 @@ test.skipIf(noKeyring)(
     expect(await app.answer('Fill login')).toContain('ann');
     await tab.until("document.querySelector('#word')?.value === 'secret'");
     expect(await typed('document')).toBe('ann,secret');
+
+    await go(tab, '/logins/both?floating');
+    await frame.click('text=Fill');
+    await app.answer('Fill login');
+    await tab.until("word.value === 'secret'");
 
     await go(tab, '/logins/framed');
     await frame.click('text=Fill');
@@ -235,6 +243,11 @@ test.skipIf(noKeyring)(
     expect(await saved(frame)).toEqual(['ann@a.test']);
     await tab.click('#send'); // it is in the vault already
     await tab.until("said.textContent.startsWith('new=')");
+    await go(tab, '/logins/join?floating');
+    await tab.click('#next');
+    await frame.click('text=Generate & fill');
+    await app.answer('Generate, save & fill');
+    await tab.until('next.value.length === 20 && next.value === again.value');
 
     await frame.press('Control+Shift+N');
     const secret = await app.window(1);

@@ -15,6 +15,12 @@ const WORD = '<input id="word" name="word" type="password" autocomplete="current
 const form = (fields: string, more = 'method="post" action="/logins/in"') =>
   `<form id="login" ${more}>${fields}<button id="send">Sign in</button></form>`;
 
+/** With ?floating a label lies over each field until somebody is in it, or it holds something. */
+const floating = ({ searchParams }: URL, fields: string) =>
+  searchParams.has('floating')
+    ? `<style>input { opacity: 0; transition: opacity 0.1s } input:focus, input:not(:placeholder-shown) { opacity: 1 }</style>${fields.replaceAll('<input', '<input placeholder=" "')}`
+    : fields;
+
 const redirect = ({ response }: Exchange, location: string, ...cookies: string[]) =>
   void response.writeHead(302, { location, 'set-cookie': cookies }).end();
 const fresh = ({ response }: Exchange, title: string, body: string) =>
@@ -44,7 +50,19 @@ export const logins: Record<string, Page> = {
     respond: (exchange) =>
       redirect(exchange, '/members', 'sid=; Max-Age=0; Path=/', 'deep=; Max-Age=0; Path=/members/deep'),
   },
-  '/logins/both': { about: 'Name and password in one form', body: form(USER + WORD) },
+  '/logins/both': { about: 'Name and password in one form', body: ({ url }) => floating(url, form(USER + WORD)) },
+  '/logins/home': {
+    about: 'Leads to a page of the account, which can change the password there',
+    body: form(USER + WORD, 'method="post" action="/logins/account"'),
+  },
+  '/logins/account': {
+    about: 'What an account page has',
+    body: '<a href="/members/out">Sign out</a><form><input name="email" type="email"><input name="word" type="password"><button>Change address</button></form>',
+  },
+  '/logins/boxes': {
+    about: 'A code that serves once, with a masked box for each digit',
+    body: form('<input id="name" type="password"><input id="word" type="password">'),
+  },
   '/logins/eager': {
     about: 'A button that cannot be pressed twice, and says what was pressed',
     body: `<form id="login" method="post" action="/logins/in">${USER}<input id="word" name="rootpass" type="password"><button id="send" name="go" value="in">Sign in</button></form>`,
@@ -108,9 +126,13 @@ export const logins: Record<string, Page> = {
   },
   '/logins/join': {
     about: 'Sign up, with the password twice',
-    body: form(
-      '<input id="name" type="email"><input id="next" type="password" name="new"><input id="again" type="password" name="confirm">',
-    ),
+    body: ({ url }) =>
+      floating(
+        url,
+        form(
+          '<input id="name" type="email"><input id="next" type="password" name="new"><input id="again" type="password" name="confirm">',
+        ),
+      ),
   },
   '/logins/framed': {
     about: 'Within a frame of the same site, or of ?site=',

@@ -15,11 +15,15 @@ export type TypedLogin = {
   title: string;
   /** Where a password is changed. */
   oldPassword: string;
+  /** What the page calls the field of the password. */
+  fieldName: string;
 };
 
 /** Each does nothing, and answers null, unless the page is of this origin and has the fields. */
-export type LoginOrder = { origin: string } & (
-  | { do: 'find' }
+export type LoginOrder = {
+  origin: string;
+} /** Whether the page asks for the login again that was typed into such a field. */ & (
+  | { do: 'find'; fieldName: string; path: string }
   | { do: 'read' }
   | { do: 'fill'; username: string; password: string }
   /** `focused`: only the field that the user is in, and only if it is for a new password. */

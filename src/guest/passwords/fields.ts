@@ -10,12 +10,16 @@ const HIDDEN_CODE = /card.?(code|number)|captcha|(verification|security|sms|auth
 /** Short enough to stand in the middle of other words, such as "rootpass". */
 const ONE_TIME = /one.?time|(?<![a-z])(t?otp|2fa|mfa)|(otp|2fa|mfa)(?![a-z])/i;
 const CARD_CODE = /(?<![a-z])(cvv|cvc|csc)|(cvv|cvc|csc)(?![a-z])/i;
+const SIGN_OUT = /(?<![a-z])(log|sign)[-_ ]?(out|off)(?![a-z])/i;
 const SIGNUP = /new|confirm|repeat|verify|signup|sign-up|register|create/;
 const CONFIRM = /confirm|repeat|verify/;
+/** So long a field takes to come out from under its label. */
+export const UNCOVER_MS = 250;
 const MOST_DOCUMENTS = 32;
 const MOST_FRAMES = 64;
 
 type Fields = { password: HTMLInputElement; username: HTMLInputElement | null };
+type Fits = (input: HTMLInputElement) => boolean;
 type NewFields = Fields & { confirmations: HTMLInputElement[] };
 
 /** Something that the user can see and type into. A site could else collect what they never meant to give. */
@@ -36,8 +40,8 @@ export function loginFields(document: Document): Fields | null {
   return password ? { password, username: usernameOf(password, (input) => usable(input) && isInSight(input)) } : null;
 }
 
-const passwordsIn = (document: Document): HTMLInputElement[] =>
-  inputsOf(document).filter((input) => isPassword(input) && usable(input) && !isFor(input, 'new-password'));
+export const passwordsIn = (document: Document, fits: Fits = usable): HTMLInputElement[] =>
+  inputsOf(document).filter((input) => isPassword(input) && fits(input) && !isFor(input, 'new-password'));
 
 /** In the page itself or the first frame of its own site that has a login. */
 export function sameOriginLoginFields(): Fields | null {
@@ -48,8 +52,28 @@ export function sameOriginLoginFields(): Fields | null {
   return null;
 }
 
-/** As a glance tells, which moves nothing in the page. */
-export const asksForLogin = (): boolean => ownDocuments().some((found) => passwordsIn(found).length > 0);
+/**
+ * Whether the page wants a login once more that was typed into a field of this name, at this path. Pages of an account ask for
+ * passwords as well: to change it, or before something grave. A glance tells, which moves nothing in the page.
+ */
+export function asksAgain(name: string, path: string): boolean {
+  const asked = ownDocuments().flatMap((found) => passwordsIn(found).filter(standsAlone));
+  const isSame = asked.some((input) => fieldName(input) === name);
+  if (isSame && location.pathname === path) return true;
+  return !offersSignOut() && (isSame || asked.some((input) => usernameOf(input, usable) !== null));
+}
+
+export const fieldName = ({ name, id }: HTMLInputElement): string => name || id;
+
+/** Where a password is changed there are several. */
+const standsAlone = (field: HTMLInputElement): boolean =>
+  inputsOf(field.form ?? field.ownerDocument).filter((input) => isPassword(input) && usable(input)).length === 1;
+
+const offersSignOut = (): boolean =>
+  [...document.querySelectorAll('a, button, form, [role=menuitem]')].some((element) => {
+    const address = element.getAttribute('href') ?? element.getAttribute('action') ?? '';
+    return SIGN_OUT.test(element.localName === 'form' ? address : `${address} ${element.textContent.slice(0, 100)}`);
+  });
 
 function ownDocuments(): Document[] {
   const documents = [document];
@@ -66,8 +90,8 @@ function ownDocuments(): Document[] {
 }
 
 /** Where a new password belongs, with the fields that want it again. */
-export function newPasswordFields(given?: HTMLInputElement): NewFields | null {
-  const all = inputsOf(document).filter((input) => isPassword(input) && usable(input));
+export function newPasswordFields(given?: HTMLInputElement, fits: Fits = usable): NewFields | null {
+  const all = inputsOf(document).filter((input) => isPassword(input) && fits(input));
   const password = given
     ? all.find((input) => input === given)
     : (all.find((input) => input === focusedIn(document)) ??
@@ -84,21 +108,18 @@ export function newPasswordFields(given?: HTMLInputElement): NewFields | null {
 }
 
 /** The field that the user is in, when it is one for a new password. */
-export function signupField(): HTMLInputElement | null {
+export function signupField(fits: Fits = usable): HTMLInputElement | null {
   const field = focusedIn(document);
-  if (!(field instanceof HTMLInputElement) || !isPassword(field) || !usable(field)) return null;
+  if (!(field instanceof HTMLInputElement) || !isPassword(field) || !fits(field)) return null;
   if (isFor(field, 'current-password')) return null;
-  const beside = inputsOf(field.form ?? document).filter((input) => isPassword(input) && usable(input));
+  const beside = inputsOf(field.form ?? document).filter((input) => isPassword(input) && fits(input));
   const { id, name, autocomplete, form } = field;
   const hint = [id, name, autocomplete, form?.getAttribute('id'), form?.getAttribute('name')].join(' ').toLowerCase();
   return beside.length > 1 || SIGNUP.test(hint) ? field : null;
 }
 
 /** The field marked as the name, else the last one before the password. */
-export function usernameOf(
-  password: HTMLInputElement,
-  fits: (input: HTMLInputElement) => boolean,
-): HTMLInputElement | null {
+export function usernameOf(password: HTMLInputElement, fits: Fits): HTMLInputElement | null {
   const fields = namesIn(password.form ?? password.ownerDocument).filter(fits);
   const isBefore = (input: HTMLInputElement) =>
     (input.compareDocumentPosition(password) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
@@ -119,7 +140,9 @@ export function noteTyped(input: HTMLInputElement): void {
   if (input.type === 'password') secrets.add(input);
 }
 
-const isPassword = (input: HTMLInputElement): boolean => input.type === 'password' && !isHiddenCode(input);
+/** Of a code in masked boxes each holds one character. */
+const isPassword = (input: HTMLInputElement): boolean =>
+  input.type === 'password' && input.maxLength !== 1 && input.size !== 1 && !isHiddenCode(input);
 export const isHiddenCode = (input: HTMLInputElement): boolean =>
   !/current-password|new-password/.test(input.autocomplete) &&
   [HIDDEN_CODE, ONE_TIME, CARD_CODE].some((kind) => kind.test(namesOf(input)));

@@ -1,6 +1,6 @@
 /** The login that somebody has typed into a form, or into a page without one. */
 import type { TypedLogin } from '../../shared/page-logins.ts';
-import { inputsOf, isFor, isHiddenCode, isMarkedName, isSecret, namesIn, usernameOf } from './fields.ts';
+import { fieldName, inputsOf, isFor, isHiddenCode, isMarkedName, isSecret, namesIn, usernameOf } from './fields.ts';
 
 const NAME = /user|login|mail|ident|account|phone/i;
 const LONGEST_TITLE = 200;
@@ -9,13 +9,14 @@ export type Typed = TypedLogin & { field: HTMLInputElement };
 
 export function typedLogin(scope: ParentNode): Typed | null {
   const passwords = inputsOf(scope).filter(
-    (input) => isSecret(input) && !isHiddenCode(input) && !input.disabled && input.value,
+    (input) => isSecret(input) && !isHiddenCode(input) && !input.disabled && input.value.length > 1, // else it is a box of a code
   );
   const [field, old] = newest(passwords);
   if (!field) return null;
   // The name may stand there from the page before, where nobody can change it.
   const username = usernameOf(field, (input) => !input.disabled && input.value !== '')?.value ?? '';
-  return { field, username, password: field.value, oldPassword: old?.value ?? '', title: pageTitle() };
+  const [password, oldPassword] = [field.value, old?.value ?? ''];
+  return { field, fieldName: fieldName(field), username, password, oldPassword, title: pageTitle() };
 }
 
 /** A name on a page that does not ask for the password yet. */

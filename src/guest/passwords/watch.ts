@@ -3,7 +3,7 @@
  * waits for the answer, nor is any step of its own put off.
  */
 import { LOGIN_TAKEN, LOGIN_TYPED, NAME_TYPED, SIGNUP_FIELD, type TypedLogin } from '../../shared/page-logins.ts';
-import { isSecret, isSeen, noteTyped, signupField } from './fields.ts';
+import { isSecret, isSeen, noteTyped, signupField, UNCOVER_MS } from './fields.ts';
 import { isName, type Typed, typedLogin, typedName } from './typed.ts';
 
 /** So long a page may take to say whether the login was right. */
@@ -100,17 +100,25 @@ export function watchLogins(): void {
 
 function watchSignupFields(): void {
   let offered: HTMLInputElement | null = null;
+  let later: ReturnType<typeof setTimeout> | undefined;
   addEventListener(
     'focusin',
     () => {
-      const field = isOfPage() && navigator.userActivation.isActive ? signupField() : null;
-      const next = field?.value ? null : field;
-      if (next === offered) return;
-      offered = next;
-      quibHost.send(SIGNUP_FIELD, next !== null);
+      const isAsked = isOfPage() && navigator.userActivation.isActive;
+      clearTimeout(later);
+      look(isAsked);
+      // Under a label that floats it comes into sight only now.
+      if (isAsked && !offered) later = setTimeout(look, UNCOVER_MS, true);
     },
     true,
   );
+  function look(isAsked: boolean) {
+    const field = isAsked ? signupField() : null;
+    const next = field?.value ? null : field;
+    if (next === offered) return;
+    offered = next;
+    quibHost.send(SIGNUP_FIELD, next !== null);
+  }
 }
 
 const onlyShows = (button: Element): boolean =>
@@ -171,12 +179,7 @@ function tellWhenTaken(field: HTMLInputElement, since?: number): void {
   setTimeout(look, LOOK_MS);
 }
 
-const loginOf = ({ username, password, oldPassword, title }: Typed): TypedLogin => ({
-  username,
-  password,
-  oldPassword,
-  title,
-});
+const loginOf = ({ field, ...login }: Typed): TypedLogin => login;
 
 /** The page itself, or a frame of its own site. What is typed into frames of others is between them and the user. */
 function isOfPage(): boolean {

@@ -21,7 +21,7 @@ const MOST_REFUSALS = 3;
 export const loginsTaken = perIdentity(() => new Set<(origin: string) => void>());
 
 type Origin = { access: VaultAccess; origin: string };
-type Held = Origin & { typed: TypedLogin; drop(): void };
+type Held = Origin & { typed: TypedLogin; path: string; drop(): void };
 
 export class Offers {
   readonly #shell: Shell;
@@ -59,7 +59,8 @@ export class Offers {
         if (mainFrame && !sameDocument) void this.#answered(contents);
       }),
     );
-    this.#held.set(contents, { ...from, typed, drop: () => watched.dispose() });
+    const path = new URL(sender.frame.url).pathname;
+    this.#held.set(contents, { ...from, typed, path, drop: () => watched.dispose() });
   }
 
   taken({ contents }: Pick<Sender, 'contents'>): void {
@@ -73,13 +74,19 @@ export class Offers {
     const held = this.#held.get(contents);
     held?.drop();
     if (!held) return;
-    const { access, origin, typed } = held;
+    const { access, origin, typed, path } = held;
     // Who changes a password may find the same form again, with a word of thanks.
     if (secureOrigin(contents.url) === origin && !typed.oldPassword) {
       await new Promise<void>((resolve) => {
         for (const event of ['dom-ready', 'stop-loading', 'destroyed'] as const) contents.once(event, () => resolve());
       });
-      const next = await inPage(access, { guest: contents, origin }, { do: 'find' }).catch(() => null); // asked all the same
+      const next = await inPage(
+        access,
+        { guest: contents, origin },
+        { do: 'find', path, fieldName: typed.fieldName },
+      ).catch(
+        () => null, // asked all the same
+      );
       if (next && 'found' in next && next.found) return;
     }
     await this.#offer(held, typed);
@@ -111,6 +118,7 @@ export class Offers {
       password: text(sent.password),
       oldPassword: text(sent.oldPassword),
       title: text(sent.title),
+      fieldName: text(sent.fieldName),
     };
   }
 
