@@ -175,6 +175,18 @@ test('a cookie that runs out is no sign-out, and one that is put off travels onc
   expect(captureJar(agreedOn(signIn), [putOff(90_000)], NOW).next).toBe('send');
 });
 
+test('a device whose clock is ahead leaves the others signed in', () => {
+  const signIn = cookie('keeps', 'in', { expirationDate: NOW / 1000 + 3600 });
+  const choice = cookie('language', 'en');
+  const ahead = (hours: number) => {
+    const now = NOW + hours * 3_600_000;
+    const { state, set } = receiveJar(joinJar([]), [], { version: 7, cookies: [signIn] }, now);
+    return [set, captureJar(state, [choice], now).state.upload?.cookies];
+  };
+  expect(ahead(6)).toEqual([[], [choice, signIn]]);
+  expect(ahead(24 * 5)).toEqual([[], [choice]]);
+});
+
 test('a service that lost its jars gets the newest one again', () => {
   const signIn = cookie('keeps', 'in');
   for (const jar of [null, { version: 3, cookies: [cookie('keeps', 'old')] }]) {

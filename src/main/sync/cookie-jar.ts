@@ -24,6 +24,8 @@ export type JarState = {
   stale: boolean;
   /** The service has none, as far as we know. */
   missing: boolean;
+  /** Of the service's, what has run out by the clock of this device, which may be the wrong one. It is not set here, and stays in the jar. */
+  over?: Cookie[];
 };
 
 /** A device that joins: what it brings counts as agreed on, so the account's jar takes its place where there is one. */
@@ -58,7 +60,9 @@ export function captureJar(
   if (state.stale) return { state, next: 'fetch' };
   const isNew = state.missing && state.version + state.synced.length + cookies.length > 0;
   if (!isNew && sameCookies(state.synced, cookies)) return { state, next: 'nothing' };
-  const upload = { id: randomUUID(), version: state.version + 1, cookies, agreed: cookies };
+  const here = byKey(cookies);
+  const over = (state.over ?? []).filter((cookie) => !here.has(keyOf(cookie)));
+  const upload = { id: randomUUID(), version: state.version + 1, cookies: [...cookies, ...over], agreed: cookies };
   return { state: { ...state, upload }, next: 'send' };
 }
 
@@ -82,6 +86,7 @@ export function receiveJar(
   if (!jar || jar.version < state.version)
     return { state: { ...state, stale: false, missing: true }, set: [], remove: [] };
   const theirs = byKey(jar.cookies.filter((cookie) => !hasExpired(cookie, now)));
+  const over = jar.cookies.filter((cookie) => hasExpired(cookie, now) && !hasExpired(cookie, now - MOST_WRONG_MS));
   const [synced, mine] = [byKey(state.synced), byKey(cookies)];
   const changedHere = (key: string) => !sameCookie(synced.get(key), mine.get(key));
   const merged = [...new Set([...theirs.keys(), ...mine.keys()])]
@@ -96,6 +101,7 @@ export function receiveJar(
       upload: null,
       stale: false,
       missing: false,
+      over,
     },
     set: merged.filter((cookie) => !sameCookie(mine.get(keyOf(cookie)), cookie)),
     remove: cookies.filter((cookie) => !kept.has(keyOf(cookie))),
@@ -154,6 +160,9 @@ export const keyOf = ({ name, domain, path }: Cookie): string => [name, domain, 
 const byKey = (cookies: Cookie[]) => new Map(cookies.map((cookie) => [keyOf(cookie), cookie]));
 const hasExpired = ({ expirationDate }: Cookie, now: number) =>
   expirationDate !== undefined && expirationDate * 1000 <= now;
+
+/** By so much a clock may be ahead. */
+const MOST_WRONG_MS = 3 * 86_400_000;
 
 /** Many sites put off the end of a sign-in with each page; the other devices hear of it once a day. */
 const DAY_SECONDS = 86_400;
