@@ -23,7 +23,7 @@ export class Documents {
     this.#data = new DatabaseSync(file);
     this.#data.exec(`
       pragma journal_mode = wal;
-      pragma synchronous = normal;
+      pragma synchronous = full;
       pragma secure_delete = on;
       create table if not exists account (
         userId text primary key, storage text not null, keyId text, epoch integer not null default 0, code text, codeUntil integer

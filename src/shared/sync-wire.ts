@@ -37,7 +37,15 @@ export type PasskeyDoc = SealedDoc & { credentialId: string };
 
 export type EscrowParams = { alg: 'argon2id'; v: 19; t: number; m: number; p: number };
 /** The master key under a passphrase, for who has lost every device. */
-export type EscrowBlob = { wrapped: string; salt: string; nonce: string; params: EscrowParams; keyId: string };
+export type EscrowBlob = {
+  wrapped: string;
+  salt: string;
+  nonce: string;
+  params: EscrowParams;
+  keyId: string;
+  /** In milliseconds. Older devices do not say it. */
+  setAt?: number;
+};
 
 /** Names the one key that the account uses. */
 export type KeyAnchor = { keyId: string; epoch: number };

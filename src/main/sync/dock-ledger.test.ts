@@ -24,6 +24,7 @@ function play(steps: readonly Step[]): string | undefined {
     ledger: null,
   };
   let backup = structuredClone(files);
+  let olderDisk = structuredClone(service);
   let flight: DockPush | null = null;
   let wanted: string[] = [];
   let ledger: DockLedger;
@@ -92,6 +93,14 @@ function play(steps: readonly Step[]): string | undefined {
       ledger.disconnected();
       flight = null;
     },
+    serviceBacksUp: () => (olderDisk = structuredClone(service)),
+    serviceRestores: () => {
+      service = structuredClone(olderDisk);
+      sent = [];
+      wanted = [];
+      ledger.disconnected();
+      flight = null;
+    },
     loseDock: () => {
       const isThere = (tab: Tab) => (service.docs.get(`tab:${tab.tabId}`) as Tab | undefined)?.rev === tab.rev;
       const onItsWay = sent.filter(({ number }) => number > service.last.number);
@@ -149,6 +158,8 @@ test('whatever fails, the service ends up with exactly the tabs of the device', 
     'loseLedger',
     'backUp',
     'restore',
+    'serviceBacksUp',
+    'serviceRestores',
   ];
   expect(firstLoss({ ops: [...often, ...rarely], devices: 1, play }, 20_000)).toBe('');
 });

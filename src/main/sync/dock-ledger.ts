@@ -21,6 +21,8 @@ export type LedgerState = {
   /** Whose storage and which key this is about. */
   place: string;
   number: number;
+  /** Of the last push that it has confirmed. Files of older versions have none. */
+  taken?: number;
   whole: boolean;
   owed: boolean;
   /** Null: it may have any version of it, or none. */
@@ -29,12 +31,13 @@ export type LedgerState = {
 
 /** For what a file holds. Null for anything else: then all goes to the service again. */
 export function readLedger(value: unknown): LedgerState | null {
-  const { place, number, whole, owed, revs } = (value ?? {}) as Partial<Record<keyof LedgerState, unknown>>;
+  const { place, number, taken = 0, whole, owed, revs } = (value ?? {}) as Partial<Record<keyof LedgerState, unknown>>;
   const isRev = (entry: unknown) =>
     Array.isArray(entry) && typeof entry[0] === 'string' && (entry[1] === null || typeof entry[1] === 'string');
   const isWhole =
     typeof place === 'string' &&
     Number.isSafeInteger(number) &&
+    Number.isSafeInteger(taken) &&
     typeof whole === 'boolean' &&
     typeof owed === 'boolean' &&
     Array.isArray(revs) &&
@@ -59,6 +62,7 @@ export class DockLedger {
   readonly #revs: Map<string, string | null>;
   #place: string;
   #number: number;
+  #taken: number;
   #whole: boolean;
   #owed: boolean;
   #connected = false;
@@ -72,6 +76,7 @@ export class DockLedger {
     this.#save = save;
     this.#place = saved?.place ?? '';
     this.#number = saved?.number ?? 0;
+    this.#taken = saved?.taken ?? 0;
     this.#whole = saved?.whole ?? true;
     this.#owed = (saved?.owed ?? false) || !dockWasRead;
     this.#revs = new Map(saved?.revs);
@@ -90,6 +95,11 @@ export class DockLedger {
     this.#keep();
   }
 
+  /** Whether the service has lost what it had confirmed, as when an older copy of its disk was put back under the same name. */
+  hasLost(service: string, keyId: string, last: number): boolean {
+    return `${service} ${keyId}` === this.#place && last < this.#taken;
+  }
+
   /**
    * From here on there is a socket and a key to seal with; call it again when either is another one. `service` is the name that the
    * service draws for its storage, a new one each time that begins empty, and `last` the number of the last push it took.
@@ -98,9 +108,10 @@ export class DockLedger {
     this.#connected = true;
     this.#flight = null;
     const place = `${service} ${keyId}`;
-    if (place !== this.#place || last > this.#number) this.#forget();
+    if (place !== this.#place || last > this.#number || last < this.#taken) this.#forget();
     this.#place = place;
     this.#number = Math.max(this.#number, last);
+    this.#taken = last;
     this.#keep();
   }
 
@@ -128,6 +139,7 @@ export class DockLedger {
     this.#flight = null;
     const taken = last.id === push.id;
     if (taken) {
+      this.#taken = push.number;
       this.#whole = false;
       for (const { key, rev } of push.put) this.#revs.set(key, rev);
       for (const key of push.remove) this.#revs.delete(key);
@@ -154,6 +166,7 @@ export class DockLedger {
     this.#save({
       place: this.#place,
       number: this.#number,
+      taken: this.#taken,
       whole: this.#whole,
       owed: this.#owed,
       revs: [...this.#revs],

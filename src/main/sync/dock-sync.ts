@@ -7,7 +7,7 @@ import { DockLedger, dockDocs, readLedger, takeBack } from './dock-ledger.ts';
 import { Flusher, type FlusherTiming } from './flusher.ts';
 import type { KeyHeld } from './keyed-services.ts';
 
-type Held = Pick<KeyHeld, 'engine' | 'keyId' | 'onReady' | 'isReady' | 'ends'>;
+type Held = Pick<KeyHeld, 'engine' | 'keyId' | 'onReady' | 'isReady' | 'hasLost' | 'ends'>;
 
 export function syncDock(held: Held, store: DockStore, root: string, timing?: Partial<FlusherTiming>): void {
   const { engine, keyId, ends } = held;
@@ -20,6 +20,7 @@ export function syncDock(held: Held, store: DockStore, root: string, timing?: Pa
   const compare = async () => {
     const { number } = await engine.req('dockSyncLast', { sessionId: engine.deviceId });
     if (ends.disposed || !storage) return;
+    if (ledger.hasLost(storage, keyId, number)) held.hasLost(); // which gives it another name
     ledger.connected(storage, keyId, number);
     if (ledger.owesDock) {
       const kept = await engine.sessionSnapshot(engine.deviceId);

@@ -23,6 +23,8 @@ export type KeyHeld = {
    * has stored for this account: another name than before means that it began empty.
    */
   onReady(listener: (storage: string) => void): void;
+  /** It turns out that the service no longer has all that it confirmed. It counts as another storage from now on. */
+  hasLost(): void;
   /** Whether it can be written to now. */
   readonly isReady: boolean;
   readonly ends: DisposableStack;

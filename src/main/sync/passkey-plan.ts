@@ -3,7 +3,7 @@
  * passkey cannot be made again, and may be the only way in.
  */
 export type PasskeyMemory = {
-  /** Ids that the service took from this device or had already. Empty again when its storage begins anew. */
+  /** Ids that the service took from this device or had already. Empty again when its storage begins anew, or has lost something. */
   sent: readonly string[];
   /** Ids deleted here. Written down before the passkey goes. */
   deleted: readonly string[];

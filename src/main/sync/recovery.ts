@@ -20,7 +20,7 @@ const actions = {
     if (again !== passphrase) return ['Passphrases didn’t match', 'Nothing was changed — try again.'];
     const { key } = sync.engine;
     if (!key) return ['Couldn’t set the passphrase', 'This device has no sync key to escrow yet.'];
-    await sync.engine.req('escrowSet', await wrapMSK(key.msk, passphrase));
+    await sync.escrow.set(await wrapMSK(key.msk, passphrase));
     return [
       'Recovery passphrase set',
       'Your master key is now wrapped under this passphrase and stored (encrypted) so you can recover on a new device. We cannot read it.',

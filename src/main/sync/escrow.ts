@@ -1,0 +1,47 @@
+/**
+ * The account's key under the user's recovery passphrase, for the day when they have lost all devices. The service hands it to a new
+ * one; each device keeps a copy, so that a service that begins anew gets it again. Nobody who has it can read it.
+ */
+import type { EscrowBlob } from '../../shared/sync-wire.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
+import { ulog } from '../base/ulog.ts';
+import type { SyncEngine } from './engine.ts';
+
+/** `storage`: what the service had stored when both had the same. Empty for a passphrase that was just set. */
+type Copy = { storage: string; blob: EscrowBlob | null };
+
+export class Escrow {
+  readonly #engine: Pick<SyncEngine, 'req'>;
+  readonly #file: string;
+
+  constructor(engine: Pick<SyncEngine, 'req'>, file: string) {
+    this.#engine = engine;
+    this.#file = file;
+  }
+
+  async set(wrapped: EscrowBlob): Promise<void> {
+    const blob = { ...wrapped, setAt: Date.now() };
+    await this.#engine.req('escrowSet', blob);
+    this.#keep({ storage: '', blob });
+  }
+
+  /** Each time that the service can be written to. Of two the one that was set last counts, and none for another key. */
+  async compare(storage: string, keyId: string): Promise<void> {
+    try {
+      const copy = readJson(this.#file, (value) => value as Copy);
+      const own = copy?.blob?.keyId === keyId && copy.storage !== storage ? copy.blob : null;
+      const { escrow } = await this.#engine.req('escrowGet', {});
+      const theirs = escrow?.keyId === keyId ? escrow : null;
+      const isOurs = own !== null && (own.setAt ?? 0) > (theirs?.setAt ?? -1);
+      if (isOurs) await this.#engine.req('escrowSet', own);
+      const blob = isOurs ? own : theirs;
+      if (blob || copy) this.#keep({ storage, blob });
+    } catch (error) {
+      ulog('sync', 'the recovery key was not compared', { reason: (error as Error).message }, 'warn'); // the next connection does it
+    }
+  }
+
+  #keep(copy: Copy): void {
+    writeJsonAtomic(this.#file, copy, { secret: true });
+  }
+}
