@@ -102,11 +102,17 @@ realTest('programs of a project work in it, and read nothing else of the user', 
   expect(await output(first, `${tries}; ls ${home} ${home}/code; kill -0 ${own}`)).toMatch(
     /^(.*(Permission denied|not permitted)\s*){8}$/i,
   );
-  // What comes while it runs is closed at once.
-  await browser.begin(first, `echo; while :; do cat ${home}/later 2>/dev/null && echo > seen; sleep 0.3; done`);
-  sh(`echo private > ${home}/new; mv ${home}/new ${home}/later; sleep 1`);
+  // What comes while it runs is closed from its first moment, also a file that is saved again and again.
+  await browser.begin(first, `echo; while :; do cat ${home}/later ${home}/made/in 2>/dev/null && echo > seen; done`);
+  const save = `echo private > ${home}/new; mv ${home}/new ${home}/later`;
+  sh(`mkdir ${home}/made; echo private > ${home}/made/in; for i in $(seq 200); do ${save}; done`);
+  await expect.poll(() => sh(`getfacl -dp ${home}/made | grep -c user`).output).toBe('0\n');
   await browser.end();
+  expect(existsSync(join(first, 'seen'))).toBe(false);
   expect(sh(`getfacl -p ${home}/later`).output).toContain(`user:qvt-${one}:---`);
+  // And as ever when nothing runs any more.
+  await expect.poll(() => sh(`getfacl -dp ${home} | grep -c user`).output).toBe('0\n');
+  expect(sh(`echo > ${home}/usual; stat -c %a ${home}/usual`).output).toBe('644\n');
 
   const see =
     'case "$(cat /proc/[0-9]*/cmdline 2>/dev/null | tr "\\0" " ")" in *"$TOKEN"*) echo seen;; *) echo unseen;; esac';
