@@ -98,10 +98,12 @@ test('three identities side by side have cookies, storage and tabs of their own;
   expect(filesWith(app.home, 'zebra-secret')).toEqual([]);
 });
 
-test('signing out goes on with the other account; the last one ends on the sign-in page', async () => {
+test('signing out leaves the other account; the last one ends on the sign-in page, and the next person can delete what is left', async () => {
   await using app = await startApp({ person: null });
   await signIn(await app.tab('/oauth'), 'Ada');
   await (await app.window()).until("document.body.innerText.includes('Ada')");
+  await go(await app.window(), 'https://alpha.test/storage?zebra-ada');
+  await (await app.tab('zebra-ada')).until('!!localStorage.visits');
   const bob = await addAccount(app, 'Bob');
   await bob.run("void vantle.invoke('accounts-sign-out', { localId: 'default' })"); // from another account's window
   await expect.poll(async () => (await app.windows()).length, SOON).toBe(1);
@@ -121,7 +123,19 @@ test('signing out goes on with the other account; the last one ends on the sign-
   const identity = async () =>
     (await app.windows()).length === 1 ? await (await app.window()).run('vantleBoot.identity') : null;
   await expect.poll(identity, SOON).toEqual({ profileId: accounts(app).find(({ name }) => name === 'Cid')!.localId });
+  const own = await app.window();
+  await own.until("document.body.innerText.includes('Cid')");
+  await expect.poll(() => filesWith(app.userData, 'zebra-ada').length, SOON).toBeGreaterThan(0);
+
+  await own.run("globalThis.gone = vantle.invoke('accounts-delete-data', { id: 'default' }); 0");
+  expect(await app.answer('Delete')).toContain('Ada');
+  expect(await own.run('gone')).toEqual({ ok: true });
+  expect(filesWith(app.userData, 'zebra-ada')).toEqual([]);
+  await app.stop();
+  expect(filesWith(app.userData, 'zebra-ada')).toEqual([]);
+  await app.start();
   await (await app.window()).until("document.body.innerText.includes('Cid')");
+  expect(accounts(app).map(({ name }) => name)).toEqual(['Bob', 'Cid']);
 });
 
 test('switching to an account again and again while its window opens opens one window', async () => {

@@ -13,6 +13,9 @@ test('identities keep apart, and a private session leaves nothing behind', async
   expect(JSON.stringify({ ...localStorage })).not.toContain('secret');
   forgetProfileStorage('a-1');
   expect([everyday, work].map((storage) => storage.getItem('history'))).toEqual(['mine', null]);
+  work.setItem('history', 'work');
+  forgetProfileStorage('default');
+  expect([everyday, work].map((storage) => storage.getItem('history'))).toEqual([null, 'work']);
 });
 
 test('the windows of a private session share what they know, also with one that opens later', async () => {

@@ -31,16 +31,19 @@ export function pageStorage(): PageStorage {
 
 export function storageFor({ privateSessionId, profileId }: WindowIdentity): PageStorage {
   if (privateSessionId) return memoryStorage(`quib-private-${privateSessionId}`);
-  return diskStorage(profileId && profileId !== 'default' ? profilePrefix(profileId) : '');
+  return diskStorage(profileId && profileId !== FIRST ? profilePrefix(profileId) : '');
 }
 
-/** Everything that the page stored for a profile goes with the profile. */
+/** Everything that the page stored for an account goes with the account. */
 export function forgetProfileStorage(profileId: string): void {
-  const prefix = profilePrefix(profileId);
-  for (const key of Object.keys(localStorage)) if (key.startsWith(prefix)) localStorage.removeItem(key);
+  const isItsOwn = (key: string) =>
+    profileId === FIRST ? !key.startsWith(PROFILES) : key.startsWith(profilePrefix(profileId));
+  for (const key of Object.keys(localStorage)) if (isItsOwn(key)) localStorage.removeItem(key);
 }
 
-const profilePrefix = (profileId: string) => `profile:${profileId}:`;
+const FIRST = 'default';
+const PROFILES = 'profile:';
+const profilePrefix = (profileId: string) => `${PROFILES}${profileId}:`;
 
 function diskStorage(prefix: string): PageStorage {
   return {

@@ -1,9 +1,11 @@
 /** Who is signed in to each identity, and what follows from it. */
 import { ulog } from '../base/ulog.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import type { Capability, ShellWindowContext } from '../shell/index.ts';
 import { knownAccount, refreshAccount } from './account-menu.ts';
 import { armQuibSsoCompanion, isAuthCookie } from './auth-cookies.ts';
 import { accountCommands, keepSignedOut } from './commands.ts';
+import { settleFirstRetirement } from './first-account.ts';
 import { discardPendingAccount } from './pending-accounts.ts';
 import { restoreCutOffRetirements } from './profile-retirement.ts';
 import { searchEngine } from './search-engine-choice.ts';
@@ -16,7 +18,11 @@ export { searchEngine, writeSearchEngineToAccount } from './search-engine-choice
 export const accounts: Capability = {
   name: 'accounts',
   start(shell) {
-    restoreCutOffRetirements(shell.userData);
+    const { userData, accounts } = shell;
+    restoreCutOffRetirements(userData);
+    const first = accounts.byLocalId(DEFAULT_LOCAL_ID);
+    settleFirstRetirement(userData, first?.vacant === true);
+    if (first?.vacant) accounts.forget(first.userId);
     void keepSignedOut(shell);
   },
   commands: accountCommands,

@@ -169,9 +169,10 @@ export function flushFileWriters(): boolean {
   return offerAgain();
 }
 
-/** For a folder that was deleted: what was meant for it would bring it back. */
-export function forgetFilesIn(folder: string): void {
-  for (const path of unsaved.keys()) if (path.startsWith(resolve(folder) + sep)) taken(path);
+/** For a folder or file that was deleted: what was meant for it would bring it back. */
+export function forgetFilesIn(place: string): void {
+  const gone = resolve(place);
+  for (const path of unsaved.keys()) if (path === gone || path.startsWith(gone + sep)) taken(path);
 }
 
 export type FileTrouble = { file: string; isFull: boolean; error: unknown };

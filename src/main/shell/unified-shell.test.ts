@@ -258,7 +258,7 @@ test('links of the app store open beside it, and only as long as the tab is ther
   ]);
 });
 
-test('signing out goes on with the next account, also at the next launch; after the last one comes the sign-in page', async () => {
+test('signing out opens nobody else’s window, but a place to sign in; after the last one comes the sign-in page', async () => {
   const { shell, command, platform, load } = setup();
   const signIns: number[] = [];
   shell.openSignIn = async () => void signIns.push(shell.windows.all().length);
@@ -268,13 +268,14 @@ test('signing out goes on with the next account, also at the next launch; after 
   await load(own);
   const { cookies } = platform.sessions.default;
   await cookies.set({ url: 'https://quibnet.test', name: 'auth_token', value: 'x' });
-  expect(await command(own, 'accounts-sign-out')).toEqual({ ok: true, switchedTo: localId });
+  expect(await command(own, 'accounts-sign-out')).toEqual({ ok: true, switchedTo: null });
   await turn();
   expect(await cookies.get({ name: 'auth_token' })).toEqual([]);
-  expect(shell.windows.all().map((window) => shell.contextOf(window)?.localId)).toEqual([localId]);
-  const [bobs] = shell.windows.all();
-  expect(shell.openUnifiedShell()).toBe(bobs);
-  expect(await command(bobs!, 'accounts-sign-out')).toEqual({ ok: true, switchedTo: null });
+  const [newcomers, ...others] = shell.windows.all();
+  expect([others, shell.accounts.byLocalId(shell.contextOf(newcomers!)!.localId)]).toEqual([[], null]);
+  const bobs = shell.openUnifiedShell({ profileId: localId });
+  newcomers!.close();
+  expect(await command(bobs, 'accounts-sign-out')).toEqual({ ok: true, switchedTo: null });
   await turn();
   expect([signIns, shell.windows.all()]).toEqual([[1], []]);
 });

@@ -215,6 +215,11 @@ test('the accounts of one browser each have their own key, and the sync of one e
   window.close();
   await expect.poll(() => other.engine!.connected).toBe(false);
   expect(sync.engine!.connected).toBe(true);
+  const { userId } = shell.accounts.byLocalId(localId)!;
+  expect(other.keys.load(userId)).not.toBeNull();
+  platform.answer = 1; // "Delete"
+  expect(await main.ask(shell.windows.all()[0]!, 'accounts-delete-data', { id: localId })).toEqual({ ok: true });
+  expect(other.keys.load(userId)).toBeNull();
 
   devices.service.signOutAll();
   await sync.engine!.sessionList().catch(() => {});

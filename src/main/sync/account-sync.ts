@@ -11,7 +11,6 @@ import { SOCKET_PATH, type Welcome } from '../../shared/service-socket.ts';
 import type { AllowDevice } from '../../windows/allow-device/contract.ts';
 import { isAuthCookie, readAuthToken } from '../accounts/index.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
-import { quibDir } from '../base/paths.ts';
 import { NotSignedIn, ServiceSocket } from '../base/service-socket.ts';
 import { attachDebugLog, configureDebugSession, ulog } from '../base/ulog.ts';
 import { dockStore } from '../dock/index.ts';
@@ -24,7 +23,7 @@ import { syncDock } from './dock-sync.ts';
 import { SyncEngine, type SyncKey } from './engine.ts';
 import { EnrollmentFlow } from './enrollment.ts';
 import { Escrow } from './escrow.ts';
-import { KeyStore } from './key-store.ts';
+import { type KeyStore, keyStore } from './key-store.ts';
 import { type KeyHeld, keyedServices } from './keyed-services.ts';
 import { provisionKey, ReenrollBackoff } from './provisioning.ts';
 
@@ -92,7 +91,7 @@ export class AccountSync {
     this.#identity = identity;
     this.#file = join(identity.root!, 'sync-account.json');
     this.#losses = readJson(this.#file, (value) => Number((value as Known).losses) || 0) ?? 0;
-    this.keys = new KeyStore(shell.platform.secrets, quibDir(), shell.userData);
+    this.keys = keyStore(shell);
     const url = `${shell.settings.serviceOrigin.replace(/^http/, 'ws')}${SOCKET_PATH}`;
     this.#socket = new ServiceSocket({ url, getUrlParams: (token) => ({ token }) });
     this.engine = new SyncEngine(deviceId.of(shell), this.#socket, () => this.#keyRefused());

@@ -7,6 +7,7 @@ import { deviceId } from './device-id.ts';
 import { deviceCommands } from './devices.ts';
 import type { SyncEngine } from './engine.ts';
 import { earlyVisits } from './page-cookies.ts';
+import { keyStore } from './key-store.ts';
 import { type RecoveryAction, runRecovery } from './recovery.ts';
 import { serviceCalls } from './service-hub.ts';
 
@@ -48,6 +49,8 @@ export const sync: Capability = {
   },
   focusChanged: ({ identity }, focused) => syncs.known(identity)?.setFocused(focused),
   calls: serviceCalls((shell, { identity }) => syncOf(shell, identity)),
+  /** Else whoever signs in as them here would read all without anybody's word. */
+  accountDeleted: ({ userId }, shell) => keyStore(shell).clear(userId),
   commands: {
     ...deviceCommands(syncOf),
     'sync-set-passphrase': (context) => changeRecovery(context, 'sync-set-passphrase'),

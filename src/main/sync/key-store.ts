@@ -6,11 +6,16 @@ import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import type { Secrets } from '../../platform/index.ts';
 import { forgetFilesIn, readBytes, writeFileAtomic } from '../base/files.ts';
+import { quibDir } from '../base/paths.ts';
+import type { Shell } from '../shell/index.ts';
 import type { SyncKey } from './engine.ts';
 import { keyIdFor } from './envelope.ts';
 
 const FILE = 'sync-msk.bin';
 const KEY_BYTES = 32;
+
+export const keyStore = ({ platform, userData }: Pick<Shell, 'platform' | 'userData'>): KeyStore =>
+  new KeyStore(platform.secrets, quibDir(), userData);
 
 export class KeyStore {
   readonly #secrets: Secrets;
