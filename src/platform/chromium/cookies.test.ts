@@ -32,6 +32,27 @@ test('a cookie of an earlier start is seen to go, also as the first thing that h
   expect(changes).toEqual(['+old', '-old']);
 });
 
+test('an engine that died before it wrote them has the service’s cookies as they were last', async () => {
+  let stored: Fields[] = [cookie('old')];
+  const live: CookieCommand = async (method, params) => {
+    const { domain, value } = (params ?? {}) as Fields;
+    if (method === 'Network.deleteCookies') stored = stored.filter((one) => one.domain !== domain);
+    if (method === 'Network.setCookie') stored.push(cookie(value));
+    return { cookies: stored };
+  };
+  const { cookies, changes } = partition(live);
+  for (const last of [[cookie('new')], []]) {
+    stored = last;
+    await cookies.lookThrough(live);
+    cookies.engineDied();
+    stored = [cookie('old')];
+    for (const { method, params } of cookies.takePending()) await live(method, params as never);
+    await cookies.lookThrough(live);
+    expect(stored).toEqual(last);
+  }
+  expect(changes).toEqual(['+new', '-new']);
+});
+
 test('what a slow page says last is no news', async () => {
   const answers: ((cookies: Fields[]) => void)[] = [];
   const live: CookieCommand = () => new Promise((resolve) => answers.push((cookies) => resolve({ cookies })));

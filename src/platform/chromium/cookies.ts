@@ -130,6 +130,22 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     this.#compare(mirror.read(partition)!.cookies);
   }
 
+  /** It writes cookies up to half a minute late. So the next one is told of the service's before its first page, as they were last. */
+  engineDied(): void {
+    const { mirror, partition, watched } = this.#source;
+    const entry = mirror.read(partition);
+    if (!entry) return;
+    const domains = domainsSentTo(new URL(watched.url).hostname);
+    const gone = watched.names.flatMap((name) =>
+      domains.map((domain): Pending => ({ method: 'Network.deleteCookies', params: { name, domain } })),
+    );
+    const kept = entry.cookies.map(({ domain, ...cookie }): Pending => {
+      const forHosts = domain.startsWith('.') ? { domain } : {};
+      return { method: 'Network.setCookie', params: toEngine({ ...cookie, ...forHosts, url: watched.url }) };
+    });
+    mirror.write(partition, { ...entry, pending: [...gone, ...kept, ...entry.pending] });
+  }
+
   /** What was changed while no page lived. Sent to a new page before it asks for its address. */
   takePending(): Pending[] {
     const { mirror, partition } = this.#source;

@@ -240,6 +240,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   host.on('died', () => {
     windows.engineDied();
     guests.engineDied();
+    sessions.engineDied();
   });
   host.on('restarted', () => windows.reopen());
 

@@ -267,6 +267,10 @@ export class PartitionSessions implements api.Sessions {
     for (const session of this.#sessions.values()) session.themeChanged();
   }
 
+  engineDied(): void {
+    for (const { cookies, persistent } of this.#sessions.values()) if (persistent) cookies.engineDied();
+  }
+
   get default(): PartitionSession {
     return this.of('');
   }
