@@ -2,7 +2,7 @@
 import { ulog } from '../base/ulog.ts';
 import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import type { Capability, ShellWindowContext } from '../shell/index.ts';
-import { knownAccount, refreshAccount } from './account-menu.ts';
+import { knownAccount, noteAllSignedOut, refreshAccount } from './account-menu.ts';
 import { armQuibSsoCompanion, isAuthCookie } from './auth-cookies.ts';
 import { accountCommands, keepSignedOut } from './commands.ts';
 import { settleFirstRetirement } from './first-account.ts';
@@ -24,6 +24,7 @@ export const accounts: Capability = {
     settleFirstRetirement(userData, first?.vacant === true);
     if (first?.vacant) accounts.forget(first.userId);
     void keepSignedOut(shell);
+    return () => noteAllSignedOut(shell);
   },
   commands: accountCommands,
   state: ({ shell, isPrivate, localId }) => ({
