@@ -60,8 +60,8 @@ export class Frames {
   readonly #worlds = new Map<string, World>();
   /** The newest document of each frame that is not connected yet. */
   readonly #newest = new Map<string, FrameRecord>();
-  /** All frames below the main one, those without a document of their own as well. */
-  readonly #below = new Set<string>();
+  /** All frames below the main one, those without a document of their own as well, and the session that has each. */
+  readonly #below = new Map<string, string>();
   #early: { message: HostMessage; settle: (isHeard: boolean | Promise<boolean>) => void }[] = [];
 
   /** `joined` hears of each document that can be talked to from now on. `worldsAt` names the worlds apart of a document. */
@@ -82,6 +82,7 @@ export class Frames {
   /** A new document is in the frame. Those of the old one, and all frames below a new main document, are gone. */
   async committed(sessionId: string, frame: Fields, top: boolean, script = ''): Promise<void> {
     if (top) this.#below.clear();
+    else this.#below.set(frame.id, sessionId);
     this.#drop((world) => top || world.frameId === frame.id);
     const record = {
       id: frame.id,
@@ -166,8 +167,8 @@ export class Frames {
     this.#drop(() => true);
   }
 
-  added(frameId: string): void {
-    this.#below.add(frameId);
+  added(sessionId: string, frameId: string): void {
+    this.#below.set(frameId, sessionId);
   }
 
   dropped(frameId: string): void {
@@ -176,6 +177,12 @@ export class Frames {
 
   has(frameId: string): boolean {
     return this.#below.has(frameId);
+  }
+
+  /** The session of the process that draws the frame. One that asks something in its first script may be unknown for a moment. */
+  async sessionOf(frameId: string): Promise<string | undefined> {
+    for (let tries = 0; tries < MOST_TRIES && !this.#below.has(frameId); tries++) await delay(25);
+    return this.#below.get(frameId);
   }
 
   /** The address changed within the same document. */

@@ -270,7 +270,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
           this.emit('committed', { url: fromEngineAddress(params.url), sameDocument: true, mainFrame: false }),
         );
       case 'Page.frameAttached':
-        return this.#frames?.added(params.frameId);
+        return this.#frames?.added(sessionId, params.frameId);
       case 'Page.frameDetached':
         this.#frames?.removed(sessionId, params.frameId);
         if (params.reason === 'swap') return; // another process takes it over
@@ -293,7 +293,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       case 'Runtime.consoleAPICalled':
         return this.emit('console', consoleLine(params, sessionId === this.target?.sessionId));
       case 'Page.javascriptDialogOpening':
-        return this.#objected(params);
+        return this.kind === 'chrome' ? this.#objected(params) : void this.#asks(sessionId, params);
       case 'Tracing.dataCollected':
       case 'Tracing.tracingComplete':
         return this.#processes.heard(method, params);
@@ -304,9 +304,21 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
 
   /** A window's page minds that it goes. Who loads it anew knows what they do. */
   #objected({ type }: Fields): void {
-    if (this.kind !== 'chrome' || type !== 'beforeunload') return;
+    if (type !== 'beforeunload') return;
     void this.#link.send('Page.handleJavaScriptDialog', { accept: this.#reloads });
     if (!this.#reloads) (this.window as EngineWindow).emit('close-refused');
+  }
+
+  /**
+   * Chromium 156 falls over when a page goes away while a frame in another process has a question open. Other browsers show none of
+   * those either. It tells the element of each question as well, but not which frame has it.
+   */
+  async #asks(sessionId: string, { type, frameId, message }: Fields): Promise<void> {
+    const { target } = this;
+    if (type === 'beforeunload' || !target || sessionId !== target.sessionId) return;
+    const isOwn = frameId === target.targetId || (await this.#frames?.sessionOf(frameId)) === sessionId;
+    if (!isOwn) void this.#link.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {}); // ended meanwhile
+    this.element?.tell('asker', { text: message, isOwn });
   }
 
   /** The engine tells nothing of a blank page's document, yet shortcuts must work there too. */
@@ -421,8 +433,9 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   /** Cross-site frames are sessions of their own. */
-  frameArrived(sessionId: string): void {
+  frameArrived(sessionId: string, frameId: string): void {
     this.#link.frameArrived(sessionId);
+    this.#frames?.added(sessionId, frameId);
   }
 
   frameLeft(sessionId: string): void {
