@@ -8,6 +8,7 @@ import { type FakeWindow, fakePlatform } from '../../platform/testing/fake-platf
 import { createShell } from '../shell/index.ts';
 import { capabilities } from '../app/capabilities.ts';
 import { forgetAccount, refreshAccount } from './account-menu.ts';
+import { ownSignIns } from './own-sign-in.ts';
 
 vi.mock('../base/http.ts');
 
@@ -90,6 +91,8 @@ test('somebody who signs in on a page in another’s window gets a window of the
   shell.openUnifiedShell({ forceNew: true });
   await signIn('default', 'ann');
   await expect.poll(() => shell.accounts.list()).toHaveLength(1);
+  const speaking: string[] = [];
+  ownSignIns.of(shell, shell.identities.default).on('changed', (token) => speaking.push(token));
   await signIn('default', 'bob');
   await expect.poll(() => shown().length).toBe(2);
   const tokens = await Promise.all(
@@ -98,6 +101,7 @@ test('somebody who signs in on a page in another’s window gets a window of the
       .map(({ localId }) => shell.sessionForLocalId(localId).cookies.get({ url, name: settings.authCookie })),
   );
   expect(tokens).toMatchObject([[{ value: 'ann' }], [{ value: 'bob' }]]);
+  expect(speaking).toEqual([]); // her pushes and tasks have noticed nothing
   const { lastUsedAt } = shell.accounts.find('ann')!;
   await refreshAccount(shell, true);
   expect(shell.accounts.find('ann')?.lastUsedAt).toBe(lastUsedAt); // nobody went to her window

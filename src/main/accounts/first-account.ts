@@ -22,6 +22,7 @@ const ITS_OWN = [
   'extensions.json',
   'github-token.bin',
   'history',
+  'own-sign-in.json',
   'passkey-sync.json',
   'password-generation-policy.json',
   'password-vault.bin',

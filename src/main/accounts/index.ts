@@ -13,6 +13,7 @@ import { handOffSignIn } from './sign-in-hand-off.ts';
 
 export { fetchAccountMenu, knownAccount, refreshAccount } from './account-menu.ts';
 export { isAuthCookie, quibAuthUrl, readAuthToken, signInUrl } from './auth-cookies.ts';
+export { ownSignIns } from './own-sign-in.ts';
 export { searchEngine, writeSearchEngineToAccount } from './search-engine-choice.ts';
 
 export const accounts: Capability = {

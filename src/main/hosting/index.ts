@@ -1,12 +1,12 @@
 /** This device works for the user's others: their apps reach what the same apps reach here. */
-import { isAuthCookie, readAuthToken } from '../accounts/index.ts';
+import { ownSignIns } from '../accounts/index.ts';
 import { activateBackground, trayWindows } from '../background/index.ts';
 import { deviceId } from '../base/device-id.ts';
 import { ServiceSocket } from '../base/service-socket.ts';
 import { log } from '../base/ulog.ts';
 import type { Identity } from '../identities/index.ts';
 import { showRemoteDesktopsSettings } from '../settings-windows/index.ts';
-import { type AppCalls, type Capability, perShell, type Shell } from '../shell/index.ts';
+import { type AppCalls, type Capability, perIdentity, perShell, type Shell } from '../shell/index.ts';
 import { getTasks } from '../tasks/index.ts';
 import { SOCKET_PATH } from '../../shared/service-socket.ts';
 import { isServiceOrigin } from '../../shared/settings.ts';
@@ -27,11 +27,11 @@ const hosts = perShell(
     }),
 );
 
-const coding = perShell(() => ({ isStarted: false }));
+const coding = perIdentity(() => ({ isStarted: false }));
 
 /** The user's sign-in at the service is for nobody else. */
-const tokenFor = async ({ identities, settings }: Shell, origin: string): Promise<string> =>
-  isServiceOrigin(origin, settings) ? readAuthToken(identities.default.session.cookies, settings) : '';
+const tokenFor = async (shell: Shell, origin: string): Promise<string> =>
+  isServiceOrigin(origin, shell.settings) ? ownSignIns.of(shell, shell.identities.default).token() : '';
 
 const calls: AppCalls = {
   'proxy.signFingerprint'({ origin: site }, end, shell) {
@@ -67,15 +67,17 @@ export const hostFor = (shell: Shell, origin: string): void => void hosts.of(she
 /** Follows whoever is signed in, until the browser ends. `device` names this one at the coding site. */
 export function startCodingRunHost(shell: Shell, device: string): void {
   const { identities, settings } = shell;
-  const { session, ends } = identities.default;
-  if (coding.of(shell).isStarted) return;
-  coding.of(shell).isStarted = true;
+  const identity = identities.default;
+  const { ends, closed } = identity;
+  const state = coding.of(shell, identity);
+  if (state.isStarted) return;
+  state.isStarted = true;
   const url = `${settings.codingOrigin.replace(/^http/, 'ws')}${SOCKET_PATH}`;
   let current = '';
   let socket: ServiceSocket | null = null;
   const follow = async () => {
     const token = await tokenFor(shell, settings.codingOrigin).catch(() => '');
-    if (token === current || identities.default.closed.aborted) return;
+    if (token === current || closed.aborted) return;
     current = token;
     socket?.close();
     socket = null;
@@ -89,11 +91,7 @@ export function startCodingRunHost(shell: Shell, device: string): void {
     });
     socket.connect(token).catch((error: Error) => log('[codingRunHost] not connected:', error.message));
   };
-  ends.defer(
-    session.cookies.on('changed', ({ cookie }) => {
-      if (isAuthCookie(cookie, settings)) void follow();
-    }),
-  );
+  ends.defer(ownSignIns.of(shell, identity).on('changed', () => void follow()));
   ends.defer(() => socket?.close());
   void follow();
 }

@@ -1,6 +1,6 @@
 /** What sites and apps push to one account: their subscriptions, the line on which it comes, and what becomes of it. */
 import type { PushFrame } from '../../shared/push.ts';
-import { readAuthToken } from '../accounts/index.ts';
+import { ownSignIns } from '../accounts/index.ts';
 import { keepBackground, setBackgroundEnabled } from '../background/index.ts';
 import { deviceId } from '../base/device-id.ts';
 import { ulog } from '../base/ulog.ts';
@@ -126,7 +126,7 @@ export class AccountPushes {
       if (this.#subscriptions.areWanted) keepBackground(this.#shell, 'pushes');
       else setBackgroundEnabled(this.#shell, true, 'pushes');
     }
-    const token = await readAuthToken(this.#identity.session.cookies, this.#shell.settings).catch(() => '');
+    const token = await ownSignIns.of(this.#shell, this.#identity).token();
     if (this.#identity.closed.aborted) return;
     if (!token) ulog('push', 'not connecting: signed out (no auth token)', {}, 'warn');
     this.#use(token);

@@ -3,7 +3,7 @@ import type { Sender } from '../../platform/index.ts';
 import type { AppSubscription } from '../../shared/calls/apps/push.ts';
 import { isSecure } from '../../shared/settings.ts';
 import { PAGE_PUSH, type PagePushAnswer } from '../../shared/page-push.ts';
-import { isAuthCookie, readAuthToken } from '../accounts/index.ts';
+import { ownSignIns, readAuthToken } from '../accounts/index.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Caller } from '../calls/index.ts';
 import type { Identity } from '../identities/index.ts';
@@ -31,12 +31,7 @@ export const push: Capability = {
     if (identity.kind === 'private') return;
     const timer = setTimeout(() => void pushesOf.of(shell, identity).resume().catch(notResumed), LATER_MS).unref();
     identity.ends.defer(() => clearTimeout(timer));
-    identity.ends.defer(
-      identity.session.cookies.on('changed', ({ cookie, removed, cause }) => {
-        if (isAuthCookie(cookie, shell.settings) && !(removed && cause === 'overwrite'))
-          pushesOf.known(identity)?.signedAnew(removed ? '' : cookie.value);
-      }),
-    );
+    ownSignIns.of(shell, identity).on('changed', (token) => pushesOf.known(identity)?.signedAnew(token));
   },
   async releaseProfile({ root, session }, shell) {
     const left = new Subscriptions(root).all();

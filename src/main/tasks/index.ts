@@ -7,7 +7,7 @@ import { dirname, join, resolve } from 'node:path';
 import type { TaskRecord } from '../../shared/calls/apps/tasks.ts';
 import type { OriginGrant } from '../../shared/grants.ts';
 import { isServiceOrigin } from '../../shared/settings.ts';
-import { readAuthToken } from '../accounts/index.ts';
+import { ownSignIns } from '../accounts/index.ts';
 import { activateBackground, trayWindows } from '../background/index.ts';
 import { knownLocalHosts } from '../base/http.ts';
 import { appRoot } from '../base/paths.ts';
@@ -139,7 +139,7 @@ async function spawn(shell: Shell, record: TaskRecord): Promise<TaskChild> {
     });
   const hosts = knownLocalHosts();
   const token = isServiceOrigin(origin, shell.settings)
-    ? await readAuthToken(shell.identities.default.session.cookies, shell.settings).catch(() => '')
+    ? await ownSignIns.of(shell, shell.identities.default).token()
     : '';
   const env = {
     ...bundledEnv(binariesRoot(), process.env.PATH),

@@ -1,0 +1,71 @@
+/**
+ * The sign-in of the person whose data an account has, for whatever works in their name. Whoever else signs in on one of its pages gets
+ * a place of their own in a moment, and until the service has said who that is nothing here speaks for them.
+ */
+import { createHash } from 'node:crypto';
+import { join } from 'node:path';
+import { setTimeout as later } from 'node:timers/promises';
+import { Emitter } from '../../platform/index.ts';
+import { readJson, writeJsonAtomic } from '../base/files.ts';
+import type { Identity } from '../identities/index.ts';
+import { perIdentity, type Shell } from '../shell/index.ts';
+import { isAuthCookie, readAuthToken } from './auth-cookies.ts';
+
+/** For the service to say who has just signed in. */
+const ANSWER_MS = 5000;
+
+class OwnSignIn extends Emitter<{ changed: [token: string] }> {
+  readonly #file: string;
+  readonly #read: () => Promise<string>;
+  /** Of the one that the service confirmed last: the next start may have no network, and no window that asks. */
+  #known: string;
+  #token = '';
+
+  constructor({ root, session, ends }: Identity, { settings }: Shell) {
+    super();
+    this.#file = join(root!, 'own-sign-in.json');
+    this.#known = readJson(this.#file, (value) => String((value as { token: unknown }).token)) ?? '';
+    this.#read = () => readAuthToken(session.cookies, settings).catch(() => '');
+    ends.defer(
+      session.cookies.on('changed', ({ cookie, removed, cause }) => {
+        if (isAuthCookie(cookie, settings) && !(removed && cause === 'overwrite'))
+          this.#see(removed ? '' : cookie.value);
+      }),
+    );
+  }
+
+  /** Empty for nobody. */
+  async token(): Promise<string> {
+    const token = await this.#read();
+    this.#see(token);
+    if (token === this.#token) return token;
+    const { promise, resolve } = Promise.withResolvers<void>();
+    const stop = this.on('changed', () => resolve());
+    await Promise.race([promise, later(ANSWER_MS, undefined, { ref: false })]);
+    stop();
+    return this.#token;
+  }
+
+  /** The service says that this is the sign-in of the account's own user. */
+  confirm(token: string): void {
+    const known = fingerprint(token);
+    if (known !== this.#known) writeJsonAtomic(this.#file, { token: known }, { secret: true });
+    this.#known = known;
+    this.#use(token);
+  }
+
+  #see(token: string): void {
+    if (!token || fingerprint(token) === this.#known) this.#use(token);
+  }
+
+  #use(token: string): void {
+    if (token === this.#token) return;
+    this.#token = token;
+    this.emit('changed', token);
+  }
+}
+
+/** Not for private sessions. */
+export const ownSignIns = perIdentity((identity, shell) => new OwnSignIn(identity, shell));
+
+const fingerprint = (token: string) => createHash('sha256').update(token).digest('base64url');
