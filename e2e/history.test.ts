@@ -37,7 +37,12 @@ test('what is deleted from the history is gone from every window at once, and fr
     );
   await until(() => filesWith(app, 'Regretted').length === 0, 'a disk without the visit');
 
-  await second.click('[data-id=history-panel] .panel-tools .button');
+  await second.click('[data-id=history-panel] .panel-clear .button');
+  await first.until("document.querySelector('[data-id=history-panel]').innerText.includes('No browsing history yet.')");
+  await second.click('text=Undo');
+  for (const frame of [first, second])
+    await frame.until("document.querySelector('[data-id=history-panel]').innerText.includes('Kept')");
+  await second.click('[data-id=history-panel] .panel-clear .button');
   await first.until("document.querySelector('[data-id=history-panel]').innerText.includes('No browsing history yet.')");
   await app.stop();
   expect(filesWith(app, 'Regretted')).toEqual([]);

@@ -17,6 +17,7 @@ const SHOWN = 500;
 /** As in the style. */
 const ROW = 42;
 const HOUR_MS = 3_600_000;
+const UNDO_MS = 20_000;
 const RANGES = { hour: 'Last hour', today: 'Today', week: 'Last 7 days', all: 'All time' };
 type Range = keyof typeof RANGES;
 
@@ -39,15 +40,8 @@ const dayAndTime = new Intl.DateTimeFormat(undefined, {
 export function History() {
   const run = useCommand();
   const [query, setQuery] = useState('');
-  const [range, setRange] = useState<Range>('hour');
   const { history, closed } = useHistory(query);
   const searching = query.trim() !== '';
-  const clear = () => {
-    if (host.phone) return host.phone.history.clear();
-    const span = clearRange(range);
-    if (span) browsingHistory().removeRange(span.from, span.to);
-    else browsingHistory().clearHistory();
-  };
   return (
     <div className="panel-page" data-id="history-panel">
       <div className="panel-tools">
@@ -63,24 +57,8 @@ export function History() {
             aria-label="Search browsing history"
           />
         </label>
-        {host.desktop ? (
-          <select
-            className="field"
-            value={range}
-            onChange={(event) => setRange(event.target.value as Range)}
-            aria-label="History time range"
-          >
-            {Object.entries(RANGES).map(([id, label]) => (
-              <option key={id} value={id}>
-                {label}
-              </option>
-            ))}
-          </select>
-        ) : null}
-        <button type="button" className="button" onClick={clear}>
-          Clear
-        </button>
       </div>
+      {host.phone ? <ClearAll clear={host.phone.history.clear} /> : <ClearRange />}
       {!searching && closed.length > 0 ? (
         <Section title="Recently closed" onClear={pastPages.forgetClosed}>
           {closed.map(({ id, url, title, closedAt }) => (
@@ -103,6 +81,87 @@ export function History() {
           {(entry) => <HistoryRow entry={entry} run={run} />}
         </LongList>
       </Section>
+    </div>
+  );
+}
+
+/** Deletes at once, from the disk too, and can bring the pages back for a moment. */
+function ClearRange() {
+  const [range, setRange] = useState<Range>('hour');
+  const [cleared, setCleared] = useState<HistoryEntry[] | null>(null);
+  useEffect(() => {
+    if (!cleared) return;
+    const timer = setTimeout(setCleared, UNDO_MS, null); // the next person at this computer finds nothing to bring back
+    return () => clearTimeout(timer);
+  }, [cleared]);
+  const clear = () => {
+    const span = clearRange(range);
+    const gone = span ? browsingHistory().removeRange(span.from, span.to) : browsingHistory().clearHistory();
+    setCleared([...gone, ...(cleared ?? [])]); // a second press still leaves a way back from the first
+  };
+  const undo = () => {
+    browsingHistory().importMany(cleared ?? []);
+    setCleared(null);
+  };
+  return (
+    <>
+      <div className="panel-tools panel-clear">
+        <span>Delete history</span>
+        <span className="spacer" />
+        <select
+          className="field"
+          value={range}
+          onChange={(event) => setRange(event.target.value as Range)}
+          aria-label="History time range"
+        >
+          {Object.entries(RANGES).map(([id, label]) => (
+            <option key={id} value={id}>
+              {label}
+            </option>
+          ))}
+        </select>
+        <button type="button" className="button" data-tip="Delete the pages of this time" onClick={clear}>
+          Clear
+        </button>
+      </div>
+      {cleared ? (
+        <div className="panel-tools panel-clear" role="status">
+          <span>
+            {cleared.length === 0
+              ? 'There was nothing to delete.'
+              : `${cleared.length.toLocaleString()} page${cleared.length === 1 ? '' : 's'} deleted.`}
+          </span>
+          <span className="spacer" />
+          {cleared.length > 0 ? (
+            <button type="button" className="button" onClick={undo}>
+              Undo
+            </button>
+          ) : null}
+        </div>
+      ) : null}
+    </>
+  );
+}
+
+/** The phone's app keeps the history and cannot bring it back, so the first press only asks. */
+function ClearAll({ clear }: { clear(): void }) {
+  const [asking, setAsking] = useState(false);
+  const answer = (yes: boolean) => {
+    setAsking(false);
+    if (yes) clear();
+  };
+  return (
+    <div className="panel-tools panel-clear">
+      <span>{asking ? 'Delete the whole history?' : 'Delete history'}</span>
+      <span className="spacer" />
+      {asking ? (
+        <button type="button" className="button" onClick={() => answer(false)}>
+          Cancel
+        </button>
+      ) : null}
+      <button type="button" className="button" onClick={() => (asking ? answer(true) : setAsking(true))}>
+        Clear
+      </button>
     </div>
   );
 }

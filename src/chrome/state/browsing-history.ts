@@ -90,13 +90,16 @@ export class BrowsingHistoryStore {
     this.#forget(this.read().history.filter((entry) => entry.id === id));
   }
 
-  /** Both ends included. */
-  removeRange(from: number, to: number): void {
-    this.#forget(this.read().history.filter(({ lastVisitedAt }) => lastVisitedAt >= from && lastVisitedAt <= to));
+  /** Both ends included. Answers what was removed; `importMany` brings it back. */
+  removeRange(from: number, to: number): HistoryEntry[] {
+    return this.#forget(
+      this.read().history.filter(({ lastVisitedAt }) => lastVisitedAt >= from && lastVisitedAt <= to),
+    );
   }
 
-  clearHistory(): void {
-    this.#forget(this.read().history);
+  /** Answers what was removed, like `removeRange`. */
+  clearHistory(): HistoryEntry[] {
+    return this.#forget(this.read().history);
   }
 
   importMany(candidates: HistoryImportEntry[]): ImportCounts {
@@ -240,8 +243,9 @@ export class BrowsingHistoryStore {
     return navigation?.entries[navigation.index] === url ? navigation : null;
   }
 
-  #forget(entries: { id: string }[]): void {
+  #forget<Entry extends { id: string }>(entries: Entry[]): Entry[] {
     if (entries.length > 0) this.#keeper.change({ forgotten: entries.map(({ id }) => id) });
+    return entries;
   }
 
   #tellListeners(): void {
