@@ -140,8 +140,12 @@ test.skipIf(noKeyring)(
 
     for (const isAsked of [true, false]) {
       await signIn('both', { name: 'ben', word: 'secret' });
-      if (isAsked) await app.answer('Cancel');
       await tab.until("said.textContent === 'user=ben&word=secret'");
+      if (!isAsked) continue;
+      await app.question();
+      await go(tab, '/logins/both');
+      await fill(tab, { name: 'goes on' }); // the question holds nobody up
+      await app.answer('Cancel');
     }
   },
 );

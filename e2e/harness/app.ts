@@ -221,7 +221,7 @@ export class App implements AsyncDisposable {
     return page as Page;
   }
 
-  /** The small windows with questions. While there is one, the window that it belongs to takes no keys. */
+  /** The small windows with questions. Most of them keep keys and presses from the window that they belong to. */
   async questions(): Promise<number> {
     return (await this.#targets()).filter(({ type, url }) => type === 'app' && url.endsWith('/blank.html')).length;
   }

@@ -1,6 +1,6 @@
 /** The desktop around the windows. Each interface is small so that a module can take just what it needs. */
 import type { Source, Unlisten } from './events.ts';
-import type { Rect, Window } from './window.ts';
+import type { Rect, SmallWindowOptions, Window } from './window.ts';
 
 export interface Dialogs {
   /** Resolves with the index of the button; closing the box counts as `cancelId`. The default button is the harmless one. */
@@ -13,6 +13,7 @@ export interface Dialogs {
     defaultId?: number;
     cancelId?: number;
     parent?: Window | null;
+    manner?: SmallWindowOptions['manner'];
     signal?: AbortSignal;
   }): Promise<number>;
   openFile(options: {

@@ -88,6 +88,11 @@ export type SmallWindowOptions = {
   /** Runs in the page. `send(channel, ...args)` and `on(channel, listener)` reach the code that opened the window. */
   script?: string;
   parent?: Window | null;
+  /**
+   * What happens to the parent meanwhile. It waits for the answer ("holds"), or goes on: the question lies beside what the user
+   * does. One that is "quiet" was not asked for, so it waits until nobody types, and leaves the keyboard where it is.
+   */
+  manner?: 'holds' | 'beside' | 'quiet';
   resizable?: boolean;
 };
 

@@ -11,6 +11,8 @@ export const GUEST_PORT = 'quib:guests';
 export const GUEST_NAME = 'quib-guest:';
 /** The window around the chrome page may have changed. */
 export const WINDOW_CHANNEL = 'quib:window';
+/** To the chrome page: whether a question holds its window. Back: somebody has pressed there all the same. */
+export const WINDOW_HELD = 'quib:window-held';
 
 /** `touched`: the user has clicked or typed in the document at hand. `posted`: it answers a form that was sent. */
 export type GuestState = {

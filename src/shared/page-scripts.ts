@@ -159,7 +159,14 @@ export type ShareOrder =
 export type ScreenShare = { id: number; offer: unknown };
 
 export const SMALL_WINDOW = 'quib:small-window';
-export type SmallWindowContent = { title: string; body: string; style: string; theme: 'light' | 'dark' };
+export type SmallWindowContent = {
+  title: string;
+  body: string;
+  style: string;
+  theme: 'light' | 'dark';
+  /** Nobody has asked for it: what is typed before the keyboard is back elsewhere was meant for there. */
+  isQuiet: boolean;
+};
 export type SmallWindowScript = (
   send: (channel: string, ...args: unknown[]) => void,
   on: (channel: string, listener: (...args: unknown[]) => void) => void,

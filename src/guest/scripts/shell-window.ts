@@ -1,8 +1,8 @@
 /**
  * Runs beside `quibHost` in the document of a shell window: hands the guest elements a port of their own to the main process,
- * and says when the window around the page may have changed, which the engine does not.
+ * says when the window around the page may have changed, which the engine does not, and lays a sheet over it while a question waits.
  */
-import { GUEST_PORT, WINDOW_CHANNEL } from '../../shared/guest-wire.ts';
+import { GUEST_PORT, WINDOW_CHANNEL, WINDOW_HELD } from '../../shared/guest-wire.ts';
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import '../../shared/quib-host.ts';
 
@@ -12,6 +12,7 @@ const LOOK_MS = 500;
 const run: PageScripts['shell-window'] = () => {
   lendPort();
   watchWindow();
+  lieUnderQuestions();
   addEventListener('load', paintEdge);
 };
 export default run;
@@ -67,6 +68,40 @@ function watchWindow(): void {
       { passive: true },
     );
   }
+}
+
+const INPUT = ['keydown', 'keyup', 'pointerdown', 'pointerup', 'mousedown', 'mouseup', 'click', 'auxclick'];
+const SHEET =
+  'position: fixed; inset: 0; width: 100vw; height: 100vh; max-width: none; max-height: none; margin: 0; border: 0; padding: 0; outline: 0; background: rgb(0 0 0 / 0.18)';
+
+/**
+ * Nothing below a modal dialog takes a press or the keyboard, visited pages included, and what had the keyboard gets it back. These
+ * listeners come before those of the page.
+ */
+function lieUnderQuestions(): void {
+  let sheet: HTMLDialogElement | null = null;
+  const hear = (event: Event) => {
+    if (!sheet) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (event.isTrusted && (event.type === 'pointerdown' || event.type === 'keydown')) quibHost.send(WINDOW_HELD);
+  };
+  for (const type of INPUT) addEventListener(type, hear, true);
+  quibHost.on(WINDOW_HELD, (isHeld) => {
+    if (Boolean(isHeld) === (sheet !== null)) return;
+    if (sheet) {
+      sheet.close();
+      sheet.remove();
+      sheet = null;
+      return;
+    }
+    sheet = document.createElement('dialog');
+    sheet.style.cssText = SHEET;
+    sheet.ariaLabel = 'A question is open in a window of its own';
+    sheet.addEventListener('cancel', (event) => event.preventDefault());
+    document.body.append(sheet);
+    sheet.showModal();
+  });
 }
 
 /** The engine draws the window's edge in the colour that the document names. */

@@ -1,17 +1,19 @@
 /** Fills a small window: title row, what the main process wrote, and the way to it. */
+import { passedOn, type TimedKey } from '../../shared/page-key.ts';
 import { type PageScripts, SMALL_WINDOW, type SmallWindowScript } from '../../shared/page-scripts.ts';
 import { installHost } from '../host.ts';
 
 /** The engine's own shortcuts have no place here; those of text fields do. */
 const EDITS = ['a', 'c', 'v', 'x', 'y', 'z', 'ArrowLeft', 'ArrowRight', 'Backspace', 'Delete', 'Home', 'End'];
 
-const run: PageScripts['small-window'] = ({ title, body, style, theme }) => {
+const run: PageScripts['small-window'] = ({ title, body, style, theme, isQuiet }) => {
   installHost();
   const send: Parameters<SmallWindowScript>[0] = (channel, ...args) => quibHost.send(SMALL_WINDOW, channel, ...args);
   const on: Parameters<SmallWindowScript>[1] = (channel, listener) =>
     void quibHost.on(SMALL_WINDOW, (called, ...args) => {
       if (called === channel) listener(...args);
     });
+  if (isQuiet) passKeys((key) => send('typed', key));
   addEventListener('keydown', (event) => {
     const control = event.ctrlKey || event.metaKey;
     // With Shift these two show the engine's settings and its task manager.
@@ -46,6 +48,20 @@ const run: PageScripts['small-window'] = ({ title, body, style, theme }) => {
     });
 };
 export default run;
+
+/** Until the user comes here by their own will. */
+function passKeys(send: (key: TimedKey) => void): void {
+  const pass = (event: KeyboardEvent) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    const key = passedOn(event);
+    if (key) send({ key, time: performance.timeOrigin + event.timeStamp });
+  };
+  const stop = () => removeEventListener('keydown', pass, true);
+  addEventListener('keydown', pass, true);
+  addEventListener('blur', stop);
+  addEventListener('pointerdown', stop, true);
+}
 
 /** Missing in the compiler's list. */
 declare const trustedTypes: {

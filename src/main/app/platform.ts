@@ -16,6 +16,8 @@ import { openSecrets, systemKeyring } from '../../platform/desktop/secrets.ts';
 import { createSystem } from '../../platform/desktop/system.ts';
 import { createTheme, type DesktopTheme } from '../../platform/desktop/theme.ts';
 import { createTray } from '../../platform/desktop/tray.ts';
+import { createParents } from '../../platform/desktop/window-parents.ts';
+import { xServerOf } from '../../platform/desktop/x-server.ts';
 import type { Display, Platform, Secrets, SmallWindowOptions } from '../../platform/index.ts';
 import { readBytes, readJson, writeFileAtomic, writeJsonAtomic } from '../base/files.ts';
 
@@ -75,8 +77,22 @@ export async function createPlatform(options: PlatformOptions): Promise<Platform
   theme = desktopTheme;
   theme.on('changed', chromium.themeChanged);
   // X11 has one scale for all displays.
-  const windows = Object.assign(chromium.windows, { cursor: createPointer(() => displays.all()[0]?.scale ?? 1) });
-  const openSmall = (small: SmallWindowOptions) => chromium.windows.openSmall(small);
+  const xServer = options.headless ? null : xServerOf();
+  const windows = Object.assign(chromium.windows, {
+    cursor: createPointer(() => displays.all()[0]?.scale ?? 1, xServer),
+  });
+  const nameParent = createParents(xServer);
+  const openSmall = async (small: SmallWindowOptions) => {
+    const typing = small.manner === 'quiet' ? windows.focused() : null;
+    const window = await windows.openSmall(small);
+    const { parent } = small;
+    if (parent)
+      void nameParent(window, parent).then(
+        (stays) => stays && typing?.focus(), // the engine gives the keyboard to each new window
+        () => {}, // one of them has just closed
+      );
+    return window;
+  };
   const openWindow = createOwnWindows(openSmall, options.dist);
   return {
     ...chromium,

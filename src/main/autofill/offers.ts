@@ -8,7 +8,8 @@ import { inPage, secureOrigin } from './page.ts';
 
 const NOTICE = 'password-automatic-capture';
 const DETAIL = 'Rejecting continues without saving.';
-const WAIT_MS = 30_000;
+/** The question holds nobody up, and the password is not kept in mind for ever. */
+const WAIT_MS = 5 * 60_000;
 /** What a page does later than that no longer answers to what was typed. */
 const TAKEN_MS = 15_000;
 /** On the next page at the latest. */
@@ -66,7 +67,7 @@ export class Offers {
   taken({ contents }: Pick<Sender, 'contents'>): void {
     const held = this.#held.get(contents);
     held?.drop();
-    if (held) void this.#offer(held, held.typed);
+    if (held) void this.#offer(contents, held, held.typed);
   }
 
   /** Another document is there. One that asks for the login again has not taken it. */
@@ -89,7 +90,7 @@ export class Offers {
       );
       if (next && 'found' in next && next.found) return;
     }
-    await this.#offer(held, typed);
+    await this.#offer(contents, held, typed);
   }
 
   named(sender: Sender, value: unknown): void {
@@ -122,13 +123,16 @@ export class Offers {
     };
   }
 
-  async #offer({ access, origin }: Origin, typed: TypedLogin): Promise<void> {
+  async #offer(contents: Contents, { access, origin }: Origin, typed: TypedLogin): Promise<void> {
     for (const hear of loginsTaken.known(access.context.identity) ?? []) hear(origin);
     const found = typed.password ? lookUp(access, origin, typed) : null;
     const refusals = this.#refusals.get(origin) ?? 0;
     if (!found || this.#declined.has(found.mark) || refusals >= MOST_REFUSALS) return;
     const { id, username, mark } = found;
-    const limit = AbortSignal.timeout(WAIT_MS);
+    const gone = new AbortController();
+    using watched = new DisposableStack();
+    watched.defer(contents.on('destroyed', () => gone.abort()));
+    const limit = AbortSignal.any([gone.signal, AbortSignal.timeout(WAIT_MS)]);
     const refused = await refusal(
       access,
       {
@@ -137,7 +141,7 @@ export class Offers {
         detail: username ? `Username: ${username}\n\n${DETAIL}` : DETAIL,
         button: id ? 'Update login' : 'Save login',
       },
-      limit,
+      { manner: 'quiet', signal: limit },
     );
     if (refused) {
       if (limit.aborted) return; // nobody has said no

@@ -3,6 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { type Contents, isPageGone, OWN_WORLD } from '../../platform/index.ts';
 import type { LoginAnswer, LoginOrder } from '../../shared/page-logins.ts';
 import type { VaultAccess } from '../passwords/index.ts';
+import type { Asked } from '../shell/index.ts';
 
 export type LoginPage = { guest: Contents; origin: string };
 
@@ -25,6 +26,23 @@ export const secureOrigin = (address: string): string | null => {
 export function change(access: VaultAccess, { guest, origin }: LoginPage) {
   if (!access.holds()) return UNAUTHORIZED;
   return guest.destroyed || secureOrigin(guest.url) !== origin ? NAVIGATED : null;
+}
+
+/** For questions about a page that goes on meanwhile: they go with its document. */
+export function besidePage({ guest }: LoginPage): Asked & Disposable {
+  const left = new AbortController();
+  const leave = () => left.abort();
+  const stops = [
+    guest.on('destroyed', leave),
+    guest.on('committed', ({ mainFrame, sameDocument }) => mainFrame && !sameDocument && leave()),
+  ];
+  return {
+    manner: 'beside',
+    signal: left.signal,
+    [Symbol.dispose]() {
+      for (const stop of stops) stop();
+    },
+  };
 }
 
 const TRIES = 6;

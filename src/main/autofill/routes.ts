@@ -8,7 +8,7 @@ import {
   withVault,
 } from '../passwords/index.ts';
 import type { Routes } from '../shell/index.ts';
-import { inPage, type LoginPage, loginPage, NAVIGATED, UNAUTHORIZED } from './page.ts';
+import { besidePage, inPage, type LoginPage, loginPage, NAVIGATED, UNAUTHORIZED } from './page.ts';
 
 const NOTICE = 'password-page-action';
 
@@ -17,12 +17,14 @@ export const pageRoutes: Routes = {
     const page = loginPage(access, webContentsId);
     if (!page) return UNAUTHORIZED;
     const { origin } = page;
-    const refused = await refusal(access, {
+    using beside = besidePage(page);
+    const question = {
       title: 'Save login from this page?',
       message: `Read and securely save the login currently entered on ${origin}?`,
       detail: 'Only the selected top-level page will be read. The password will not pass through the browser sidebar.',
       button: 'Save login',
-    });
+    };
+    const refused = await refusal(access, question, beside);
     if (refused) return refused;
     const read = await inPage(access, page, { do: 'read' }, { patient: true });
     if (!('found' in read)) return read;
@@ -51,12 +53,14 @@ export const pageRoutes: Routes = {
     const find = () => vault.list().find((login) => login.id === id && login.origin === origin);
     const login = find();
     if (!login) return { ok: false, error: 'not-found' };
-    const refused = await refusal(access, {
+    using beside = besidePage(page);
+    const question = {
       title: 'Fill saved login?',
       message: `Fill the saved login on ${origin}?`,
       detail: login.username ? `Username: ${login.username}` : 'The saved password will be shared with this page.',
       button: 'Fill login',
-    });
+    };
+    const refused = await refusal(access, question, beside);
     if (refused) return refused;
     if (find()?.updatedAt !== login.updatedAt) return NAVIGATED;
     const password = vault.secret(login.id, origin);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import type { Confirmation } from '../../shared/bridge/declared.ts';
 import type { VaultErrorCode } from '../../shared/bridge/passwords.ts';
 import { ulog } from '../base/ulog.ts';
-import { isConfirmed, perIdentity, type ShellWindowContext, tell } from '../shell/index.ts';
+import { type Asked, isConfirmed, perIdentity, type ShellWindowContext, tell } from '../shell/index.ts';
 import { VaultError } from './credential.ts';
 import { GenerationPolicies } from './generator.ts';
 import { PasswordVault } from './vault.ts';
@@ -44,9 +44,9 @@ export const CANCELLED = { ok: false, error: 'cancelled' } as const;
 export async function refusal(
   access: VaultAccess,
   question: Omit<Confirmation, 'declined'>,
-  signal?: AbortSignal,
+  asked: Asked = {},
 ): Promise<Refusal<'cancelled'> | null> {
-  const agreed = await isConfirmed(access.context, question, { signal });
+  const agreed = await isConfirmed(access.context, question, asked);
   if (!access.holds()) return UNAUTHORIZED;
   return agreed ? null : CANCELLED;
 }

@@ -1,4 +1,5 @@
 /** The road of whatever the chrome page asks: first the rules that are declared for it, then the capability that answers. */
+import type { Dialogs } from '../../platform/index.ts';
 import { BRIDGE_ROUTES } from '../../shared/bridge/bridge-port-protocol.ts';
 import type { AnyRule, Confirmation } from '../../shared/bridge/declared.ts';
 import { isVantleCommand, VANTLE_COMMANDS, type VantleCommand } from '../../shared/bridge/vantle-commands.ts';
@@ -85,15 +86,18 @@ async function answer(
   return answering.confirmed(context, sent, argument);
 }
 
+/** How a box stands on its window, and what takes it away. */
+export type Asked = Pick<Parameters<Dialogs['messageBox']>[0], 'manner' | 'signal'>;
+
 /** The user's word in a native box on the window. */
 export const isConfirmed = (
   { shell: { platform }, win }: ShellWindowContext,
   confirm: Question,
-  { names, signal }: { names?: string | undefined; signal?: AbortSignal | undefined } = {},
+  { names, ...asked }: { names?: string | undefined } & Asked = {},
 ) =>
   confirmDestructive(
     confirm,
-    (box) => platform.dialogs.messageBox({ ...box, parent: win.destroyed ? null : win, ...(signal && { signal }) }),
+    (box) => platform.dialogs.messageBox({ ...box, parent: win.destroyed ? null : win, ...asked }),
     names,
   );
 

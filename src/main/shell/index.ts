@@ -8,7 +8,7 @@ export type {
   ShellOpenOptions,
   ShellWindowContext,
 } from './context.ts';
-export { dispatchCommand, isConfirmed } from './dispatch.ts';
+export { type Asked, dispatchCommand, isConfirmed } from './dispatch.ts';
 export type { Question } from './gate.ts';
 export { attachPageOver } from './guests.ts';
 export { type Kept, perIdentity, perShell, perWindow } from './kept.ts';

@@ -390,6 +390,11 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.#heardAt = performance.now();
   }
 
+  /** For how long nobody has pressed anything there. */
+  get calmFor(): number {
+    return performance.now() - this.#heardAt;
+  }
+
   /** Whether the window that it wants follows a press of which its scripts told nothing. */
   takeUnheard(url: string): boolean {
     const isUnheard = url === this.#unheard;

@@ -2,7 +2,9 @@
 import { readFileSync } from 'node:fs';
 import { createRequire } from 'node:module';
 import { HOST_WORLD } from '../../shared/host-wire.ts';
+import type { TimedKey } from '../../shared/page-key.ts';
 import { SMALL_WINDOW } from '../../shared/page-scripts.ts';
+import { WINDOW_HELD } from '../../shared/guest-wire.ts';
 import type { Rect, SmallWindow, SmallWindowOptions, Window } from '../window.ts';
 import { BLANK_PAGE } from './app-server.ts';
 import type { PageChannels } from './channels.ts';
@@ -12,11 +14,11 @@ import type { Launch } from './windows.ts';
 
 /** The page comes with its content each time that it loads, since a reload cannot be prevented for certain. */
 export function prepareSmall(
-  { title, body, style = '', script = '' }: SmallWindowOptions,
+  { title, body, style = '', script = '', manner }: SmallWindowOptions,
   theme: 'light' | 'dark',
   scriptText: ScriptText,
 ): Launch {
-  const content = { title, body, style: `${fonts()}\n${baseStyle()}\n${style}`, theme };
+  const content = { title, body, style: `${fonts()}\n${baseStyle()}\n${style}`, theme, isQuiet: manner === 'quiet' };
   // As a function of its own, so that the two names are all the script sees of us.
   const source = `${scriptText('small-window', content)}((send, on) => {\n${script}\n});`;
   return {
@@ -33,8 +35,9 @@ export function prepareSmall(
 
 export function connectSmall(
   window: EngineWindow,
-  parent: Window | null | undefined,
+  { parent, manner = 'holds' }: Pick<SmallWindowOptions, 'parent' | 'manner'>,
   channels: PageChannels,
+  typed = (_key: TimedKey): void => {},
 ): SmallWindow {
   const listeners = new Set<(channel: string, ...args: unknown[]) => void>();
   let early: [string, ...unknown[]][] | null = []; // said before the opener had a chance to listen
@@ -44,11 +47,12 @@ export function connectSmall(
     ({ contents, frame }) => contents === window.frame && frame.top,
     (_sender, channel, ...args) => {
       if (channel === 'close-window') return window.close();
+      if (channel === 'typed') return typed(args[0] as TimedKey);
       early?.push([String(channel), ...args]);
       for (const listener of [...listeners]) listener(String(channel), ...args);
     },
   );
-  const release = parent ? holdParent(parent, window) : () => {};
+  const release = parent ? stand(window, parent, channels, manner) : () => {};
   const close = window.close.bind(window);
   window.once('closed', () => {
     off();
@@ -79,27 +83,57 @@ export function placeOver(area: Rect, { width, height }: { width: number; height
   };
 }
 
+/** Ties a question to its parent until the answer. Returns what unties them. */
+function stand(
+  window: EngineWindow,
+  parent: Window,
+  channels: PageChannels,
+  manner: NonNullable<SmallWindowOptions['manner']>,
+): () => void {
+  using ends = new DisposableStack();
+  let lostKeyboard = Number.NEGATIVE_INFINITY;
+  ends.defer(window.on('blur', () => (lostKeyboard = performance.now())));
+  ends.defer(parent.on('closed', () => window.close()));
+  // Who has gone on in another program must not be called back from there.
+  const hasKeyboard = () => window.focused || parent.focused || performance.now() - lostKeyboard < FOCUS_MS;
+  ends.defer(() => {
+    if (!parent.destroyed && (manner === 'holds' || hasKeyboard())) giveFocus(parent);
+  });
+  if (manner === 'holds') ends.use(hold(parent as EngineWindow, window, channels));
+  const all = ends.move();
+  return () => all.dispose();
+}
+
 const holders = new WeakMap<Window, number>();
 
-/** While a question is open its parent takes no input, with all its guests, and hands on the focus. */
-function holdParent(parent: Window, window: Window): () => void {
-  const hold = (change: 1 | -1) => {
-    const count = (holders.get(parent) ?? 0) + change;
-    holders.set(parent, count);
-    const target = (parent as EngineWindow).frame.target;
-    void target?.connection.send('Input.setIgnoreInputEvents', { ignore: count > 0 }, target.sessionId);
+/** The parent lies under a sheet of its own. Whoever presses there, or comes back to the window, gets the question in front. */
+function hold(parent: EngineWindow, window: EngineWindow, channels: PageChannels): DisposableStack {
+  const ends = new DisposableStack();
+  const cover = () => parent.frame.send(WINDOW_HELD, (holders.get(parent) ?? 0) > 0);
+  const count = (change: 1 | -1) => {
+    holders.set(parent, (holders.get(parent) ?? 0) + change);
+    if (!parent.destroyed) void cover();
   };
-  hold(1);
-  const ends = [parent.on('focus', () => window.focus()), parent.on('closed', () => window.close())];
-  let isHeld = true;
-  return () => {
-    if (!isHeld) return;
-    isHeld = false;
-    for (const end of ends) end();
-    if (parent.destroyed) return;
-    hold(-1);
-    giveFocus(parent);
-  };
+  count(1);
+  ends.defer(() => count(-1));
+  ends.defer(parent.frame.on('dom-ready', cover)); // it was loaded anew
+  ends.defer(parent.on('focus', () => window.focus()));
+  ends.defer(
+    channels.listen(
+      WINDOW_HELD,
+      ({ contents }) => contents === parent.frame,
+      () => void bringBack(window),
+    ),
+  );
+  return ends;
+}
+
+/** It may have been put away, of which the engine does not tell. */
+async function bringBack(window: EngineWindow): Promise<void> {
+  await window.refresh().catch(() => {}); // just closed
+  if (window.destroyed) return;
+  if (window.minimized) window.restore();
+  window.focus();
 }
 
 const FOCUS_MS = 250;

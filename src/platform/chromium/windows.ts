@@ -27,6 +27,8 @@ const KEEP_MS = 2000;
 /** A page that dies again and again is loaded less and less often. */
 const CALM_MS = 60_000;
 const LONGEST_PAUSE_MS = 30_000;
+/** Who types pauses no longer within a sentence, mostly. */
+const TYPING_MS = 1200;
 
 export type Launch = {
   /** Path within the app. */
@@ -279,7 +281,10 @@ export class EngineWindows
 
   /** Resolves when the page shows its content. */
   async openSmall(options: SmallWindowOptions): Promise<SmallWindow> {
-    const { parent } = options;
+    const { parent, manner } = options;
+    if (manner === 'quiet') await this.#untilCalm();
+    if (parent?.destroyed) throw new PageGone('The window was closed before its question.');
+    const typedIn = this.#pages.all().find(({ focused }) => focused);
     const shell = this.#shellInFront(parent);
     const below = parent ?? shell;
     const window = new EngineWindow(
@@ -288,7 +293,7 @@ export class EngineWindows
       placeOver(below?.bounds ?? { x: 0, y: 0, width: 0, height: 0 }, options),
       (own) => this.#pages.create({ kind: 'small', session: this.#smallSession, window: own }),
     );
-    const small = connectSmall(window, parent, this.#channels);
+    const small = connectSmall(window, options, this.#channels, (key) => typedIn?.press(key));
     this.#add(window);
     const shown = Promise.race([
       new Promise((resolve) => {
@@ -308,6 +313,11 @@ export class EngineWindows
     return small;
   }
 
+  /** The engine gives the keyboard to each new window, and drops what is typed until that has its first picture. */
+  async #untilCalm(): Promise<void> {
+    while (this.#pages.all().some(({ calmFor }) => calmFor < TYPING_MS)) await delay(TYPING_MS / 10);
+  }
+
   #shellInFront(wanted?: Window | null): EngineWindow | undefined {
     const shells = [...this.#windows].filter(({ kind, frame }) => kind === 'shell' && frame.target);
     return shells.find((one) => one === wanted) ?? shells.find((one) => one.focused) ?? shells.at(-1);
@@ -322,7 +332,7 @@ export class EngineWindows
       { x: 0, y: 0, width: options.width, height: options.height },
       (own) => this.#pages.create({ kind: 'small', session, window: own }),
     );
-    const small = connectSmall(window, null, this.#channels);
+    const small = connectSmall(window, {}, this.#channels);
     this.#add(window);
     let wished: Guests['wished'] | null = null;
     small.onMessage((channel, ...wish) => {

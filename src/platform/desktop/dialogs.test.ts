@@ -112,7 +112,7 @@ test('a message box: Enter presses the default, Tab goes on, closing and Escape 
   expect(await answer).toBe(1);
 }, 90_000);
 
-test('while a question is open its window takes no input and closes it along with itself', async () => {
+test('while a question is open its window takes no input but brings it to the front, unless it lies beside; it closes with the window', async () => {
   const dialogs = createDialogs(openSmall, () => {});
   const parent = platform.openWindow();
   await new Promise((resolve) => {
@@ -122,12 +122,22 @@ test('while a question is open its window takes no input and closes it along wit
   const keys = () => parent.contents.run('keys');
   const answer = dialogs.messageBox({ message: 'Well?', buttons: ['Yes', 'No'], parent });
   const box = await open();
-  void press(parent, 'a');
+  let isCalled = false;
+  box.focus = () => void (isCalled = true);
+  await press(parent, 'a');
+  await expect.poll(() => isCalled, soon).toBe(true);
   await press(box, 'Escape');
   expect(await answer).toBe(1);
   expect(await keys()).toBe(0);
   await press(parent, 'b');
   await expect.poll(keys, soon).toBe(1);
+
+  const beside = dialogs.messageBox({ message: 'Well?', buttons: ['Yes', 'No'], parent, manner: 'beside' });
+  const free = await open();
+  await press(parent, 'c');
+  await expect.poll(keys, soon).toBe(2);
+  await press(free, 'Escape');
+  expect(await beside).toBe(1);
 
   const second = dialogs.messageBox({ message: 'Well?', buttons: ['Yes', 'No'], parent });
   await open();

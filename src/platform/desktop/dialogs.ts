@@ -11,6 +11,7 @@ type Answer = { index: number; texts: string[] } | null;
 type Question = {
   title: string;
   parent: Window | null | undefined;
+  manner?: SmallWindowOptions['manner'] | undefined;
   signal?: AbortSignal | undefined;
   text: string;
   buttons: string;
@@ -22,13 +23,14 @@ const NAME = 'Quib Vantle';
 const WIDTH = 460;
 
 export function createDialogs(openSmall: OpenSmall, report: (title: string, message: string) => void): Questions {
-  const ask = async ({ title, parent, signal, text, buttons, width, height }: Question): Promise<Answer> => {
+  const ask = async ({ title, parent, manner, signal, text, buttons, width, height }: Question): Promise<Answer> => {
     signal?.throwIfAborted();
     const window = await openSmall({
       title,
       width,
       height,
       parent: parent && !parent.destroyed ? parent : null,
+      ...(manner && { manner }),
       style: STYLE,
       body: `<div class="text">${text}</div><div class="answers">${buttons}</div>`,
       script: `(${questionPage})(send);`,
@@ -60,6 +62,7 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
       defaultId = 0,
       cancelId,
       parent,
+      manner,
       signal,
     }) {
       const cancel = cancelId ?? harmless(buttons);
@@ -77,6 +80,7 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
       const answer = await ask({
         title,
         parent,
+        manner,
         signal,
         width: WIDTH,
         height: estimate(message, detail, many ? buttons.length : 1),
@@ -107,6 +111,7 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
       const answer = await ask({
         title: 'Sign in',
         parent,
+        manner: 'beside', // the password may stand in another tab
         signal,
         width: WIDTH,
         height: estimate(message, detail, 1) + (again ? 24 : 0) + 122,

@@ -1,0 +1,36 @@
+/** Tells the desktop whose question a window is. Then it stays over that window, and is put away and brought back with it. */
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Window } from '../window.ts';
+import type { XServer } from './x-server.ts';
+
+const LOOKS = 40;
+const LOOK_MS = 25;
+
+/** Nothing but its title says which of the desktop's windows is ours. So it bears a mark for a moment, which nobody can see. */
+async function find(server: XServer, { contents }: Window): Promise<number | null> {
+  const mark = Array.from({ length: 24 }, () => (Math.random() < 0.5 ? '\u200b' : '\u200c')).join('');
+  await contents.run(`document.title += '${mark}'`);
+  try {
+    for (let looks = 0; looks < LOOKS; looks++) {
+      const found = await server.windowNamed(mark);
+      if (found !== null) return found;
+      await delay(LOOK_MS);
+    }
+    return null;
+  } finally {
+    await contents.run(`document.title = document.title.replace('${mark}', '')`);
+  }
+}
+
+export function createParents(
+  server: (() => Promise<XServer>) | null,
+): (window: Window, parent: Window) => Promise<boolean> {
+  return async (window, parent) => {
+    const open = await server?.().catch(() => null); // a desktop that does not know it
+    if (!open || parent.contents.kind !== 'chrome') return false;
+    const [child, owner] = await Promise.all([find(open, window), find(open, parent)]);
+    if (child === null || owner === null) return false;
+    open.setParent(child, owner);
+    return true;
+  };
+}

@@ -1,0 +1,173 @@
+/** The few things that the desktop's X server is asked, in its own words. Under Wayland no program may ask them. */
+import { readFileSync } from 'node:fs';
+import { connect, type Socket } from 'node:net';
+import { homedir } from 'node:os';
+import { join } from 'node:path';
+import type { Point } from '../window.ts';
+
+type Env = Record<string, string | undefined>;
+type Answer = { resolve(answer: Buffer): void; reject(error: Error): void };
+
+const COOKIE = 'MIT-MAGIC-COOKIE-1';
+/** Names that the server itself has given numbers. */
+const WINDOW = 33;
+const TRANSIENT_FOR = 68;
+const LONGEST_NAME = 1024;
+
+/** Null where there is no X server of this machine. One that has failed is asked anew the next time. */
+export function xServerOf(env: Env = process.env): (() => Promise<XServer>) | null {
+  const display = /^(?:unix)?:(\d+)/.exec(env.DISPLAY ?? '')?.[1];
+  if (!display || env.WAYLAND_DISPLAY) return null;
+  let server: Promise<XServer> | null = null;
+  return () => {
+    const opened = (server ??= XServer.open(display, cookie(display, env)));
+    const forget = () => {
+      if (server === opened) server = null;
+    };
+    opened.then(({ closed }) => closed.then(forget), forget);
+    return opened;
+  };
+}
+
+/** The server wants the secret that the session's login wrote for it. */
+function cookie(display: string, env: Env): Buffer {
+  let file: Buffer;
+  try {
+    file = readFileSync(env.XAUTHORITY || join(env.HOME || homedir(), '.Xauthority'));
+  } catch {
+    return Buffer.alloc(0); // a server that lets this user in without one
+  }
+  let at = 0;
+  const next = () => {
+    const length = file.readUInt16BE(at);
+    at += 2 + length;
+    return file.subarray(at - length, at);
+  };
+  while (at < file.length) {
+    at += 2; // kind of address
+    next();
+    const [number, name, data] = [next().toString(), next().toString(), next()];
+    if ((number === display || number === '') && name === COOKIE) return data;
+  }
+  return Buffer.alloc(0);
+}
+
+export class XServer {
+  readonly closed: Promise<void>;
+  readonly #socket: Socket;
+  readonly #root: number;
+  /** By the number of the request, of which the server tells the lower half. */
+  readonly #waiting = new Map<number, Answer>();
+  readonly #names = new Map<string, Promise<number>>();
+  #requests = 0;
+
+  private constructor(socket: Socket, root: number) {
+    this.#socket = socket;
+    this.#root = root;
+    let rest: Buffer = Buffer.alloc(0);
+    socket.on('data', (data) => {
+      rest = Buffer.concat([rest, data]);
+      while (rest.length >= 32) {
+        const size = 32 + (rest[0] === 1 ? rest.readUInt32LE(4) * 4 : 0); // only answers are longer
+        if (rest.length < size) return;
+        this.#heard(rest.subarray(0, size));
+        rest = rest.subarray(size);
+      }
+    });
+    this.closed = new Promise((resolve) => {
+      socket.on('close', () => {
+        resolve();
+        for (const { reject } of this.#waiting.values()) reject(new Error('The X server closed the connection'));
+      });
+    });
+  }
+
+  static open(display: string, secret: Buffer): Promise<XServer> {
+    return new Promise((resolve, reject) => {
+      const socket = connect(`/tmp/.X11-unix/X${display}`);
+      socket.unref();
+      socket.setTimeout(2000, () => socket.destroy(new Error('The X server does not answer')));
+      socket.on('error', reject);
+      const hello = Buffer.alloc(12 + (secret.length ? 20 + Math.ceil(secret.length / 4) * 4 : 0));
+      hello.write('l'); // numbers start with their low byte
+      hello.writeUInt16LE(11, 2);
+      if (secret.length) {
+        hello.writeUInt16LE(COOKIE.length, 6);
+        hello.writeUInt16LE(secret.length, 8);
+        hello.write(COOKIE, 12);
+        secret.copy(hello, 32);
+      }
+      socket.write(hello);
+      let answer: Buffer = Buffer.alloc(0);
+      socket.on('data', function read(data) {
+        answer = Buffer.concat([answer, data]);
+        if (answer.length < 8 || answer.length < 8 + answer.readUInt16LE(6) * 4) return;
+        socket.off('data', read);
+        socket.setTimeout(0);
+        if (answer[0] !== 1) return socket.destroy(new Error('The X server refused this program'));
+        const screens = 40 + Math.ceil(answer.readUInt16LE(24) / 4) * 4 + answer[29]! * 8; // after the maker's name and the pixel formats
+        resolve(new XServer(socket, answer.readUInt32LE(screens)));
+      });
+    });
+  }
+
+  async pointer(): Promise<Point> {
+    const answer = await this.#ask(38, [this.#root]);
+    return { x: answer.readInt16LE(16), y: answer.readInt16LE(18) };
+  }
+
+  /** A window that the desktop shows, by a part of its title. */
+  async windowNamed(part: string): Promise<number | null> {
+    const [list, name] = await Promise.all(['_NET_CLIENT_LIST', '_NET_WM_NAME'].map((text) => this.#number(text)));
+    const windows = await this.#property(this.#root, list!);
+    for (let at = windows.length - 4; at >= 0; at -= 4) {
+      const window = windows.readUInt32LE(at);
+      const title = await this.#property(window, name!).catch(() => ''); // just closed
+      if (title.toString().includes(part)) return window;
+    }
+    return null;
+  }
+
+  /** Window managers keep such a window over the other one. */
+  setParent(window: number, parent: number): void {
+    this.#send(18, [window, TRANSIENT_FOR, WINDOW, 32, 1, parent]);
+  }
+
+  async #property(window: number, name: number): Promise<Buffer> {
+    const answer = await this.#ask(20, [window, name, 0, 0, LONGEST_NAME]);
+    return answer.subarray(32, 32 + answer.readUInt32LE(16) * (answer[1]! / 8));
+  }
+
+  #number(name: string): Promise<number> {
+    const text = Buffer.alloc(4 + Math.ceil(name.length / 4) * 4);
+    text.writeUInt16LE(name.length);
+    text.write(name, 4);
+    const known = this.#names.get(name) ?? this.#ask(16, text).then((answer) => answer.readUInt32LE(8));
+    this.#names.set(name, known);
+    return known;
+  }
+
+  #ask(kind: number, details: number[] | Buffer): Promise<Buffer> {
+    return new Promise((resolve, reject) => {
+      this.#waiting.set(this.#send(kind, details), { resolve, reject });
+    });
+  }
+
+  #send(kind: number, details: number[] | Buffer): number {
+    const rest = Array.isArray(details) ? Buffer.from(new Uint32Array(details).buffer) : details;
+    const head = Buffer.from([kind, 0, 0, 0]);
+    head.writeUInt16LE(1 + rest.length / 4, 2);
+    this.#socket.write(Buffer.concat([head, rest]));
+    this.#requests = (this.#requests + 1) & 0xffff;
+    return this.#requests;
+  }
+
+  #heard(message: Buffer): void {
+    if (message[0]! > 1) return; // news, which nobody has asked for
+    const number = message.readUInt16LE(2);
+    const waiting = this.#waiting.get(number);
+    this.#waiting.delete(number);
+    if (message[0] === 1) waiting?.resolve(message);
+    else waiting?.reject(new Error(`The X server refused a request (${message[1]})`));
+  }
+}
