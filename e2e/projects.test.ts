@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { forget, idsOfUser, sayYes, sh, USER, whyNot } from '../src/main/sandbox/testing/ordinary-user.ts';
-import { startApp } from './harness/app.ts';
+import { CALM, startApp } from './harness/app.ts';
 import { startCodeHost } from './harness/code-host.ts';
 import { type Page, until } from './harness/page.ts';
 
@@ -140,6 +140,21 @@ test.skipIf(whyNot !== '')(
       await notes.run(`globalThis.outcome = QuibNative.invoke('sandbox.teardown', ${wrong}); 0`);
       await app.answer('Remove');
       expect(await notes.run('outcome')).toEqual({ ok: true });
+      expect(sh(`id ${account}`).output).toContain('no such user');
+
+      // People need no page of the app to remove one.
+      const begin = `globalThis.outcome = QuibNative.invoke('sandbox.initialize', ${JSON.stringify(project)}); 0`;
+      await notes.run(begin);
+      await app.answer('Set up');
+      expect(await notes.run('outcome')).toEqual({ ok: true });
+      await (await app.window()).run("vantle.invoke('app-grants')");
+      const list = await app.page('/blank.html');
+      expect(await list.text()).toContain(`Project “shop”\nPrograms in ${folder} run under the account ${account}.`);
+      await list.click('text=Remove…');
+      const sure = await app.page('/blank.html', 'Remove the account of');
+      await sure.run(CALM);
+      await sure.click('text=Remove');
+      await list.until("!document.body.innerText.includes('Project')");
       expect(sh(`id ${account}`).output).toContain('no such user');
       await app.stop();
       const audit = readFileSync(join(app.home, '.quib-browser/audit.jsonl'), 'utf8');

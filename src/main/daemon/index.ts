@@ -8,7 +8,7 @@ import { type Capability, perShell, type Shell } from '../shell/index.ts';
 import { answers } from './answers.ts';
 import type { CapabilityGate } from './capability-gate.ts';
 import { processAnswers, processNews } from './processes.ts';
-import { projectAnswers } from './projects.ts';
+import { projectAnswers, projectsOf, removeProject } from './projects.ts';
 import { rights } from './rights.ts';
 import { WorkersAdapter } from './workers.ts';
 
@@ -69,11 +69,13 @@ async function showAppGrants(shell: Shell): Promise<void> {
     width: 520,
     height: 560,
     resizable: true,
-    given: { apps: grantedApps(), atCodeHost: account.hasToken() },
+    given: { apps: grantedApps(shell), atCodeHost: account.hasToken() },
   });
-  const stop = daemon.store.on('changed', () => window.say('apps', grantedApps()));
+  const show = () => window.say('apps', grantedApps(shell));
+  const stop = daemon.store.on('changed', show);
   void window.answer.then(stop);
   window.on('revoke', (origin) => daemon.revokePermissions(origin));
+  window.on('remove-project', (id) => void removeProject(shell, id, window.window).finally(show));
   window.on('leave-code-host', () => {
     account.clearToken();
     window.say('at-code-host', account.hasToken());
@@ -83,10 +85,16 @@ async function showAppGrants(shell: Shell): Promise<void> {
     const problem = await shell.platform.system.openPath(auditFile);
     if (problem) await shell.platform.dialogs.messageBox({ message: 'Nothing to show', detail: problem });
   });
+}
 
-  function grantedApps(): GrantedApp[] {
-    return daemon.store.origins().map((origin) => ({ origin, grants: rowsOf(daemon.store.query(origin)) }));
-  }
+function grantedApps(shell: Shell): GrantedApp[] {
+  const { store } = rights.of(shell).daemon;
+  const projects = projectsOf(shell);
+  return [...new Set([...store.origins(), ...projects.keys()])].map((origin) => ({
+    origin,
+    grants: rowsOf(store.query(origin)),
+    projects: projects.get(origin) ?? [],
+  }));
 }
 
 const rowsOf = ({ fs, ...grant }: OriginGrant) => grantsFromDelta({ ...grant, ...(fs !== 'none' && { fs }) });

@@ -3,6 +3,7 @@ import { mkdirSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { basename, resolve } from 'node:path';
 import type { processCalls } from '../../shared/calls/apps/process.ts';
+import type { Window } from '../../platform/index.ts';
 import type { SandboxChange } from '../../shared/calls/apps/sandbox.ts';
 import type { TakenBy } from '../../shared/calls/declared.ts';
 import { type Child, type ChildOptions, startChild } from '../base/children.ts';
@@ -16,6 +17,7 @@ import {
   projectEnv,
   projectHomeDir,
   projectTmpDir,
+  SaidNo,
   usernameFor,
 } from '../sandbox/index.ts';
 import type { AppCalls, Shell } from '../shell/index.ts';
@@ -36,7 +38,7 @@ export const projectAnswers: AppCalls = {
     changed(async () => {
       const folder = await folderOf(caller, projectDir, shell);
       await rights.of(shell).projects.initialize(projectId, caller.origin, folder, () =>
-        agreed(caller, shell, 'Set up', {
+        agreed(windowOf(caller), shell, 'Set up', {
           message: `Let ${hostOf(caller)} work on “${basename(folder)}” under an account of its own?`,
           detail:
             `Its programs can then change everything in ${folder}, and read none of your other files.\n\n` +
@@ -46,17 +48,41 @@ export const projectAnswers: AppCalls = {
       );
     }),
   'sandbox.teardown': (caller, { projectId }, shell) =>
-    changed(() =>
-      rights.of(shell).projects.teardown(projectId, caller.origin, ({ folder }) =>
-        agreed(caller, shell, 'Remove', {
-          message: `Remove the account of “${basename(folder)}”?`,
-          detail:
-            `Programs that ${hostOf(caller)} runs there end. Everything in ${folder} stays and is yours; the account ` +
-            `“${usernameFor(projectId)}” and its rights go. Your system asks for your password next.`,
-        }),
-      ),
-    ),
+    changed(() => takeDown(shell, projectId, caller, windowOf(caller))),
 };
+
+function takeDown(shell: Shell, id: string, { origin }: Pick<Caller, 'origin'>, parent: Window | null): Promise<void> {
+  return rights.of(shell).projects.teardown(id, origin, ({ folder }) =>
+    agreed(parent, shell, 'Remove', {
+      message: `Remove the account of “${basename(folder)}”?`,
+      detail:
+        `Programs that ${hostOf({ origin })} runs there end. Everything in ${folder} stays and is yours; the account ` +
+        `“${usernameFor(id)}” and its rights go. Your system asks for your password next.`,
+    }),
+  );
+}
+
+/** Those that have an account, by the site of their app. */
+export function projectsOf(shell: Shell): Map<string, { id: string; folder: string; account: string }[]> {
+  const all = rights
+    .of(shell)
+    .projects.all()
+    .map((one) => ({ ...one, account: usernameFor(one.id) }));
+  return Map.groupBy(all, ({ origin }) => origin);
+}
+
+/** By the user, who needs no page of the app for it. */
+export async function removeProject(shell: Shell, id: string, parent: Window): Promise<void> {
+  const project = rights.of(shell).projects.find(id);
+  if (!project) return;
+  try {
+    await takeDown(shell, id, project, parent);
+  } catch (error) {
+    if (error instanceof SaidNo) return;
+    const { message } = error as Error;
+    await shell.platform.dialogs.messageBox({ parent, message: 'The account was not removed', detail: message });
+  }
+}
 
 type Started = TakenBy<(typeof processCalls)['process.spawn']>;
 type Asked = Started['opts'];
@@ -220,12 +246,11 @@ async function folderOf({ origin }: Caller, asked: string, shell: Shell): Promis
 }
 
 async function agreed(
-  caller: Caller,
+  parent: Window | null,
   { platform }: Shell,
   yes: string,
   text: { message: string; detail: string },
 ): Promise<boolean> {
-  const parent = caller.kind === 'page' ? caller.page.window : null;
   const buttons = ['Cancel', yes];
   return (
     (await platform.dialogs.messageBox({ type: 'question', buttons, defaultId: 0, cancelId: 0, parent, ...text })) === 1
@@ -242,4 +267,5 @@ async function changed(change: () => Promise<void>): Promise<SandboxChange> {
   }
 }
 
-const hostOf = ({ origin }: Caller): string => URL.parse(origin)?.host || origin;
+const windowOf = (caller: Caller): Window | null => (caller.kind === 'page' ? caller.page.window : null);
+const hostOf = ({ origin }: Pick<Caller, 'origin'>): string => URL.parse(origin)?.host || origin;

@@ -47,6 +47,12 @@ export type ConfinedProgram = Confined & {
   ended(): void;
 };
 
+export class SaidNo extends Error {
+  constructor() {
+    super('The user said no.');
+  }
+}
+
 /** What this run of the browser knows of a project. */
 type Live = {
   /** Settles when its account was found to work. */
@@ -89,6 +95,11 @@ export class ProjectAccounts {
     return this.#records.all().find((one) => one.ready && isInside(one.folder, folder)) ?? null;
   }
 
+  /** Those that have an account of the system. */
+  all(): Project[] {
+    return this.#records.all().filter(({ ready, uid, leaving }) => (ready || uid !== null) && !leaving);
+  }
+
   folders(): string[] {
     return this.#records.all().flatMap(({ ready, folder }) => (ready ? [folder] : []));
   }
@@ -112,7 +123,7 @@ export class ProjectAccounts {
           throw new Error(
             `"${name}" is missing on this computer. On Debian "sudo apt-get install sudo acl" brings it.`,
           );
-      if (!(await confirm())) throw new Error('The user said no.');
+      if (!(await confirm())) throw new SaidNo();
 
       await this.#finishLeaving();
       this.#records.change(id, { origin, folder });
@@ -147,7 +158,7 @@ export class ProjectAccounts {
       if (!known) return;
       const uid = (await numberOf(account)) ?? known.uid;
       if (!known.leaving && uid !== null) {
-        if (!(await confirm(known))) throw new Error('The user said no.');
+        if (!(await confirm(known))) throw new SaidNo();
         this.#records.change(id, { uid });
         const passages = await barred(known.folder);
         await elevate(teardownScript({ account, uid: process.getuid!(), folder: known.folder, passages }), {

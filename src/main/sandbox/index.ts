@@ -1,5 +1,5 @@
 /** Accounts of the system under which programs of projects run: they can work on their project, and read nothing else of the user's. */
-export { type ConfinedProgram, ProjectAccounts } from './accounts.ts';
+export { type ConfinedProgram, ProjectAccounts, SaidNo } from './accounts.ts';
 export { ancestorsOf, isProjectId, projectEnv, projectHomeDir, projectTmpDir, usernameFor } from './model.ts';
 export type { Project } from './records.ts';
 export { toolPlaces } from './tool-places.ts';

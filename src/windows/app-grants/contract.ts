@@ -5,8 +5,13 @@ export type AppGrants = {
   name: 'app-grants';
   /** `atCodeHost`: the user's account there is connected. */
   given: { apps: GrantedApp[]; atCodeHost: boolean };
-  says: { revoke: [origin: string]; 'show-audit': []; 'leave-code-host': [] };
+  says: { revoke: [origin: string]; 'remove-project': [id: string]; 'show-audit': []; 'leave-code-host': [] };
   hears: { apps: [GrantedApp[]]; 'at-code-host': [boolean] };
   answer: never;
 };
-export type GrantedApp = { origin: string; grants: GrantRow[] };
+export type GrantedApp = {
+  origin: string;
+  grants: GrantRow[];
+  /** Folders whose programs have an account of their own. They stay when its rights are taken back. */
+  projects: { id: string; folder: string; account: string }[];
+};

@@ -8,20 +8,31 @@ const appGrants: WindowScript<AppGrants> = ({ given, say, on, close }) => {
   const place = document.getElementById('apps')!;
 
   function draw(apps: readonly GrantedApp[]): void {
-    const entries = apps.map(({ origin, grants }) => {
+    const entries = apps.map(({ origin, grants, projects }) => {
       const { host } = new URL(origin);
-      const revoke = make('button', 'Take back') as HTMLButtonElement;
-      revoke.type = 'button';
-      revoke.className = 'button';
-      revoke.ariaLabel = `Take back what ${host} may do`;
-      revoke.onclick = () => say('revoke', origin);
+      const revoke = button('Take back', `Take back what ${host} may do`, () => say('revoke', origin));
       const rows = make('ul', ...grantRows(grants));
       rows.className = 'grants';
-      return make('section', make('div', make('h2', host), revoke), rows);
+      const head = make('div', make('h2', host), ...(grants.length > 0 ? [revoke] : []));
+      return make('section', head, rows, ...projects.map(projectRow));
     });
     const nothing = make('p', 'No web app may use this computer. One that wants to asks you first.');
     nothing.className = 'empty';
     place.replaceChildren(...(entries.length > 0 ? entries : [nothing]));
+  }
+
+  function projectRow({ id, folder, account }: GrantedApp['projects'][number]): HTMLElement {
+    const name = make('div', `Project “${folder.split(/[\\/]/).at(-1)}”`);
+    name.className = 'name';
+    const note = make('div', `Programs in ${folder} run under the account ${account}.`);
+    note.className = 'note';
+    const remove = button('Remove…', `Remove the account of ${folder}`, () => {
+      remove.disabled = true; // until the list comes again
+      say('remove-project', id);
+    });
+    const row = make('div', make('div', name, note), remove);
+    row.className = 'row';
+    return row;
   }
 
   const codeHost = document.getElementById('code-host')!;
@@ -40,3 +51,12 @@ const appGrants: WindowScript<AppGrants> = ({ given, say, on, close }) => {
   });
 };
 export default appGrants;
+
+function button(text: string, label: string, press: () => void): HTMLButtonElement {
+  const made = make('button', text) as HTMLButtonElement;
+  made.type = 'button';
+  made.className = 'button';
+  made.ariaLabel = label;
+  made.onclick = press;
+  return made;
+}
