@@ -181,19 +181,99 @@ test('a window whose page minds stays as it is until the user agrees to its end'
   await expect.poll(() => app.windows(), { timeout: 20_000 }).not.toContain(frame.targetId);
 });
 
-test('a page with something to lose stays awake, however many tabs are open', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/leave'], env: { QUIB_MAX_LIVE_TABS: '2' } });
-  const frame = await app.window();
-  const page = await app.tab('/leave');
-  await page.click('input');
-  await page.type('work');
-  const typed = await page.until<string>("document.querySelector('input').value");
-  for (const tabs of [2, 3, 4]) {
-    await frame.press('Control+t');
-    await frame.until(`document.querySelectorAll('.tab').length === ${tabs}`);
+const CALL = `(async () => {
+  const [here, there] = [new RTCPeerConnection(), new RTCPeerConnection()];
+  here.onicecandidate = ({ candidate }) => there.addIceCandidate(candidate);
+  there.onicecandidate = ({ candidate }) => here.addIceCandidate(candidate);
+  here.createDataChannel('words');
+  await here.setLocalDescription();
+  await there.setRemoteDescription(here.localDescription);
+  await there.setLocalDescription();
+  await here.setRemoteDescription(there.localDescription);
+  window.call = [here, there];
+  return new Promise((resolve) => { here.onconnectionstatechange = () => here.connectionState === 'connected' && resolve(true); });
+})()`;
+
+test('what somebody has written, and a call, outlast all that puts tabs to sleep', async () => {
+  await using app = await startApp({ start: false, env: { QUIB_MAX_LIVE_TABS: '2' } });
+  const titles = ['Letter', 'Call', 'Three', 'Four', 'Five'];
+  const frame = await startWith(
+    app,
+    titles.map((title) => ({ url: `https://alpha.test/page?title=${title}`, title })),
+  );
+  const letter = await app.tab('title=Letter');
+  await letter.run("document.body.innerHTML = '<p contenteditable>Dear </p>'; 0");
+  await letter.click('p');
+  await letter.type('Ada');
+  await frame.click('text=Call');
+  const call = await app.tab('title=Call');
+  await call.run(CALL);
+  await call.run('window.mark = 1'); // gone when the page is loaded anew
+  await new Promise((resolve) => setTimeout(resolve, 1500)); // the browser looks each second
+  const awake = (tabs: string[]) =>
+    frame.until(
+      `[...document.querySelectorAll('.tab:not(.asleep-tab) .row-title')].map((row) => row.innerText).join() === '${tabs}'`,
+    );
+
+  for (const title of titles.slice(2)) {
+    await frame.click(`text=${title}`);
+    await app.tab(`title=${title}`);
   }
-  await frame.until("document.querySelectorAll('.asleep-tab').length === 2");
-  expect(await page.run("document.querySelector('input').value")).toContain(typed);
+  await awake(['Letter', 'Call', 'Five']);
+  await frame.press('Control+Shift+H');
+  await frame.click('text=Ungrouped', { button: 'right' });
+  await frame.click('text=Hibernate all tabs');
+  await frame.click('[data-drag-id=t2]', { button: 'right' });
+  await frame.click('text=Hibernate tab');
+  await frame.until("document.querySelector('.toast-layer')?.innerText.includes('The tab stays awake')");
+  await frame.click('[data-drag-id=t1]', { button: 'right' });
+  await frame.click('text=Hibernate tab');
+  await asksToLeave(frame);
+  await frame.press('Enter');
+  await awake(['Letter', 'Call']);
+  expect(await letter.run("document.querySelector('p').innerText")).toContain('Ada');
+  expect(await call.run('window.mark')).toBe(1);
+});
+
+test('a closed tab comes back with what was written there, also when another window has closed it', async () => {
+  await using app = await startApp({ start: false });
+  const frame = await startWith(
+    app,
+    ['One', 'Form', 'Three'].map((title) => ({ url: `https://alpha.test/page?title=${title}`, title })),
+  );
+  await frame.click('text=Form');
+  const form = await app.tab('title=Form');
+  await form.run("document.body.innerHTML = '<textarea></textarea>'; 0");
+  await form.click('textarea');
+  await form.type('Two lines');
+  const isBack = async () => {
+    await frame.until("document.querySelector('.tab:has([aria-current])')?.dataset.dragId === 't2'");
+    expect(await form.run("document.querySelector('textarea').value")).toBe('Two lines');
+    expect(await frame.run("[...document.querySelectorAll('.tab')].map((row) => row.dataset.dragId).join()")).toBe(
+      't1,t2,t3',
+    );
+    await frame.until("!document.querySelector('.toast')");
+  };
+  for (const key of ['Control+w', 'Control+Shift+T']) await frame.press(key);
+  await isBack();
+  const undo = async (window: Page) => {
+    await window.until("document.querySelector('.toast:not(.enter)')");
+    await window.click('text=Undo');
+  };
+  await frame.press('Control+w');
+  await undo(frame);
+  await isBack();
+
+  await frame.press('Control+N');
+  const other = await app.window(1);
+  for (const window of [frame, other]) {
+    await other.click('[data-drag-id=t2]', { button: 'middle' });
+    await frame.until("document.querySelector('.toast')?.innerText.includes('Closed in another window')");
+    await undo(window);
+    if (window === frame) await isBack();
+  }
+  await frame.click('[data-drag-id=t2]');
+  await isBack();
 });
 
 test('a frame within the page may mind as well', async () => {

@@ -3,6 +3,7 @@
  * have for this, so it is put here: their listeners hear the same event, and what they answer counts.
  */
 import { LEAVE_QUESTION } from '../shared/guest-reports.ts';
+import { report } from './report.ts';
 
 /** Where the page is to go: steps through its history, or an address. Nothing for a page that is closed or loaded anew. */
 export type Way = number | string | null;
@@ -15,6 +16,7 @@ declare global {
 export function guardWork(): void {
   globalThis.quibMinds = (way) => !staysHere(way) && wantsToStay();
   globalThis.quibHoldsWork = () => wantsToStay() || hasFilledField();
+  rememberFields();
   // The frame has asked before it sends the page away. This is for links, forms and scripts of the page's own.
   navigation.addEventListener('navigate', (event) => {
     const { cancelable, defaultPrevented, destination, downloadRequest } = event;
@@ -28,6 +30,30 @@ export function guardWork(): void {
       return;
     if (wantsToStay() && !confirm(LEAVE_QUESTION)) event.preventDefault();
   });
+}
+
+/** Tells once of each document that somebody has written there, or picked or ticked something. */
+export function tellWriting(): void {
+  const events = ['beforeinput', 'input', 'keydown'] as const;
+  const hear = (event: Event) => {
+    if (!event.isTrusted || (event instanceof KeyboardEvent && !writes(event))) return;
+    for (const name of events) removeEventListener(name, hear, true);
+    report('quib:written');
+  };
+  for (const name of events) addEventListener(name, hear, { capture: true, passive: true });
+}
+
+/** Some editors keep the key from the engine and put its letter there themselves. */
+function writes(event: KeyboardEvent): boolean {
+  const { key, ctrlKey, metaKey } = event;
+  const [place] = event.composedPath();
+  return (
+    (key.length === 1 || key === 'Process') &&
+    !ctrlKey &&
+    !metaKey &&
+    place instanceof HTMLElement &&
+    (place.isContentEditable || place.matches('input, textarea') || place.ownerDocument.designMode === 'on')
+  );
 }
 
 /** Asks the page and the frames of its own site in it; others cannot be reached from here. */
@@ -49,11 +75,31 @@ function wantsToStay(view: Window = window): boolean {
   );
 }
 
-/** For who would lead the page away unasked: most pages do not object, and yet somebody has typed into them. */
-const hasFilledField = (): boolean =>
-  [...document.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('input, textarea')].some(
-    (field) => field.value !== field.defaultValue && field.checkVisibility(),
+type Field = HTMLInputElement | HTMLTextAreaElement;
+/** What stood in each field before the user wrote there. */
+const filled = new Map<Field, string>();
+
+function rememberFields(): void {
+  addEventListener(
+    'beforeinput',
+    (event) => {
+      const [field] = event.composedPath() as [Field];
+      if (!event.isTrusted || !(field instanceof HTMLElement) || !field.matches('input, textarea') || filled.has(field))
+        return;
+      for (const old of filled.keys()) if (!old.isConnected) filled.delete(old);
+      filled.set(field, field.value);
+    },
+    { capture: true, passive: true },
   );
+}
+
+/** For who would take the page away unasked: most pages do not object, and yet somebody has typed into them. Nobody misses a search. */
+const hasFilledField = (): boolean =>
+  [...filled].some(
+    ([field, before]) =>
+      field.value.trim() !== '' && field.value !== before && field.checkVisibility() && !field.matches(SEARCH_FIELDS),
+  );
+const SEARCH_FIELDS = '[type=search], [role=searchbox], [role=combobox], [name=q], [role=search] *, search *';
 
 /** Steps within one document lose nothing. */
 function staysHere(way: Way): boolean {

@@ -109,6 +109,8 @@ export type ContentsEvents = {
   console: [ConsoleLine];
   'context-menu': [ContextMenu];
   input: [UserInput];
+  /** Somebody has written in the document at hand, or in a frame of it. */
+  written: [];
   /** A press of the user led to an address that no page can show, such as a mail. The page stays. */
   outside: [string];
   focus: [];

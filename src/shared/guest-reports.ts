@@ -32,6 +32,8 @@ export type GuestReports = {
       key?: { key: string; meta: boolean; control: boolean; shift: boolean; alt: boolean; repeat: boolean };
     } & Partial<FoundLink>,
   ];
+  /** Somebody has written in the document, told once. */
+  'quib:written': [];
   /** The user has followed a link to something that no page can show. */
   'quib:outside': [url: string];
   'quib:context-menu': [menu: ReportedMenu];

@@ -14,13 +14,14 @@ export const WINDOW_CHANNEL = 'quib:window';
 /** To the chrome page: whether a question holds its window. Back: somebody has pressed there all the same. */
 export const WINDOW_HELD = 'quib:window-held';
 
-/** `touched`: the user has clicked or typed in the document at hand. `posted`: it answers a form that was sent. */
+/** `touched`: the user has clicked or typed in the document at hand; `written`: has written there. `posted`: it answers a form that was sent. */
 export type GuestState = {
   url: string;
   canGoBack: boolean;
   canGoForward: boolean;
   loading: boolean;
   touched: boolean;
+  written: boolean;
   posted: boolean;
   /** Left out while it is what was told before. */
   stacks?: Stacks;

@@ -39,6 +39,9 @@ export const USE_SECURITY_KEY = 'quib:use-security-key';
 /** Whether the page would get a permission without a question. */
 export const PERMISSION_STATE = 'quib:permission-state';
 
+/** Whether the page is connected with another browser, as in a call. */
+export const CONNECTED = 'quib:connected';
+
 /** The names of the devices that the user has chosen; null for sites that may use none. */
 export const CHOSEN_DEVICES = 'quib:chosen-devices';
 /** What the page uses from now on. */

@@ -5,6 +5,7 @@ import { homePage } from '../state/boot-record.ts';
 import { browsingHistory } from '../state/browsing-history.ts';
 import { navRef } from '../state/refs.ts';
 import { type Command, type CommandContext, say } from '../state/command.ts';
+import { lastClosing, placeOfClosed, undoClosed } from '../state/undo-close.ts';
 
 export const tabCommands: Command[] = [
   {
@@ -45,8 +46,12 @@ function step({ state, dispatch }: CommandContext, by: 1 | -1): void {
   if (index >= 0 && next && state.tabs.length > 1) dispatch(selectTab(dockOf(state), next.id));
 }
 
-function reopenClosedTab({ state, dispatch }: CommandContext, id?: string): void {
-  const entry = id ? browsingHistory().takeRecentlyClosed(id) : browsingHistory().popRecentlyClosed();
+async function reopenClosedTab({ getState, dispatch }: CommandContext, id?: string): Promise<void> {
+  await lastClosing(); // its page may still be asked
+  const state = getState();
+  const newest = id ?? browsingHistory().recentlyClosed(1)[0]?.id;
+  if (newest && undoClosed(newest)) return; // as it was left, in its old place
+  const entry = newest ? browsingHistory().takeRecentlyClosed(newest) : null;
   if (!entry) return say('reopen', 'No closed tab to bring back');
   const group = state.groups.some((known) => known.id === entry.group) ? entry.group : null;
   const next = addTab(dockOf(state), entry.url, { group });
@@ -54,5 +59,5 @@ function reopenClosedTab({ state, dispatch }: CommandContext, id?: string): void
   browsingHistory().restoreTabNavigation(tab.id, entry.navigation);
   const way = entry.navigation && storedStacks(nearPast(entry.navigation));
   const reopened = { ...tab, title: entry.title, favicon: entry.favicon, ...way };
-  dispatch({ ...next, tabs: next.tabs.with(-1, reopened) });
+  dispatch({ ...next, tabs: state.tabs.toSpliced(placeOfClosed(entry.id), 0, reopened) });
 }

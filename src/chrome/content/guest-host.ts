@@ -4,8 +4,10 @@
  */
 import type { LeaveWord } from '../../shared/bridge/windows.ts';
 import { pastOf } from '../../shared/past.ts';
-import { paneRect } from '../../shared/split.ts';
+import { paneOf, paneRect } from '../../shared/split.ts';
 import { ask, tell } from '../host/vantle.ts';
+import { say } from '../state/command.ts';
+import { bringBackLost } from '../state/undo-close.ts';
 import { addTab, dockOf, hibernateTabs, selectTab, wakeTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
 import { notifyInspectContentChanged } from '../state/inspect-source.ts';
@@ -24,6 +26,7 @@ import type { ChromeStore } from '../state/store.ts';
 import { tabById } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
 import { coverPage } from './app-cover.ts';
+import { ClosedPages } from './closed-pages.ts';
 import { pruneDockStatuses, setDockMedia } from '../state/dock-status.ts';
 import { dropFirstGuest } from './guest-element.ts';
 import { followFilm } from './floating-film.ts';
@@ -36,6 +39,7 @@ import { followPage } from './page-events.ts';
 import { answerField, askToResend, isAskedToLeave, isStandingStill } from './page-dialog.ts';
 import { closePopup, leavePopup } from './popup-frame.ts';
 import { clearTrouble, forgetThreat, setTrouble, threatTo, troubleOf } from './page-trouble.ts';
+import type { End } from './page-work.ts';
 import { TabPage } from './tab-page.ts';
 import { ThreatWarnings } from './threat-warnings.ts';
 import { ThumbKeeper } from './thumb-keeper.ts';
@@ -55,8 +59,9 @@ type Held = { page: TabPage; stops: (() => void)[] };
 
 export class GuestHost {
   readonly #options: Options;
-  /** In the order of the document, which never changes: the engine loads a moved page anew. */
+  /** None ever moves in the document: the engine would load it anew. */
   readonly #held = new Map<string, Held>();
+  readonly #closed = new ClosedPages<Held>((held) => void this.#end(held));
   /** Addresses for tabs whose page is still to come. */
   readonly #firstLoads = new Map<string, string>();
   readonly #thumbs = new ThumbKeeper({
@@ -110,6 +115,7 @@ export class GuestHost {
     clearTimeout(this.#evicting);
     clearTimeout(this.#picturing);
     for (const tabId of [...this.#held.keys()]) void this.#drop(tabId);
+    this.#closed.end();
     navRef.current = null;
     contentIdsRef.current = () => [];
     pageIdRef.current = () => -1;
@@ -124,15 +130,20 @@ export class GuestHost {
     if (state.tabs === before?.tabs && !isShownDifferently && state.fullscreenTabId === before.fullscreenTabId) return;
 
     const { activeTabId, split } = state;
-    if (activeTabId && tabById(state.tabs, activeTabId)?.hibernated) {
-      store.dispatch(wakeTab(state, activeTabId)); // and so back here
+    const woken = state.tabs.find(({ id, hibernated }) => hibernated && (id === activeTabId || this.#closed.has(id)));
+    if (woken) {
+      store.dispatch(wakeTab(state, woken.id)); // and so back here
       return;
     }
     this.#seen = state;
 
     const live = liveTabs(state.tabs);
     const ids = new Set(live.map(({ id }) => id));
-    for (const tabId of this.#held.keys()) if (!ids.has(tabId)) void this.#drop(tabId);
+    for (const tabId of this.#held.keys()) {
+      if (ids.has(tabId)) continue;
+      if (tabById(state.tabs, tabId)) void this.#drop(tabId);
+      else this.#close(tabId);
+    }
     for (const tab of live) if (!this.#held.has(tab.id)) this.#open(tab.id, tab.cachedUrl || tab.url);
     if (live.length > 0) dropFirstGuest(); // unless a tab has taken it
     if (isShownDifferently) {
@@ -150,6 +161,13 @@ export class GuestHost {
 
   #open(tabId: string, address: string): void {
     const { card, store, history, create } = this.#options;
+    const closed = this.#closed.take(tabId);
+    if (closed) {
+      this.#held.set(tabId, closed);
+      this.#mru = touchMru(this.#mru, tabId);
+      closed.page.place(paneRect(store.getState(), tabId), store.getState().split !== null);
+      return;
+    }
     const wish = this.#firstLoads.get(tabId);
     this.#firstLoads.delete(tabId);
     const tab = tabById(store.getState().tabs, tabId);
@@ -193,13 +211,25 @@ export class GuestHost {
 
   async #drop(tabId: string): Promise<void> {
     const held = this.#held.get(tabId);
-    if (!held) return;
     this.#held.delete(tabId);
-    for (const stop of held.stops) stop();
-    this.#thumbs.forget(tabId);
-    forgetThreat(tabId);
+    if (held) await this.#end(held);
+  }
+
+  async #end({ page, stops }: Held): Promise<void> {
+    for (const stop of stops) stop();
+    this.#thumbs.forget(page.tabId);
+    forgetThreat(page.tabId);
     notifyInspectContentChanged();
-    await held.page.dispose();
+    await page.dispose();
+  }
+
+  /** The tab has gone, and may come back. */
+  #close(tabId: string): void {
+    const held = this.#held.get(tabId)!;
+    if (!this.#closed.add(tabId, held)) return void this.#drop(tabId);
+    this.#held.delete(tabId);
+    const { activeTabId, split } = this.#options.store.getState();
+    held.page.place(paneRect({ activeTabId, split }, tabId), false);
   }
 
   #checkPulse(): void {
@@ -250,13 +280,12 @@ export class GuestHost {
     this.#picturing = setTimeout(() => isActive() && this.#thumbs.settled(tabId), PICTURE_DELAY_MS);
   }
 
-  /** Pages that the user has typed into are asked first. One with something to lose stays awake, such as an app whose programs run. */
+  /** Who has something to lose stays awake: a page in which somebody has written, a film that plays, a call, an app whose programs run. */
   async #evict(): Promise<void> {
     const { store, maxLive } = this.#options;
     const asked = new Map<string, boolean>();
-    const atWork = (await ask('pages-at-work')) ?? [];
-    const isInUse = (id: string, { view, popup, floats }: TabPage) =>
-      floats || asked.get(id) || atWork.includes(view.id) || (popup !== null && atWork.includes(popup.id));
+    const atWork = (await ask('pages-at-work'))?.all ?? [];
+    const isInUse = (id: string, page: TabPage) => page.floats || page.written || asked.get(id) || page.isAmong(atWork);
     while (true) {
       const state = store.getState();
       const evicted = tabsToEvict(
@@ -301,7 +330,8 @@ export class GuestHost {
   async #answerLeave(id: number): Promise<void> {
     const say = (word: LeaveWord) => tell('leave-answer', { id, word });
     say('heard');
-    say((await this.#mayClose([...this.#held.keys()], () => say('asking'))) === false ? 'stay' : 'leave');
+    bringBackLost(); // or nobody would be asked about what was written there
+    say((await this.#mayClose([...this.#held.keys()], 'window', () => say('asking'))) === false ? 'stay' : 'leave');
   }
 
   async #reload(): Promise<void> {
@@ -322,7 +352,7 @@ export class GuestHost {
     page.leave(null, () => page.view.reload());
   }
 
-  #mayClose(tabIds: string[], asking = () => {}): Promise<boolean> | null {
+  #mayClose(tabIds: string[], end: End = 'tab', asking = () => {}): Promise<boolean> | null {
     const { store } = this.#options;
     const pages = tabIds.map((id) => this.#held.get(id)?.page).filter((page) => page?.mayObject) as TabPage[];
     if (pages.length === 0) return null;
@@ -332,27 +362,34 @@ export class GuestHost {
           asking();
           store.dispatch(selectTab(dockOf(store.getState()), page.tabId));
         };
-        if (!(await page.mayEnd(show))) return false;
+        if (!(await page.mayEnd(show, end))) return false;
       }
       return true;
     })();
   }
 
-  /** One that the user has chosen is asked about. Of several, those with something to lose stay awake. */
+  /** One that the user has chosen is asked about. Of several, those with something to lose stay awake, and so does what is in sight. */
   #keepAwake(tabIds: string[]): Promise<string[]> | null {
     const { store } = this.#options;
-    const pages = tabIds.map((id) => this.#held.get(id)?.page).filter((page) => page?.mayObject) as TabPage[];
+    const pages = tabIds.flatMap((id) => this.#held.get(id)?.page ?? []);
     if (pages.length === 0) return null;
-    if (tabIds.length > 1)
-      return Promise.all(pages.map(async (page) => ((await page.hasWork()) ? [page.tabId] : []))).then((kept) =>
-        kept.flat(),
-      );
-    const before = store.getState().activeTabId;
-    return this.#mayClose(tabIds)!.then((may) => {
-      if (!may) return tabIds;
+    return (async () => {
+      const atWork = (await ask('pages-at-work'))?.all ?? [];
+      const isInUse = (page: TabPage) =>
+        page.floats || page.isAmong(atWork) || paneOf(store.getState(), page.tabId) !== null;
+      if (tabIds.length > 1) {
+        const stay = await Promise.all(pages.map(async (page) => isInUse(page) || (await page.hasWork())));
+        return pages.filter((_, index) => stay[index]).map(({ tabId }) => tabId);
+      }
+      if (pages.some(isInUse)) {
+        say('stays-awake', 'The tab stays awake', 'It is in sight, plays something, or is at work.');
+        return tabIds;
+      }
+      const before = store.getState().activeTabId;
+      if ((await this.#mayClose(tabIds, 'sleep')) === false) return tabIds;
       if (before) store.dispatch((state) => selectTab(dockOf(state), before)); // the question has brought it to the front
       return [];
-    });
+    })();
   }
 
   #contentIds(): ContentId[] {
@@ -413,6 +450,9 @@ export class GuestHost {
       reload: () => void this.#reload(),
       mayClose: (tabIds) => this.#mayClose(tabIds),
       keepAwake: (tabIds) => this.#keepAwake(tabIds),
+      isWritten: (tabId) => this.#held.get(tabId)?.page.written === true,
+      keepClosed: (tabIds) => this.#closed.want(tabIds),
+      endClosed: (tabIds) => this.#closed.end(tabIds),
       stop: () => front()?.stop(),
       closePopup: () => {
         const popup = document.activeElement?.localName === 'controlledframe' ? active()?.popup : null;

@@ -55,6 +55,8 @@ export interface GuestView {
   readonly loading: boolean;
   /** The user has clicked or typed in this document, which may have something to lose. */
   touched: boolean;
+  /** Somebody has written in this document, or in a frame of it: that would be lost with it. */
+  readonly written: boolean;
   /** When it got the keyboard last, or was opened. The engine (156) does not tell `document.activeElement` of each move. */
   readonly usedAt: number;
   /** The document answers a form that was sent, which `reload` sends again. */

@@ -6,16 +6,24 @@ import { answerField, askToLeave } from './page-dialog.ts';
 const OBJECTION_MS = 6000;
 
 /**
- * Whether the page itself says that something would be lost. Null when it is too busy to answer. `way` is for steps that may
- * stay in the same document: an address, or a number of steps in the history.
+ * How a page ends. A closed tab can be had back as it was for a while, so only the page's own objection counts. Asleep, or with its
+ * window, it loses what somebody has written there.
+ */
+export type End = 'tab' | 'sleep' | 'window';
+
+/**
+ * Whether something would be lost. Null when the page is too busy to answer. `way` is for steps that may stay in the same
+ * document: an address, or a number of steps in the history.
  */
 export async function minds(
   view: GuestView,
   way: string | number | null = null,
-  patience = OBJECTION_MS,
+  { patience = OBJECTION_MS, end = 'tab' }: { patience?: number; end?: End } = {},
 ): Promise<boolean | null> {
+  if (end === 'sleep' && view.written) return true;
   const late = new Promise<null>((resolve) => setTimeout(resolve, patience, null));
-  const answer = view.run(`quibMinds(${JSON.stringify(way)})`).then(
+  const question = end === 'tab' ? `quibMinds(${JSON.stringify(way)})` : 'quibHoldsWork()';
+  const answer = view.run(question).then(
     (answer) => answer === true,
     () => false,
   );
@@ -27,8 +35,13 @@ export const mayObject = (view: GuestView): boolean =>
   view.touched && !answerField(view.element.parentElement ?? view.element);
 
 /** False when the page has something to lose and the user stays. `show` brings it in sight; `way` is for one that only goes on. */
-export async function mayEnd(view: GuestView, show = () => {}, way: string | number | null = null): Promise<boolean> {
-  if (!mayObject(view) || !(await minds(view, way))) return true;
+export async function mayEnd(
+  view: GuestView,
+  show = () => {},
+  way: string | number | null = null,
+  end: End = 'tab',
+): Promise<boolean> {
+  if (!mayObject(view) || !(await minds(view, way, { end }))) return true;
   if (!mayObject(view)) return false; // asked already
   show();
   return askToLeave(view.element);

@@ -22,6 +22,7 @@ export const fakeGuest: CreateGuestView = ({ url, tabId }) => {
     title: '',
     loading: false,
     touched: false,
+    written: false,
     posted: false,
     usedAt: 0,
     get stacks() {

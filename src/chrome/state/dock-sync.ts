@@ -8,6 +8,7 @@ import { markIds, primeIds } from './ids.ts';
 import { verdicts } from './pwa-verdict-cache.ts';
 import type { ChromeStore } from './store.ts';
 import type { ChromePatch, ChromeState } from './types.ts';
+import { takeLists } from './undo-close.ts';
 import { whenLeaving } from './when-leaving.ts';
 
 const SETTLED_MS = 600;
@@ -24,7 +25,7 @@ export function syncDock(store: ChromeStore, send: DockClientOptions['send']): D
   const client = new DockClient({
     model: () => modelOf(getState()),
     send,
-    apply: (patch) => dispatch(receivedLists(getState(), patch)),
+    apply: (patch) => takeLists(store, receivedLists(getState(), patch)),
   });
   let seen = getState();
   let timer: ReturnType<typeof setTimeout> | undefined;

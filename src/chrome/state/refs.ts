@@ -33,6 +33,11 @@ export type ContentNav = {
   mayClose(tabIds: string[]): Promise<boolean> | null;
   /** The same for tabs that are to sleep. Answers those that stay awake. */
   keepAwake(tabIds: string[]): Promise<string[]> | null;
+  /** Somebody has written in the tab's page here. */
+  isWritten(tabId: string): boolean;
+  /** These tabs are about to be closed and may be wanted back: until `endClosed` their pages live on, out of sight. */
+  keepClosed(tabIds: string[]): void;
+  endClosed(tabIds: string[]): void;
   edit(operation: 'cut' | 'copy' | 'paste'): void;
   copyImageAt(x: number, y: number): void;
   replaceMisspelling(word: string): void;

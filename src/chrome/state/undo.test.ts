@@ -4,8 +4,8 @@ import { addTab, closeApp, closeTab, dockOf, mkApp, mkTab, removeGroup } from '.
 import { browsingHistory } from './browsing-history.ts';
 import { type ContentNav, navRef } from './refs.ts';
 import { type ChromeStore, createChromeStore, initialState } from './store.ts';
-import { offeringUndo } from './store-provider.tsx';
 import { runLocalToastAction } from './toast-model.ts';
+import { offeringUndo } from './undo-close.ts';
 
 test('a closed tab is remembered, and Undo puts it back where it was, with its way back', () => {
   const tabs = ['a', 'b', 'c'].map((host) => ({ ...mkTab(`https://${host}.test/`), title: host }));
@@ -86,7 +86,7 @@ test.each([true, false])(
     ];
     const store = createChromeStore({ ...initialState, tabs, apps: [app], activeTabId: tabs[0]!.id });
     const answer = Promise.withResolvers<boolean>();
-    navRef.current = { mayClose: () => answer.promise } as unknown as ContentNav;
+    navRef.current = { mayClose: () => answer.promise, keepClosed() {}, endClosed() {} } as unknown as ContentNav;
 
     offeringUndo(store)(closeApp(store.getState(), app.id));
     store.dispatch((state) => addTab(state, 'https://new.test/'));

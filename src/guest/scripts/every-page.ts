@@ -13,7 +13,7 @@ import { hideName } from '../hidden-name.ts';
 import { hideAds } from '../hide-ads.ts';
 import { forEachDocument, installHost } from '../host.ts';
 import { reportInput } from '../input.ts';
-import { guardWork } from '../leave.ts';
+import { guardWork, tellWriting } from '../leave.ts';
 import { keepOutside } from '../outside.ts';
 import { reportPageState, reportRefusal } from '../page-state.ts';
 import { watchLogins } from '../passwords/watch.ts';
@@ -39,6 +39,7 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
     keepOutside();
     if (voice) keepDoors(doors, voice, () => isTrustedOrigin(origin, trust) || isOfExtension(origin));
     watchLogins();
+    tellWriting();
     watchPlayers((plays) => report('quib:playing', plays));
   }
   if (window.top !== window) {

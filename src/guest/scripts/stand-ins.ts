@@ -2,6 +2,7 @@
 import type { PageScripts } from '../../shared/page-scripts.ts';
 import { throughDoor } from '../door.ts';
 import { offerBrowser } from '../quib-browser.ts';
+import { tellConnections } from '../stand-ins/connections.ts';
 import { guardCredentials } from '../stand-ins/credentials.ts';
 import { takeChosenDevices } from '../stand-ins/devices.ts';
 import { offerMidi } from '../stand-ins/midi.ts';
@@ -20,6 +21,7 @@ const run: PageScripts['stand-ins'] = (door, chat) => {
   offerPush(host);
   offerMidi(host);
   takeChosenDevices(host);
+  tellConnections(host);
   offerPointerLock(host);
   tellGranted(host);
   guardCredentials(host);

@@ -66,9 +66,9 @@ export class DockScope {
   readonly #options: DockScopeOptions;
   readonly #seats = new Map<number, Seat>();
   readonly #versions = new Map<number, DockStructure>();
-  /** Ids in use, and ids that were in use with the window that gave them up. */
+  /** Ids in use, and ids that were in use with the windows that knew what they stood for. */
   #ids = new Set<string>();
-  readonly #retired = new Map<string, number | undefined>();
+  readonly #retired = new Map<string, Set<number>>();
   #current: DockStructure;
   #view: DockView;
   /** Windows that lack changes of titles and addresses. */
@@ -203,14 +203,20 @@ export class DockScope {
     }
   }
 
-  /** A closed tab's id stays taken, since a window may not know yet that it is closed. Who closed it may bring it back. */
-  #isTaken(id: string, pageId?: number): boolean {
-    return this.#ids.has(id) || (this.#retired.has(id) && this.#retired.get(id) !== pageId);
+  /** A closed tab's id stays taken, since a window may not know yet that it is closed. Who had the tab may bring it back. */
+  #isTaken(id: string, pageId = 0): boolean {
+    return this.#ids.has(id) || this.#retired.get(id)?.has(pageId) === false;
   }
 
   #noteIds({ tabs, apps, groups }: DockStructure, writer?: number): void {
     const ids = new Set([...tabs, ...apps, ...groups].map(({ id }) => id));
-    for (const id of this.#ids) if (!ids.has(id)) this.#retired.set(id, writer);
+    const gone = [...this.#ids].filter((id) => !ids.has(id));
+    for (const id of gone) this.#retired.set(id, new Set(writer === undefined ? [] : [writer]));
+    if (gone.length > 0)
+      for (const [pageId, { had }] of this.#seats) {
+        const known = new Set([...had.tabs, ...had.apps, ...had.groups].map(idOf));
+        for (const id of gone) if (known.has(id)) this.#retired.get(id)!.add(pageId);
+      }
     for (const id of this.#retired.keys()) {
       if (this.#retired.size <= RETIRED_IDS) break;
       this.#retired.delete(id);

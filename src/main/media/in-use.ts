@@ -3,7 +3,9 @@ import type { Committed, Contents } from '../../platform/index.ts';
 import { perShell } from '../shell/index.ts';
 
 type Device = { kind: string; deviceId: string; label: string };
-type Use = { video: boolean; audio: boolean; speaker: boolean };
+type Use = { video: boolean; audio: boolean; speaker: boolean; connected: boolean };
+
+const NOTHING: Use = { video: false, audio: false, speaker: false, connected: false };
 
 export const inUse = perShell(() => new InUse());
 
@@ -15,7 +17,7 @@ class InUse {
     this.#devices = devices;
   }
 
-  set(page: Contents, use: Use): void {
+  set(page: Contents, use: Partial<Use>): void {
     if (!this.#uses.has(page)) {
       const ends = [page.on('destroyed', () => gone()), page.on('committed', (to) => isNew(to) && gone())];
       const gone = () => {
@@ -23,10 +25,16 @@ class InUse {
         this.#uses.delete(page);
       };
     }
-    this.#uses.set(page, use);
+    this.#uses.set(page, { ...NOTHING, ...this.#uses.get(page), ...use });
   }
 
-  told(): { devices: Device[]; inUse: Use } {
+  /** The page records something, or is connected with somebody. */
+  isLive(page: Contents): boolean {
+    const { video, audio, connected } = this.#uses.get(page) ?? NOTHING;
+    return video || audio || connected;
+  }
+
+  told(): { devices: Device[]; inUse: Omit<Use, 'connected'> } {
     const uses = [...this.#uses.values()];
     const some = (kind: keyof Use) => uses.some((use) => use[kind]);
     return { devices: this.#devices, inUse: { video: some('video'), audio: some('audio'), speaker: some('speaker') } };

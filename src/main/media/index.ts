@@ -1,14 +1,20 @@
 /** What the pages play, and the preferred camera, microphone and speaker, for all identities. */
 import { join } from 'node:path';
-import { CHOSEN_DEVICES, type ChosenDevices, USED_DEVICES } from '../../shared/page-questions.ts';
+import type { Contents } from '../../platform/index.ts';
+import { CHOSEN_DEVICES, type ChosenDevices, CONNECTED, USED_DEVICES } from '../../shared/page-questions.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
 import { permissionState } from '../permissions/index.ts';
-import { type Capability, fields } from '../shell/index.ts';
+import { type Capability, fields, type Shell, type ShellWindowContext } from '../shell/index.ts';
 import { inUse } from './in-use.ts';
 import { installMediaKeyShortcuts } from './keys.ts';
 import { mediaKeys, playbackOf } from './playback.ts';
 import { logProtectedMedia } from './protected-media.ts';
+
+/** The page records something, or is in a call. */
+export const isLive = (shell: Shell, page: Contents): boolean => inUse.of(shell).isLive(page);
+export const plays = (context: ShellWindowContext, page: Contents): boolean =>
+  page.audible || playbackOf.of(context).entry(page.id)?.state === 'playing';
 
 export const media: Capability = {
   name: 'media',
@@ -26,6 +32,9 @@ export const media: Capability = {
       if (!isTrustedOrigin(frame.origin, shell.settings))
         inUse.of(shell).set(contents, { video: video === true, audio: audio === true, speaker: false });
     });
+    platform.channels.listen(CONNECTED, { pages: 'all' }, ({ contents }, connected) =>
+      inUse.of(shell).set(contents, { connected: connected === true }),
+    );
     return installMediaKeyShortcuts(platform.shortcuts, mediaKeys.of(shell));
   },
   commands: {

@@ -2,6 +2,7 @@
 import type { Contents, LoadFailure } from '../../platform/index.ts';
 import type { Metrics } from '../../shared/records.ts';
 import { ulog } from '../base/ulog.ts';
+import { isLive, plays } from '../media/index.ts';
 import { type Capability, fields, type Shell, type ShellWindowContext, siteLife, tell } from '../shell/index.ts';
 import { followChromeMenu, followPageMenu } from './context-menus.ts';
 import { mergeMetrics } from './metrics.ts';
@@ -29,12 +30,14 @@ export const pages: Capability = {
       return { zoomPct: pageZoomPercent(shell) };
     },
     'read-metrics': (context, { views }) => readMetrics(context, views),
-    'pages-at-work': ({ shell, win }) =>
-      siteLife
-        .of(shell)
-        .pagesAtWork()
-        .filter(({ window }) => window === win)
-        .map(({ id }) => id),
+    'pages-at-work': (context) => {
+      const { shell, win } = context;
+      const pages = shell.platform.contents.all().filter(({ window }) => window === win);
+      const atWork = new Set(siteLife.of(shell).pagesAtWork());
+      const live = pages.filter((page) => isLive(shell, page));
+      const all = pages.filter((page) => atWork.has(page) || live.includes(page) || plays(context, page));
+      return { all: all.map(({ id }) => id), live: live.map(({ id }) => id) };
+    },
   },
   windowOpened: followChromeMenu,
   guestAttached(context, guest) {

@@ -14,19 +14,24 @@ export function linkElement(page: Page, owner: Page, token: string): void {
     canGoForward: page.canGoForward,
     loading: page.loading,
     touched: page.touched,
+    written: page.written,
     posted: page.posted,
   });
   const tell = (event: string, payload: unknown = null) => owner.send(GUEST_PORT, event, token, payload, state());
   if (owner.kind === 'chrome') page.shown = false; // until its element says so
   page.on('start-loading', () => tell('start-loading'));
   page.on('committed', ({ url, sameDocument, mainFrame, remembered }) => {
-    if (mainFrame && !sameDocument) page.touched = false;
+    if (mainFrame && !sameDocument) page.touched = page.written = false;
     tell('navigate', { url, inPage: sameDocument, mainFrame, remembered });
   });
   page.on('input', () => {
     if (page.touched) return;
     page.touched = true;
     tell('touched');
+  });
+  page.on('written', () => {
+    page.written = true;
+    tell('written');
   });
   page.on('dom-ready', () => tell('dom-ready'));
   page.on('title', (title) => tell('title', title));

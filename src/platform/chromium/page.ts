@@ -74,6 +74,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   shown = true;
   destroyed = false;
   touched = false;
+  written = false;
 
   /** The element in the chrome page that shows a guest; some things only it can do. */
   element: GuestElement | null = null;
@@ -365,6 +366,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
       | 'playing'
       | 'filtered'
       | 'input'
+      | 'written'
       | 'outside'
       | 'context-menu',
   >(name: Name, ...details: ContentsEvents[Name]): void {

@@ -43,6 +43,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     if (type === 'mouseDown') keyboard.pressed(page, frame);
     page.told('input', { type, ...details });
   });
+  hear('quib:written', (page) => page.told('written'));
   hear('quib:outside', (page, _frame, url) => page.told('outside', url));
   hear('quib:context-menu', async (page, frame, menu) => {
     menuFrames.set(page, frame.id);

@@ -37,8 +37,11 @@ export const pagesBridge = {
     'read-metrics': request<(pages: { views: { tabId: string; webContentsId: number; live: boolean }[] }) => Metrics>({
       from: everyWindow,
     }),
-    /** Those with programs, servers or sockets that would end with them. */
-    'pages-at-work': request<() => number[]>({ from: everyWindow }),
+    /**
+     * Those that play or record something, are in a call, or have programs, servers or sockets: all of that would end with them.
+     * `live` are those that record or are in a call.
+     */
+    'pages-at-work': request<() => { all: number[]; live: number[] }>({ from: everyWindow }),
   },
   events: {
     'vantle:context-menu': event<[menu: ContextMenuParams]>('record'),

@@ -1,0 +1,49 @@
+/** Pages of tabs that were just closed. As long as such a tab may be wanted back, its page lives on out of sight, as it was left. */
+import { ask } from '../host/vantle.ts';
+import type { TabPage } from './tab-page.ts';
+
+export class ClosedPages<Held extends { page: TabPage }> {
+  readonly #wanted = new Set<string>();
+  readonly #held = new Map<string, Held>();
+  readonly #end: (held: Held) => void;
+
+  constructor(end: (held: Held) => void) {
+    this.#end = end;
+  }
+
+  /** Before the tabs go. */
+  want(tabIds: string[]): void {
+    for (const id of tabIds) this.#wanted.add(id);
+  }
+
+  /** False for a page that is not worth it: loaded anew it is the same. */
+  add(tabId: string, held: Held): boolean {
+    const { page } = held;
+    if (!this.#wanted.has(tabId) || page.hangs || !page.mayObject) return false;
+    this.#held.set(tabId, held);
+    // Whoever closes a call hangs up.
+    void ask('pages-at-work').then((atWork) => {
+      if (this.#held.get(tabId) === held && page.isAmong(atWork?.live ?? [])) this.end([tabId]);
+    });
+    return true;
+  }
+
+  has(tabId: string): boolean {
+    return this.#held.has(tabId);
+  }
+
+  /** Its tab is there again. */
+  take(tabId: string): Held | undefined {
+    const held = this.#held.get(tabId);
+    this.#held.delete(tabId);
+    this.#wanted.delete(tabId);
+    return held;
+  }
+
+  end(tabIds = [...this.#held.keys()]): void {
+    for (const id of tabIds) {
+      const held = this.take(id);
+      if (held) this.#end(held);
+    }
+  }
+}

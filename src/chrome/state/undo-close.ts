@@ -1,0 +1,147 @@
+/** What the user closes can be had back for a while, from a card. Until it goes, the closed pages live on as they were left. */
+import type { Toast } from '../../shared/records.ts';
+import { appHomeUrl, hibernateTabs } from './app-model.ts';
+import { browsingHistory, type RecentlyClosedEntry } from './browsing-history.ts';
+import {
+  type ClosedUndo,
+  captureClosed,
+  closeLater,
+  rememberRemovedTabs,
+  restoreClosed,
+  tabsOf,
+  tabsThatSleep,
+} from './closed-tabs.ts';
+import { verdicts } from './pwa-verdict-cache.ts';
+import { navRef } from './refs.ts';
+import type { ChromeStore } from './store.ts';
+import { dismissToast, registerLocalToastAction, runLocalToastAction, upsertToast } from './toast-model.ts';
+import type { ChromeAction, ChromePatch, Dispatch, DockSlice } from './types.ts';
+
+type Remembered = Map<string, RecentlyClosedEntry | null>;
+type Card = { closed: ClosedUndo; entries: string[]; isLost: boolean };
+
+const UNDO_MS = 10_000;
+/** More would hide the page from who closes many tabs in a row. */
+const MOST_UNDOS = 3;
+const CLOSED = 'tab-close-';
+
+/** The cards in sight, by the ids of their notices, oldest first. */
+const cards = new Map<string, Card>();
+/** Where the closed tabs of older cards stood, by the ids of their entries in the history. */
+const places = new Map<string, number>();
+
+/** Tabs whose pages are being asked, after which they are closed or not. */
+let closing: Promise<void> = Promise.resolve();
+export const lastClosing = (): Promise<void> => closing;
+
+/** The dispatch that components get: tabs that a patch drops or puts to sleep may object, and closed ones can be had back. */
+export function offeringUndo(store: ChromeStore): Dispatch {
+  const perform = (action: ChromeAction, closed: ClosedUndo | null) => {
+    const remembered = rememberRemovedTabs(store.getState(), action);
+    if (closed) navRef.current?.keepClosed(idsOf(closed));
+    store.dispatch(action);
+    if (!closed) return;
+    const only = closed.tabs.length === 1 ? closed.tabs[0]!.value : null;
+    offer(store, closed, remembered, {
+      title: only ? 'Tab closed' : `${closed.tabs.length} tabs closed`,
+      ...(only?.title && { meta: only.title }),
+      lifetime: 'auto',
+      durationMs: UNDO_MS,
+    });
+    for (const id of [...cards].flatMap(([id, { isLost }]) => (isLost ? [] : id)).slice(0, -MOST_UNDOS))
+      runLocalToastAction(id, 'dismiss');
+  };
+  return (given) => {
+    const before = store.getState();
+    const action = typeof given === 'function' ? given(before) : given;
+    const sleeping = tabsThatSleep(before, tabsOf(action));
+    const awake = sleeping.length > 0 ? navRef.current?.keepAwake(sleeping) : null;
+    if (awake) {
+      void awake.then((kept) => {
+        const agreed = sleeping.filter((id) => !kept.includes(id));
+        store.dispatch((state) => hibernateTabs(state, agreed));
+      });
+      return;
+    }
+    const closed = captureClosed(before, action);
+    const answer = closed && navRef.current?.mayClose(idsOf(closed));
+    if (!answer) return perform(action, closed);
+    closing = answer.then((may) => {
+      if (!may) return;
+      const now = store.getState();
+      const later = closeLater(before, action as Partial<DockSlice>, now);
+      perform(later, captureClosed(now, later));
+    });
+  };
+}
+
+/** Lists in which another window has closed tabs. What somebody has written in their pages here stays until the user has let it go. */
+export function takeLists(store: ChromeStore, lists: ChromePatch): void {
+  const closed = captureClosed(store.getState(), lists);
+  const tabs = closed?.tabs.filter(({ value }) => navRef.current?.isWritten(value.id)) ?? [];
+  const lost = closed && tabs.length > 0 ? { ...closed, tabs, seed: null } : null;
+  if (lost) navRef.current?.keepClosed(idsOf(lost));
+  store.dispatch(lists);
+  if (lost) {
+    const name = tabs[0]!.value.title || tabs[0]!.value.url;
+    offer(store, lost, new Map(), {
+      title: 'Closed in another window',
+      meta: `${tabs.length === 1 ? name : `${name} and ${tabs.length - 1} more`}: what you wrote is still here.`,
+      lifetime: 'sticky',
+    });
+  }
+  // The other window has thought better of it.
+  const open = new Set(store.getState().tabs.map(({ id }) => id));
+  for (const [id, card] of cards)
+    if (card.isLost && idsOf(card.closed).every((tabId) => open.has(tabId))) runLocalToastAction(id, 'dismiss');
+}
+
+/** Tabs that another window has closed, with what was written in them here. */
+export function bringBackLost(): void {
+  for (const [id, { isLost }] of cards) if (isLost) runLocalToastAction(id, 'undo');
+}
+
+/** Whether a card stood for this closed tab, which is back now. */
+export function undoClosed(entryId: string): boolean {
+  const card = [...cards].find(([, { entries }]) => entries.includes(entryId));
+  return card !== undefined && runLocalToastAction(card[0], 'undo');
+}
+
+/** Its place in the list of tabs, where this window knows it. */
+export const placeOfClosed = (entryId: string): number => places.get(entryId) ?? Number.POSITIVE_INFINITY;
+
+function offer(
+  store: ChromeStore,
+  closed: ClosedUndo,
+  remembered: Remembered,
+  words: Pick<Toast, 'title' | 'meta' | 'lifetime' | 'durationMs'>,
+): void {
+  const id = `${CLOSED}${Date.now()}-${Math.random().toString(36).slice(2, 8)}`;
+  const entries = [...remembered.values()].flatMap((entry) => entry?.id ?? []);
+  cards.set(id, { closed, entries, isLost: words.lifetime === 'sticky' });
+  for (const { value, index } of closed.tabs) {
+    const entry = remembered.get(value.id);
+    if (entry) places.set(entry.id, index);
+  }
+  registerLocalToastAction(id, (actionId) => {
+    cards.delete(id);
+    if (actionId === 'undo') {
+      for (const [tabId, entry] of remembered) browsingHistory().restoreTabNavigation(tabId, entry?.navigation);
+      for (const entry of entries) browsingHistory().takeRecentlyClosed(entry); // it is closed no more
+      for (const { value } of closed.apps) verdicts().unexcludeOrigin(appHomeUrl(value) ?? ''); // its removal had excluded it
+      store.dispatch((state) => restoreClosed(state, closed));
+    }
+    navRef.current?.endClosed(idsOf(closed));
+    store.dispatch(({ toasts }) => ({ toasts: dismissToast(toasts, id) }));
+  });
+  store.dispatch(({ toasts }) => ({
+    toasts: upsertToast(toasts, {
+      id,
+      kind: 'info',
+      ...words,
+      actions: [{ id: 'undo', label: 'Undo', primary: true }],
+    }),
+  }));
+}
+
+const idsOf = ({ tabs }: ClosedUndo): string[] => tabs.map(({ value }) => value.id);

@@ -1,0 +1,32 @@
+/** A call must not end since its tab was long out of sight, so the browser has to know of it. */
+import { CONNECTED } from '../../shared/page-questions.ts';
+import type { QuibHost } from '../../shared/quib-host.ts';
+
+/** A page that closes a connection says so to nobody. */
+const LOOK_MS = 1000;
+
+export function tellConnections(host: QuibHost): void {
+  if (!globalThis.RTCPeerConnection) return;
+  const peers = new Set<RTCPeerConnection>();
+  let told = false;
+  let timer = 0;
+  const look = () => {
+    for (const peer of peers) if (peer.connectionState === 'closed') peers.delete(peer);
+    const isConnected = [...peers].some(({ connectionState }) => connectionState === 'connected');
+    if (isConnected !== told) host.send(CONNECTED, (told = isConnected));
+    timer = peers.size > 0 ? window.setTimeout(look, LOOK_MS) : 0;
+  };
+  const { setLocalDescription: engine } = RTCPeerConnection.prototype;
+  const own = {
+    setLocalDescription(this: RTCPeerConnection, ...given: Parameters<typeof engine>) {
+      peers.add(this);
+      if (timer === 0) timer = window.setTimeout(look, LOOK_MS);
+      return engine.apply(this, given);
+    },
+  }.setLocalDescription;
+  Object.defineProperty(RTCPeerConnection.prototype, 'setLocalDescription', {
+    value: own,
+    writable: true,
+    configurable: true,
+  });
+}
