@@ -81,6 +81,20 @@ export const articles: Record<string, Article> = {
       }).join('')}<section id="the-lunch-menu"><h2>The lunch menu</h2>${paragraphs(1)}</section></div>`,
     ),
   },
+  handbook: {
+    title: 'Steering in the dark',
+    told: ['Chapter 8.', 'In use: a lamp at the bow', 'See the harbour', 'The old word for a lamp'],
+    html: `<h1>Steering in the dark</h1>${Array.from(
+      { length: 8 },
+      (_, at) =>
+        `<div class="chapter"><h2>Chapter ${at + 1}.</h2><div class="para">${text(at)}<a id="ref${at}" href="#note${at}">(${at})</a></div>
+        <div class="sidebar"><p class="title">In use: a lamp at the bow</p><div class="para">${text(at + 1)}</div>
+        <div class="para">See the harbour master, who has a list of them all. <div class="url"><a href="https://beta.test/page">beta.test/a-long-list-of-lamps-and-their-places</a></div></div></div></div>`,
+    ).join('')}<div class="footnote"><hr><h4>Footnotes</h4>${Array.from(
+      { length: 8 },
+      (_, at) => `<h5><a id="note${at}" href="#ref${at}">(${at})</a></h5><p>The old word for a lamp</p>`,
+    ).join('')}</div>`,
+  },
   'short-answers': {
     title: 'What people ask',
     told: ['Question 1?', 'Answer 1.', 'Question 30?', 'Answer 30.'],
