@@ -85,10 +85,13 @@ test('an app gets the camera, microphone and speaker that the user prefers, or a
   await notes.until(`navigator.mediaDevices.enumerateDevices().then((all) =>
     all.find(({ label }) => label === 'Fake Audio Output 2').deviceId === player.sinkId)`);
   await inUse({ video: true, audio: true, speaker: true });
+  await prefer({ videoinput: 'fake_device_0' });
+  await notes.until("stream.getVideoTracks()[0].label === 'fake_device_0'");
   await notes.run('player.remove(); player.pause(); stream.getTracks().forEach((track) => track.stop())');
+  await inUse({ video: false, audio: false, speaker: false });
 
   await prefer({ videoinput: '__mute__', audioinput: '' });
-  await notes.run('location.reload()');
+  await notes.run('location.reload(); 0');
   await notes.until("document.readyState === 'complete' && !globalThis.player");
   const madeUp = expect.not.stringMatching(/^fake_device|ended$/);
   expect(await notes.run(film)).toEqual({ video: madeUp, audio: 'Fake Default Audio Input live' });
@@ -121,8 +124,48 @@ test('an app gets the camera, microphone and speaker that the user prefers, or a
   await frame.until("document.querySelector('[data-id=permission-prompt]')");
   await answer(frame, 'Allow');
   expect(await call.run('filmed')).toMatchObject({ video: 'fake_device_1 live' });
+
+  // Another choice in the middle of a call reaches who is called, and the page's own buttons mean the new ones.
+  await call.run(`(async () => {
+    const [here, there] = [new RTCPeerConnection(), new RTCPeerConnection()];
+    here.onicecandidate = ({ candidate }) => there.addIceCandidate(candidate);
+    there.onicecandidate = ({ candidate }) => here.addIceCandidate(candidate);
+    Object.assign(globalThis, { here, there, tracks: stream.getTracks() });
+    for (const track of tracks) here.addTrack(track, stream);
+    await here.setLocalDescription();
+    await there.setRemoteDescription(here.localDescription);
+    await there.setLocalDescription();
+    await here.setRemoteDescription(there.localDescription);
+  })()`);
+  const sent = 'here.getSenders().map(({ track }) => track.label).sort().join()';
+  await prefer({ videoinput: 'fake_device_0', audioinput: 'Fake Audio Input 2' });
+  await call.until(`${sent} === 'Fake Audio Input 2,fake_device_0'`);
+  expect(await call.run('stream.getTracks().map(({ label }) => label).sort().join()')).toBe(
+    'Fake Audio Input 2,fake_device_0',
+  );
+  await call.run('for (const track of tracks) track.enabled = false');
+  expect(await call.run('here.getSenders().every(({ track }) => !track.enabled)')).toBe(true);
+  await inUse({ video: true, audio: true, speaker: false });
   await notes.run("location.href = 'about:blank'; 0");
   await inUse({ video: true, audio: true, speaker: false });
-  await call.run('stream.getTracks().forEach((track) => track.stop())');
+  await call.run('tracks.forEach((track) => track.stop())');
   await inUse({ video: false, audio: false, speaker: false });
+
+  // Films and music play where the user wants to hear them, and their sites learn no names of speakers.
+  app.launch(['https://beta.test/media']);
+  const music = await app.tab('beta.test/media');
+  await music.run(
+    "globalThis.hidden = Object.assign(new Audio('/sound.wav'), { loop: true }); hidden.play(); sound.play()",
+  );
+  await music.until("sound.sinkId !== '' && sound.sinkId === hidden.sinkId");
+  expect(
+    await music.run(
+      'navigator.mediaDevices.enumerateDevices().then((all) => JSON.stringify(all.map(({ kind, label }) => kind + label)))',
+    ),
+  ).toBe('["audioinput","videoinput","audiooutput"]');
+  const before = await music.run('sound.sinkId');
+  await prefer({ audiooutput: 'Fake Audio Output 1' });
+  await music.until(`sound.sinkId !== '${before}' && sound.sinkId === hidden.sinkId`);
+  await prefer({ audiooutput: '' });
+  await music.until("sound.sinkId === '' && hidden.sinkId === ''");
 }, 180_000);

@@ -1,29 +1,31 @@
 /**
- * Cameras, microphones and speakers in the pages of the user's own apps: they get the ones that the user prefers, and the browser
- * knows what is in use. Ids differ from site to site, so a preference is known by the device's name.
+ * Cameras and microphones in the pages of the user's own apps: they get the ones that the user prefers, and the browser knows what is
+ * in use. Ids differ from site to site, so a preference is known by the device's name.
  */
 import type { QuibHost } from '../shared/quib-host.ts';
+import { trackSwitcher } from './switch-tracks.ts';
 
-type Kind = 'videoinput' | 'audioinput' | 'audiooutput';
+type Kind = 'videoinput' | 'audioinput';
 type Preferred = Partial<Record<Kind, string>>;
-type Players = HTMLMediaElement & { setSinkId?(id: string): Promise<void> };
 
 const KINDS = ['video', 'audio'] as const;
 /** Chosen to show and say nothing. */
 const MUTED = '__mute__';
 const QUIET_MS = 150;
+const LOOK_MS = 1000;
 const MOST_PLAYERS = 64;
 
-export function preferDevices(invoke: QuibHost['invoke']): void {
+export function preferDevices({ invoke, on }: QuibHost): void {
   const { mediaDevices } = navigator;
   if (!mediaDevices) return;
   const tell = (channel: string, payload: object = {}) => invoke('quibNative:invoke', { channel, payload });
   const quietly = (work: Promise<unknown>) => void work.catch(() => {});
   const ask = mediaDevices.getUserMedia.bind(mediaDevices);
   const streams = new Set<MediaStream>();
+  const switcher = trackSwitcher();
   let preferred: Promise<Preferred> | null = null;
-  let sink = '';
   let told = '';
+  let timer = 0;
 
   const preferences = () =>
     (preferred ??= tell('media.getPreferred').then(
@@ -66,10 +68,13 @@ export function preferDevices(invoke: QuibHost['invoke']): void {
 
   const look = () => {
     if (window !== top) return;
+    for (const stream of streams) if (!stream.active) streams.delete(stream);
     const tracks = [...streams]
       .flatMap((stream) => stream.getTracks())
       .filter(({ readyState }) => readyState === 'live');
-    const players = [...document.querySelectorAll<Players>('audio, video')].slice(0, MOST_PLAYERS);
+    clearTimeout(timer);
+    if (tracks.length > 0) timer = window.setTimeout(look, LOOK_MS); // a page that lets go of a device says so to nobody
+    const players = [...document.querySelectorAll<HTMLMediaElement>('audio, video')].slice(0, MOST_PLAYERS);
     const use = {
       video: tracks.some(({ kind }) => kind === 'video'),
       audio: tracks.some(({ kind }) => kind === 'audio'),
@@ -85,44 +90,46 @@ export function preferDevices(invoke: QuibHost['invoke']): void {
     await tell('media.devices', { devices: devices.map(({ kind, deviceId, label }) => ({ kind, deviceId, label })) });
   };
 
+  on('quibNative:event', (message) => {
+    const { event, data } = message as { event: string; data: { kind: Kind; deviceId: string } };
+    if (event !== 'media.usedevice') return;
+    preferred = preferences().then((all) => ({ ...all, [data.kind]: data.deviceId }));
+    const kind = KINDS.find((one) => data.kind === `${one}input`);
+    if (kind)
+      void switcher.change(kind, async () =>
+        data.deviceId === MUTED ? madeUp(kind) : (await ask(await preferring({ [kind]: true }))).getTracks()[0]!,
+      );
+  });
+
   mediaDevices.getUserMedia = async (constraints = {}) => {
     const chosen = await preferences();
     const muted = KINDS.filter((kind) => constraints[kind] && chosen[`${kind}input`] === MUTED);
     const real = { ...constraints, ...Object.fromEntries(muted.map((kind) => [kind, false])) };
     const isMadeUp = muted.length > 0 && !real.video && !real.audio;
     const stream = isMadeUp ? new MediaStream() : await capture(real);
-    for (const kind of muted) stream.addTrack(kind === 'video' ? blackTrack() : silentTrack());
+    for (const kind of muted) stream.addTrack(madeUp(kind));
     streams.add(stream);
-    for (const one of stream.getTracks())
-      one.addEventListener('ended', () => {
-        if (stream.getTracks().every(({ readyState }) => readyState === 'ended')) streams.delete(stream);
-        look();
-      });
+    switcher.follow(stream);
     look();
     quietly(report());
     return stream;
   };
 
-  const route = (player: Players) => {
-    if (player.setSinkId && player.sinkId !== sink) quietly(player.setSinkId(sink));
-  };
-  let timer = 0;
   const later = () => {
     clearTimeout(timer);
     timer = window.setTimeout(look, QUIET_MS);
   };
   addEventListener(
     'play',
-    async ({ target }) => {
-      if (!(target instanceof HTMLMediaElement)) return;
-      look();
-      sink = await deviceFor('audiooutput');
-      if (sink) route(target);
+    ({ target }) => {
+      if (target instanceof HTMLMediaElement) look();
     },
     true,
   );
   for (const event of ['pause', 'ended', 'emptied']) addEventListener(event, later, true);
 }
+
+const madeUp = (kind: (typeof KINDS)[number]): MediaStreamTrack => (kind === 'video' ? blackTrack() : silentTrack());
 
 function blackTrack(): MediaStreamTrack {
   const canvas = Object.assign(document.createElement('canvas'), { width: 1280, height: 720 });

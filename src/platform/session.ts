@@ -226,6 +226,8 @@ export interface Sessions {
    * them, so it is for the time in which one of ours works for it.
    */
   letReachThisMachine(origin: string): Unlisten;
+  /** Scripts in this site's pages learn the names of speakers, and may play there, until the result is called. */
+  letNameSpeakers(origin: string): Unlisten;
   /** One object per partition for the life of the process. */
   of(partition: string): Session;
   readonly default: Session;

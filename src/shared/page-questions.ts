@@ -42,8 +42,10 @@ export const PERMISSION_STATE = 'quib:permission-state';
 /** Whether the page is connected with another browser, as in a call. */
 export const CONNECTED = 'quib:connected';
 
-/** The names of the devices that the user has chosen; null for sites that may use none. */
+/** The names of the devices that the user has chosen; null for sites that may use none. It is told again when they change. */
 export const CHOSEN_DEVICES = 'quib:chosen-devices';
+/** The name of the speaker that the user has chosen, or "" for that of the system. It is told again when it changes. */
+export const CHOSEN_SPEAKER = 'quib:chosen-speaker';
 /** What the page uses from now on. */
 export const USED_DEVICES = 'quib:used-devices';
 export type UsedDevices = { video: boolean; audio: boolean };

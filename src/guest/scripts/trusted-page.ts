@@ -24,7 +24,7 @@ const run: PageScripts['trusted-page'] = (place, trust, hasPosition) => {
     offerAppPush(host);
     offerClipboard(host);
     if (hasPosition) offerPosition(host);
-    preferDevices(host.invoke);
+    preferDevices(host);
     openPrepared(host);
   });
 };

@@ -5,6 +5,7 @@
  */
 import { CHOSEN_DEVICES, type ChosenDevices, USED_DEVICES, type UsedDevices } from '../../shared/page-questions.ts';
 import type { QuibHost } from '../../shared/quib-host.ts';
+import { trackSwitcher } from '../switch-tracks.ts';
 
 const KINDS = ['video', 'audio'] as const;
 /** A page that lets go of a device says so to nobody. */
@@ -13,8 +14,8 @@ const LOOK_MS = 1000;
 export function takeChosenDevices(host: QuibHost): void {
   if (!globalThis.MediaDevices) return; // not in plain http pages
   const engine = MediaDevices.prototype.getUserMedia;
+  const switcher = trackSwitcher();
   let chosen: ChosenDevices | null = null;
-  let follows = false;
 
   const idOf = async (devices: MediaDevices, kind: MediaDeviceKind) => {
     const name = chosen?.[kind];
@@ -32,17 +33,6 @@ export function takeChosenDevices(host: QuibHost): void {
     }
     return changed;
   };
-  const playThere = async (devices: MediaDevices) => {
-    const sink = await idOf(devices, 'audiooutput');
-    if (!sink) return;
-    const route = (player: EventTarget | null) => {
-      if (player instanceof HTMLMediaElement && !player.sinkId) player.setSinkId(sink).catch(() => {});
-    };
-    for (const player of document.querySelectorAll('audio, video')) route(player);
-    if (!follows) addEventListener('play', ({ target }) => route(target), true);
-    follows = true;
-  };
-
   let live: MediaStreamTrack[] = [];
   let timer = 0;
   let used: UsedDevices = { video: false, audio: false };
@@ -55,9 +45,27 @@ export function takeChosenDevices(host: QuibHost): void {
     timer = live.length > 0 ? window.setTimeout(look, LOOK_MS) : 0;
   };
   const watch = (stream: MediaStream) => {
+    switcher.follow(stream);
     live.push(...stream.getTracks());
     if (!timer) look();
   };
+  host.on(CHOSEN_DEVICES, (now) => {
+    const before = chosen;
+    chosen = now as ChosenDevices;
+    for (const kind of KINDS) {
+      const name = chosen[`${kind}input`];
+      if (live.length === 0 || before?.[`${kind}input`] === name) continue;
+      void switcher.change(kind, async (old) => {
+        const { deviceId: _, ...wish } = old.getConstraints();
+        const deviceId = await idOf(navigator.mediaDevices, `${kind}input`);
+        if (name && !deviceId) return null; // it has been unplugged
+        const given = { ...wish, ...(deviceId && { deviceId: { exact: deviceId } }) };
+        const stream = await engine.call(navigator.mediaDevices, { [kind]: given });
+        live.push(...stream.getTracks());
+        return stream.getTracks()[0] ?? null;
+      });
+    }
+  });
 
   const own = {
     async getUserMedia(this: MediaDevices, wish?: MediaStreamConstraints) {
@@ -67,7 +75,6 @@ export function takeChosenDevices(host: QuibHost): void {
       chosen = (await host.invoke(CHOSEN_DEVICES).catch(() => null)) as ChosenDevices | null;
       watch(stream);
       if (!chosen || !wish) return stream;
-      void playThere(this).catch(() => {});
       const next = first ? null : await better(this, wish, stream);
       const second = next && (await engine.call(this, next).catch(() => null));
       if (!second) return stream;

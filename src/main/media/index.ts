@@ -1,11 +1,18 @@
 /** What the pages play, and the preferred camera, microphone and speaker, for all identities. */
 import { join } from 'node:path';
 import type { Contents } from '../../platform/index.ts';
-import { CHOSEN_DEVICES, type ChosenDevices, CONNECTED, USED_DEVICES } from '../../shared/page-questions.ts';
+import {
+  CHOSEN_DEVICES,
+  CHOSEN_SPEAKER,
+  type ChosenDevices,
+  CONNECTED,
+  USED_DEVICES,
+} from '../../shared/page-questions.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
 import { readJson, writeJsonAtomic } from '../base/files.ts';
+import type { PageCaller } from '../calls/index.ts';
 import { permissionState } from '../permissions/index.ts';
-import { type Capability, fields, type Shell, type ShellWindowContext } from '../shell/index.ts';
+import { type Capability, fields, perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
 import { inUse } from './in-use.ts';
 import { installMediaKeyShortcuts } from './keys.ts';
 import { mediaKeys, playbackOf } from './playback.ts';
@@ -21,12 +28,37 @@ export const media: Capability = {
   start(shell) {
     const { platform } = shell;
     void logProtectedMedia(() => platform.components());
-    platform.channels.handle(CHOSEN_DEVICES, { pages: 'all' }, ({ contents, frame }): ChosenDevices | null => {
-      const context = contents.window && shell.contextOf(contents.window);
-      const mayUse = context && permissionState(context, 'media', frame.url) === 'allow';
-      if (!mayUse || isTrustedOrigin(frame.origin, shell.settings)) return null; // the user's own apps ask by themselves
-      return loadMediaPrefs(shell.userData);
+    platform.channels.handle(CHOSEN_SPEAKER, 'guest', ({ frame, document }) => {
+      const tell = (speaker: string) => {
+        // Its name stays with our own script there.
+        if (speaker && !document.gone.aborted) names ??= platform.sessions.letNameSpeakers(frame.origin);
+        return speaker;
+      };
+      let names: (() => void) | null = null;
+      const { players } = followers.of(shell);
+      const hear = (speaker: string) => void document.tell(CHOSEN_SPEAKER, tell(speaker));
+      players.add(hear);
+      document.gone.addEventListener('abort', () => {
+        players.delete(hear);
+        names?.();
+      });
+      return tell(speakerOf(loadMediaPrefs(shell.userData)));
     });
+    platform.channels.handle(
+      CHOSEN_DEVICES,
+      { pages: 'all' },
+      ({ contents, frame, document }): ChosenDevices | null => {
+        const context = contents.window && shell.contextOf(contents.window);
+        const mayUse = context && permissionState(context, 'media', frame.url) === 'allow';
+        if (!mayUse || isTrustedOrigin(frame.origin, shell.settings)) return null; // the user's own apps ask by themselves
+        const { recorders } = followers.of(shell);
+        if (!recorders.has(document.gone)) {
+          recorders.set(document.gone, (devices) => void document.tell(CHOSEN_DEVICES, devices));
+          document.gone.addEventListener('abort', () => recorders.delete(document.gone));
+        }
+        return loadMediaPrefs(shell.userData);
+      },
+    );
     platform.channels.listen(USED_DEVICES, { pages: 'all' }, ({ contents, frame }, uses) => {
       const { video, audio } = fields(uses);
       if (!isTrustedOrigin(frame.origin, shell.settings))
@@ -39,7 +71,11 @@ export const media: Capability = {
   },
   commands: {
     'media-list': ({ shell }) => ({ ...inUse.of(shell).told(), prefs: loadMediaPrefs(shell.userData) }),
-    'media-set-pref': ({ shell }, change) => setMediaPrefs(shell.userData, change),
+    'media-set-pref': ({ shell }, change) => {
+      const prefs = setMediaPrefs(shell.userData, change);
+      tellChoice(shell, prefs, Object.keys(change));
+      return prefs;
+    },
     'media-control-list': (context) => playbackOf.of(context).list(),
     'media-control': (context, { webContentsId, action }) => {
       const playback = playbackOf.of(context);
@@ -48,7 +84,15 @@ export const media: Capability = {
     'picture-in-picture': (context, { webContentsId }) => playbackOf.of(context).pictureInPicture(webContentsId),
   },
   calls: {
-    'media.getPreferred': (_caller, _, shell) => loadMediaPrefs(shell.userData),
+    'media.getPreferred': (caller, _, shell) => {
+      if (caller.kind === 'page') {
+        const { apps } = followers.of(shell);
+        const key = `${caller.page.id} ${caller.origin}`;
+        apps.set(key, caller);
+        caller.gone.addEventListener('abort', () => apps.get(key) === caller && apps.delete(key));
+      }
+      return loadMediaPrefs(shell.userData);
+    },
     'media.devices': (_caller, { devices }, shell) => inUse.of(shell).setDevices(devices),
     'media.inuse': ({ page }, { video, audio, speaker }, shell) => inUse.of(shell).set(page, { video, audio, speaker }),
     'media.idle': ({ page }, _, shell) => inUse.of(shell).set(page, { video: false, audio: false, speaker: false }),
@@ -58,6 +102,26 @@ export const media: Capability = {
     if (focused) mediaKeys.of(shell).focus(shellContentsId);
   },
 };
+
+/** Documents that play, and those that may film or record: each hears of another choice at once. */
+const followers = perShell(() => ({
+  players: new Set<(speaker: string) => void>(),
+  recorders: new Map<AbortSignal, (devices: ChosenDevices) => void>(),
+  /** The user's own apps, by page and site. */
+  apps: new Map<string, Pick<PageCaller, 'tell'>>(),
+}));
+
+function tellChoice(shell: Shell, prefs: Record<string, unknown>, kinds: string[]): void {
+  const { players, recorders, apps } = followers.of(shell);
+  if (kinds.includes('audiooutput')) for (const hear of players) hear(speakerOf(prefs));
+  for (const hear of recorders.values()) hear(prefs);
+  for (const kind of kinds)
+    for (const app of apps.values()) app.tell('media.usedevice', { kind, deviceId: prefs[kind] ?? '' });
+}
+
+/** A muted one plays nowhere else: muting is done at the page. */
+const speakerOf = ({ audiooutput }: Record<string, unknown>): string =>
+  typeof audiooutput === 'string' && audiooutput !== '__mute__' ? audiooutput : '';
 
 const file = (userData: string): string => join(userData, 'media-prefs.json');
 const loadMediaPrefs = (userData: string): Record<string, unknown> => readJson(file(userData), fields) ?? {};

@@ -18,7 +18,7 @@ import type { ShellWindowOptions, Windows } from '../window.ts';
 import { PageChannels } from './channels.ts';
 import { copyImage } from './copy-image.ts';
 import { CookieMirror, type StoredFile } from './cookie-mirror.ts';
-import type { Fields } from './connection.ts';
+import type { Fields, Send } from './connection.ts';
 import { Downloads } from './downloads.ts';
 import { rememberTheme } from './engine-command.ts';
 import { EngineHost } from './engine-host.ts';
@@ -37,7 +37,7 @@ import { hearReports } from './reports.ts';
 import { readPageScripts } from './page-scripts.ts';
 import { serveMidi } from './midi.ts';
 import { servePermissionStates } from './permissions.ts';
-import { LoopbackSites } from './loopback.ts';
+import { LetSites } from './let-sites.ts';
 import { RequestFilters } from './request-filters.ts';
 import { LaidScripts } from './laid-scripts.ts';
 import { servePointerLocks } from './pointer-lock.ts';
@@ -105,6 +105,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     mirror: new CookieMirror(options.storedFile(join(profile, 'vantle-cookies')), options.secrets ?? (() => null)),
     watched: { url: settings.serviceOrigin, names: [settings.authCookie, settings.ssoCookie] },
     letReachThisMachine: (origin) => loopback.let(origin),
+    letNameSpeakers: (origin) => speakers.let(origin),
     canBorrow: () =>
       pages.all().some(({ kind, target, url, loading }) => kind === 'chrome' && target && url && !loading),
     async borrow(session, work) {
@@ -161,8 +162,13 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   });
   host.on('download', (method, params) => downloads.heard(method, params));
   host.on('restarted', () => downloads.start());
-  const loopback = new LoopbackSites((method, params) => host.connection.send(method, params));
-  host.on('restarted', () => loopback.restarted());
+  const send: Send = (method, params) => host.connection.send(method, params);
+  const loopback = new LetSites(send, 'loopback-network');
+  const speakers = new LetSites(send, 'speaker-selection');
+  host.on('restarted', () => {
+    loopback.restarted();
+    speakers.restarted();
+  });
   host.on('detached', (targetId) => {
     pages.left(targetId);
     guests.left(targetId);

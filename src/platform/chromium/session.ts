@@ -40,6 +40,7 @@ export type SessionParts = {
   /** For the pages of all sessions. */
   scripts: LaidScripts;
   letReachThisMachine: api.Sessions['letReachThisMachine'];
+  letNameSpeakers: api.Sessions['letNameSpeakers'];
   canBorrow(): boolean;
   borrow<T>(session: PartitionSession, work: (command: CookieCommand, target: Target) => Promise<T>): Promise<T>;
 };
@@ -261,6 +262,10 @@ export class PartitionSessions implements api.Sessions {
 
   letReachThisMachine(origin: string): Unlisten {
     return this.#parts.letReachThisMachine(origin);
+  }
+
+  letNameSpeakers(origin: string): Unlisten {
+    return this.#parts.letNameSpeakers(origin);
   }
 
   themeChanged(): void {

@@ -106,6 +106,7 @@ export class FakeSessions implements Sessions {
     return this.of('');
   }
   letReachThisMachine = () => () => {};
+  letNameSpeakers = () => () => {};
   filterRequests = () => () => {};
   addScript = () => () => {};
 }

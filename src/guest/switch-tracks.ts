@@ -1,0 +1,114 @@
+/**
+ * Gives what a page films or records another camera or microphone while it goes on. The page keeps its streams, its calls and the
+ * tracks that it knows: those stand for the new ones from then on, or somebody who presses "Mute" would go on being heard.
+ */
+
+type Next = (old: MediaStreamTrack) => Promise<MediaStreamTrack | null>;
+export type Switcher = {
+  follow(stream: MediaStream): void;
+  change(kind: 'audio' | 'video', next: Next): Promise<void>;
+};
+
+const SAID = ['enabled', 'muted', 'readyState', 'label', 'contentHint'] as const;
+const DONE = ['stop', 'clone', 'getSettings', 'getConstraints', 'getCapabilities', 'applyConstraints'] as const;
+
+/** Made before the page's first script, which may have functions of its own by the same names later. */
+export function trackSwitcher(): Switcher {
+  const streams = new Set<MediaStream>();
+  const connections = new Map<number, WeakRef<RTCPeerConnection>>();
+  const known = new WeakSet<RTCPeerConnection>();
+  const instead = new WeakMap<MediaStreamTrack, MediaStreamTrack>();
+  const { stop } = MediaStreamTrack.prototype;
+  const replaceTrack = globalThis.RTCRtpSender?.prototype.replaceTrack;
+  let isWatching = false;
+  let last: Promise<void> = Promise.resolve();
+
+  const current = <Value>(value: Value): Value => {
+    let now: unknown = value;
+    while (now instanceof MediaStreamTrack && instead.has(now)) now = instead.get(now);
+    return now as Value;
+  };
+  /** Whoever hands over a track that was replaced means the one in its place. */
+  const wrap = (owner: object, name: string, before?: (self: never) => void) => {
+    const engine = (owner as Record<string, (...given: unknown[]) => unknown>)[name]!;
+    const own = {
+      [name](this: never, ...given: unknown[]) {
+        before?.(this);
+        return engine.apply(this, given.map(current));
+      },
+    }[name];
+    Object.defineProperty(owner, name, { value: own, writable: true, configurable: true });
+  };
+  const watchCalls = () => {
+    if (isWatching || !replaceTrack) return;
+    isWatching = true;
+    const note = (connection: RTCPeerConnection) => {
+      if (known.has(connection)) return;
+      known.add(connection);
+      connections.set(connections.size, new WeakRef(connection));
+    };
+    for (const name of ['addTrack', 'addTransceiver', 'setLocalDescription', 'getSenders'])
+      wrap(RTCPeerConnection.prototype, name, note);
+    wrap(RTCRtpSender.prototype, 'replaceTrack');
+    for (const name of ['addTrack', 'removeTrack']) wrap(MediaStream.prototype, name);
+  };
+
+  const standIn = (old: MediaStreamTrack, next: MediaStreamTrack) => {
+    instead.set(old, next);
+    for (const name of SAID)
+      Object.defineProperty(old, name, {
+        get: () => next[name],
+        set: (value: never) => Reflect.set(next, name, value),
+        configurable: true,
+      });
+    for (const name of DONE)
+      Object.defineProperty(old, name, {
+        value: (...given: never[]) => (next[name] as (...given: never[]) => unknown)(...given),
+        configurable: true,
+      });
+    Object.defineProperty(next, 'id', { value: old.id, configurable: true }); // pages find tracks by it
+    for (const type of ['ended', 'mute', 'unmute'])
+      next.addEventListener(type, () => old.dispatchEvent(new Event(type)));
+  };
+
+  const replace = async (old: MediaStreamTrack, next: MediaStreamTrack) => {
+    next.enabled = old.enabled;
+    next.contentHint = old.contentHint;
+    const shown = [...document.querySelectorAll<HTMLMediaElement>('audio, video')].map(({ srcObject }) => srcObject);
+    for (const stream of new Set([...streams, ...shown])) {
+      if (!(stream instanceof MediaStream) || !stream.getTracks().includes(old)) continue;
+      stream.removeTrack(old);
+      stream.addTrack(next);
+    }
+    for (const [number, reference] of connections) {
+      const connection = reference.deref();
+      if (!connection || connection.connectionState === 'closed') connections.delete(number);
+      else
+        for (const sender of connection.getSenders())
+          if (sender.track === old) await replaceTrack!.call(sender, next).catch(() => {});
+    }
+    standIn(old, next);
+    stop.call(old);
+  };
+
+  const change = async (kind: string, next: Next) => {
+    const tracks = new Set([...streams].flatMap((stream) => stream.getTracks()));
+    for (const old of tracks) {
+      if (old.kind !== kind || old.readyState !== 'live') continue;
+      const found = await next(old).catch(() => null);
+      if (!found) continue;
+      if (old.readyState === 'live') await replace(old, found);
+      else found.stop(); // the page has hung up meanwhile
+    }
+  };
+
+  return {
+    follow(stream) {
+      watchCalls();
+      for (const one of streams) if (!one.active) streams.delete(one);
+      streams.add(stream);
+    },
+    /** One after the other, or two choices in a moment would each replace the same track. */
+    change: (kind, next) => (last = last.then(() => change(kind, next))),
+  };
+}
