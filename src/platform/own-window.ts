@@ -1,5 +1,5 @@
 import type { WindowContract } from '../shared/own-window.ts';
-import type { Window } from './window.ts';
+import type { SmallWindowOptions, Window } from './window.ts';
 
 /** An open window of `src/windows`, seen from the main process. */
 export type OwnWindow<Contract extends WindowContract> = {
@@ -23,8 +23,8 @@ export type OpenOwnWindow = <Contract extends WindowContract>(
     width: number;
     height: number;
     resizable?: boolean;
-    /** Takes no input until the window is closed. */
     parent?: Window | null | undefined;
+    manner?: SmallWindowOptions['manner'];
     given: Contract['given'];
   },
 ) => Promise<OwnWindow<Contract>>;

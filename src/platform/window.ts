@@ -89,8 +89,8 @@ export type SmallWindowOptions = {
   script?: string;
   parent?: Window | null;
   /**
-   * What happens to the parent meanwhile. It waits for the answer ("holds"), or goes on: the question lies beside what the user
-   * does. One that is "quiet" was not asked for, so it waits until nobody types, and leaves the keyboard where it is.
+   * What happens to the parent meanwhile. It waits for the answer ("holds"), or goes on: then the question comes once nobody types,
+   * and lies beside what the user does. One that is "quiet" was not asked for, so it leaves the keyboard where it is.
    */
   manner?: 'holds' | 'beside' | 'quiet';
   resizable?: boolean;

@@ -21,6 +21,7 @@ export async function askForGrant(
   const guess = AROUND + grants.length * ROW + (requiresElevatedConfirm ? TO_TYPE : 0);
   const window = await openWindow<PermissionPrompt>('permission-prompt', {
     title: 'Permission request',
+    manner: 'beside',
     width: WIDTH,
     height: Math.min(HIGHEST, guess),
     given: {

@@ -193,6 +193,7 @@ export class Downloads {
         detail: `${detail}. The file was not saved.`,
         buttons: ['OK'],
         parent: window,
+        manner: 'beside',
       })
       .catch(() => {}) // it is refused all the same
       .finally(() => this.#explaining.delete(window));

@@ -32,6 +32,7 @@ function isAllowed(shell: Shell, caller: Caller): Promise<boolean> {
         defaultId: 0,
         cancelId: 0,
         parent: caller.kind === 'page' ? caller.page.window : null,
+        manner: 'beside',
       })
       .then((button) => button === 1);
   known.set(origin, answer);

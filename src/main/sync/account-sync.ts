@@ -352,6 +352,7 @@ export class AccountSync {
       width: 420,
       height: 300,
       parent,
+      manner: 'beside',
       given: { label: label.replace(/\p{C}/gu, '').slice(0, LONGEST_LABEL), code },
     });
     const close = () => box.close();
@@ -375,6 +376,7 @@ export class AccountSync {
       defaultId: 0,
       cancelId: 0,
       parent: this.#window,
+      manner: 'beside',
     });
     return answer === 1;
   }

@@ -122,6 +122,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   #wantsTools = false;
   #isPressTaken = false;
   #heardAt = -PRESS_MS;
+  #typedAt = Number.NEGATIVE_INFINITY;
   #unheard: string | null = null;
   readonly #focusedFrames = new Set<string>();
 
@@ -388,13 +389,14 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   /** Its scripts have told of a key or a press, whatever comes of that. */
-  heard(): void {
+  heard(isKey: boolean): void {
     this.#heardAt = performance.now();
+    if (isKey) this.#typedAt = this.#heardAt;
   }
 
-  /** For how long nobody has pressed anything there. */
+  /** For how long nobody has pressed a key there. */
   get calmFor(): number {
-    return performance.now() - this.#heardAt;
+    return performance.now() - this.#typedAt;
   }
 
   /** Whether the window that it wants follows a press of which its scripts told nothing. */

@@ -30,16 +30,16 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     if (focused) keyboard.came(page, frame);
   });
   hear('quib:shortcut', (page, _frame, command) => {
-    page.heard();
+    page.heard(true);
     (page.window as EngineWindow | null)?.emit('app-command', command, page);
   });
   hear('quib:typed', (page, _frame, typed) => {
-    page.heard();
+    page.heard(true);
     (page.window as EngineWindow | null)?.emit('typed', typed);
   });
   hear('quib:typed-all', (page) => (page.window as EngineWindow | null)?.emit('typed-all'));
   hear('quib:input', (page, frame, type, details) => {
-    page.heard();
+    page.heard(type === 'keyDown');
     if (type === 'mouseDown') keyboard.pressed(page, frame);
     page.told('input', { type, ...details });
   });

@@ -28,7 +28,7 @@ const KEEP_MS = 2000;
 const CALM_MS = 60_000;
 const LONGEST_PAUSE_MS = 30_000;
 /** Who types pauses no longer within a sentence, mostly. */
-const TYPING_MS = 1200;
+const TYPING_MS = 800;
 
 export type Launch = {
   /** Path within the app. */
@@ -282,7 +282,7 @@ export class EngineWindows
   /** Resolves when the page shows its content. */
   async openSmall(options: SmallWindowOptions): Promise<SmallWindow> {
     const { parent, manner } = options;
-    if (manner === 'quiet') await this.#untilCalm();
+    if (manner === 'quiet' || manner === 'beside') await this.#untilCalm();
     if (parent?.destroyed) throw new PageGone('The window was closed before its question.');
     const typedIn = this.#pages.all().find(({ focused }) => focused);
     const shell = this.#shellInFront(parent);

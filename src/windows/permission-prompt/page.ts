@@ -25,7 +25,7 @@ const prompt: WindowScript<PermissionPrompt> = ({ given: { host, grants, word },
   get('danger').hidden = !word;
   get('warning').querySelector('strong')!.textContent = word;
   form.classList.toggle('dangerous', word !== '');
-  field.placeholder = word;
+  field.placeholder = `Click here and type “${word}”`; // the keyboard is elsewhere, see below
   allow.disabled = !isConfirmed();
 
   field.oninput = () => {
