@@ -37,8 +37,22 @@ test('a site asks for the location once; the answer holds and can be taken back'
   await ask();
   await page.until("document.title === 'Refused 1'"); // without a question
   await frame.run("vantle.invoke('site-permissions-reset', { origin: 'https://alpha.test' })");
+  // Nobody is asked within a word, and Escape says no more than "not now".
+  await frame.press('Control+l');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.type('mil');
+  await page.run("document.title = 'Later'");
   await ask();
-  await frame.until("document.body.innerText.includes('alpha.test wants to know your location.')");
+  await frame.run('new Promise((resolve) => setTimeout(resolve, 1500))');
+  await frame.type('k');
+  expect(await frame.run("document.querySelector('.cmdk input').value")).toBe('milk');
+  await frame.press('Escape');
+  await frame.until("document.querySelector('[data-id=permission-prompt]')");
+  await frame.run('new Promise((resolve) => setTimeout(resolve, 700))');
+  await frame.press('Escape');
+  await page.until("document.title === 'Refused 1'");
+  await ask();
+  await frame.until("document.querySelector('[data-id=permission-prompt]')");
 });
 
 test('a game has the mouse once that was allowed by key, and no longer after it was taken back in the permissions of its site', async () => {

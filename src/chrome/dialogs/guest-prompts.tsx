@@ -2,8 +2,10 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { careFrom } from '../../shared/care.ts';
 import { shortenSite } from '../../shared/web-address.ts';
+import { isWritten } from '../content/keyboard/written.ts';
 import { tell } from '../host/vantle.ts';
-import { useDispatch, useStore } from '../state/store-context.ts';
+import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
+import type { ChromeState } from '../state/types.ts';
 import { Dialog } from '../ui/overlay/index.ts';
 import { useSiteName } from '../ui/site-address.tsx';
 import './dialogs.css';
@@ -28,6 +30,8 @@ const REASONS: Record<string, string> = {
   'net::ERR_CERT_WEAK_SIGNATURE_ALGORITHM': 'it is signed with an algorithm no longer considered safe',
 };
 
+const LOOK_MS = 200;
+
 const isHidden = () => false;
 
 /** Wraps what answers a question. The time of care begins anew whenever it reads differently. */
@@ -48,6 +52,24 @@ function useCare(content: unknown) {
     };
 }
 
+/** A question comes once no text field of the frame is in use: it would take the keyboard in the middle of a word. */
+function useQuestion<Request extends { id: number }>(read: (state: ChromeState) => Request | null): Request | null {
+  const request = useStore(read);
+  const getState = useGetState();
+  const [shownId, setShownId] = useState<number | null>(null);
+  const id = request?.id ?? null;
+  useLayoutEffect(() => {
+    if (id === shownId) return;
+    const look = () => {
+      if (id === null || !(getState().ui.cmdk || isWritten())) setShownId(id);
+    };
+    look();
+    const timer = setInterval(look, LOOK_MS);
+    return () => clearInterval(timer);
+  }, [id, shownId, getState]);
+  return id === shownId ? request : null;
+}
+
 export function GuestPrompts() {
   return (
     <>
@@ -59,20 +81,21 @@ export function GuestPrompts() {
 }
 
 function PermissionPrompt() {
-  const request = useStore(({ ui }) => ui.permission);
+  const request = useQuestion(({ ui }) => ui.permission);
   const dispatch = useDispatch();
   const care = useCare(request);
   if (!request) return null;
-  const answer = care((allow: boolean) => {
-    tell('permission-respond', { id: request.id, allow });
+  const respond = (allow: boolean, notNow?: true) => {
+    tell('permission-respond', { id: request.id, allow, ...(notNow && { notNow }) });
     dispatch({ ui: { permission: null } });
-  });
+  };
+  const answer = care((allow: boolean) => respond(allow));
   return (
     <Dialog
       key={request.id}
       title="Permission request"
       width={420}
-      onClose={() => answer(false)}
+      onClose={care(() => respond(false, true))}
       data-id="permission-prompt"
     >
       <div className="form">
@@ -93,7 +116,7 @@ function PermissionPrompt() {
 }
 
 function ScreenShareDialog() {
-  const request = useStore(({ ui }) => ui.displayMedia);
+  const request = useQuestion(({ ui }) => ui.displayMedia);
   const dispatch = useDispatch();
   const care = useCare(request);
   if (!request) return null;
@@ -135,7 +158,7 @@ function ScreenShareDialog() {
 }
 
 function CertPrompt() {
-  const request = useStore(({ ui }) => ui.certPrompt);
+  const request = useQuestion(({ ui }) => ui.certPrompt);
   const [remember, setRemember] = useState(true);
   const dispatch = useDispatch();
   const care = useCare(request);

@@ -7,8 +7,8 @@ import { normalizePerm, sitePermissions } from './site-permissions.ts';
 const STATES: readonly unknown[] = ['allow', 'block', 'ask'] satisfies SitePermState[];
 
 export const permissionCommands: Commands = {
-  'permission-respond': (context, { id, allow }) => ({
-    ok: prompts.of(context.shell).answerPermission(context, id, allow === true),
+  'permission-respond': (context, { id, allow, notNow }) => ({
+    ok: prompts.of(context.shell).answerPermission(context, id, allow === true, notNow !== true),
   }),
   'cert-respond': (context, { id, trust, remember }) => ({
     ok: prompts.of(context.shell).answerCertificate(context, id, trust === true, remember === true),

@@ -58,18 +58,22 @@ class Prompts {
       (ui: Record<string, null>) =>
       ({ owner }: Pick<Question<unknown>, 'owner'>) =>
         owner.send('vantle:state', { ui });
+    const wait = () => shell.platform.windows.untilPause();
     this.#permissions = new Questions({
+      wait,
       refusal: false,
       show: show('vantle:permission-request'),
       hide: hide({ permission: null }),
       mostRefusals: MOST_REFUSALS,
     });
     this.#certificates = new Questions({
+      wait,
       refusal: false,
       show: show('vantle:cert-request'),
       hide: hide({ certPrompt: null }),
     });
     this.#screens = new Questions<DisplayMediaAnswer>({
+      wait,
       refusal: null,
       show: show('vantle:display-media-request'),
       hide: ({ id, owner }) => owner.send('vantle:display-media-dismiss', { id }),
@@ -94,12 +98,13 @@ class Prompts {
     return this.#decide(owner, permission, originOf(requestingUrl), permission === 'display-capture');
   }
 
-  answerPermission(context: ShellWindowContext, id: unknown, allow: boolean): boolean {
+  /** Without `keep` the site may ask again later. */
+  answerPermission(context: ShellWindowContext, id: unknown, allow: boolean, keep: boolean): boolean {
     const question = this.#permissions.get(id);
     if (question?.owner !== context) return false;
     const kind = normalizePerm(question.message.permission);
     const origin = originOf(String(question.message.origin));
-    if (kind && !context.isPrivate)
+    if (kind && keep && !context.isPrivate)
       sitePermissions.of(this.#shell).set(origin, kind, allow ? 'allow' : 'block', context.identity.accountId);
     this.#permissions.answer(question, allow);
     return true;

@@ -21,6 +21,8 @@ type Options<Answer> = {
   refusal: Answer;
   show(question: Shown): void;
   hide(question: Shown): void;
+  /** Null when it may be shown at once. */
+  wait?(): Promise<void> | null;
   /** Whoever has refused so many of one page is not asked again until it has gone elsewhere. */
   mostRefusals?: number;
 };
@@ -111,7 +113,15 @@ export class Questions<Answer> {
     else this.#shown.delete(owner);
     if (owner.win.destroyed) return;
     if (before) this.#options.hide(before);
-    if (next) this.#options.show(next);
+    if (next) this.#show(next);
+  }
+
+  #show(question: Waiting<Answer>): void {
+    const wait = this.#options.wait?.();
+    if (!wait) return this.#options.show(question);
+    void wait.then(() => {
+      if (this.#shown.get(question.owner) === question) this.#show(question);
+    });
   }
 
   #isTired(guest: Contents): boolean {

@@ -282,7 +282,8 @@ export class EngineWindows
   /** Resolves when the page shows its content. */
   async openSmall(options: SmallWindowOptions): Promise<SmallWindow> {
     const { parent, manner } = options;
-    if (manner === 'quiet' || manner === 'beside') await this.#untilCalm();
+    // The engine gives the keyboard to each new window, and drops what is typed until that has its first picture.
+    if (manner === 'quiet' || manner === 'beside') await this.untilPause();
     if (parent?.destroyed) throw new PageGone('The window was closed before its question.');
     const typedIn = this.#pages.all().find(({ focused }) => focused);
     const shell = this.#shellInFront(parent);
@@ -311,11 +312,6 @@ export class EngineWindows
     if (!(await shown)) throw new PageGone('The window was closed while it opened.');
     if (!below) await this.#center(window, options);
     return small;
-  }
-
-  /** The engine gives the keyboard to each new window, and drops what is typed until that has its first picture. */
-  async #untilCalm(): Promise<void> {
-    while (this.#pages.all().some(({ calmFor }) => calmFor < TYPING_MS)) await delay(TYPING_MS / 10);
   }
 
   #shellInFront(wanted?: Window | null): EngineWindow | undefined {
@@ -379,6 +375,13 @@ export class EngineWindows
   }
   focused(): Window | null {
     return [...this.#windows].find((window) => window.focused) ?? null;
+  }
+  untilPause(): Promise<void> | null {
+    const types = () => this.#pages.all().some(({ calmFor }) => calmFor < TYPING_MS);
+    const pause = async () => {
+      while (types()) await delay(TYPING_MS / 10);
+    };
+    return types() ? pause() : null;
   }
   ofContents(id: number): Window | null {
     return this.#pages.byId(id)?.window ?? null;

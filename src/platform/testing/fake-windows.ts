@@ -245,6 +245,9 @@ export class FakeWindows
   focused(): FakeWindow | null {
     return this.all().find(({ focused }) => focused) ?? null;
   }
+  untilPause(): null {
+    return null;
+  }
   ofContents(id: number): FakeWindow | null {
     return this.#pages.byId(id)?.window ?? null;
   }

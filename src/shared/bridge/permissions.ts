@@ -23,7 +23,10 @@ export type CertificateQuestion = {
 
 export const permissionsBridge = {
   commands: {
-    'permission-respond': request<(answer: { id: number; allow: boolean }) => { ok: boolean }>({
+    'permission-respond': request<
+      /** `notNow`: nothing is kept, and the site may ask again. */
+      (answer: { id: number; allow: boolean; notNow?: true }) => { ok: boolean }
+    >({
       from: everyWindow,
       perMinute: 30,
     }),

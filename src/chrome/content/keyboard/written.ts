@@ -1,0 +1,14 @@
+/** Whether somebody writes in a text field of the frame. One that merely has the keyboard since then keeps nobody waiting. */
+
+const FIELDS =
+  'input:not([type=button], [type=checkbox], [type=radio], [type=range], [type=submit]), textarea, [contenteditable]';
+/** Longer than people think about the next word. */
+const PAUSE_MS = 5000;
+
+let typed = -PAUSE_MS;
+addEventListener('keydown', () => (typed = performance.now()), true);
+// Who goes on with the mouse has written all that they wanted.
+addEventListener('pointerdown', ({ target }) => (target as Element).matches?.(FIELDS) || (typed = -PAUSE_MS), true);
+
+export const isWritten = (): boolean =>
+  document.hasFocus() && document.activeElement?.matches(FIELDS) === true && performance.now() - typed < PAUSE_MS;
