@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
+import { openTab } from './harness/page.ts';
 
 const SOON = { timeout: 60_000 };
 const HANG = 'setTimeout(() => { for (;;); })';
@@ -30,3 +31,23 @@ test('a page that hangs says so, and its own site hears of it as of one that sto
   await app.stop();
   await expect.poll(triggers, SOON).toContain('app-quit');
 }, 150_000);
+
+test('what was pressed on a page that stood still is void once it answers: no other tab closes for it', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Letter'] });
+  const frame = await app.window();
+  await openTab(frame, 'alpha.test/page?title=Busy');
+  const page = await app.tab('Busy');
+  await page.run("document.body.innerHTML = '<input id=field>'; field.focus(); 0");
+  await page.hasKeyboard();
+  const stands = page.run('for (const end = performance.now() + 2500; performance.now() < end; ); 0');
+  const pressed = [page.press('Control+w'), page.press('x'), page.press('Control+Shift+w')];
+  await frame.click('.tab:not(.active)');
+  await stands;
+  await Promise.all(pressed);
+  await frame.click('.tab:not(.active)');
+  await page.type('y');
+  await page.until("field.value === 'y'");
+  expect(await frame.run("document.querySelectorAll('.tab').length")).toBe(2);
+  await page.press('Control+w');
+  await frame.until("document.querySelectorAll('.tab').length === 1");
+}, 60_000);

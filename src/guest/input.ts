@@ -66,6 +66,9 @@ const CONTROLS =
 /** Longer than that is without the keyboard, even on a busy machine. */
 const TYPES_AHEAD_MS = 5000;
 
+/** Whoever presses a key of the browser on a page that hangs has long gone on when it is heard. */
+const LATE_MS = 1000;
+
 /** Pixels that one notch of a wheel scrolls at least; touchpads send many small ones. */
 const WHEEL_NOTCH = 50;
 
@@ -76,7 +79,9 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
    * when the engine moves it back and forth. Once it is this page's turn again we are told, and what came too late is sent back.
    */
   let asked = 0;
-  const time = (event: Event) => performance.timeOrigin + event.timeStamp;
+  /** What was pressed before that, after a shortcut that came too late, was meant for what that would have shown. */
+  let deafUntil = 0;
+  const isLate = ({ timeStamp }: Event) => performance.now() - timeStamp > LATE_MS;
   quibHost.on('quib:keep-keys', (closed) => {
     if (Number(closed) > asked) asked = 0;
   }); // or it was asked for again
@@ -88,10 +93,16 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
       if (!event.isTrusted || event.key === 'Unidentified') return; // the second carries an editing command of ours
       const { key, metaKey: meta, ctrlKey: control, shiftKey: shift, altKey: alt, repeat } = event;
       const command = shortcuts ? keyToCommand(event) : null;
+      if (event.timeStamp < deafUntil || (command && isLate(event))) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+        deafUntil = Math.max(deafUntil, performance.now());
+        return;
+      }
       if (command) {
         event.preventDefault();
         event.stopImmediatePropagation();
-        report('quib:shortcut', command);
+        report('quib:shortcut', command, time(event));
         asked = TAKES_KEYBOARD.has(command) ? time(event) : 0;
         return;
       }
@@ -103,24 +114,23 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
         return;
       }
       noteTyped(event);
+      if (isLate(event) && (control || meta || alt || /^(F\d+|Escape)$/.test(key))) return; // the window's keys
       const presses = key === 'Enter' || key === ' ';
-      report('quib:input', 'keyDown', {
-        key: { key, meta, control, shift, alt, repeat },
-        ...(presses && whatLiesThere(event)),
-      });
+      const pressed = { key: { key, meta, control, shift, alt, repeat }, ...(presses && whatLiesThere(event)) };
+      report('quib:input', 'keyDown', pressed, time(event));
     },
     first,
   );
   // The last to hear it, so that a page that uses the key has had it.
   function hearLast(event: KeyboardEvent): void {
     const habit =
-      shortcuts && event.isTrusted && !event.defaultPrevented
+      shortcuts && event.isTrusted && !event.defaultPrevented && !isLate(event)
         ? habitualCommand(event, navigator.platform.startsWith('Mac'))
         : null;
     if (habit) {
       if (habit !== 'stop') event.preventDefault(); // Escape also closes what the page has open
       if (TAKES_KEYBOARD.has(habit)) asked = time(event);
-      report('quib:shortcut', habit);
+      report('quib:shortcut', habit, time(event));
     }
     const key = event.key.toLowerCase();
     const control = event.ctrlKey || event.metaKey;
@@ -139,7 +149,7 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
     (event) => {
       if (!event.isTrusted) return;
       if (isNavigationButton(event)) return event.preventDefault();
-      report('quib:input', 'mouseDown', { button: event.button, ...whatLiesThere(event) });
+      report('quib:input', 'mouseDown', { button: event.button, ...whatLiesThere(event) }, time(event));
     },
     first,
   );
@@ -149,7 +159,7 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
       if (!event.isTrusted || !isNavigationButton(event) || !shortcuts) return;
       event.preventDefault();
       event.stopImmediatePropagation();
-      quibHost.send('quib:mouse-nav', event.button);
+      if (!isLate(event)) quibHost.send('quib:mouse-nav', event.button);
     },
     first,
   );
@@ -157,7 +167,7 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
   addEventListener(
     'touchstart',
     (event) => {
-      if (event.isTrusted) report('quib:input', 'touchStart', whatLiesThere(event));
+      if (event.isTrusted) report('quib:input', 'touchStart', whatLiesThere(event), time(event));
     },
     { capture: true, passive: true },
   );
@@ -216,9 +226,8 @@ function zoomByWheel(): void {
     event.preventDefault();
     turned += event.deltaY;
     if (Math.abs(turned) < WHEEL_NOTCH) return;
-    report('quib:input', 'keyDown', {
-      key: { key: turned < 0 ? '+' : '-', meta: false, control: true, shift: false, alt: false, repeat: false },
-    });
+    const key = { key: turned < 0 ? '+' : '-', meta: false, control: true, shift: false, alt: false, repeat: false };
+    report('quib:input', 'keyDown', { key }, time(event));
     turned = 0;
   };
   const stop = () => removeEventListener('wheel', turn);
@@ -238,6 +247,9 @@ function zoomByWheel(): void {
   );
   addEventListener('blur', stop);
 }
+
+/** Of a press, so that those in other documents can be compared. */
+const time = (event: Event): number => performance.timeOrigin + event.timeStamp;
 
 const isNavigationButton = ({ button }: MouseEvent): boolean => button === 3 || button === 4;
 

@@ -19,8 +19,8 @@ export type GuestReports = {
   /** A frame within the page shows what its server says to those whom it does not know. */
   'quib:refused': [];
   'quib:focus': [focused: boolean];
-  /** A shortcut of the browser, kept from the page. */
-  'quib:shortcut': [command: string];
+  /** A shortcut of the browser, kept from the page. `time`: of the press, in milliseconds since the epoch. */
+  'quib:shortcut': [command: string, time: number];
   /** A key pressed on the way to the address field, kept from the page. */
   'quib:typed': [key: TimedKey];
   /** The keyboard has gone there: that was the last one. */
@@ -31,6 +31,7 @@ export type GuestReports = {
       button?: number;
       key?: { key: string; meta: boolean; control: boolean; shift: boolean; alt: boolean; repeat: boolean };
     } & Partial<FoundLink>,
+    time: number,
   ];
   /** Somebody has written in the document, told once. */
   'quib:written': [];

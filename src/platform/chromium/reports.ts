@@ -17,6 +17,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     );
 
   const keyboard = new FrameKeyboard();
+  let last: { page: Page | null; time: number } = { page: null, time: 0 };
   hear('quib:title', (page, frame, title) => frame.top && page.told('title', title));
   hear('quib:favicons', (page, frame, icons) => frame.top && page.told('favicons', icons));
   hear('quib:fullscreen', (page, frame, on) => frame.top && page.told('fullscreen', on));
@@ -29,8 +30,9 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     windows.focusMoved(page);
     if (focused) keyboard.came(page, frame);
   });
-  hear('quib:shortcut', (page, _frame, command) => {
+  hear('quib:shortcut', (page, _frame, command, time) => {
     page.heard(true);
+    if (last.page !== page && last.time > time) return; // from there the user has gone on elsewhere
     (page.window as EngineWindow | null)?.emit('app-command', command, page);
   });
   hear('quib:typed', (page, _frame, typed) => {
@@ -38,7 +40,8 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
     (page.window as EngineWindow | null)?.emit('typed', typed);
   });
   hear('quib:typed-all', (page) => (page.window as EngineWindow | null)?.emit('typed-all'));
-  hear('quib:input', (page, frame, type, details) => {
+  hear('quib:input', (page, frame, type, details, time) => {
+    if (time > last.time) last = { page, time };
     page.heard(type === 'keyDown');
     if (type === 'mouseDown') keyboard.pressed(page, frame);
     page.told('input', { type, ...details });
