@@ -132,6 +132,7 @@ test.skipIf(missing.length)(
     writeFileSync(file, ['name,url,username,password', ...lines, 'Old,http://old.example,ada,x'].join('\r\n'));
     await openPanel(frame);
     await pick(frame, 'Import from another browser…');
+    await frame.click('text=Choose the file…');
     await chooseFile(app, file);
     await frame.until("document.body.innerText.includes('0 duplicates · 1 rejected')");
     await frame.click('text=Import selected category');

@@ -154,9 +154,9 @@ const PORTABLE = {
 const CSV = {
   title: 'Import passwords from another browser?',
   detail:
-    'Vantle will encrypt the reviewed entries locally. CSV exports are plaintext; Vantle does not delete the original file. Matching HTTPS origin and username entries update deterministically, and this import can be undone unless the vault changes again.',
+    'They are kept encrypted on this computer. Logins that you have here already get the password from the file. You can take all of it back until your saved passwords change again.',
   done: 'Passwords imported',
-  outcome: 'The reviewed passwords were encrypted in this browser identity.',
+  outcome: 'Now delete the file: whoever finds it can read them.',
 };
 
 /** What was reviewed is used up, whatever comes of it. */

@@ -16,12 +16,12 @@ import { LoginList } from './login-list.tsx';
 import { asked, fillPage, generateForPage, type Notice, savePage, undoImport, useLogins } from './logins.ts';
 import './passwords.css';
 import { PolicyForm } from './policy-form.tsx';
-import { ExportForm, ImportForm, ImportReview, type Review, reviewCsv } from './transfer.tsx';
+import { CsvForm, ExportForm, ImportForm, ImportReview, type Review } from './transfer.tsx';
 
 /** What stands in the place of the list. */
 type Form =
   | { kind: 'login'; login?: CredentialMetadata }
-  | { kind: 'policy' | 'export' | 'import' }
+  | { kind: 'policy' | 'export' | 'import' | 'csv' }
   | { kind: 'review'; review: Review };
 
 export function Passwords() {
@@ -57,19 +57,12 @@ function Vault() {
     setNotice(null);
     setNotice(await act);
   };
-  const importCsv = () =>
-    run(
-      reviewCsv().then((answer) => {
-        if (!answer || 'text' in answer) return answer;
-        setForm({ kind: 'review', review: answer });
-        return null;
-      }),
-    );
   if (form?.kind === 'login') return <LoginForm login={form.login} url={activeTab?.url ?? ''} onDone={done} />;
   if (form?.kind === 'policy') return <PolicyForm onDone={done} />;
   if (form?.kind === 'export') return <ExportForm onDone={done} />;
-  if (form?.kind === 'import')
-    return <ImportForm onDone={done} onReview={(review) => setForm({ kind: 'review', review })} />;
+  const review = (found: Review) => setForm({ kind: 'review', review: found });
+  if (form?.kind === 'import') return <ImportForm onDone={done} onReview={review} />;
+  if (form?.kind === 'csv') return <CsvForm onDone={done} onReview={review} />;
   if (form?.kind === 'review') return <ImportReview review={form.review} onDone={done} />;
 
   const canFill = !!activeTab && !activeTab.hibernated && !activeTab.crashed;
@@ -127,7 +120,7 @@ function Vault() {
             [
               { id: 'export', label: 'Export encrypted…', run: () => open({ kind: 'export' }) },
               { id: 'import', label: 'Import encrypted…', run: () => open({ kind: 'import' }) },
-              { id: 'import-csv', label: 'Import from another browser…', run: importCsv },
+              { id: 'import-csv', label: 'Import from another browser…', run: () => open({ kind: 'csv' }) },
             ],
           )}
         />
@@ -158,7 +151,7 @@ function Vault() {
             <button type="button" className="button" onClick={() => open({ kind: 'login' })}>
               Add password
             </button>
-            <button type="button" className="button" onClick={importCsv}>
+            <button type="button" className="button" onClick={() => open({ kind: 'csv' })}>
               Import…
             </button>
           </div>

@@ -89,20 +89,39 @@ export function ImportForm({ onDone, onReview }: Done & { onReview(review: Revie
 
 const CSV_PROBLEMS: Record<string, string> = {
   'encrypted-store':
-    'Choose the CSV file that your other browser’s password manager exports. Its encrypted database cannot be imported directly.',
-  'too-large': 'The password export exceeds the supported file or row limit.',
-  'too-many-rows': 'The password export exceeds the supported file or row limit.',
-  binary: 'The selected file is binary, not a password CSV export.',
-  'no-valid-rows': 'No valid HTTPS password rows were found in the CSV.',
-  unsupported: 'Choose a password CSV export with url, username, and password columns.',
+    'This is the other browser’s locked store. Export the passwords there first, and choose the file that comes of it.',
+  'too-large': 'The file is too large.',
+  'too-many-rows': 'The file holds too many passwords.',
+  binary: 'This file holds no exported passwords.',
+  'no-valid-rows': 'The file holds no login for a secure site (https).',
+  unsupported: 'This file holds no exported passwords: it needs columns called url, username and password.',
 };
 
-/** Nothing when no file was chosen. */
-export async function reviewCsv(): Promise<Review | Notice | null> {
-  const answer = await asked(vantle.passwords.chromiumImportPreview());
-  if (answer.ok) return answer;
-  if (answer.error === 'cancelled') return null;
-  return problem(CSV_PROBLEMS[answer.error] ?? 'The password CSV could not be reviewed.');
+/** Other browsers lock their passwords away; only a file that they write themselves gets them out. */
+export function CsvForm({ onDone, onReview }: Done & { onReview(review: Review): void }) {
+  const [error, setError] = useState('');
+  const choose = async () => {
+    setError('');
+    const answer = await asked(vantle.passwords.chromiumImportPreview());
+    if (answer.ok) onReview(answer);
+    else if (answer.error !== 'cancelled') setError(CSV_PROBLEMS[answer.error] ?? 'The file could not be read.');
+  };
+  return (
+    <PanelForm
+      title="Passwords of another browser"
+      error={error}
+      submit="Choose the file…"
+      onSubmit={choose}
+      onCancel={() => onDone()}
+    >
+      <ol className="form-steps">
+        <li>Open the passwords in the settings of the other browser.</li>
+        <li>Choose “Export passwords” there, often behind three dots, and save the file.</li>
+        <li>Choose that file here. You see how many there are before anything is taken over.</li>
+        <li>Delete the file afterwards: whoever finds it can read your passwords.</li>
+      </ol>
+    </PanelForm>
+  );
 }
 
 export function ImportReview({ review, onDone }: Done & { review: Review }) {
@@ -119,7 +138,7 @@ export function ImportReview({ review, onDone }: Done & { review: Review }) {
       onDone({ rollbackId, text: `${added} added · ${updated} updated${source ? ` · ${duplicates} skipped` : ''}.` });
     } else if (answer.error === 'cancelled') onDone();
     else if (answer.error === 'vault-changed')
-      onDone(problem('The password vault changed after review. Choose the file again to refresh the counts.'));
+      onDone(problem('Your saved passwords have changed meanwhile. Choose the file again.'));
     else onDone(problem('The reviewed password import expired or could not be applied.'));
   };
   return (
@@ -127,7 +146,7 @@ export function ImportReview({ review, onDone }: Done & { review: Review }) {
       title={source ? 'Review password import' : 'Review encrypted password import'}
       note={
         source
-          ? 'Only aggregate counts leave the privileged import process. CSV exports are plaintext; Vantle encrypts imported entries but does not delete the original file.'
+          ? 'Nothing is taken over yet. Delete the file afterwards: whoever finds it can read your passwords.'
           : 'No usernames, sites, titles, or passwords leave the privileged vault process.'
       }
       submit={source ? 'Import selected category' : 'Import reviewed passwords'}
@@ -146,7 +165,9 @@ export function ImportReview({ review, onDone }: Done & { review: Review }) {
           {duplicate} duplicates · {rejected} rejected
         </p>
         {rejected ? (
-          <p className="form-note">Rejected are logins without an HTTPS site or a password, and broken lines.</p>
+          <p className="form-note">
+            Left out are logins without a password, those of sites without https, and broken lines.
+          </p>
         ) : null}
       </div>
       {source ? (
