@@ -1,3 +1,6 @@
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
 import { openTab, type Page, until } from './harness/page.ts';
@@ -192,6 +195,12 @@ test('a refused host, a crash and a page that hangs say so and offer the way out
   const app = await sharedApp('https://closed.test/');
   const frame = await app.window();
   await frame.until("document.querySelector('.trouble.failed')?.innerText.includes('closed.test')");
+  await using router = createServer((_, answer) => answer.end('Router')).listen(0, '127.0.0.1');
+  await once(router, 'listening');
+  const place = `localhost:${(router.address() as AddressInfo).port}`;
+  await openTab(frame, `https://${place}/`);
+  await frame.click('text=Open with http://');
+  await app.tab(`http://${place}/`);
   await openTab(frame, 'ftp://alpha.test/');
   await frame.until("document.querySelector('.trouble.failed')?.innerText.includes('ftp://alpha.test/')");
   await frame.press('Control+l');

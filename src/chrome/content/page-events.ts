@@ -14,6 +14,7 @@ import type { TabPage } from './tab-page.ts';
 import { assess } from './threat-warnings.ts';
 import { watchPage } from './watch-page.ts';
 
+const KNOWS_NO_HTTPS = -107;
 const ABORTED = -3;
 /** The page stays as it was. */
 const REFUSED = -20;
@@ -106,7 +107,11 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
       if (code === REFUSED) return refused(url);
       page.pendingRestore = null;
       page.failedUrl = url;
-      setTrouble(tabId, { kind: 'failed', url, code }, () => {
+      const openPlain = () => {
+        clearTrouble(tabId);
+        page.load(url.replace(/^https/, 'http'));
+      };
+      setTrouble(tabId, { kind: 'failed', url, code, ...(code === KNOWS_NO_HTTPS && { openPlain }) }, () => {
         clearTrouble(tabId);
         view.reload();
       });

@@ -3,7 +3,8 @@ import type { ThreatVerdict } from '../../shared/threats.ts';
 import { clearDockFailure, setDockFailure } from '../state/dock-status.ts';
 
 export type Trouble =
-  | { kind: 'failed'; url: string; code: number }
+  /** `openPlain`, for a server that knows no https: opens the same address with http. */
+  | { kind: 'failed'; url: string; code: number; openPlain?: () => void }
   | { kind: 'stopped'; url: string }
   | { kind: 'crashed' }
   | { kind: 'unresponsive' };

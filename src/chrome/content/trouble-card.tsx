@@ -13,7 +13,8 @@ const REASONS: Record<number, string> = {
   [-104]: 'No connection to the server could be made.',
   [-105]: 'There is no server of this name.',
   [-106]: 'This computer is not connected to a network.',
-  [-107]: 'The server does not speak securely. If you trust it, try the address with "http://" in front.',
+  [-107]:
+    'The server knows no secure connection. Without one, others on the way can read and change what it sends. Routers and printers at home are often like this.',
   [-109]: 'The server cannot be reached.',
   [-118]: 'The server took too long to answer.',
   [-137]: 'There is no server of this name.',
@@ -41,9 +42,16 @@ export function TroubleCard({ trouble, style }: { trouble: Trouble & { recover()
           </p>
         ) : null}
         <p>{detail}</p>
-        <button ref={reload} type="button" className="button primary" onClick={trouble.recover}>
-          Reload
-        </button>
+        <div className="trouble-ways">
+          <button ref={reload} type="button" className="button primary" onClick={trouble.recover}>
+            Reload
+          </button>
+          {'openPlain' in trouble && trouble.openPlain ? (
+            <button type="button" className="button" onClick={trouble.openPlain}>
+              Open with http://
+            </button>
+          ) : null}
+        </div>
       </div>
     </section>
   );
