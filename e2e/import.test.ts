@@ -74,6 +74,21 @@ test('somebody new picks a browser, looks at what it has, brings a part of it an
   await expect.poll(() => storedTabs(app), { timeout: 15_000 }).not.toContain('http://tables.test/plan?view=week');
 });
 
+test('who has brought the bookmarks of a browser is offered its history next', async () => {
+  await using app = await startApp({ newcomer: true, start: false });
+  layProfile('chromium', join(app.home, '.config/chromium/Default'));
+  await app.start();
+  const frame = await app.window();
+  for (const what of ['bookmarks', 'history']) {
+    await frame.until(sourceOf('Chromium', what));
+    await frame.run(`${sourceOf('Chromium', what)}.click()`);
+    await frame.click('[data-id=import-review] [type=submit]');
+  }
+  await frame.until(`${sourceOf('Chromium', 'settings')} && !${sourceOf('Chromium', 'history')}`);
+  await frame.click('text=Not now');
+  await frame.until("!document.querySelector('[data-id=import-card]')");
+});
+
 test('ten thousand bookmarks and visits arrive while the window stays usable; again nothing comes twice', async () => {
   await using app = await startApp({ newcomer: true, start: false });
   using _ = machine(app, (database) => addMany(database, 10_000, 500));

@@ -38,33 +38,41 @@ function useBrowserDataSources(): { loading: boolean; sources: BrowserDataSource
   return { loading: sources === null, sources: sources ?? [] };
 }
 
-function BrowserSourceList({ reading, onImport }: { reading: string | null; onImport(sourceId: string): void }) {
-  const { loading, sources } = useBrowserDataSources();
-  if (loading) return <p className="form-note">Checking installed browsers…</p>;
-  if (sources.length === 0) return <p className="form-note">No supported local browser profiles were found.</p>;
-  return (
-    <ul className="import-sources scrolls">
-      {sources.map(({ id, browser, profile, category }) => (
-        <li key={id}>
-          <button type="button" disabled={reading !== null} onClick={() => onImport(id)}>
-            <b>{browser}</b>
-            <span className="cut">{profile}</span>
-            <span>{reading === id ? 'Reading…' : CATEGORIES[category]}</span>
-          </button>
-        </li>
-      ))}
-    </ul>
-  );
-}
+type SourceListProps = {
+  sources: BrowserDataSource[];
+  reading: string | null;
+  onImport(source: BrowserDataSource): void;
+};
 
-/** Offered once, until the user has looked at some data or says no. */
+const BrowserSourceList = ({ sources, reading, onImport }: SourceListProps) => (
+  <ul className="import-sources scrolls">
+    {sources.map((source) => (
+      <li key={source.id}>
+        <button type="button" disabled={reading !== null} onClick={() => onImport(source)}>
+          <b>{source.browser}</b>
+          <span className="cut">{source.profile}</span>
+          <span>{reading === source.id ? 'Reading…' : CATEGORIES[source.category]}</span>
+        </button>
+      </li>
+    ))}
+  </ul>
+);
+
+/** One browser's profile, and what of it the user has looked at. */
+type Begun = Pick<BrowserDataSource, 'browser' | 'profile'> & { seen: BrowserDataCategory[] };
+
+/**
+ * Offered once, until the user has looked at some data or says no. Who has taken one thing of a browser, such as its
+ * bookmarks, is offered the others until the end of this run.
+ */
 export function BrowserDataOnboarding() {
   const isAllowed = canImportBrowserData();
   const isPrimary = useStore((state) => state.primaryWindow);
-  const isFree = useStore(({ ui }) => !ui.quibMenu && !ui.cmdk && !ui.dialog && !ui.reader);
+  const isFree = useStore(({ ui }) => !ui.quibMenu && !ui.cmdk && !ui.dialog && !ui.reader && !ui.bookmarkImportReview);
   const hasReview = useStore(({ ui }) => !!ui.bookmarkImportReview);
   const isEligible = isAllowed && isPrimary;
   const [done, setDone] = useState<boolean | null>(null);
+  const [begun, setBegun] = useState<Begun | null>(null);
   const dismiss = () => {
     setDone(true);
     tell('browser-data-onboarding-dismiss');
@@ -78,10 +86,40 @@ export function BrowserDataOnboarding() {
   useEffect(() => {
     if (hasReview) dismiss();
   }, [hasReview]);
-  return isEligible && isFree && done === false ? <OfferCard onDismiss={dismiss} /> : null;
+  if (!isEligible || !isFree || (done !== false && !begun)) return null;
+  return (
+    <Offer
+      begun={done ? begun : null}
+      onPick={({ browser, profile, category }) =>
+        setBegun((old) => ({
+          browser,
+          profile,
+          seen: [...(old?.browser === browser && old.profile === profile ? old.seen : []), category],
+        }))
+      }
+      onDismiss={() => {
+        setBegun(null);
+        dismiss();
+      }}
+    />
+  );
 }
 
-function OfferCard({ onDismiss }: { onDismiss(): void }) {
+type OfferProps = { begun: Begun | null; onPick(source: BrowserDataSource): void; onDismiss(): void };
+
+/** Nothing where there is nothing to bring: the settings have a button for files. */
+function Offer({ begun, ...rest }: OfferProps) {
+  const { sources } = useBrowserDataSources();
+  const offered = begun
+    ? sources.filter(
+        ({ browser, profile, category }) =>
+          browser === begun.browser && profile === begun.profile && !begun.seen.includes(category),
+      )
+    : sources;
+  return offered.length > 0 ? <OfferCard sources={offered} {...rest} /> : null;
+}
+
+function OfferCard({ sources, onPick, onDismiss }: Omit<OfferProps, 'begun'> & { sources: BrowserDataSource[] }) {
   const { reading, start } = useImport();
   const card = useRef<HTMLDivElement>(null);
   const besideSidebar = useStore(
@@ -109,12 +147,19 @@ function OfferCard({ onDismiss }: { onDismiss(): void }) {
     >
       <h2>Bring your browser data</h2>
       <p>Choose a detected browser source. You’ll review categories before anything is added.</p>
-      <BrowserSourceList reading={reading} onImport={start} />
+      <BrowserSourceList
+        sources={sources}
+        reading={reading}
+        onImport={(source) => {
+          onPick(source);
+          start(source.id);
+        }}
+      />
       <div className="form-actions">
         <button type="button" className="button" onClick={onDismiss}>
           Not now
         </button>
-        <button type="button" className="button primary" disabled={reading !== null} onClick={() => start()}>
+        <button type="button" className="button" disabled={reading !== null} onClick={() => start()}>
           Choose another file…
         </button>
       </div>
@@ -124,6 +169,7 @@ function OfferCard({ onDismiss }: { onDismiss(): void }) {
 
 export function BrowserDataSettingsEntry() {
   const dispatch = useDispatch();
+  const { loading, sources } = useBrowserDataSources();
   if (!canImportBrowserData()) return null;
   const start = (sourceId?: string) => {
     dispatch({ ui: { dialog: null } });
@@ -133,7 +179,13 @@ export function BrowserDataSettingsEntry() {
     <section className="import-entry" aria-label="Browser data">
       <h2>Browser data</h2>
       <p>Choose from browser profiles found on this computer. No profile is read until you select it.</p>
-      <BrowserSourceList reading={null} onImport={start} />
+      {loading ? (
+        <p>Checking installed browsers…</p>
+      ) : sources.length === 0 ? (
+        <p>No supported local browser profiles were found.</p>
+      ) : (
+        <BrowserSourceList sources={sources} reading={null} onImport={({ id }) => start(id)} />
+      )}
       <button type="button" className="button" onClick={() => start()}>
         Choose another file…
       </button>
