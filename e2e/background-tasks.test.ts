@@ -82,7 +82,8 @@ test('a page starts tasks that work on without it, and none of them can do the b
   void call(notes, 'deaf', 'hang').catch(() => {});
   const frame = await app.window();
   await frame.click('.brand');
-  await frame.click('[data-id=quib-menu] [data-id=background-tasks]');
+  await frame.click('[data-id=more-settings]');
+  await frame.click('.menu [data-id=background-tasks]');
   const list = await app.page('/blank.html');
   await list.until("document.querySelectorAll('.row').length === 4");
   await list.click('[aria-label="Stop Deaf"]');

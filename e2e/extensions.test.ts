@@ -120,7 +120,8 @@ test('a button opens its popup, and the list says in plain words what each exten
   await frame.press('Control+w');
 
   await frame.click('.brand');
-  await frame.click('[data-id=quib-menu] [data-id=extensions]');
+  await frame.click('[data-id=more-settings]');
+  await frame.click('.menu [data-id=extensions]');
   const row = (name: string) => `[data-id=extensions-dialog] section[aria-label=${name}]`;
   await frame.until(
     `document.querySelector('${row('Helper')}')?.innerText.includes('Read and change data on beta.test and alpha.test')`,
@@ -147,7 +148,8 @@ test('another account has an extension once it is switched on there, without its
   const other = await addAccount(app, 'Bob');
   expect(await (await visit(other, 'Before')).run(helper)).toBeUndefined();
   await other.click('.brand');
-  await other.click('[data-id=quib-menu] [data-id=extensions]');
+  await other.click('[data-id=more-settings]');
+  await other.click('.menu [data-id=extensions]');
   await other.click('[data-id=extensions-dialog] section[aria-label=Helper] input');
   await other.until("document.querySelector('section[aria-label=Helper]').innerText.includes('On')");
   await other.press('Escape');
@@ -168,7 +170,8 @@ test('another account has an extension once it is switched on there, without its
 test('an extension that is removed leaves its pages, but not what it stored and not the folder of who wrote it', async () => {
   const id = idFromBytes(`dev:${bundles[1]}`);
   await frame.click('.brand');
-  await frame.click('[data-id=quib-menu] [data-id=extensions]');
+  await frame.click('[data-id=more-settings]');
+  await frame.click('.menu [data-id=extensions]');
   await frame.click('[aria-label="Remove Helper"]');
   await frame.until("!document.querySelector('[data-id=extensions-dialog] section[aria-label=Helper]')");
   await frame.press('Escape');

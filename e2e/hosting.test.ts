@@ -65,7 +65,8 @@ test.skipIf(why)(
 
     const frame = await app.window();
     await frame.click('.brand');
-    await frame.click('[data-id=quib-menu] [data-id=remote-desktops]');
+    await frame.click('[data-id=more-settings]');
+    await frame.click('.menu [data-id=remote-desktops]');
     const window = await app.page('/blank.html');
     await window.until(`document.querySelector('#hosts').innerText === '${SITE}'`);
     await window.click('[role=switch]');

@@ -1,11 +1,11 @@
 /** Who uses the browser, what they pay, and how it is set up. */
 import { host } from '#host';
-import { ArrowUp, CreditCard, Globe, RefreshCw, Search, User } from 'lucide-react';
+import { ArrowUp, CreditCard, Globe, RefreshCw, Search, Settings, User } from 'lucide-react';
 import { fmtBilling, initials } from '../state/names.ts';
-import { searchProviders } from '../state/search-providers.ts';
+import { chooseSearchEngine, searchProviders } from '../state/search-providers.ts';
 import { later } from '../ui/later.tsx';
 import type { MenuRow } from '../state/menu-items.ts';
-import { type Command, type CommandContext, type MenuView, say } from '../state/command.ts';
+import { type Command, type CommandContext, type MenuView, say, showInMenu } from '../state/command.ts';
 
 const AccountsPane = later(async () => (await import('./panes.tsx')).AccountsPane);
 
@@ -15,7 +15,9 @@ export const accountCommands: Command[] = [
   {
     name: 'open-settings',
     label: 'Settings',
+    icon: Settings,
     palette: { group: 'Account', keywords: 'account preferences' },
+    menu: { in: 'account', at: 60 },
     run: openSettings,
   },
   {
@@ -62,6 +64,7 @@ export const accountCommands: Command[] = [
     name: 'accounts',
     label: 'Accounts',
     icon: User,
+    palette: { group: 'Account', keywords: 'switch add person profile user sign out' },
     menu: {
       in: 'window',
       at: 10,
@@ -70,6 +73,7 @@ export const accountCommands: Command[] = [
         submenu: () => <AccountsPane />,
       }),
     },
+    run: showInMenu('accounts'),
   },
   {
     name: 'default-browser',
@@ -130,9 +134,8 @@ function engineRows({ info, searchQueryUrl, changeInfo }: MenuView): MenuRow[] {
     stays: true,
     run: ({ dispatch }) => {
       const { queryUrl } = provider;
-      host.tell('set-search-engine', { queryUrl });
       changeInfo({ searchQueryUrl: queryUrl });
-      dispatch({ ui: { searchQueryUrl: queryUrl } });
+      chooseSearchEngine(dispatch, queryUrl);
     },
   }));
 }

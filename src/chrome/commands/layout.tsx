@@ -60,7 +60,7 @@ export const layoutCommands: Command[] = [
     label: 'Show tab in another window…',
     icon: Expand,
     palette: { group: 'Tabs', keywords: 'move send transfer desktop shared dock' },
-    menu: { in: 'page', at: 80 },
+    menu: { in: 'tools', at: 80 },
     unless: (state) => onlyInOrdinaryWindows(state) ?? (state.activeTabId === null ? 'No tab is open' : null),
     run: ({ state }) => state.activeTabId && host.desktop?.tell('show-tab-in-window', { tabId: state.activeTabId }),
   },
@@ -68,7 +68,7 @@ export const layoutCommands: Command[] = [
     ({ v, command }): Command => ({
       name: `theme-${v}`,
       label: `Theme: ${command}`,
-      palette: { group: 'Appearance', keywords: `appearance color${v === 'system' ? ' auto' : ''}` },
+      palette: { group: 'Appearance', keywords: `appearance color mode${v === 'system' ? ' auto' : ''}` },
       run: () => host.desktop?.tell('set-theme', v),
     }),
   ),

@@ -1,7 +1,9 @@
 import { host } from '#host';
 import {
+  AppWindow,
   Bell,
   Camera,
+  HardDrive,
   Import,
   KeyRound,
   Layers2,
@@ -21,7 +23,13 @@ import { changeConfig } from '../state/config-writes.ts';
 import { reviewImport } from '../state/import-review.ts';
 import { later } from '../ui/later.tsx';
 import { SEPARATOR } from '../state/menu-items.ts';
-import { type Command, type CommandContext, type MenuView, onlyInOrdinaryWindows } from '../state/command.ts';
+import {
+  type Command,
+  type CommandContext,
+  type MenuView,
+  onlyInOrdinaryWindows,
+  showInMenu,
+} from '../state/command.ts';
 import { shareChat } from './view.tsx';
 
 const PasskeyPane = later(async () => (await import('./panes.tsx')).PasskeyPane);
@@ -55,7 +63,7 @@ export const toolCommands: Command[] = [
     label: 'Protection status',
     icon: Shield,
     palette: { group: 'Tools', keywords: 'security phishing malware safe browsing reputation' },
-    menu: { in: 'page', at: 90, label: 'Protection' },
+    menu: { in: 'tools', at: 90, label: 'Protection' },
     run: ({ state, dispatch }) => dispatch({ ui: { quibMenu: false, protection: state.ui.protection ? null : true } }),
   },
   {
@@ -101,19 +109,31 @@ export const toolCommands: Command[] = [
     name: 'passkeys',
     label: 'Passkeys',
     icon: KeyRound,
+    palette: { group: 'Tools', keywords: 'pin sign in security key' },
     menu: { in: 'services', at: 10, row: () => ({ submenu: () => <PasskeyPane /> }) },
+    run: showInMenu('passkeys'),
+  },
+  {
+    name: 'app-grants',
+    label: 'Web Apps on This Computer…',
+    icon: AppWindow,
+    palette: { group: 'Tools', keywords: 'rights permissions files programs secrets allowed' },
+    menu: { in: 'services', at: 15 },
+    run: () => host.desktop?.tell('app-grants'),
   },
   {
     name: 'mcp',
     label: 'MCP Servers',
     icon: Layers2,
+    palette: { group: 'Tools', keywords: 'tool servers model context protocol services connect' },
     menu: { in: 'services', at: 20, row: () => ({ submenu: () => <McpPane /> }) },
-    run: ({ dispatch }) => dispatch({ ui: { quibMenu: 'mcp' } }),
+    run: showInMenu('mcp'),
   },
   {
     name: 'extensions',
     label: 'Extensions',
     icon: Puzzle,
+    palette: { group: 'Tools', keywords: 'add-ons plugins' },
     menu: { in: 'services', at: 30 },
     run: ({ dispatch }) => dispatch({ ui: { extensions: true } }),
   },
@@ -121,12 +141,16 @@ export const toolCommands: Command[] = [
     name: 'binaries',
     label: 'Bundled tools',
     icon: Wrench,
+    palette: { group: 'Tools', keywords: 'command line programs download install' },
     menu: { in: 'services', at: 50, row: () => ({ submenu: () => <ToolsPane /> }) },
+    run: showInMenu('binaries'),
   },
   {
     name: 'sync',
     label: 'Sync',
     icon: RefreshCw,
+    palette: { group: 'Tools', keywords: 'recovery passphrase key devices' },
+    run: showInMenu('sync'),
     menu: {
       in: 'services',
       at: 60,
@@ -166,11 +190,19 @@ export const toolCommands: Command[] = [
     run: () => host.desktop?.tell('background-tasks'),
   },
   {
+    name: 'http-cache',
+    label: 'HTTP Cache Size…',
+    icon: HardDrive,
+    palette: { group: 'Tools', keywords: 'disk storage space' },
+    menu: { in: 'services', at: 68 },
+    run: () => host.desktop?.tell('http-cache-settings'),
+  },
+  {
     name: 'toasts',
     label: 'Test notifications',
     icon: Bell,
     menu: {
-      in: 'page',
+      in: 'tools',
       at: 110,
       row: () => ({
         submenu: Object.entries(SAMPLE_TOASTS).map(([kind, label]) => ({

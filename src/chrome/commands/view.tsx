@@ -26,6 +26,7 @@ export const viewCommands: Command[] = [
     label: 'Print…',
     icon: Printer,
     palette: { group: 'View', keywords: 'print pdf paper' },
+    menu: { in: 'page', at: 30 },
     run: ({ state }, tabId) => {
       const webContentsId = idInUse(tabId ?? state.activeTabId);
       if (webContentsId > 0) host.desktop?.tell('print-webview', { webContentsId });
@@ -78,6 +79,8 @@ export const viewCommands: Command[] = [
     name: 'find',
     label: 'Find…',
     icon: Search,
+    palette: { group: 'View', keywords: 'search in page text words' },
+    menu: { in: 'tools', at: 10 },
     run: ({ dispatch }) => host.desktop && dispatch({ ui: { find: true } }),
   },
 ];

@@ -5,6 +5,7 @@ import { CreateGuest } from '../content/create-guest.ts';
 import { settings } from '../state/boot-record.ts';
 import { useDispatch } from '../state/store-context.ts';
 import { Dialog } from '../ui/overlay/index.ts';
+import { BrowserSettings } from './browser-settings.tsx';
 import { BrowserDataSettingsEntry } from './import-sources.tsx';
 import './dialogs.css';
 
@@ -14,21 +15,14 @@ export function Settings() {
     <Dialog
       title="Settings"
       width={640}
-      height={640}
+      height={760}
       onClose={() => dispatch({ ui: { dialog: null } })}
       data-id="dialog-settings"
     >
       <div className="settings-dialog">
         <BrowserDataSettingsEntry />
+        <BrowserSettings />
         <ServicePage name="settings" path="/settings?embed" />
-        <div className="settings-more">
-          <button type="button" className="button" onClick={() => tell('app-grants')}>
-            Web Apps on This Computer…
-          </button>
-          <button type="button" className="button" onClick={() => tell('http-cache-settings')}>
-            HTTP Cache Size…
-          </button>
-        </div>
       </div>
     </Dialog>
   );

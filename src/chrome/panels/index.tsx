@@ -36,7 +36,7 @@ export const PANELS: PanelRecord[] = [
     places: ['bottom', 'right'],
     size: 260,
     Content: later(async () => (await import('./task-manager.tsx')).TaskManager),
-    command: { name: 'toggle-task-manager', keywords: 'cpu memory processes', menu: { in: 'page', at: 40 } },
+    command: { name: 'toggle-task-manager', keywords: 'cpu memory processes', menu: { in: 'tools', at: 40 } },
   },
   {
     kind: 'downloads',
@@ -84,7 +84,7 @@ export const PANELS: PanelRecord[] = [
     command: {
       name: 'toggle-inspector',
       keywords: 'devtools debug',
-      menu: { in: 'page', at: 30, label: 'Toggle Inspector' },
+      menu: { in: 'tools', at: 30, label: 'Toggle Inspector' },
     },
   },
   {
@@ -97,7 +97,7 @@ export const PANELS: PanelRecord[] = [
     command: {
       name: 'toggle-sessions',
       keywords: 'sessions docks sync cross-device open here send to',
-      menu: { in: 'page', at: 65 },
+      menu: { in: 'tools', at: 65 },
     },
   },
   {

@@ -21,16 +21,15 @@ export type Command = {
   unless?(state: WindowState): string | null;
   /** Nothing would change just now, so the palette leaves it out. Keys try all the same: the frame may learn of a change late. */
   isIdle?(state: ChromeState): boolean;
-  /** Absent for a row of the menu that holds others. */
+  /** Absent for a row of the menu that only holds others. */
   run?(context: CommandContext, argument?: string): unknown;
 };
 
 export type PaletteGroup = 'Tabs' | 'Navigation' | 'Layout' | 'Appearance' | 'Tools' | 'View' | 'Account';
 
-/** Sections of the main menu, from the top. */
-export const MENU_SECTIONS = ['account', 'window', 'adblock', 'devices', 'services', 'page'] as const;
 export type MenuPlace = {
-  in: (typeof MENU_SECTIONS)[number];
+  /** A section of the main menu; `frame/menus/main-menu.tsx` says where it stands. */
+  in: 'account' | 'window' | 'adblock' | 'devices' | 'services' | 'page' | 'tools';
   /** Rows with lower numbers come first. */
   at: number;
   label?: string;
@@ -53,6 +52,12 @@ export function onlyInOrdinaryWindows({ privateWindow, profile }: WindowState): 
   if (privateWindow) return 'Not in a private window';
   return host.phone || profile ? 'Only in windows of the default account' : null;
 }
+
+/** For a command that is a row of the main menu with more behind it: shows what is there. */
+export const showInMenu =
+  (name: string): NonNullable<Command['run']> =>
+  ({ dispatch }) =>
+    dispatch({ ui: { quibMenu: name } });
 
 export const activeTab = (state: ChromeState): ChromeTab | null => tabById(state.tabs, state.activeTabId);
 

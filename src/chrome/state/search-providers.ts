@@ -1,6 +1,8 @@
+import { host } from '#host';
 import { importableSearchEngines } from '../../shared/importable-search-engine.ts';
 import { settings } from './boot-record.ts';
 import { useStore } from './store-context.ts';
+import type { Dispatch } from './types.ts';
 
 export type SearchProvider = { id: string; name: string; queryUrl: string; url(text: string): string };
 
@@ -29,6 +31,11 @@ export function resolveSearchQueryUrl({
   const chosen =
     pushed.map(providerForQueryUrl).find((provider) => provider !== null) ?? providerForId(accountEngineId);
   return (chosen ?? searchProviders()[0])?.queryUrl ?? '';
+}
+
+export function chooseSearchEngine(dispatch: Dispatch, queryUrl: string): void {
+  host.tell('set-search-engine', { queryUrl });
+  dispatch({ ui: { searchQueryUrl: queryUrl } });
 }
 
 export function useSearchQueryUrl(): string {

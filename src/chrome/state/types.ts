@@ -71,7 +71,7 @@ export type DialogAbout = {
 export type ChromeUiState = { [Name in keyof DialogAbout]?: DialogAbout[Name] | null } & {
   cmdk: boolean;
   /** A name: the row that opens what lies behind it at once. */
-  quibMenu: boolean | 'mcp';
+  quibMenu: boolean | string;
   fullscreen: boolean;
   revealSide: SidebarSide | null;
   find: boolean;

@@ -1,7 +1,8 @@
 import { host } from '#host';
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { SlidersHorizontal, Wrench } from 'lucide-react';
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import type { MenuInfo } from '../../../shared/records.ts';
-import { type Command, MENU_SECTIONS, type MenuView } from '../../state/command.ts';
+import type { Command, MenuPlace, MenuView } from '../../state/command.ts';
 import { COMMANDS } from '../../commands/index.ts';
 import { brandmarkRef } from '../../state/refs.ts';
 import { useDispatch, useStore } from '../../state/store-context.ts';
@@ -47,7 +48,7 @@ export function QuibMenu() {
   return (
     <Menu
       open={open}
-      openedAt={typeof wanted === 'string' ? wanted : undefined}
+      openedAt={typeof wanted === 'string' ? wayTo(wanted) : undefined}
       warm={warm}
       anchor={{ kind: 'element', ref: brandmarkRef }}
       width={272}
@@ -72,17 +73,43 @@ function mainMenuItems(view: MenuView): MenuItem[] {
     ),
     value: view.info ? `v${view.info.version}` : '',
   };
+  const rows = (...places: Section[]) =>
+    sections(
+      ...places.map((place) => PLACED[place].map((command) => menuRow(command, view)).filter((row) => row !== null)),
+    );
+  const folder = ({ id, label, icon, holds }: Folder): MenuRow => ({ id, label, icon, submenu: rows(...holds) });
   return sections(
-    ...PLACED.map((commands, index) => [
-      ...(index === 0 ? [heading] : []),
-      ...commands.map((command) => menuRow(command, view)).filter((row) => row !== null),
-    ]),
+    [heading, ...rows('account')],
+    rows('window'),
+    [...rows('adblock'), folder(SETTINGS)],
+    [...rows('page'), folder(TOOLS)],
   );
 }
 
-const PLACED = MENU_SECTIONS.map((section) =>
-  COMMANDS.filter(({ menu }) => menu?.in === section).toSorted((a, b) => a.menu!.at - b.menu!.at),
-);
+type Section = MenuPlace['in'];
+/** Rows that are seldom wanted stand behind one, so that the others are seen at a glance. */
+type Folder = { id: string; label: string; icon: ReactNode; holds: Section[] };
+const SETTINGS: Folder = {
+  id: 'more-settings',
+  label: 'More settings',
+  icon: <SlidersHorizontal />,
+  holds: ['devices', 'services'],
+};
+const TOOLS: Folder = { id: 'more-tools', label: 'More tools', icon: <Wrench />, holds: ['tools'] };
+
+/** Each section's commands, in their order. */
+const PLACED = Object.groupBy(
+  COMMANDS.filter(({ menu }) => menu).toSorted((a, b) => a.menu!.at - b.menu!.at),
+  ({ menu }) => menu!.in,
+) as Record<Section, Command[]>;
+
+/** The rows to open one after the other, down to that of a command. */
+function wayTo(name: string): string[] {
+  const folder = [SETTINGS, TOOLS].find(({ holds }) =>
+    holds.some((place) => PLACED[place].some((command) => command.name === name)),
+  );
+  return folder ? [folder.id, name] : [name];
+}
 
 function menuRow(command: Command, view: MenuView): MenuRow | null {
   const { label, row } = command.menu ?? {};

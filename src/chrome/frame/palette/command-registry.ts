@@ -4,14 +4,17 @@ import type { Command } from '../../state/command.ts';
 
 export const commandCatalog: Command[] = COMMANDS.filter(({ palette }) => palette);
 
-/** Titles that begin with the query, then those that contain it, then matches of the further words. */
+/** Titles that begin with the query, then those that contain it, then matches of the further words, then those with each word somewhere. */
 export function filterCommands(catalog: Command[], query: string): Command[] {
   const wanted = query.trim().toLowerCase();
   if (!wanted) return catalog;
+  const words = wanted.split(/\s+/);
   const rank = ({ label, palette }: Command) => {
     const at = label.toLowerCase().indexOf(wanted);
     if (at >= 0) return at === 0 ? 0 : 1;
-    return palette?.keywords?.toLowerCase().includes(wanted) ? 2 : 3;
+    const keywords = palette?.keywords?.toLowerCase() ?? '';
+    if (keywords.includes(wanted)) return 2;
+    return words.every((word) => `${label} ${keywords}`.toLowerCase().includes(word)) ? 3 : 4;
   };
-  return [0, 1, 2].flatMap((wantedRank) => catalog.filter((entry) => rank(entry) === wantedRank));
+  return [0, 1, 2, 3].flatMap((wantedRank) => catalog.filter((entry) => rank(entry) === wantedRank));
 }

@@ -66,9 +66,19 @@ test('of many matches the best stay, equal ones by title', () => {
   expect(localOmniResults('page', tabs, [], {}, 3).map(({ title }) => title)).toEqual(['Page A', 'Page B', 'Page C']);
 });
 
+test('an open page comes before bookmarks of the same name', () => {
+  const bookmark = { ...tab('t1', 'Recipe A', 'https://a.test/'), group: 'g1', hibernated: true };
+  const found = localOmniResults('recipe', [bookmark, tab('t2', 'Recipe B', 'https://b.test/')], [], {});
+  expect(found.map(({ title, source }) => `${title}: ${source}`)).toEqual([
+    'Recipe B: Open tab',
+    'Recipe A: Saved page',
+  ]);
+});
+
 test('commands are found by title first, then by further words', () => {
   const ids = (query: string) => filterCommands(commandCatalog, query).map(({ name }) => name);
   expect(ids('refresh')).toEqual(['reload']);
+  expect(ids('dark theme')).toEqual(['theme-dark']);
   expect(ids('theme').slice(0, 3)).toEqual(['theme-light', 'theme-dark', 'theme-system']);
   expect(new Set(ids('')).size).toBe(commandCatalog.length);
 });

@@ -66,11 +66,12 @@ export function localOmniResults(
   for (const { page: tab, score } of indexOf(tabs).matches(query)) {
     if (represented.has(tab.id)) continue;
     if (past.has(tab.url)) listed.add(tab.url);
-    best.offer(score + 50, tab.title || tab.url, `tab:${tab.id}`, () => ({
+    const isSaved = tab.hibernated && tab.group !== null; // hundreds of bookmarks must not hide what is open
+    best.offer(score + (isSaved ? 30 : 50), tab.title || tab.url, `tab:${tab.id}`, () => ({
       tabId: tab.id,
       url: tab.url,
       icon: tab.favicon,
-      source: 'Open tab',
+      source: isSaved ? 'Saved page' : 'Open tab',
       action: 'switch',
     }));
   }

@@ -1,6 +1,7 @@
 import { useDeferredValue, useMemo, useState } from 'react';
 import type { Command } from '../../state/command.ts';
 import { pastPages } from '../../state/past-pages.ts';
+import { searchProviders } from '../../state/search-providers.ts';
 import { useStore } from '../../state/store-context.ts';
 import type { ChromeState } from '../../state/types.ts';
 import { commandCatalog, filterCommands } from './command-registry.ts';
@@ -34,6 +35,8 @@ export function prepareRows({ tabs, apps }: ChromeState): void {
   localOmniResults('https://', tabs, apps, { history: pagesWith(pastPages.visited(), 'https://', PAST_LIMIT) });
 }
 
+const isSearch = (url: string) => searchProviders().some(({ queryUrl }) => url.startsWith(queryUrl));
+
 /** What matches the text: pages and apps first, then commands, then what a search service suggests. */
 export function useRows(text: string, suggestions: string[]): PaletteRow[] {
   const tabs = useStore((state) => state.tabs);
@@ -50,16 +53,18 @@ export function useRows(text: string, suggestions: string[]): PaletteRow[] {
           recentlyClosed: past.recentlyClosed.slice(0, PAST_LIMIT),
         })
       : [];
-    return [
-      ...local.map((result) => ({
-        kind: 'local' as const,
-        id: result.id,
-        title: result.title,
-        group: result.source,
-        result,
-      })),
-      ...filterCommands(offered, text).map((action) => commandRows.get(action)!),
-    ];
+    const pages = local.map((result) => ({
+      kind: 'local' as const,
+      id: result.id,
+      title: result.title,
+      group: result.source,
+      result,
+    }));
+    // A command whose name was once searched for by mistake still comes before that search.
+    const [others = [], searches = []] = [false, true].map((wanted) =>
+      pages.filter(({ result }) => isSearch(result.url) === wanted),
+    );
+    return [...others, ...filterCommands(offered, text).map((action) => commandRows.get(action)!), ...searches];
   }, [text, settledTabs, apps, past, offered]);
   return useMemo(
     () => [

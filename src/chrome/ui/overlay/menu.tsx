@@ -21,8 +21,8 @@ type MenuProps = {
   label?: string;
   /** The menu opened under a finger that is still down: its lifting picks nothing and closes nothing. */
   touchArming?: boolean;
-  /** The row whose own menu opens with this one. */
-  openedAt?: string | undefined;
+  /** Rows whose own menus open with this one, each within the one before. */
+  openedAt?: string[] | undefined;
   /** Shows its first row as chosen. Known by itself, except for a press in a visited page. */
   byKeyboard?: boolean;
   /** Stays drawn while closed, so that a long menu opens at once. */
@@ -45,11 +45,12 @@ export function Menu(props: MenuProps) {
     label = 'Menu',
     touchArming = false,
     byKeyboard,
-    openedAt,
+    openedAt: way,
     warm = false,
     onPick,
     onDismiss,
   } = props;
+  const openedAt = way?.join(' ');
   const returnFocus = useFocusReturn(open);
   const target = useAnchor(anchor);
   const armed = useArming(open, touchArming);
@@ -58,8 +59,14 @@ export function Menu(props: MenuProps) {
   useHoldKeyboard(open, popup);
   useEffect(() => {
     if (!open || !openedAt) return;
-    const frame = requestAnimationFrame(() => {
-      popup.current?.querySelector<HTMLElement>(`[data-id="${openedAt}"]`)?.click();
+    const way = openedAt.split(' ');
+    let frame = requestAnimationFrame(function next() {
+      const row = document.querySelector<HTMLElement>(`.menu-layer [data-id="${way[0]}"]`);
+      if (row) {
+        row.click();
+        way.shift();
+      }
+      if (way.length > 0) frame = requestAnimationFrame(next); // the menu behind the row is drawn a moment later
     });
     return () => cancelAnimationFrame(frame);
   }, [open, openedAt]);
