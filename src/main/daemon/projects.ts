@@ -13,7 +13,6 @@ import {
   type ConfinedProgram,
   isProjectId,
   type Project,
-  ProjectAccounts,
   projectEnv,
   projectHomeDir,
   projectTmpDir,
@@ -27,12 +26,12 @@ import { expandTilde, realTarget } from './scoped-path.ts';
 
 export const projectAnswers: AppCalls = {
   async 'sandbox.status'({ origin }, { projectId }, shell) {
-    if (!ProjectAccounts.isSupported())
-      return { supported: false, initialized: false, platform: 'unsupported', username: null };
     const { projects } = rights.of(shell);
+    const { platform } = projects;
+    if (!projects.isSupported()) return { supported: false, initialized: false, platform, username: null };
     const initialized = projects.find(projectId)?.origin === origin && (await projects.isInitialized(projectId));
     const username = isProjectId(projectId) ? usernameFor(projectId) : null;
-    return { supported: true, initialized, platform: 'linux', username };
+    return { supported: true, initialized, platform, username };
   },
   'sandbox.initialize': (caller, { projectId, projectDir }, shell) =>
     changed(async () => {
@@ -241,7 +240,7 @@ async function folderOf({ origin }: Caller, asked: string, shell: Shell): Promis
   const folder = await daemon.gate.resolveProcessCwd(origin, asked);
   const found = await lstat(folder).catch(() => null);
   if (!found?.isDirectory()) throw new Error(`There is no folder ${folder}`);
-  if (found.uid !== process.getuid?.()) throw new Error(`${folder} does not belong to you.`);
+  if (process.getuid && found.uid !== process.getuid()) throw new Error(`${folder} does not belong to you.`);
   return folder;
 }
 
@@ -258,7 +257,6 @@ async function agreed(
 }
 
 async function changed(change: () => Promise<void>): Promise<SandboxChange> {
-  if (!ProjectAccounts.isSupported()) return { ok: false, error: `sandbox not supported on ${process.platform}` };
   try {
     await change();
     return { ok: true };

@@ -15,6 +15,9 @@ import { createAuditFile } from './audit.ts';
 import { BrowserDaemon } from './browser-daemon.ts';
 import { askForGrant } from './prompt.ts';
 
+/** Programs whose right was taken back may close their files first. */
+const TO_END_MS = 3000;
+
 const EVERYTHING: CapabilityRequest = {
   fs: 'full',
   process: [...HOST_GRANTABLE_BINARIES],
@@ -44,6 +47,11 @@ export const rights = perShell((shell) => {
     },
   });
   daemon.load();
+  daemon.store.on('changed', (origin) => {
+    const mayRun = () => daemon.store.query(origin).process.length > 0;
+    const end = () => void (mayRun() || projects.endAllOf(origin).catch(console.error));
+    if (!mayRun()) setTimeout(end, TO_END_MS).unref();
+  });
   reaper.onSweep(() => projects.leave());
   shell.identities.default.ends.defer(() => audit.end());
   for (const origin of settings.fullGrantOrigins) daemon.store.grant(origin, EVERYTHING, { forThisRun: true });

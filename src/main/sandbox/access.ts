@@ -6,15 +6,13 @@ import { closeSync, constants, fstatSync, lstatSync, openSync } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { basename, dirname, join, relative } from 'node:path';
 import { isInside } from '../base/paths.ts';
-import { asAccount } from './linux.ts';
-import type { Places } from './model.ts';
+import { chunks, type Places } from './model.ts';
 import { run } from './run.ts';
+import { asAccount } from './sudo.ts';
 
 /** The account by its name, the user by the number. */
 export type Parties = { account: string; user: number };
 
-/** Command lines have a length, and programs a number of open files. */
-const AT_ONCE = 200;
 /** The system's clock for files runs a little behind, */
 const MARGIN_MS = 20;
 /** and some disks count in whole seconds. */
@@ -286,8 +284,3 @@ function isMine(handle: number): boolean {
   const found = fstatSync(handle);
   return found.uid === me() && !found.isSymbolicLink();
 }
-
-const chunks = <T>(all: readonly T[]): T[][] =>
-  Array.from({ length: Math.ceil(all.length / AT_ONCE) }, (_, index) =>
-    all.slice(index * AT_ONCE, (index + 1) * AT_ONCE),
-  );

@@ -172,6 +172,11 @@ realTest(
     expect(left(`qvt-${one}`)).not.toBe('');
     await browser.end();
     expect(left(`qvt-${one}`)).toBe('');
+    // Also what has thrown away the mark by which it is known.
+    expect(await output(first, 'env -i setsid sleep 1000 >/dev/null 2>&1 </dev/null & echo begun')).toBe('begun');
+    await expect.poll(() => left(`qvt-${one}`)).toContain('sleep');
+    await browser.endAllOf(app);
+    await expect.poll(() => left(`qvt-${one}`)).toBe('');
     await browser.begin(first, stubborn);
     browser.kill();
     await expect.poll(() => left(`qvt-${one}`)).toBe('');

@@ -1,6 +1,6 @@
 /** Runs a script as root. The system asks the user for the password. */
 import { shellQuote } from './model.ts';
-import { run } from './run.ts';
+import { failure, run } from './run.ts';
 
 /** With the time that the user takes to answer. */
 const LIMIT_MS = 120_000;
@@ -12,10 +12,9 @@ export async function elevate(
 ): Promise<void> {
   const shell = ['/bin/sh', '-c', script];
   const isRoot = process.getuid?.() === 0;
-  const { code, stdout, stderr } = await run(isRoot ? shell : ['pkexec', ...shell], { limitMs: LIMIT_MS });
-  if (code === 0 || (await isDone())) return;
-  if (code === 'ENOENT')
+  const ran = await run(isRoot ? shell : ['pkexec', ...shell], { limitMs: LIMIT_MS });
+  if (ran.code === 0 || (await isDone())) return;
+  if (ran.code === 'ENOENT')
     throw new Error(`sandbox/linux: pkexec not installed. ${again}\n\nsudo /bin/sh -c ${shellQuote(script)}`);
-  const [errors, output] = [stderr, stdout].map((text) => JSON.stringify(text.trim()));
-  throw new Error(`pkexec failed (code=${code}) stderr=${errors} stdout=${output}`);
+  throw new Error(failure('pkexec failed', ran));
 }

@@ -1,10 +1,28 @@
 /**
- * What would be run on macOS: command lines, scripts and entries of access lists. Nobody has tried them on such a machine, so nothing
- * uses them yet.
+ * Accounts on macOS: made behind the system's own question, opened to files by entries that everything made later inherits. Nobody has run
+ * this on such a machine yet, so a project is ready only when its account has read and written there.
  */
-import { type SandboxMode, shellQuote, usernameFor } from './model.ts';
+import { constants, existsSync } from 'node:fs';
+import { lstat, mkdtemp, open, readdir, rm, stat } from 'node:fs/promises';
+import { tmpdir, userInfo } from 'node:os';
+import { basename, join } from 'node:path';
+import { isInside } from '../base/paths.ts';
+import { endAccountWithUs } from '../base/watchdog.ts';
+import type { SandboxBackend } from './backend.ts';
+import { ancestorsOf, chunks, placesFor, projectsAmong, randomPassword, shellQuote, usernameFor } from './model.ts';
+import type { Project } from './records.ts';
+import { failure, type Ran, type Run, run as runHere, succeeds } from './run.ts';
+import {
+  asAccount,
+  type Confined,
+  endAllLine,
+  refuseOfOthers,
+  type Start,
+  sudoersLines,
+  sudoersPathFor,
+  wrap,
+} from './sudo.ts';
 
-const SUDO = '/usr/bin/sudo';
 const CHMOD = '/bin/chmod';
 /** Also to make files and to touch those of the other; what is made later inherits it. */
 const EVERYTHING =
@@ -12,67 +30,219 @@ const EVERYTHING =
 
 export const editAcl = (user: string): string => `user:${user} allow ${EVERYTHING}`;
 export const ancestorSearchAcl = (user: string): string => `user:${user} allow execute`;
-export const toolAcl = (user: string): string => `user:${user} allow read,execute`;
+const toolAcl = (user: string): string => `user:${user} allow read,execute`;
+/** For a file that has other names as well, in other projects perhaps. */
+const sharedAcl = (user: string): string => `user:${user} deny write,writeattr,writeextattr,append`;
 
-/** "+a" adds a second entry beside an equal one, so the tree is cleared first, and a passage is taken away before it is given. */
-export const grantLines = (account: string, user: string, folder: string): string[][] => [
-  [CHMOD, '-RN', folder],
-  [CHMOD, '-R', '+a', editAcl(account), folder],
-  [CHMOD, '-R', '+a', editAcl(user), folder],
-];
-export const passageLines = (account: string, folder: string): string[][] =>
-  ['-a', '+a'].map((change) => [CHMOD, change, ancestorSearchAcl(account), folder]);
+/** For what lies beside the way, which others may read more of than one thinks; and for what comes there. */
+const besideAcl = (user: string): string => `user:${user} deny read,execute`;
+const laterAcl = (user: string): string => `${besideAcl(user)},file_inherit,directory_inherit,only_inherit`;
 
-/** The creation mask lets the group change what the account makes: the user is in it. Variables travel by name alone. */
-export function spawnLine(
-  projectId: string,
-  mode: SandboxMode,
-  names: readonly string[],
-  argv: readonly string[],
-): string[] {
-  if (mode === 'yolo') return [...argv];
-  const account = usernameFor(projectId, 'darwin');
-  const kept = names.length > 0 ? [`--preserve-env=${names.join()}`] : [];
-  return [SUDO, '-n', ...kept, '-u', account, '--', '/bin/sh', '-c', 'umask 002 && exec "$@"', 'sh', ...argv];
-}
+/** Files that the account made itself are open to it anyway. */
+const OWN_FILES = /Operation not permitted/;
+/** And among tools there are links that lead nowhere. */
+const OF_TOOLS = /Operation not permitted|No such file or directory/;
 
-export function killLine(projectId: string, mode: SandboxMode, pid: number, signal: string): string[] | null {
-  if (mode === 'yolo') return null;
-  return [
-    SUDO,
-    '-n',
-    '-u',
-    usernameFor(projectId, 'darwin'),
-    '--',
-    '/bin/kill',
-    '-s',
-    signal.replace(/^SIG/, ''),
-    '--',
-    `-${pid}`,
-  ];
-}
+/** All that a start has brought, whatever groups it went into: its offspring, and who shares a group with one of them. */
+const KILL = `
+pids=$(ps -Ao pid=,ppid=,pgid= | awk -v first="$1" '
+  { parent[$1] = $2; group[$1] = $3 }
+  END {
+    found[first] = 1; groups[first] = 1
+    do {
+      more = 0
+      for (pid in parent)
+        if (!(pid in found) && ((parent[pid] in found) || (group[pid] in groups))) { found[pid] = groups[group[pid]] = more = 1 }
+    } while (more)
+    for (pid in found) print pid
+  }')
+kill -s "$2" $pids 2>/dev/null
+exit 0`;
 
 /** The system's own box asks for the password, and shows the reason. It knows no shell quotes. */
-export const elevateLine = (reason: string, script: string): string[] => [
-  '/usr/bin/osascript',
-  '-e',
-  `do shell script ${appleScriptQuote(script)} with prompt ${appleScriptQuote(`quib-vantle: ${reason}`)} with administrator privileges`,
-];
-
 export const appleScriptQuote = (text: string): string => `"${text.replaceAll(/["\\]/g, '\\$&')}"`;
 
-export function teardownScript(projectId: string): string {
-  const account = usernameFor(projectId, 'darwin');
-  return [
-    'set -e',
-    `if /usr/bin/id -u ${shellQuote(account)} >/dev/null 2>&1; then`,
-    `  /usr/sbin/sysadminctl -deleteUser ${shellQuote(account)}`,
-    'fi',
-    `/bin/rm -f ${shellQuote(`/etc/sudoers.d/${account}`)}`,
-    'echo ok',
-  ].join('\n');
+export class MacosBackend implements SandboxBackend {
+  readonly name = 'macos';
+  readonly #run: Run;
+  readonly #user: { username: string; uid: number; gid: number };
+
+  constructor(run: Run = runHere, user = userInfo()) {
+    this.#run = run;
+    this.#user = user;
+  }
+
+  lacks = async (): Promise<null> => null;
+
+  listSandboxProjects = async (): Promise<string[]> =>
+    projectsAmong((await this.#run(['/usr/bin/dscl', '.', 'list', '/Users'], { limitMs: 10_000 })).stdout);
+
+  isProjectInitialized = (id: string): Promise<boolean> =>
+    succeeds(asAccount(usernameFor(id, 'darwin'), '/usr/bin/true'), this.#run);
+
+  async initializeProject({ id, folder }: Project): Promise<void> {
+    const account = usernameFor(id, 'darwin');
+    const reason = `initialize sandbox for project "${basename(folder)}"`;
+    await withSecret(randomPassword(), (place) => this.#elevate(reason, this.#initializeScript(account, place)));
+    await this.#run(endAllLine(account)); // what runs there could put a link where a folder was a moment ago
+    await this.#openProject(account, folder);
+  }
+
+  async grantExecAccess(project: Project, places: readonly string[]): Promise<void> {
+    const account = usernameFor(project.id, 'darwin');
+    for (const place of places.filter((path) => existsSync(path))) {
+      await this.#openWay(account, place);
+      await this.#run([CHMOD, '-R', '-a', toolAcl(account), place]);
+      const ran = await this.#run([CHMOD, '-R', '+a', toolAcl(account), place]);
+      if (!isDone(ran, OF_TOOLS))
+        console.error(`[sandbox/macos] ${failure(`grantExecAccess on ${place} failed`, ran)}`);
+    }
+    await this.#closeBeside(account, project);
+  }
+
+  async teardownProject({ id, folder, tools }: Project): Promise<void> {
+    const account = usernameFor(id, 'darwin');
+    const { open: used, passages } = placesFor({ folder, tools, own: [] });
+    const script = this.#teardownScript(account, folder, used, passages);
+    await this.#elevate(`remove sandbox for project "${basename(folder)}"`, script);
+  }
+
+  buildSpawnWrapper =
+    ({ id, folder }: Project, start: Start, env: Readonly<Record<string, string | undefined>>) =>
+    (argv: readonly string[]): Confined =>
+      // The user is in the account's group, and may change what it makes.
+      wrap({ account: usernameFor(id, 'darwin'), folder, ...start }, argv, env, 'umask 002; ');
+
+  buildKillCmd =
+    ({ id }: Project) =>
+    (pid: number, signal: NodeJS.Signals): string[] =>
+      asAccount(usernameFor(id, 'darwin'), '/bin/sh', '-c', KILL, 'sh', String(pid), signal.replace(/^SIG/, ''));
+
+  endAll = ({ id }: Project): Promise<unknown> => this.#run(endAllLine(usernameFor(id, 'darwin')));
+
+  tend = async ({ id }: Project): Promise<void> => endAccountWithUs(usernameFor(id, 'darwin'));
+
+  /** Whatever an earlier account has left there goes first. */
+  async #openProject(account: string, folder: string): Promise<void> {
+    const find = ['/usr/bin/find', folder, '-type', 'f', '-links', '+1', '-exec', CHMOD, '+a', sharedAcl(account)];
+    for (const line of [
+      [CHMOD, '-RN', folder],
+      [CHMOD, '-R', '+a', editAcl(account), folder],
+      [CHMOD, '-R', '+a', editAcl(this.#user.username), folder],
+      [...find, '{}', '+'],
+    ]) {
+      const ran = await this.#run(line);
+      if (!isDone(ran, OWN_FILES)) throw new Error(failure(`No access to ${folder} could be given`, ran));
+    }
+    await this.#openWay(account, folder);
+  }
+
+  async #openWay(account: string, to: string): Promise<void> {
+    for (const path of await barred(to)) await this.#setOnce(ancestorSearchAcl(account), [path]);
+  }
+
+  async #closeBeside(account: string, { folder, tools }: Project): Promise<void> {
+    const { open: used, passages } = placesFor({ folder, tools, own: [] });
+    await this.#run([CHMOD, '-a', besideAcl(account), ...used, ...passages]); // one may have lain beside the way before
+    const shut = await barred(...used);
+    for (const passage of passages.filter((path) => shut.some((one) => isInside(one, path)))) {
+      const paths = (await readdir(passage).catch(() => [])).map((name) => join(passage, name));
+      const found = await Promise.all(paths.map((path) => lstat(path).catch(() => null)));
+      const beside = paths.filter((path, index) => {
+        const info = found[index];
+        // An entry on a link would be set on its end.
+        return ![...used, ...passages].includes(path) && info?.uid === this.#user.uid && !info.isSymbolicLink();
+      });
+      for (const some of chunks(beside)) await this.#setOnce(besideAcl(account), some);
+      await this.#setOnce(laterAcl(account), [passage]);
+    }
+  }
+
+  /** "+a" puts an equal entry beside the one that is there. */
+  async #setOnce(acl: string, paths: readonly string[]): Promise<void> {
+    await this.#run([CHMOD, '-a', acl, ...paths]);
+    const ran = await this.#run([CHMOD, '+a', acl, ...paths]);
+    if (!isDone(ran, OWN_FILES)) console.error(`[sandbox/macos] ${failure(`"${acl}" could not be set`, ran)}`);
+  }
+
+  async #elevate(reason: string, script: string): Promise<void> {
+    const asked = appleScriptQuote(`quib-vantle: ${reason}`);
+    const program = `do shell script ${appleScriptQuote(script)} with prompt ${asked} with administrator privileges`;
+    const ran = await this.#run(['/usr/bin/osascript', '-e', program], { limitMs: 120_000 });
+    if (ran.code !== 0) throw new Error(failure('osascript failed', ran));
+  }
+
+  /** `secret`: where its password can be read once. Some parts of the system refuse an account without one; nobody ever uses it. */
+  #initializeScript(account: string, secret: string): string {
+    const name = shellQuote(account);
+    return [
+      'set -e',
+      ...refuseOfOthers(account, this.#user.uid),
+      `if ! /usr/bin/id -u ${name} >/dev/null 2>&1; then`,
+      `  /usr/bin/head -n 1 ${shellQuote(secret)} | /usr/sbin/sysadminctl -addUser ${name} -roleAccount -password -`,
+      `  /usr/bin/id -u ${name} >/dev/null`, // the tool reports no failure
+      'fi',
+      ...sudoersLines(account, this.#user.uid, 'wheel'),
+      'echo ok',
+    ].join('\n');
+  }
+
+  /**
+   * Its rights go by its name, which nobody knows afterwards. What it owned goes to the user, since the next account may get its number. The
+   * entry goes last, so that all can be repeated.
+   */
+  #teardownScript(account: string, folder: string, used: readonly string[], passages: readonly string[]): string {
+    const [name, place] = [shellQuote(account), shellQuote(folder)];
+    const { uid, gid } = this.#user;
+    const remove = (acl: string, path: string, how = '') =>
+      `  ${CHMOD} ${how}-a ${shellQuote(acl)} ${shellQuote(path)} 2>/dev/null || :`;
+    return [
+      'set -e',
+      ...refuseOfOthers(account, uid),
+      `if /usr/bin/id -u ${name} >/dev/null 2>&1; then`,
+      `  ${endAllLine(account).map(shellQuote).join(' ')} 2>/dev/null || :`,
+      `  if [ -d ${place} ]; then`,
+      `    ${CHMOD} -RN ${place} || :`,
+      `    /usr/bin/find ${place} -user ${name} -exec /usr/sbin/chown -h ${uid}:${gid} {} +`,
+      '  fi',
+      ...used.filter((path) => path !== folder).map((path) => remove(toolAcl(account), path, '-R ')),
+      ...passages.flatMap((path) => [
+        remove(ancestorSearchAcl(account), path),
+        remove(laterAcl(account), path),
+        `  /usr/bin/find ${shellQuote(path)} -mindepth 1 -maxdepth 1 ! -type l -exec ${CHMOD} -a ${shellQuote(besideAcl(account))} {} + 2>/dev/null || :`,
+      ]),
+      `  /usr/sbin/sysadminctl -deleteUser ${name}`,
+      `  if /usr/bin/id -u ${name} >/dev/null 2>&1; then echo ${shellQuote(`${account} is still there`)} >&2; exit 1; fi`,
+      'fi',
+      `/bin/rm -f ${shellQuote(sudoersPathFor(account))}`,
+      'echo ok',
+    ].join('\n');
+  }
 }
 
-/** Of "dscl . list /Users". */
-export const projectsIn = (listing: string): string[] =>
-  listing.split(/\r?\n/).flatMap((line) => (line.trim().startsWith('qvt-') ? [line.trim().slice(4)] : []));
+function isDone({ code, stderr }: Ran, tolerated: RegExp): boolean {
+  const lines = stderr.split('\n').filter((line) => line.trim());
+  return code === 0 || (lines.length > 0 && lines.every((line) => tolerated.test(line)));
+}
+
+/** Folders above that others may not search. Any of them can be one, also above one that they may. */
+async function barred(...paths: string[]): Promise<string[]> {
+  const all = [...new Set(paths.flatMap(ancestorsOf))];
+  const found = await Promise.all(all.map((path) => stat(path).catch(() => null)));
+  return all.filter((_, index) => ((found[index]?.mode ?? 1) & 0o001) === 0);
+}
+
+/** A pipe with a name, in a folder of the user's alone: the text never lies on the disk, nor on a command line, and is gone when it was read. */
+async function withSecret<Result>(text: string, use: (place: string) => Promise<Result>): Promise<Result> {
+  const folder = await mkdtemp(join(tmpdir(), 'qvt-'));
+  const place = join(folder, 'secret');
+  try {
+    const made = await runHere(['mkfifo', '-m', '600', place]);
+    if (made.code !== 0) throw new Error(failure('mkfifo failed', made));
+    await using pipe = await open(place, constants.O_RDWR | constants.O_NONBLOCK); // waits for no reader
+    await pipe.write(`${text}\n`);
+    return await use(place);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+}

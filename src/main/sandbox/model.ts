@@ -1,9 +1,8 @@
 /** What the accounts of projects have in common on every system. */
+import { randomBytes } from 'node:crypto';
 import { dirname, join } from 'node:path';
 import { isInside } from '../base/paths.ts';
 
-/** "yolo" runs programs as the user; the other two as the project's account. */
-export type SandboxMode = 'edit' | 'yolo' | 'claude-plan';
 export type SandboxPlatform = 'linux' | 'macos' | 'windows' | 'unsupported';
 
 export const SANDBOX_USER_PREFIX = 'qvt-';
@@ -22,6 +21,13 @@ export function usernameFor(projectId: string, platform: NodeJS.Platform = proce
   throw new Error(`sandbox: projectId '${projectId}' failed sanitization; expected ${expected}`);
 }
 
+/** Of the names of accounts, one a line. */
+export const projectsAmong = (names: string): string[] =>
+  names.split(/\r?\n/).flatMap((line) => {
+    const name = line.trim();
+    return name.startsWith(SANDBOX_USER_PREFIX) ? [name.slice(SANDBOX_USER_PREFIX.length)] : [];
+  });
+
 export const projectTmpDir = (folder: string): string => join(folder, QUIB_VANTLE_DIR, 'tmp');
 export const projectHomeDir = (folder: string): string => join(folder, QUIB_VANTLE_DIR, 'home');
 
@@ -39,6 +45,9 @@ export function projectEnv(folder: string): Record<string, string> {
     XDG_DATA_HOME: `${home}/.local/share`,
   };
 }
+
+/** Made anew each time, and kept by nobody but the system. */
+export const randomPassword = (): string => randomBytes(24).toString('hex');
 
 /** As one word of a shell. */
 export const shellQuote = (text: string): string => `'${text.replaceAll("'", `'"'"'`)}'`;
@@ -90,3 +99,11 @@ export function folderProblem(
   if (other) return `${folder} and ${other} lie in each other, and that one is set up already.`;
   return null;
 }
+
+/** Command lines have a length, and programs a number of open files. */
+const AT_ONCE = 200;
+
+export const chunks = <T>(all: readonly T[]): T[][] =>
+  Array.from({ length: Math.ceil(all.length / AT_ONCE) }, (_, index) =>
+    all.slice(index * AT_ONCE, (index + 1) * AT_ONCE),
+  );

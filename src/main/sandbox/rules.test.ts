@@ -3,11 +3,9 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync }
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import * as linux from './linux.ts';
-import * as macos from './macos.ts';
+import { wrap } from './sudo.ts';
 import { folderProblem, placesFor, usernameFor } from './model.ts';
 import { toolPlaces } from './tool-places.ts';
-import * as windows from './windows.ts';
 
 test('only short names of plain characters become accounts', () => {
   const id = 'aB3_-678901234567890';
@@ -68,8 +66,8 @@ test('variables travel beside the command line, and arrive as they were', () => 
   const folder = mkdtempSync(join(tmpdir(), 'quib-sudo-'));
   try {
     const env = { TOKEN: `a'b"c $(id)\n%/`, LD_X: '1', HOME: '/elsewhere', GONE: undefined };
-    const given = { account: 'qvt-p', folder, mark: 'm', identity: '' };
-    const { argv, env: carried } = linux.wrap(given, ['node', '-p', 'JSON.stringify(process.env)'], env);
+    const given = { account: 'qvt-p', folder, mark: 'm', gitConfig: '' };
+    const { argv, env: carried } = wrap(given, ['node', '-p', 'JSON.stringify(process.env)'], env);
     expect(argv.slice(0, 6)).toEqual(['/usr/bin/sudo', '-n', '--preserve-env=QUIB_ENV', '-u', 'qvt-p', '--']);
     expect(argv.join(' ')).not.toContain('$(id)');
     const [program = '', ...rest] = argv.slice(6);
@@ -77,57 +75,9 @@ test('variables travel beside the command line, and arrive as they were', () => 
     const seen = JSON.parse(stdout);
     expect(seen).toMatchObject({ TOKEN: env.TOKEN, LD_X: '1', HOME: `${folder}/.quib-vantle/home`, QUIB_RUN: 'm' });
     expect(Object.keys(seen)).not.toContain('QUIB_ENV');
-    expect(() => linux.wrap(given, ['x'], { 'A;id': '' })).toThrow('cannot be called');
+    expect(() => wrap(given, ['x'], { 'A;id': '' })).toThrow('cannot be called');
   } finally {
     chmodSync(folder, 0o700);
     rmSync(folder, { recursive: true });
   }
-});
-
-test('what would be run on macOS', () => {
-  const umask = ['/bin/sh', '-c', 'umask 002 && exec "$@"', 'sh'];
-  const sudo = ['/usr/bin/sudo', '-n', '-u', 'qvt-p', '--'];
-  expect(macos.spawnLine('p', 'edit', [], ['ls'])).toEqual([...sudo, ...umask, 'ls']);
-  expect(macos.spawnLine('p', 'claude-plan', ['A', 'B'], ['ls'])[2]).toBe('--preserve-env=A,B');
-  expect([macos.spawnLine('p', 'yolo', ['A'], ['ls']), macos.killLine('p', 'yolo', 9, 'SIGTERM')]).toEqual([
-    ['ls'],
-    null,
-  ]);
-  expect(macos.killLine('p', 'edit', 9, 'SIGKILL')).toEqual([...sudo, '/bin/kill', '-s', 'KILL', '--', '-9']);
-  expect(macos.grantLines('qvt-p', 'u', '/p').map((line) => line.slice(1, 3))).toEqual([
-    ['-RN', '/p'],
-    ['-R', '+a'],
-    ['-R', '+a'],
-  ]);
-  expect(macos.passageLines('qvt-p', '/home').map(([, change]) => change)).toEqual(['-a', '+a']);
-  expect(macos.elevateLine('set up "p\\"', 'a')[2]).toContain('with prompt "quib-vantle: set up \\"p\\\\\\"" with');
-  expect(macos.projectsIn('root\n qvt-a \nx-qvt-b\nqvt-c')).toEqual(['a', 'c']);
-});
-
-test('what would be run on Windows', () => {
-  const runas = ['runas', '/savecred', '/noprofile', '/user:qvt-p'];
-  const script = 'C:\\My p\\.quib-vantle\\tmp\\qvt-1.sh';
-  expect(windows.spawnLine('p', 'edit', ['C:\\t\\bash.exe', '-c', 'ls'], script)).toEqual([
-    ...runas,
-    `"C:\\t\\bash.exe" -c "exec bash '/c/My p/.quib-vantle/tmp/qvt-1.sh'"`,
-  ]);
-  expect(() => windows.spawnLine('p', 'edit', ['bash', '-c', 'ls'], "C:\\it's")).toThrow('with a quote');
-  expect(windows.spawnLine('p', 'edit', ['C:\\My t\\x.exe', 'a"b', 'c'], '')).toEqual([
-    ...runas,
-    '"C:\\My t\\x.exe" "a\\"b" c',
-  ]);
-  expect(windows.spawnLine('p', 'yolo', ['x'], '')).toEqual(['x']);
-  expect(windows.stagedScript({ Q: "a'b" }, 'ls')).toBe("#!/bin/bash\nset -e\nexport Q='a'\\''b'\nls\n");
-  expect(() => windows.stagedScript({ 'A;id': '' }, 'ls')).toThrow('cannot be called');
-  expect(['C:\\a\\b', 'd:/a', '\\\\host\\x', 'a\\b'].map(windows.toMsysPath)).toEqual([
-    ...['/c/a/b', '/d/a', '//host/x', 'a/b'],
-  ]);
-  expect(windows.grantLine('qvt-p', 'C:\\p', 'M')).toEqual([
-    ...['icacls', 'C:\\p', '/grant', 'qvt-p:(OI)(CI)M', '/T', '/C', '/Q'],
-  ]);
-  const summary = (count: number) => `Successfully processed ${count} files; Failed processing 3 files`;
-  expect([summary(1), summary(0), 'no'].map(windows.isGranted)).toEqual([true, false, false]);
-  const listing = '    Target: LegacyGeneric:target=qvt-abc\r\n    Type: Generic';
-  expect(['qvt-abc', 'qvt-ab'].map((account) => windows.hasCredential(listing, account))).toEqual([true, false]);
-  expect(windows.psQuote("it's")).toBe("'it''s'");
 });

@@ -7,16 +7,30 @@ export type Ran = { code: number | string; stdout: string; stderr: string };
 
 const LIMIT_MS = 60_000;
 
+export type RunOptions = {
+  limitMs?: number;
+  /** Files that it gets opened, from the number 3 on. */
+  hand?: readonly number[];
+  /** All that it hears. */
+  input?: string;
+  /** In place of our own environment. */
+  env?: Readonly<Record<string, string>>;
+};
+/** Systems that are not this one are tried with a pretended one. */
+export type Run = (argv: readonly string[], options?: RunOptions) => Promise<Ran>;
+
 /**
  * `code` is a word where there is no number: the signal that ended it, or why it could not start; "?" after the limit. What runs as root
  * goes on then, since we cannot end it.
  */
 export async function run(
   [command = '', ...args]: readonly string[],
-  { limitMs = LIMIT_MS, hand = [] }: { limitMs?: number; hand?: readonly number[] } = {},
+  { limitMs = LIMIT_MS, hand = [], input, env }: RunOptions = {},
 ): Promise<Ran> {
-  const stdio: StdioOptions = ['ignore', 'pipe', 'pipe', ...hand];
-  const child = startChild(command, args, { label: `sandbox:${command}`, limitMs, stdio, cwd: '/', detached: false });
+  const stdio: StdioOptions = [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe', ...hand];
+  const how = { label: `sandbox:${command}`, limitMs, stdio, cwd: '/', detached: false };
+  const child = startChild(command, args, { ...how, ...(env && { env, replaceEnv: true }) });
+  child.stdin?.end(input);
   const answer = Promise.withResolvers<Ran>();
   const late = setTimeout(() => answer.resolve({ code: '?', stdout: '', stderr: '' }), limitMs + 1000);
   void (async () => {
@@ -31,6 +45,12 @@ export async function run(
   return answer.promise.finally(() => clearTimeout(late));
 }
 
-export async function succeeds(argv: readonly string[]): Promise<boolean> {
-  return (await run(argv, { limitMs: 10_000 })).code === 0;
+export async function succeeds(argv: readonly string[], by: Run = run): Promise<boolean> {
+  return (await by(argv, { limitMs: 10_000 })).code === 0;
 }
+
+/** What a program that failed has said, for those who must find out why. */
+export const failure = (what: string, { code, stdout, stderr }: Ran): string => {
+  const [errors, output] = [stderr, stdout].map((said) => JSON.stringify(said.trim()));
+  return `${what} (code=${code}) stderr=${errors} stdout=${output}`;
+};

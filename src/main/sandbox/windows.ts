@@ -1,48 +1,185 @@
 /**
- * What would be run on Windows: command lines, scripts and rules. Nobody has tried them on such a machine, so nothing uses them yet.
+ * Accounts on Windows: made behind the system's own question, with a password that only the system's store of credentials keeps. Nobody has
+ * run this on such a machine yet, so a project is ready only when its account has read and written there.
  */
-import { type SandboxMode, usernameFor } from './model.ts';
+import { existsSync } from 'node:fs';
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { dirname, join } from 'node:path';
+import { appRoot } from '../base/paths.ts';
+import type { SandboxBackend } from './backend.ts';
+import { projectEnv, projectsAmong, randomPassword, usernameFor } from './model.ts';
+import type { Project } from './records.ts';
+import { failure, type Run, run as runHere, succeeds } from './run.ts';
+import type { Confined, Start } from './sudo.ts';
+
+const POWERSHELL = ['powershell.exe', '-NoProfile'];
+/** The whole tree below, past single files that refuse, with links themselves and not what they lead to. */
+const ALL = ['/T', '/C', '/L', '/Q'];
 
 /** Between single quotes of PowerShell. */
 export const psQuote = (text: string): string => `'${text.replaceAll("'", "''")}'`;
-const bashSingleQuote = (text: string): string => `'${text.replaceAll("'", "'\\''")}'`;
-
-/** As the bash of the fetched tools knows a path. */
-export const toMsysPath = (path: string): string =>
-  path.replace(/^([A-Za-z]):[\\/]/, (_, drive: string) => `/${drive.toLowerCase()}/`).replaceAll('\\', '/');
-
-/** Programs of another account get no variables, so a file carries them, which only the two accounts can read. */
-export function stagedScript(env: Readonly<Record<string, string>>, command: string): string {
-  const lines = Object.entries(env).map(([name, value]) => {
-    if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(name)) throw new Error(`A variable cannot be called ${JSON.stringify(name)}`);
-    return `export ${name}=${bashSingleQuote(value)}`;
-  });
-  return `${['#!/bin/bash', 'set -e', ...lines, command].join('\n')}\n`;
-}
-
-/** `script` is where the staged script of a "bash -c" lies. Any other program is named on the line itself. */
-export function spawnLine(projectId: string, mode: SandboxMode, argv: readonly string[], script: string): string[] {
-  if (mode === 'yolo') return [...argv];
-  const runas = ['runas', '/savecred', '/noprofile', `/user:${usernameFor(projectId, 'win32')}`];
-  if (!isBashCommand(argv)) return [...runas, argv.map(flatWord).join(' ')];
-  if (script.includes("'")) throw new Error(`A project cannot run programs from a path with a quote in it: ${script}`);
-  return [...runas, `"${argv[0]}" -c "exec bash '${toMsysPath(script)}'"`];
-}
-
-export const isBashCommand = ([program = '', option, command]: readonly string[]): boolean =>
-  /bash(\.exe)?$/i.test(program) && option === '-c' && command !== undefined;
-
-const flatWord = (word: string): string => (/[\s"]/.test(word) ? `"${word.replaceAll('"', '\\"')}"` : word);
-
-export const grantLine = (account: string, folder: string, right: 'M' | 'RX'): string[] => [
-  ...['icacls', folder, '/grant', `${account}:(OI)(CI)${right}`],
-  ...['/T', '/C', '/Q'],
-];
-
-/** Single files that the account has made itself may refuse; the folder's own entry covers them. */
-export const isGranted = (output: string): boolean =>
-  Number(/successfully processed\s+(\d+)\s+files?/i.exec(output)?.[1] ?? 0) > 0;
 
 /** "cmdkey /list" names each on a line of its own. A longer name holds the shorter one, so the whole counts. */
-export const hasCredential = (listing: string, account: string): boolean =>
+const hasCredential = (listing: string, account: string): boolean =>
   listing.split(/\r?\n/).some((line) => line.split(/[\s=]+/).includes(account));
+
+/** Saves what it reads as the password of an account: the system's own tool would want it on its command line. */
+const saveScript = (account: string): string => `$ErrorActionPreference = 'Stop'
+Add-Type -Namespace Quib -Name Store -MemberDefinition @'
+[StructLayout(LayoutKind.Sequential, CharSet = CharSet.Unicode)]
+public struct Credential {
+  public int Flags; public int Type; public string TargetName; public string Comment; public long LastWritten; public int Size;
+  public IntPtr Secret; public int Persist; public int AttributeCount; public IntPtr Attributes; public string Alias; public string UserName;
+}
+[DllImport("advapi32.dll", CharSet = CharSet.Unicode, SetLastError = true)]
+public static extern bool CredWriteW(ref Credential credential, int flags);
+'@
+$secret = [Console]::In.ReadLine()
+$one = New-Object Quib.Store+Credential
+$one.Type = 1
+$one.Persist = 2
+$one.TargetName = ${psQuote(account)}
+$one.UserName = ${psQuote(account)}
+$one.Size = 2 * $secret.Length
+$one.Secret = [Runtime.InteropServices.Marshal]::StringToCoTaskMemUni($secret)
+if (-not [Quib.Store]::CredWriteW([ref]$one, 0)) { throw "error $([Runtime.InteropServices.Marshal]::GetLastWin32Error())" }`;
+
+export class WindowsBackend implements SandboxBackend {
+  readonly name = 'windows';
+  readonly #run: Run;
+
+  constructor(run: Run = runHere) {
+    this.#run = run;
+  }
+
+  lacks = async (): Promise<null> => null;
+
+  async listSandboxProjects(): Promise<string[]> {
+    const list = "Get-LocalUser | Where-Object { $_.Name -like 'qvt-*' } | ForEach-Object { $_.Name }";
+    return projectsAmong((await this.#run([...POWERSHELL, '-Command', list], { limitMs: 15_000 })).stdout);
+  }
+
+  async isProjectInitialized(id: string): Promise<boolean> {
+    const account = usernameFor(id, 'win32');
+    const [isThere, { stdout }] = await Promise.all([
+      succeeds(['net', 'user', account], this.#run),
+      this.#run(['cmdkey', '/list'], { limitMs: 10_000 }),
+    ]);
+    return isThere && hasCredential(stdout, account);
+  }
+
+  async initializeProject({ id, folder }: Project): Promise<void> {
+    const account = usernameFor(id, 'win32');
+    const name = psQuote(account);
+    const password = randomPassword();
+    await this.#elevate(
+      (secret) => [
+        `$sec = ConvertTo-SecureString (Get-Content -LiteralPath ${psQuote(secret)}) -AsPlainText -Force`,
+        `Remove-Item -LiteralPath ${psQuote(secret)}`,
+        `if (-not (Get-LocalUser -Name ${name} -ErrorAction SilentlyContinue)) {`,
+        `  New-LocalUser -Name ${name} -Password $sec -PasswordNeverExpires -AccountNeverExpires -UserMayNotChangePassword | Out-Null`,
+        '} else {',
+        `  Set-LocalUser -Name ${name} -Password $sec`, // the one that is saved next
+        '}',
+        'try {',
+        `  Remove-LocalGroupMember -Group 'Users' -Member ${name} -ErrorAction SilentlyContinue`,
+        '} catch {}',
+        "Write-Host 'ok'",
+      ],
+      password,
+    );
+    const encoded = Buffer.from(saveScript(account), 'utf16le').toString('base64');
+    const saved = await this.#run([...POWERSHELL, '-EncodedCommand', encoded], {
+      input: `${password}\n`,
+      limitMs: 10_000,
+    });
+    if (saved.code !== 0) throw new Error(failure(`The password of ${account} could not be saved`, saved));
+
+    const ran = await this.#run(['icacls', folder, '/grant', `${account}:(OI)(CI)M`, ...ALL], { limitMs: 120_000 });
+    // Single files that the account has made itself may refuse; the folder's own entry covers them.
+    const count = Number(/successfully processed\s+(\d+)\s+files?/i.exec(`${ran.stdout}\n${ran.stderr}`)?.[1] ?? 0);
+    if (ran.code !== 0 && count === 0) throw new Error(failure(`No access to ${folder} could be given`, ran));
+    // A file may have other names as well: package managers link one into all projects, and what is changed here is changed there.
+    const shared = `Get-ChildItem -LiteralPath ${psQuote(folder)} -Recurse -Force -File | Where-Object { $_.LinkType -eq 'HardLink' } | ForEach-Object { & icacls $_.FullName /deny ${psQuote(`${account}:(WD,AD,WA,WEA)`)} /Q | Out-Null; if ($LASTEXITCODE) { exit 1 } }`;
+    const closed = await this.#run([...POWERSHELL, '-Command', shared], { limitMs: 120_000 });
+    if (closed.code !== 0)
+      throw new Error(failure(`Files that ${folder} shares with others could not be closed`, closed));
+  }
+
+  /** Also to what carries its programs. */
+  async grantExecAccess({ id }: Project, places: readonly string[]): Promise<void> {
+    const account = usernameFor(id, 'win32');
+    for (const place of [...places, dirname(process.execPath), dirname(relay())].filter((path) => existsSync(path))) {
+      const ran = await this.#run(['icacls', place, '/grant', `${account}:(OI)(CI)RX`, ...ALL]);
+      if (ran.code !== 0) console.error(`[sandbox/windows] ${failure(`grantExecAccess on ${place} failed`, ran)}`);
+    }
+  }
+
+  async teardownProject({ id, folder, tools }: Project): Promise<void> {
+    const account = usernameFor(id, 'win32');
+    const name = psQuote(account);
+    await this.#elevate(() => [
+      `if (Get-LocalUser -Name ${name} -ErrorAction SilentlyContinue) {`,
+      `  Get-Process -IncludeUserName | Where-Object { $_.UserName -like ${psQuote(`*\\${account}`)} } | Stop-Process -Force`,
+      ...[folder, ...tools, dirname(process.execPath), dirname(relay())].flatMap((path) =>
+        ['g', 'd'].map((kind) => `  & icacls ${psQuote(path)} /remove:${kind} ${name} ${ALL.join(' ')} | Out-Null`),
+      ),
+      `  Remove-LocalUser -Name ${name}`,
+      '}',
+      "Write-Host 'ok'",
+    ]);
+    await this.#run(['cmdkey', `/delete:${account}`], { limitMs: 10_000 });
+  }
+
+  buildSpawnWrapper =
+    ({ id, folder }: Project, { gitConfig }: Start, env: Readonly<Record<string, string | undefined>>) =>
+    (argv: readonly string[]): Confined => {
+      const runas = ['runas', '/savecred', '/noprofile', `/user:${usernameFor(id, 'win32')}`];
+      return {
+        argv: [process.execPath, relay(), 'outside', ...runas, '--', ...argv],
+        env: { QUIB_ENV: JSON.stringify({ env: { ...env, ...projectEnv(folder) }, gitConfig }) },
+      };
+    };
+
+  /** What stands for the program is a child of ours, and takes it along. */
+  buildKillCmd = (): null => null;
+  /** The same goes for all of them. */
+  endAll = async (): Promise<void> => {};
+  tend = async (): Promise<void> => {};
+
+  /** `script` is told where the secret lies: in a folder of the user's alone, until the script has read it. */
+  async #elevate(script: (secret: string) => string[], secret = ''): Promise<void> {
+    const folder = await mkdtemp(join(tmpdir(), 'qvt-'));
+    const [file, log, place] = ['init.ps1', 'init.log', 'secret'].map((name) => join(folder, name)) as [
+      string,
+      string,
+      string,
+    ];
+    try {
+      if (secret) await writeFile(place, secret, { mode: 0o600 });
+      const lines = [
+        "$ErrorActionPreference = 'Stop'",
+        `Start-Transcript -Path ${psQuote(log)} -Force | Out-Null`,
+        ...script(place),
+        'Stop-Transcript | Out-Null',
+      ];
+      await writeFile(file, `\uFEFF${lines.join('\r\n')}\r\n`); // without the mark, letters beyond English are misread
+      const start = `$p = Start-Process -FilePath 'powershell.exe' -ArgumentList '-NoProfile','-ExecutionPolicy','Bypass','-File',${psQuote(`"${file}"`)} -Verb RunAs -Wait -PassThru; `;
+      const judge = `if ($p.ExitCode -ne 0) { throw "elevated script exit $($p.ExitCode)" }`;
+      const line = [...POWERSHELL, '-ExecutionPolicy', 'Bypass', '-Command', start + judge];
+      const ran = await this.#run(line, { limitMs: 180_000 });
+      if (ran.code === 0) return;
+      if (/canceled by the user|was canceled/i.test(ran.stderr)) throw new Error('user declined UAC elevation');
+      const said = JSON.stringify((await readFile(log, 'utf8').catch(() => '')).trim());
+      throw new Error(`${failure('powershell Start-Process -Verb RunAs failed', ran)} elevatedLog=${said}`);
+    } finally {
+      await rm(folder, { recursive: true, force: true });
+    }
+  }
+}
+
+const relay = (): string =>
+  import.meta.filename.endsWith('.ts')
+    ? join(import.meta.dirname, 'relay.program.ts')
+    : join(appRoot(), 'dist/programs/relay.cjs');

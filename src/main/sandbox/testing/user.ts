@@ -6,6 +6,8 @@ import { ProjectAccounts, toolPlaces } from '../index.ts';
 export type Work = {
   initialize(id: string, origin: string, folder: string): Promise<void>;
   teardown(id: string, origin: string): Promise<void>;
+  /** What a site loses with its right to run programs. */
+  endAllOf(origin: string): Promise<void>;
   /** Runs a program as a project's folder wants it. */
   run(folder: string, script: string, env?: Record<string, string>): Promise<{ code: number | null; output: string }>;
   /** The same, up to its first line of output. */
@@ -38,6 +40,7 @@ async function start(folder: string, script: string, env: Record<string, string>
 const work: Work = {
   initialize: (id, origin, folder) => accounts.initialize(id, origin, folder, agreed),
   teardown: (id, origin) => accounts.teardown(id, origin, agreed),
+  endAllOf: (origin) => accounts.endAllOf(origin),
   async run(folder, script, env) {
     const child = await start(folder, script, env);
     const [stdout, stderr, { code }] = await Promise.all([text(child.stdout!), text(child.stderr!), child.ended]);

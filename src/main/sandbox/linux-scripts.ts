@@ -1,0 +1,79 @@
+/** What is run on Linux: command lines and scripts, made here and started elsewhere. */
+import { RUN_MARK } from '../base/watchdog.ts';
+import { shellQuote } from './model.ts';
+import { asAccount, endAllLine, refuseOfOthers, sudoersLines, sudoersPathFor } from './sudo.ts';
+
+/** Until nothing is left of it, or once for a polite signal. One that has just been started may not have its mark yet. */
+const KILL = `
+tries=0
+while [ $tries -lt 250 ]; do
+  pids=$(grep -lzxF "$1" /proc/[0-9]*/environ 2>/dev/null | cut -d/ -f3)
+  if [ -n "$pids" ]; then
+    kill -s "$2" $pids 2>/dev/null
+    [ "$2" = KILL ] || exit 0
+  elif ! [ -e "/proc/$3" ]; then
+    exit 0
+  fi
+  tries=$((tries + 1))
+  sleep 0.02
+done`;
+
+export const killLine = (account: string, mark: string, pid: number, signal: string): string[] =>
+  asAccount(account, '/bin/sh', '-c', KILL, 'sh', `${RUN_MARK}=${mark}`, signal.replace(/^SIG/, ''), String(pid));
+
+/** Runs as root. `passages`: folders on the way that only root can open. */
+export function initializeScript({
+  account,
+  uid,
+  passages,
+}: {
+  account: string;
+  uid: number;
+  passages: readonly string[];
+}): string {
+  return [
+    'set -e',
+    ...refuseOfOthers(account, uid),
+    `if ! /usr/bin/getent passwd ${shellQuote(account)} >/dev/null 2>&1; then`,
+    `  /usr/sbin/useradd -r -M -d /nonexistent -s /usr/sbin/nologin ${shellQuote(account)}`,
+    'fi',
+    ...sudoersLines(account, uid, 'root'),
+    ...passages.map((path) => `setfacl -m ${shellQuote(`u:${account}:--x`)} -- ${shellQuote(path)}`),
+    'echo ok',
+  ].join('\n');
+}
+
+/**
+ * Runs as root. An account with a running process cannot be removed, and the next one gets its number: whatever it owned goes to the
+ * user before, and the entry goes last, so that all of it can be repeated.
+ */
+export function teardownScript({
+  account,
+  uid,
+  folder,
+  passages,
+}: {
+  account: string;
+  uid: number;
+  folder: string;
+  passages: readonly string[];
+}): string {
+  const name = shellQuote(account);
+  return [
+    'set -e',
+    ...refuseOfOthers(account, uid),
+    `if /usr/bin/getent passwd ${name} >/dev/null 2>&1; then`,
+    `  end() { ${endAllLine(account).map(shellQuote).join(' ')} 2>/dev/null || :; }`,
+    '  end',
+    `  if [ -d ${shellQuote(folder)} ]; then chown -RhP --from=${name} ${uid}:$(id -g ${uid}) -- ${shellQuote(folder)}; fi`,
+    `  find /tmp /var/tmp /dev/shm -xdev -user ${name} -delete 2>/dev/null || :`,
+    ...passages.map((path) => `  setfacl -x ${shellQuote(`u:${account}`)} -- ${shellQuote(path)} || :`),
+    '  tries=0',
+    `  until /usr/sbin/userdel ${name}; do`,
+    '    tries=$((tries + 1)); [ $tries -lt 20 ]; end; sleep 0.1',
+    '  done',
+    'fi',
+    `rm -f ${shellQuote(sudoersPathFor(account))}`,
+    'echo ok',
+  ].join('\n');
+}

@@ -1,0 +1,78 @@
+/** Programs of another account, where "sudo" starts them: on Linux and macOS. An entry of its own lets the user do so without a password. */
+import { RUN_MARK } from '../base/watchdog.ts';
+import { projectEnv, shellQuote } from './model.ts';
+
+const SUDO = '/usr/bin/sudo';
+/** All variables of a program travel in this one, since those on a command line can be read by everybody. */
+const CARRIER = 'QUIB_ENV';
+
+const begin = (before: string): string =>
+  `${before}eval "$${CARRIER}"; unset ${CARRIER} SUDO_COMMAND SUDO_USER SUDO_UID SUDO_GID MAIL; exec "$@"`;
+
+export const sudoersPathFor = (account: string): string => `/etc/sudoers.d/${account}`;
+
+/** Never asks for a password: without the entry it fails. */
+export const asAccount = (account: string, ...argv: string[]): string[] => [SUDO, '-n', '-u', account, '--', ...argv];
+
+/** Everything that runs as the account. */
+export const endAllLine = (account: string): string[] => asAccount(account, '/bin/kill', '-KILL', '--', '-1');
+
+/** What one start of a program brings along. */
+export type Start = {
+  /** Tells its processes from those of the next start, whatever sessions they make for themselves. */
+  mark: string;
+  /** Git's settings for an account that has none. */
+  gitConfig: string;
+};
+export type Confined = { argv: string[]; env: Record<string, string> };
+
+/** `env` is what the program sees besides the project's own folders and the account's name. `before`: what its shell does first. */
+export function wrap(
+  { account, folder, mark, gitConfig }: Start & { account: string; folder: string },
+  argv: readonly string[],
+  env: Readonly<Record<string, string | undefined>>,
+  before = '',
+): Confined {
+  const all = { SHELL: '/bin/sh', ...env, ...projectEnv(folder), [RUN_MARK]: mark };
+  const lines = Object.entries(all).flatMap(([name, value]) => {
+    if (value === undefined) return [];
+    if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(name)) throw new Error(`A variable cannot be called ${JSON.stringify(name)}`);
+    return [`export ${name}=${shellQuote(value)}`];
+  });
+  const shell = ['/bin/sh', '-c', begin(before), 'sh'];
+  return {
+    argv: [SUDO, '-n', `--preserve-env=${CARRIER}`, '-u', account, '--', ...shell, ...argv],
+    env: { [CARRIER]: [...lines, homeScript(gitConfig)].join('\n') },
+  };
+}
+
+/** Made by the account itself: what the user writes into a folder that it can change could land elsewhere. */
+const homeScript = (gitConfig: string): string => `if ! [ -e "$HOME/.gitconfig" ]; then
+  mkdir -p "$HOME" "$TMPDIR"
+  printf %s ${shellQuote(gitConfig)} > "$HOME/.gitconfig"
+  [ -e "$HOME/../.gitignore" ] || echo '*' > "$HOME/../.gitignore"
+fi 2>/dev/null`;
+
+/** For scripts that run as root. A broken entry would disable sudo for everybody, so it is checked before it is put in its place. */
+export const sudoersLines = (account: string, uid: number, group: 'root' | 'wheel'): string[] => [
+  'staged=$(mktemp /etc/sudoers.d/.qvt.XXXXXX)', // sudo reads no file with a dot in its name
+  `trap 'rm -f "$staged"' EXIT`,
+  `cat > "$staged" <<'EOF_SUDOERS'`,
+  `#${uid} ALL=(${account}) NOPASSWD: ALL`,
+  'EOF_SUDOERS',
+  '/usr/sbin/visudo -cf "$staged"',
+  `chown root:${group} "$staged"`,
+  'chmod 0440 "$staged"',
+  `mv -f "$staged" ${shellQuote(sudoersPathFor(account))}`,
+];
+
+/** For scripts that run as root. Two users of one computer may both call a project "app". */
+export function refuseOfOthers(account: string, uid: number): string[] {
+  const entry = shellQuote(sudoersPathFor(account));
+  return [
+    `if [ -e ${entry} ] && ! grep -q ${shellQuote(`^#${uid} `)} ${entry}; then`,
+    `  echo ${shellQuote(`${account} belongs to another user of this computer`)} >&2`,
+    '  exit 1',
+    'fi',
+  ];
+}
