@@ -50,6 +50,19 @@ export const pages: Record<string, Page> = {
     about: 'Keeps the size that its first script found',
     body: '<script>const room = `${innerWidth} ${innerHeight}`</script><a id="next" target="_blank" href="/room?title=Behind">Next</a>',
   },
+  '/leads-on': {
+    about: 'Goes on to a plain page with its first script, as short links do',
+    body: '<script>location.replace("/page?title=Arrived")</script>',
+  },
+  '/asks-for-cookies': {
+    about: 'Asks whether it may use its cookies in a frame, as embedded sign-ins do',
+    script:
+      "document.requestStorageAccess().then(() => 'given', ({ name }) => name).then((answer) => parent.postMessage(answer, '*'));",
+  },
+  '/rights': {
+    about: 'Keeps what its first script found that it may do',
+    body: '<script>const first = Notification.permission</script>',
+  },
   '/cookie': {
     about: 'Sets a cookie and shows those it was sent',
     headers: { 'set-cookie': 'seen=1; Max-Age=86400; Path=/' },

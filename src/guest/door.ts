@@ -8,6 +8,7 @@
  */
 import {
   type Doors,
+  FOR_PAGE,
   GUARDED_FEATURES,
   type HostMessage,
   LONGEST_MESSAGE,
@@ -157,6 +158,7 @@ export function keepDoors(doors: Doors, voice: Voice, isOurs: () => boolean): vo
 
   open(doors.own, ({ kind, id, channel }, args, tell) => {
     if (kind === 'listen') quibHost.on(channel, (...news) => tell('event', channel, news));
+    else if (channel === FOR_PAGE) voice.tellPage(String(args[0]), args.slice(1));
     else if (kind === 'send') quibHost.send(channel, ...args);
     else void answer(id, quibHost.invoke(channel, ...args), tell);
   });

@@ -21,6 +21,7 @@ export type Voice = {
   send(channel: string, args: unknown[], plea: Plea): void;
   /** Hears what the main process tells that world. */
   hearForPage(listener: (channel: string, args: unknown[]) => void): void;
+  tellPage(channel: string, args: unknown[]): void;
 };
 
 const perDocument: (() => void)[] = [];
@@ -90,6 +91,9 @@ function makeHost(post: (message: PageMessage) => void): {
   const forPage: ((channel: string, args: unknown[]) => void)[] = [];
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
   let lastId = 0;
+  const tellPage = (channel: string, args: unknown[]) => {
+    for (const tell of forPage) tell(channel, args);
+  };
   const invoke = (channel: string, args: unknown[], ...plea: [Plea?]) => {
     const answer = Promise.withResolvers<unknown>();
     waiting.set(++lastId, answer);
@@ -108,7 +112,7 @@ function makeHost(post: (message: PageMessage) => void): {
         return () => void set.delete(entry);
       },
     }),
-    voice: { invoke, send, hearForPage: (listener) => void forPage.push(listener) },
+    voice: { invoke, send, hearForPage: (listener) => void forPage.push(listener), tellPage },
     receive(message) {
       if (message[0] === 'reply') {
         const [, id, ok, value, code] = message;
@@ -120,8 +124,7 @@ function makeHost(post: (message: PageMessage) => void): {
       }
       const [kind, channel, args] = message;
       if (kind === 'page-event') {
-        for (const tell of forPage) tell(channel, args);
-        return;
+        return tellPage(channel, args);
       }
       for (const listener of [...(listeners.get(channel) ?? [])]) {
         try {

@@ -3,6 +3,7 @@
  * the engine gives it no scripts of ours (seen in 156). So it begins blank, and goes to its address once it has them.
  */
 import type { QuibHost } from '../shared/quib-host.ts';
+import { standIn } from './stand-in.ts';
 
 const HERE = 'quib-here';
 /** Who has heard nothing by then loads all the same. */
@@ -10,30 +11,33 @@ const PATIENCE_MS = 2000;
 
 export function openPrepared(host: QuibHost): void {
   dispatchEvent(new Event(HERE));
-  window.open = new Proxy(window.open, {
-    apply(open, self, given: Parameters<typeof window.open>) {
-      const [address = '', name, features = ''] = given;
-      const url = URL.parse(String(address), document.baseURI);
-      const keepsWindow = address && url?.origin === origin && !/noopener|noreferrer/i.test(String(features));
-      if (!keepsWindow) return Reflect.apply(open, self, given);
-      host.send('popup:goes-to', url.href); // whoever judges the window, or opens a tab instead, wants to know
-      const popup = Reflect.apply(open, self, ['', name, features]) as Window | null;
-      if (!popup) return popup;
-      if (!isBlank(popup) || 'QuibNative' in popup) {
-        host.send('popup:goes-to', null);
-        popup.location.href = url.href; // it was there before
+  standIn(
+    window,
+    'open',
+    (open) =>
+      function (...given) {
+        const [address = '', name, features = ''] = given;
+        const url = URL.parse(String(address), document.baseURI);
+        const keepsWindow = address && url?.origin === origin && !/noopener|noreferrer/i.test(String(features));
+        if (!keepsWindow) return open.apply(this, given);
+        host.send('popup:goes-to', url.href); // whoever judges the window, or opens a tab instead, wants to know
+        const popup = open.call(this, '', name, features);
+        if (!popup) return popup;
+        if (!isBlank(popup) || 'QuibNative' in popup) {
+          host.send('popup:goes-to', null);
+          popup.location.href = url.href; // it was there before
+          return popup;
+        }
+        const go = () => {
+          clearTimeout(timer);
+          popup.removeEventListener(HERE, go);
+          if (!popup.closed && isBlank(popup)) popup.location.replace(url.href);
+        };
+        const timer = setTimeout(go, PATIENCE_MS);
+        popup.addEventListener(HERE, go);
         return popup;
-      }
-      const go = () => {
-        clearTimeout(timer);
-        popup.removeEventListener(HERE, go);
-        if (!popup.closed && isBlank(popup)) popup.location.replace(url.href);
-      };
-      const timer = setTimeout(go, PATIENCE_MS);
-      popup.addEventListener(HERE, go);
-      return popup;
-    },
-  });
+      },
+  );
   addEventListener(
     'click',
     (event) => {

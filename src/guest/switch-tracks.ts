@@ -3,6 +3,8 @@
  * tracks that it knows: those stand for the new ones from then on, or somebody who presses "Mute" would go on being heard.
  */
 
+import { standIn } from './stand-in.ts';
+
 type Next = (old: MediaStreamTrack) => Promise<MediaStreamTrack | null>;
 export type Switcher = {
   follow(stream: MediaStream): void;
@@ -29,16 +31,16 @@ export function trackSwitcher(): Switcher {
     return now as Value;
   };
   /** Whoever hands over a track that was replaced means the one in its place. */
-  const wrap = (owner: object, name: string, before?: (self: never) => void) => {
-    const engine = (owner as Record<string, (...given: unknown[]) => unknown>)[name]!;
-    const own = {
-      [name](this: never, ...given: unknown[]) {
-        before?.(this);
-        return engine.apply(this, given.map(current));
-      },
-    }[name];
-    Object.defineProperty(owner, name, { value: own, writable: true, configurable: true });
-  };
+  const wrap = (owner: object, name: string, before?: (self: never) => void) =>
+    standIn(
+      owner as Record<string, (...given: unknown[]) => unknown>,
+      name,
+      (engine) =>
+        function (...given) {
+          before?.(this as never);
+          return engine.apply(this, given.map(current));
+        },
+    );
   const watchCalls = () => {
     if (isWatching || !replaceTrack) return;
     isWatching = true;
@@ -53,7 +55,7 @@ export function trackSwitcher(): Switcher {
     for (const name of ['addTrack', 'removeTrack']) wrap(MediaStream.prototype, name);
   };
 
-  const standIn = (old: MediaStreamTrack, next: MediaStreamTrack) => {
+  const speakFor = (old: MediaStreamTrack, next: MediaStreamTrack) => {
     instead.set(old, next);
     for (const name of SAID)
       Object.defineProperty(old, name, {
@@ -87,7 +89,7 @@ export function trackSwitcher(): Switcher {
         for (const sender of connection.getSenders())
           if (sender.track === old) await replaceTrack!.call(sender, next).catch(() => {});
     }
-    standIn(old, next);
+    speakFor(old, next);
     stop.call(old);
   };
 

@@ -2,6 +2,7 @@
  * What one identity's pages share: a storage partition with its cookies, permissions, certificates and downloads. Every
  * request of every session says "DNT: 1" and "Sec-GPC: 1"; the engine itself sees to that.
  */
+import type { SitePermState } from '../shared/records.ts';
 import type { FilterScript, GivenTo, GivenToFilter, LaidScript } from '../shared/page-scripts.ts';
 import type { WorkerOrder, WorkerWish } from '../shared/site-worker.ts';
 import type { Contents } from './contents.ts';
@@ -146,7 +147,8 @@ export interface Session {
 
   /** Each answers one kind of request; it may answer much later. Null goes back to the harmless default: refuse. */
   onPermissionRequest(answer: ((request: PermissionRequest) => Promise<boolean> | boolean) | null): void;
-  onPermissionCheck(answer: ((permission: PermissionName, origin: string) => boolean) | null): void;
+  /** What holds without a question. */
+  onPermissionCheck(answer: ((permission: PermissionName, origin: string) => SitePermState) | null): void;
   onCertificateError(answer: ((problem: CertificateProblem) => Promise<boolean> | boolean) | null): void;
   /** Right answers hold until the engine ends. After null the server's own refusal is shown. */
   onServerLogin(answer: ((request: ServerLoginRequest) => Promise<ServerLogin | null>) | null): void;

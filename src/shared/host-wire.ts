@@ -47,6 +47,9 @@ export type Doors = {
   own: string;
 };
 
+/** Not for the main process: our scripts in the page's own world hear at once what follows, a channel and its arguments. */
+export const FOR_PAGE = 'quib:for-page';
+
 /** In signs. Sites have little to say; what the user's own apps and extensions send may be files. */
 export const LONGEST_PLEA = 100_000;
 export const LONGEST_MESSAGE = 64_000_000;

@@ -36,7 +36,7 @@ type KeyAct = Modifiers & {
 /** Whether the engine may ask for a security key on behalf of the page now. */
 export const USE_SECURITY_KEY = 'quib:use-security-key';
 
-/** Whether the page would get a permission without a question. */
+/** What the user has decided about a permission, by the name that pages know. */
 export const PERMISSION_STATE = 'quib:permission-state';
 
 /** Whether the page is connected with another browser, as in a call. */

@@ -12,6 +12,7 @@ import type { ContentScript, ExtensionFacts } from './extensions.ts';
 import type { Doors } from './host-wire.ts';
 import type { PagePace, PageStorage, StorageChange } from './inspected.ts';
 import type { LoginAnswer, LoginOrder } from './page-logins.ts';
+import type { SiteDecisions } from './page-notes.ts';
 import type { ProviderOrder } from './publish-steps.ts';
 import type { Trust } from './settings.ts';
 import type { WorkerOrder } from './site-worker.ts';
@@ -26,6 +27,8 @@ export interface PageScripts {
   'every-page': (facts: { trust: Trust; doors: Doors; shortcuts: boolean }) => void;
   /** Before their first script, in their own world: what the engine refuses to embedded pages, and what they know of the frame. */
   'stand-ins': (door: string, chat: string) => void;
+  /** In their own world, where the user has decided something about the site. */
+  'site-decisions': (place: Place, decisions: SiteDecisions) => void;
   /** In the pages of the user's own apps: the way to what only the browser can do, and the passkeys behind it. */
   'trusted-page': (place: Place, trust: Trust, hasPosition: boolean) => void;
   /** There too, in the world that only our scripts share: a socket to the main process once there is much to say. */

@@ -1,24 +1,25 @@
+import { standIn } from '../stand-in.ts';
+
 /** Puts functions of ours before those of the engine that make and use credentials. */
-export type Answer = (
-  publicKey: never,
-  options: CredentialCreationOptions & CredentialRequestOptions,
-) => Promise<unknown>;
+export type Answer = (publicKey: never, options: Wish) => Promise<unknown>;
+type Wish = CredentialCreationOptions & CredentialRequestOptions;
 
 /** Whatever `isOurs` turns down, such as passwords, goes to the engine as it came. */
 export function answerPasskeys(
   answers: { create: Answer; get: Answer },
   isOurs: (options: CredentialRequestOptions) => boolean = () => true,
 ): void {
-  for (const name of ['create', 'get'] as const) {
-    const engine = CredentialsContainer.prototype[name] as (options?: object) => Promise<Credential | null>;
-    const own = {
-      async [name](this: CredentialsContainer, options?: CredentialCreationOptions & CredentialRequestOptions) {
-        if (!options?.publicKey || !isOurs(options)) return engine.call(this, options);
-        return untilAborted(options.signal, () => answers[name](options.publicKey as never, options));
-      },
-    }[name];
-    Object.defineProperty(CredentialsContainer.prototype, name, { value: own, writable: true, configurable: true });
-  }
+  const container: Record<'create' | 'get', (options?: Wish) => Promise<unknown>> = CredentialsContainer.prototype;
+  for (const name of ['create', 'get'] as const)
+    standIn(
+      container,
+      name,
+      (engine) =>
+        async function (options?: Wish) {
+          if (!options?.publicKey || !isOurs(options)) return engine.call(this, options);
+          return untilAborted(options.signal, () => answers[name](options.publicKey as never, options));
+        },
+    );
 }
 
 async function untilAborted(signal: AbortSignal | undefined, work: () => Promise<unknown>): Promise<unknown> {

@@ -1,6 +1,7 @@
 /** A call must not end since its tab was long out of sight, so the browser has to know of it. */
 import { CONNECTED } from '../../shared/page-questions.ts';
 import type { QuibHost } from '../../shared/quib-host.ts';
+import { standIn } from '../stand-in.ts';
 
 /** A page that closes a connection says so to nobody. */
 const LOOK_MS = 1000;
@@ -16,17 +17,14 @@ export function tellConnections(host: QuibHost): void {
     if (isConnected !== told) host.send(CONNECTED, (told = isConnected));
     timer = peers.size > 0 ? window.setTimeout(look, LOOK_MS) : 0;
   };
-  const { setLocalDescription: engine } = RTCPeerConnection.prototype;
-  const own = {
-    setLocalDescription(this: RTCPeerConnection, ...given: Parameters<typeof engine>) {
-      peers.add(this);
-      if (timer === 0) timer = window.setTimeout(look, LOOK_MS);
-      return engine.apply(this, given);
-    },
-  }.setLocalDescription;
-  Object.defineProperty(RTCPeerConnection.prototype, 'setLocalDescription', {
-    value: own,
-    writable: true,
-    configurable: true,
-  });
+  standIn(
+    RTCPeerConnection.prototype,
+    'setLocalDescription',
+    (engine) =>
+      function (...given) {
+        peers.add(this);
+        if (timer === 0) timer = window.setTimeout(look, LOOK_MS);
+        return engine.apply(this, given);
+      },
+  );
 }

@@ -5,6 +5,7 @@
  */
 import { CHOSEN_DEVICES, type ChosenDevices, USED_DEVICES, type UsedDevices } from '../../shared/page-questions.ts';
 import type { QuibHost } from '../../shared/quib-host.ts';
+import { standIn } from '../stand-in.ts';
 import { trackSwitcher } from '../switch-tracks.ts';
 
 const KINDS = ['video', 'audio'] as const;
@@ -67,21 +68,23 @@ export function takeChosenDevices(host: QuibHost): void {
     }
   });
 
-  const own = {
-    async getUserMedia(this: MediaDevices, wish?: MediaStreamConstraints) {
-      const known = chosen && wish ? await better(this, wish) : null;
-      const first = known && (await engine.call(this, known).catch(() => null)); // the chosen one may be taken
-      const stream = first ?? (await engine.call(this, wish));
-      chosen = (await host.invoke(CHOSEN_DEVICES).catch(() => null)) as ChosenDevices | null;
-      watch(stream);
-      if (!chosen || !wish) return stream;
-      const next = first ? null : await better(this, wish, stream);
-      const second = next && (await engine.call(this, next).catch(() => null));
-      if (!second) return stream;
-      for (const track of stream.getTracks()) track.stop();
-      watch(second);
-      return second;
-    },
-  }.getUserMedia;
-  Object.defineProperty(MediaDevices.prototype, 'getUserMedia', { value: own, writable: true, configurable: true });
+  standIn(
+    MediaDevices.prototype,
+    'getUserMedia',
+    () =>
+      async function (wish) {
+        const known = chosen && wish ? await better(this, wish) : null;
+        const first = known && (await engine.call(this, known).catch(() => null)); // the chosen one may be taken
+        const stream = first ?? (await engine.call(this, wish));
+        chosen = (await host.invoke(CHOSEN_DEVICES).catch(() => null)) as ChosenDevices | null;
+        watch(stream);
+        if (!chosen || !wish) return stream;
+        const next = first ? null : await better(this, wish, stream);
+        const second = next && (await engine.call(this, next).catch(() => null));
+        if (!second) return stream;
+        for (const track of stream.getTracks()) track.stop();
+        watch(second);
+        return second;
+      },
+  );
 }

@@ -1,80 +1,59 @@
 /**
- * The notices of visited pages. Chromium 156 refuses them to every embedded page, whatever the user has decided, so this stands
- * in for the engine's own class. Notices that a service worker sends by itself are not reached from here.
+ * The notices of visited pages. Chromium 156 refuses them to every embedded page, whatever the user has decided, so we show them in
+ * its place. Notices that a service worker sends by itself are not reached from here.
  */
-import { NOTES, type NoteNews, type NoteWish } from '../../shared/page-notes.ts';
+import {
+  NOTE_PERMISSIONS,
+  NOTES,
+  type NoteNews,
+  type NoteWish,
+  SITE_DECISIONS,
+  type SiteDecisions,
+} from '../../shared/page-notes.ts';
 import type { QuibHost } from '../../shared/quib-host.ts';
+import { standIn, standInValue, watchClass } from '../stand-in.ts';
 
 export function offerNotices(host: QuibHost): void {
   if (!globalThis.Notification || !isSecureContext || top !== window) return;
   let permission: NotificationPermission = 'default';
-  const shown = new Map<string, Notice>();
+  const shown = new Map<string, Notification>();
+  const ids = new WeakMap<Notification, string>();
   const ask = (wish: NoteWish) => host.invoke(NOTES, wish).catch(() => null);
 
-  class Notice extends EventTarget {
-    static get permission() {
-      return permission;
-    }
-    static get maxActions() {
-      return 0;
-    }
-    static async requestPermission(callback?: NotificationPermissionCallback) {
-      permission = ((await ask({ ask: true })) as NotificationPermission | null) ?? permission;
-      callback?.(permission);
-      return permission;
-    }
+  standInValue(Notification as { permission: NotificationPermission }, 'permission', () => () => permission);
+  standIn(Notification, 'requestPermission', () => async (callback) => {
+    permission = ((await ask({ ask: true })) as NotificationPermission | null) ?? permission;
+    callback?.(permission);
+    return permission;
+  });
+  standIn(
+    Notification.prototype,
+    'close',
+    () =>
+      function () {
+        const id = ids.get(this);
+        if (id) void ask({ id, close: true });
+      },
+  );
+  watchClass('Notification', (note) => {
+    // The engine tells that it refuses the notice.
+    note.addEventListener('error', (event) => event.isTrusted && event.stopImmediatePropagation());
+    const id = crypto.randomUUID();
+    ids.set(note, id);
+    shown.set(id, note);
+    const { title, body, tag, silent } = note;
+    void ask({ id, note: { title, body, tag, silent: silent === true } });
+  });
 
-    readonly tag: string;
-    readonly #id = crypto.randomUUID();
-
-    constructor(title: string, options?: NotificationOptions | null) {
-      if (arguments.length === 0)
-        throw new TypeError("Failed to construct 'Notification': 1 argument required, but only 0 present.");
-      super();
-      const { body = '', tag = '', silent = null } = options ?? {};
-      this.tag = String(tag);
-      Object.assign(this, {
-        dir: 'auto',
-        lang: '',
-        icon: '',
-        image: '',
-        badge: '',
-        data: null,
-        requireInteraction: false,
-        timestamp: Date.now(),
-        actions: [],
-        onclick: null,
-        onclose: null,
-        onerror: null,
-        onshow: null,
-        ...options,
-        title: String(title),
-        body: String(body),
-        tag: this.tag,
-        silent,
-      });
-      shown.set(this.#id, this);
-      void ask({
-        id: this.#id,
-        note: { title: String(title), body: String(body), tag: this.tag, silent: silent === true },
-      });
-    }
-
-    close() {
-      void ask({ id: this.#id, close: true });
-    }
-  }
-  Object.defineProperty(Notice, 'name', { value: 'Notification' });
-  Object.defineProperty(window, 'Notification', { value: Notice, writable: true, configurable: true });
-
+  host.on(SITE_DECISIONS, (decisions) => {
+    permission = NOTE_PERMISSIONS[(decisions as SiteDecisions).notifications];
+  });
   host.on(NOTES, (...news) => {
     const [id, what] = news as NoteNews;
     if (id === 'permission') permission = what as NotificationPermission;
     const note = shown.get(id);
     if (!note) return;
     if (what === 'close' || what === 'error') shown.delete(id);
-    const handler = (note as unknown as Record<string, unknown>)[`on${what}`];
-    if (typeof handler === 'function') note.addEventListener(what, handler as EventListener, { once: true });
     note.dispatchEvent(new Event(what, { cancelable: true }));
   });
 }

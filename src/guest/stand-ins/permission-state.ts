@@ -1,29 +1,53 @@
 /**
  * Pages look whether they may use something before they ask for it. Chromium 156 tells an embedded page "prompt" whatever the
- * user has decided, so what is allowed already is said by us.
+ * user has decided, and "denied" of what it refuses to all of them and we offer. So the main process says what holds.
  */
 
 import { PERMISSION_STATE } from '../../shared/page-questions.ts';
 import type { QuibHost } from '../../shared/quib-host.ts';
+import type { SitePermState } from '../../shared/records.ts';
+import { standIn, standInValue } from '../stand-in.ts';
 
 const ANSWER_MS = 1000;
+/** What the engine refuses to embedded pages. A share is asked for each time. */
+const OFFERED = ['midi', 'pointer-lock', 'display-capture'];
+const STATES: Record<SitePermState, PermissionState> = { allow: 'granted', block: 'denied', ask: 'prompt' };
 
-export function tellGranted(host: QuibHost): void {
+export function tellPermissions(host: QuibHost): void {
   if (!globalThis.Permissions) return; // not in plain http pages
-  const engine = Permissions.prototype.query;
-  const isGranted = (name: string) =>
+  const known = new WeakMap<PermissionStatus, PermissionState>();
+  standInValue(
+    PermissionStatus.prototype,
+    'state',
+    (engine) =>
+      function () {
+        return known.get(this) ?? engine.call(this);
+      },
+  );
+  const decided = (name: string) =>
     Promise.race([
-      host.invoke(PERMISSION_STATE, name).catch(() => false),
-      new Promise((resolve) => setTimeout(resolve, ANSWER_MS, false)),
+      host.invoke(PERMISSION_STATE, name).catch(() => null) as Promise<SitePermState | null>,
+      new Promise<null>((resolve) => setTimeout(resolve, ANSWER_MS, null)),
     ]);
-  Permissions.prototype.query = async function query(descriptor) {
-    const status = await engine.call(this, descriptor);
-    if (['notifications', 'push'].includes(descriptor.name)) {
+  const stateOf = async (name: string, told: PermissionState): Promise<PermissionState> => {
+    if (name === 'notifications' || name === 'push') {
       const permission = globalThis.Notification?.permission ?? 'denied';
-      return Object.defineProperty(status, 'state', { value: permission === 'default' ? 'prompt' : permission });
+      return permission === 'default' ? 'prompt' : permission;
     }
-    if (status.state === 'prompt' && (await isGranted(descriptor.name)))
-      Object.defineProperty(status, 'state', { value: 'granted' });
-    return status;
+    if (name === 'storage-access') return (await document.hasStorageAccess()) ? 'granted' : told;
+    const isOffered = OFFERED.includes(name) && top === window;
+    if (told !== 'prompt' && !isOffered) return told;
+    const state = await decided(name);
+    return state === null || (name === 'display-capture' && state === 'allow') ? 'prompt' : STATES[state];
   };
+  standIn(
+    Permissions.prototype,
+    'query',
+    (engine) =>
+      async function (descriptor) {
+        const status = await engine.call(this, descriptor);
+        known.set(status, await stateOf(descriptor.name, status.state));
+        return status;
+      },
+  );
 }

@@ -4,12 +4,20 @@
  */
 import { FREE_POINTER, LOCK_POINTER, LOCKED_INPUT, type LockedInput } from '../../shared/page-questions.ts';
 import type { QuibHost } from '../../shared/quib-host.ts';
+import { standIn, standInValue } from '../stand-in.ts';
 
 const POINTER_EVENTS: Record<string, string> = {
   mousemove: 'pointermove',
   mousedown: 'pointerdown',
   mouseup: 'pointerup',
 };
+
+/** As a tree sees an element: one in a component below is that component. */
+function seenFrom(tree: Document | ShadowRoot, element: Element | null): Element | null {
+  const root = element?.getRootNode();
+  if (!element || root === tree) return element;
+  return root instanceof ShadowRoot ? seenFrom(tree, root.host) : null;
+}
 
 export function offerPointerLock(host: QuibHost): void {
   let holder: Element | null = null;
@@ -19,24 +27,31 @@ export function offerPointerLock(host: QuibHost): void {
     document.dispatchEvent(new Event('pointerlockchange', { bubbles: true }));
   };
 
-  Element.prototype.requestPointerLock = async function requestPointerLock() {
-    if (holder) return hold(this);
-    const isLocked = (await host.invoke(LOCK_POINTER).catch(() => false)) === true;
-    if (isLocked && this.isConnected) return hold(this);
-    if (isLocked) host.send(FREE_POINTER);
-    document.dispatchEvent(new Event('pointerlockerror', { bubbles: true }));
-    throw new DOMException('The mouse was not given to this page.', 'NotAllowedError');
-  };
-  Document.prototype.exitPointerLock = function exitPointerLock() {
+  standIn(
+    Element.prototype,
+    'requestPointerLock',
+    () =>
+      async function () {
+        if (holder) return hold(this);
+        const isLocked = (await host.invoke(LOCK_POINTER).catch(() => false)) === true;
+        if (isLocked && this.isConnected) return hold(this);
+        if (isLocked) host.send(FREE_POINTER);
+        document.dispatchEvent(new Event('pointerlockerror', { bubbles: true }));
+        throw new DOMException('The mouse was not given to this page.', 'NotAllowedError');
+      },
+  );
+  standIn(Document.prototype, 'exitPointerLock', () => () => {
     if (holder) host.send(FREE_POINTER);
-  };
-  Object.defineProperty(Document.prototype, 'pointerLockElement', {
-    configurable: true,
-    enumerable: true,
-    get(this: Document) {
-      return this === document ? holder : null;
-    },
   });
+  for (const { prototype } of [Document, ShadowRoot])
+    standInValue(
+      prototype as DocumentOrShadowRoot,
+      'pointerLockElement',
+      () =>
+        function () {
+          return seenFrom(this as Document | ShadowRoot, holder);
+        },
+    );
 
   host.on(LOCKED_INPUT, (news) => {
     const input = news as LockedInput;

@@ -4,6 +4,7 @@
  */
 import { APP_PUSH, PAGE_PUSH, type PagePushAnswer, type PagePushWish } from '../../shared/page-push.ts';
 import type { QuibHost } from '../../shared/quib-host.ts';
+import { standIn, standInValue } from '../stand-in.ts';
 import { keyText, subscriptionOf } from '../subscription.ts';
 import { noteFrom, noticeOf } from '../worker-notes.ts';
 
@@ -21,29 +22,38 @@ export function offerPush(host: QuibHost): void {
     return 'subscription' in answer && answer.subscription ? subscriptionOf(answer.subscription, end) : null;
   };
 
-  const engine = Object.getOwnPropertyDescriptor(ServiceWorkerRegistration.prototype, 'pushManager')!;
-  Object.defineProperty(ServiceWorkerRegistration.prototype, 'pushManager', {
-    ...engine,
-    get(this: ServiceWorkerRegistration) {
-      const manager: PushManager = engine.get!.call(this);
-      scopes.set(manager, this.scope);
-      return manager;
-    },
-  });
-  Object.assign(PushManager.prototype, {
-    async subscribe(this: PushManager, options: PushSubscriptionOptionsInit = {}) {
-      if (!options.userVisibleOnly)
-        throw new DOMException('Pushes must be visible to the user: set userVisibleOnly.', 'NotAllowedError');
-      const key = keyText(options.applicationServerKey);
-      return subscription({ op: 'subscribe', scope: scopes.get(this) ?? '', key });
-    },
-    getSubscription(this: PushManager) {
-      return subscription({ op: 'getSubscription', scope: scopes.get(this) ?? '' });
-    },
-    async permissionState() {
-      const permission = globalThis.Notification?.permission ?? 'denied';
-      return permission === 'default' ? 'prompt' : permission;
-    },
+  standInValue(
+    ServiceWorkerRegistration.prototype,
+    'pushManager',
+    (engine) =>
+      function () {
+        const manager = engine.call(this);
+        scopes.set(manager, this.scope);
+        return manager;
+      },
+  );
+  standIn(
+    PushManager.prototype,
+    'subscribe',
+    () =>
+      async function (options = {}) {
+        if (!options.userVisibleOnly)
+          throw new DOMException('Pushes must be visible to the user: set userVisibleOnly.', 'NotAllowedError');
+        const key = keyText(options.applicationServerKey);
+        return (await subscription({ op: 'subscribe', scope: scopes.get(this) ?? '', key }))!;
+      },
+  );
+  standIn(
+    PushManager.prototype,
+    'getSubscription',
+    () =>
+      function () {
+        return subscription({ op: 'getSubscription', scope: scopes.get(this) ?? '' });
+      },
+  );
+  standIn(PushManager.prototype, 'permissionState', () => async () => {
+    const permission = globalThis.Notification?.permission ?? 'denied';
+    return permission === 'default' ? 'prompt' : permission;
   });
   // Messages come in the newer of two forms alone.
   Object.defineProperty(PushManager, 'supportedContentEncodings', {
@@ -51,21 +61,29 @@ export function offerPush(host: QuibHost): void {
     configurable: true,
   });
 
-  Object.assign(ServiceWorkerRegistration.prototype, {
-    async showNotification(this: ServiceWorkerRegistration, ...[title, options]: Parameters<typeof noteFrom>) {
-      if (Notification.permission !== 'granted')
-        throw new TypeError(
-          "Failed to execute 'showNotification' on 'ServiceWorkerRegistration': No notification permission has been granted for this origin.",
-        );
-      await ask({ op: 'show', scope: this.scope, note: noteFrom(title, options) });
-    },
-    async getNotifications(this: ServiceWorkerRegistration, { tag = '' } = {}) {
-      const { scope } = this;
-      const answer = await ask({ op: 'shown', scope });
-      const notes = 'notes' in answer ? answer.notes : [];
-      return notes
-        .filter((note) => !tag || note.tag === tag)
-        .map((note) => noticeOf(note, () => void ask({ op: 'hide', scope, id: note.id })));
-    },
-  });
+  standIn(
+    ServiceWorkerRegistration.prototype,
+    'showNotification',
+    () =>
+      async function (title, options) {
+        if (Notification.permission !== 'granted')
+          throw new TypeError(
+            "Failed to execute 'showNotification' on 'ServiceWorkerRegistration': No notification permission has been granted for this origin.",
+          );
+        await ask({ op: 'show', scope: this.scope, note: noteFrom(title, options) });
+      },
+  );
+  standIn(
+    ServiceWorkerRegistration.prototype,
+    'getNotifications',
+    () =>
+      async function ({ tag = '' } = {}) {
+        const { scope } = this;
+        const answer = await ask({ op: 'shown', scope });
+        const notes = 'notes' in answer ? answer.notes : [];
+        return notes
+          .filter((note) => !tag || note.tag === tag)
+          .map((note) => noticeOf(note, () => void ask({ op: 'hide', scope, id: note.id })));
+      },
+  );
 }

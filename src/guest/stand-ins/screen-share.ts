@@ -4,11 +4,12 @@ import { SHARE_SCREEN, SHARE_STEP, type ShareStep, type ShareWish } from '../../
 import type { ScreenShare } from '../../shared/page-scripts.ts';
 import type { QuibHost } from '../../shared/quib-host.ts';
 import { allCandidates } from '../peers.ts';
+import { standIn } from '../stand-in.ts';
 
 export function offerSharing(host: QuibHost): void {
   if (!globalThis.MediaDevices) return;
   const step = (next: ShareStep) => host.invoke(SHARE_STEP, next).catch(() => null);
-  MediaDevices.prototype.getDisplayMedia = async function getDisplayMedia(options = {}) {
+  standIn(MediaDevices.prototype, 'getDisplayMedia', () => async (options = {}) => {
     if (!navigator.userActivation.isActive)
       throw new DOMException('A share must follow a click or a key press', 'InvalidStateError');
     const wish: ShareWish = { video: options.video !== false, audio: Boolean(options.audio) };
@@ -42,5 +43,5 @@ export function offerSharing(host: QuibHost): void {
       };
     }
     return stream;
-  };
+  });
 }

@@ -1,19 +1,22 @@
+import { standIn } from '../stand-in.ts';
+
 /** What a page without microphone and camera learns of speakers: that there are some, as without us (see `speaker.ts`). */
 export function hideSpeakers(): void {
   if (!globalThis.MediaDevices) return; // not in plain http pages
-  const { enumerateDevices: engine } = MediaDevices.prototype;
   const unnamed: MediaDeviceInfo = Object.create(MediaDeviceInfo.prototype, {
     ...Object.fromEntries(['deviceId', 'label', 'groupId'].map((name) => [name, { value: '', enumerable: true }])),
     kind: { value: 'audiooutput', enumerable: true },
     toJSON: { value: () => ({ deviceId: '', kind: 'audiooutput', label: '', groupId: '' }) },
   });
-  const own = {
-    async enumerateDevices(this: MediaDevices) {
-      const all = await engine.call(this);
-      const inputs = all.filter(({ kind }) => kind !== 'audiooutput');
-      const mayKnow = inputs.some(({ label }) => label !== '');
-      return mayKnow || inputs.length === all.length ? all : [...inputs, unnamed];
-    },
-  }.enumerateDevices;
-  Object.defineProperty(MediaDevices.prototype, 'enumerateDevices', { value: own, writable: true, configurable: true });
+  standIn(
+    MediaDevices.prototype,
+    'enumerateDevices',
+    (engine) =>
+      async function () {
+        const all = await engine.call(this);
+        const inputs = all.filter(({ kind }) => kind !== 'audiooutput');
+        const mayKnow = inputs.some(({ label }) => label !== '');
+        return mayKnow || inputs.length === all.length ? all : [...inputs, unnamed];
+      },
+  );
 }

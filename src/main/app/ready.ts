@@ -49,7 +49,7 @@ export async function ready(given: Ready): Promise<void> {
   const { platform, settings, userData, env, args, lock, quit, version, packaged, background } = given;
   const session = platform.sessions.default;
   session.onPermissionRequest(({ permission }) => ALLOWED_WEB_PERMISSIONS.has(permission));
-  session.onPermissionCheck((permission) => ALLOWED_WEB_PERMISSIONS.has(permission));
+  session.onPermissionCheck((permission) => (ALLOWED_WEB_PERMISSIONS.has(permission) ? 'allow' : 'ask'));
   connectTelemetry({
     serviceOrigin: settings.serviceOrigin,
     readToken: () => readAuthToken(session.cookies, settings),

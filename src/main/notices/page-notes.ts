@@ -1,14 +1,11 @@
 /** Notices that visited pages send. The desktop shows them with the name of their site, and a click leads back to the page. */
 import { type Contents, OWN_WORLD, type Sender } from '../../platform/index.ts';
-import { type NoteNews, type NotePermission, NOTES, type NoteWish, type PageNote } from '../../shared/page-notes.ts';
-import type { SitePermState } from '../../shared/records.ts';
+import { NOTE_PERMISSIONS, type NoteNews, NOTES, type NoteWish, type PageNote } from '../../shared/page-notes.ts';
 import { isSecure } from '../../shared/settings.ts';
 import { shortSiteName } from '../../shared/site-name.ts';
 import { askPermission, permissionState } from '../permissions/index.ts';
 import { showNews } from './news.ts';
 import { bringToFront, perShell, type Shell, type ShellWindowContext } from '../shell/index.ts';
-
-const STATES: Record<SitePermState, NotePermission> = { allow: 'granted', block: 'denied', ask: 'default' };
 
 export const pageNotes = perShell(notesOf);
 
@@ -74,7 +71,7 @@ function notesOf(shell: Shell) {
     void page.on('committed', ({ url, mainFrame, sameDocument }) => {
       if (!mainFrame || sameDocument || !isSecure(url)) return;
       const state = permissionState(owner, 'notifications', url);
-      if (state !== 'ask') tell(page, 'permission', STATES[state]); // else the page knows already
+      if (state !== 'ask') tell(page, 'permission', NOTE_PERMISSIONS[state]); // else the page knows already
     });
   return { follow, serve: () => channels.handle(NOTES, { pages: 'all' }, answer) };
 }

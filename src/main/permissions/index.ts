@@ -3,13 +3,18 @@ import type { Contents } from '../../platform/index.ts';
 import type { SitePermState } from '../../shared/records.ts';
 import type { Capability, Shell, ShellWindowContext } from '../shell/index.ts';
 import { permissionCommands } from './commands.ts';
+import { earlyDecisions } from './early-decisions.ts';
 import { prompts } from './prompts.ts';
 import { sitePermissions, type TrackedPermission } from './site-permissions.ts';
 
 export const permissions: Capability = {
   name: 'permissions',
   commands: permissionCommands,
-  identityOpened: ({ session }, shell) => prompts.of(shell).attach(session),
+  start: (shell) => onSiteDecisions(shell, (accountId) => earlyDecisions.of(shell).changed(accountId)),
+  identityOpened(identity, shell) {
+    prompts.of(shell).attach(identity.session);
+    earlyDecisions.of(shell).follow(identity);
+  },
   storageOpened: ({ session, identity }, shell) => prompts.of(shell).attach(session, identity.session),
   pageReady: (context) => prompts.of(context.shell).showAgain(context),
   identityClosed(identity, shell) {
@@ -34,7 +39,7 @@ export const accountDecision = (shell: Shell, accountId: string, origin: string,
   sitePermissions.of(shell).get(origin, kind, accountId);
 
 export const onSiteDecisions = (shell: Shell, changed: (accountId: string) => void): void => {
-  sitePermissions.of(shell).onChanged = changed;
+  sitePermissions.of(shell).onChanged(changed);
 };
 
 /** What a permission comes to without a question. */

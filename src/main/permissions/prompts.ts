@@ -174,7 +174,7 @@ class Prompts {
   attach(session: Session, main = session): void {
     if (main !== session) this.#mains.set(session, main);
     session.onPermissionRequest((request) => this.#requested(session, request));
-    session.onPermissionCheck((permission, origin) => this.#allowed(session, permission, origin));
+    session.onPermissionCheck((permission, origin) => this.#stateIn(session, permission, origin));
     session.onDisplayMedia((request) => this.#shareScreen(session, request));
     session.onCertificateError((problem) => this.#certificateFailed(session, problem));
     session.onServerLogin((request) => askForServerLogin(this.#shell.platform.dialogs, request));
@@ -209,12 +209,12 @@ class Prompts {
     return this.askPermission(owner, contents, screen ? 'display-capture' : permission, requestingUrl);
   }
 
-  #allowed(session: Session, permission: string, origin: string): boolean {
+  #stateIn(session: Session, permission: string, origin: string): SitePermState {
     const owner = this.#shell.windows
       .all()
       .map((window) => this.#shell.contextOf(window))
       .find((context) => context?.contentSession === this.#mainOf(session));
-    return !!owner && this.#decide(owner, permission, origin, permission === 'display-capture') === 'allow';
+    return owner ? this.#decide(owner, permission, origin, permission === 'display-capture') : 'ask';
   }
 
   #decide(context: ShellWindowContext, permission: string, origin: string, screen: boolean): SitePermState {

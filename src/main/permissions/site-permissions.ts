@@ -28,12 +28,16 @@ export class SitePermissions {
   readonly #userData: string;
   readonly #settings: Settings;
   readonly #accounts = new Map<string, Stored>();
-  /** Something was decided or forgotten in this account. */
-  onChanged = (_accountId: string): void => {};
+  readonly #listeners: ((accountId: string) => void)[] = [];
 
   constructor(userData: string, settings: Settings) {
     this.#userData = userData;
     this.#settings = settings;
+  }
+
+  /** Hears of each account in which something was decided or forgotten. */
+  onChanged(listener: (accountId: string) => void): void {
+    this.#listeners.push(listener);
   }
 
   get(origin: string, perm: TrackedPermission, accountId: string): SitePermState {
@@ -85,7 +89,7 @@ export class SitePermissions {
   #save(accountId: string): void {
     const entries = [...this.#load(accountId)].map(([origin, perms]) => [origin, Object.fromEntries(perms)]);
     writeJsonAtomic(accountSitePermissionsPath(this.#userData, accountId), Object.fromEntries(entries));
-    this.onChanged(accountId);
+    for (const tell of this.#listeners) tell(accountId);
   }
 }
 

@@ -1,5 +1,6 @@
 /** Who answers when the pages of a session ask for what only the user may grant. Without an answer everything is refused. */
 import { PERMISSION_STATE } from '../../shared/page-questions.ts';
+import type { SitePermState } from '../../shared/records.ts';
 import type { PermissionName, PermissionRequest } from '../session.ts';
 import type { PageChannels } from './channels.ts';
 import type { Page } from './page.ts';
@@ -25,6 +26,8 @@ const STATES: Record<string, PermissionName> = {
   midi: 'midi',
   'clipboard-read': 'clipboard-read',
   'clipboard-write': 'clipboard-sanitized-write',
+  'pointer-lock': 'pointerLock',
+  'display-capture': 'display-capture',
 };
 
 /** What the app itself must hold before a page in it can be given it. */
@@ -42,18 +45,18 @@ export const FREE_PERMISSIONS = ['screen-wake-lock', 'persistent-storage'];
 
 export function servePermissionStates(channels: PageChannels): void {
   channels.handle(PERMISSION_STATE, { pages: 'all' }, ({ contents, frame }, name) =>
-    (contents as Page).session.permissions.isGranted(String(name), frame.origin),
+    (contents as Page).session.permissions.stateOf(String(name), frame.origin),
   );
 }
 
 export class SessionPermissions {
   answer: Answer | null = null;
-  check: ((permission: PermissionName, origin: string) => boolean) | null = null;
+  check: ((permission: PermissionName, origin: string) => SitePermState) | null = null;
 
-  /** Whether the site would get it without a question. */
-  isGranted(name: string, origin: string): boolean {
+  /** Null for what is not decided here. */
+  stateOf(name: string, origin: string): SitePermState | null {
     const permission = STATES[name];
-    return permission !== undefined && this.check !== null && this.check(permission, origin);
+    return permission === undefined || !this.check ? null : this.check(permission, origin);
   }
 
   async asked(page: Page, { permission: name, url }: { permission: string; url: string }): Promise<boolean> {

@@ -162,8 +162,14 @@ test('permissions: refused without an answerer, else as it says, also later', as
       `Promise.all(['microphone', 'geolocation'].map(async (name) => (await navigator.permissions.query({ name })).state))`,
     );
   expect(await looks()).toEqual(['prompt', 'prompt']);
-  session.onPermissionCheck((permission, origin) => permission === 'media' && origin === 'https://secure.quib.test');
-  expect(await looks()).toEqual(['granted', 'prompt']);
+  session.onPermissionCheck((permission, origin) =>
+    permission === 'media' && origin === 'https://secure.quib.test'
+      ? 'allow'
+      : permission === 'geolocation'
+        ? 'block'
+        : 'ask',
+  );
+  expect(await looks()).toEqual(['granted', 'denied']);
   session.onPermissionCheck(null);
 }, 90_000);
 

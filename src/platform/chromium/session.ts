@@ -102,17 +102,21 @@ export class PartitionSession implements api.Session {
   }
 
   /** What a new page of this session is told before it asks for its first address. */
-  preparations({ blank = false } = {}): { method: string; params: Fields }[] {
-    return [...this.cookies.takePending(), ...this.framePreparations({ blank })];
+  preparations(page: { blank?: boolean; hasScript?: boolean } = {}): { method: string; params: Fields }[] {
+    return [...this.cookies.takePending(), ...this.framePreparations(page)];
   }
 
-  /** The part of it that each cross-site frame of a page needs as well. A blank page is not worth the time that scripts take. */
-  framePreparations({ blank = false, address = '' } = {}): { method: string; params: Fields }[] {
+  /**
+   * The part of it that each cross-site frame of a page needs as well. A blank page is not worth the time that scripts take.
+   * `hasScript`: prepared for another session it has the script already, which must not run twice.
+   */
+  framePreparations({ blank = false, address = '', hasScript = false } = {}): { method: string; params: Fields }[] {
     const script = {
       method: 'Page.addScriptToEvaluateOnNewDocument',
       params: { source: this.#scriptText('stand-ins', this.#doors.page, this.#chat), runImmediately: !blank },
     };
-    return [this.#appearance(), script, ...[this.requests.command(address)].filter((command) => command !== null)];
+    const rules = this.requests.command(address);
+    return [this.#appearance(), ...(hasScript ? [] : [script]), ...(rules ? [rules] : [])];
   }
 
   /** Pages see the theme that the user chose for the browser, not the desktop's. */

@@ -98,7 +98,7 @@ async function run(): Promise<void> {
   const session = platform.sessions.of(PUBLISH_PARTITION);
   for (const one of [session, platform.sessions.default]) {
     one.onPermissionRequest(({ permission }) => ALLOWED.has(permission));
-    one.onPermissionCheck((permission) => ALLOWED.has(permission));
+    one.onPermissionCheck((permission) => (ALLOWED.has(permission) ? 'allow' : 'ask'));
     one.onDownload((item) => {
       item.savePath = join(downloadsPath(), sanitizeDownloadFilename(item.suggestedName));
     });

@@ -1,0 +1,71 @@
+/** What sites expect of the engine, where it does less for embedded pages and we stand in for it. */
+import { expect, test } from 'vitest';
+import { startApp } from './harness/app.ts';
+
+const GENUINE = `[navigator.permissions.query, MediaDevices.prototype.getUserMedia, CredentialsContainer.prototype.get,
+  Element.prototype.requestPointerLock, HTMLMediaElement.prototype.play, Notification, window.open]`;
+
+test('sites find what the engine has, and nothing that looks like tampering', async () => {
+  // A first page that leads on at once must not be lost, nor the windows that it opens.
+  await using app = await startApp({ args: ['--url=https://alpha.test/leads-on'] });
+  const frame = await app.window();
+  const page = await app.tab('title=Arrived');
+  await frame.until("document.querySelector('.tab.active').innerText.includes('Arrived')");
+
+  const found: Record<string, [expression: string, answer: unknown]> = {
+    'functions of the engine': [
+      `${GENUINE}.map((one) => one.name + /\\[native code\\]/.test(String(one)))`,
+      ['query', 'getUserMedia', 'get', 'requestPointerLock', 'play', 'Notification', 'open'].map(
+        (name) => `${name}true`,
+      ),
+    ],
+    'notices of the usual kind': [
+      `(() => { const note = new Notification('Hi', { body: 'there' });
+        return [note.title, note.body, note.constructor === Notification, 'onclick' in Notification.prototype, String(note), Object.keys(note)]; })()`,
+      ['Hi', 'there', true, true, '[object Notification]', []],
+    ],
+    'worklets for sound and for drawing': [
+      `Promise.all([new AudioContext().audioWorklet, CSS.paintWorklet].map((one) => one.addModule('data:text/javascript,1'))).then(() => true)`,
+      true,
+    ],
+    'a place for credentials': [
+      `Promise.all([navigator.credentials.preventSilentAccess(), navigator.credentials.get({ password: true })])`,
+      [null, null],
+    ],
+    'cookies in frames': [
+      `new Promise((resolve) => { onmessage = ({ data }) => resolve(data);
+        const frame = document.createElement('iframe'); frame.src = 'https://beta.test/asks-for-cookies'; document.body.append(frame); })`,
+      'given',
+    ],
+  };
+  for (const [what, [expression, answer]] of Object.entries(found))
+    expect(await page.run(expression), what).toEqual(answer);
+}, 90_000);
+
+test('sites learn at once what the user has decided, and that a window was refused', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/rights?first'] });
+  const frame = await app.window();
+  let page = await app.tab('?first');
+  const states = `Promise.all(['geolocation', 'midi', 'pointer-lock', 'notifications'].map((name) =>
+    navigator.permissions.query({ name }).then(({ state }) => state))).then((states) => [first, ...states])`;
+  expect(await page.run(states)).toEqual(['default', 'prompt', 'prompt', 'prompt', 'prompt']);
+
+  for (const [permission, state] of Object.entries({ geolocation: 'block', midi: 'allow', notifications: 'allow' }))
+    await frame.run(
+      `vantle.invoke('site-permissions-set', ${JSON.stringify({ origin: 'https://alpha.test', permission, state })})`,
+    );
+  await page.run("location.href = '/rights?second'");
+  page = await app.tab('?second');
+  expect(await page.run(states)).toEqual(['granted', 'denied', 'granted', 'prompt', 'granted']);
+
+  // A test's own questions count as a press, for some seconds.
+  const expression = `const timer = setInterval(() => {
+    if (navigator.userActivation.isActive) return;
+    clearInterval(timer);
+    document.title = 'Opened ' + open('/page?title=Unasked');
+  }, 100)`;
+  app.launch(['https://alpha.test/page?title=Other']);
+  const other = await app.tab('title=Other');
+  await other.send('Runtime.evaluate', { expression });
+  await frame.until("document.querySelector('.tab.active').innerText.includes('Opened null')");
+}, 90_000);

@@ -1,0 +1,75 @@
+/**
+ * Puts functions of ours in the place of the engine's. Pages look whether theirs are genuine, and take another one for tampering:
+ * behind a proxy name, length, text and place stay those of the engine. Nothing is used that the page could have replaced.
+ */
+const { apply, construct } = Reflect;
+const { Proxy } = globalThis;
+const { defineProperty, getOwnPropertyDescriptor } = Object;
+
+// biome-ignore lint/suspicious/noExplicitAny: whatever the engine's function takes
+type AnyFunction = (...given: any[]) => any;
+type Method<Owner, Name extends keyof Owner> = Extract<Owner[Name], AnyFunction>;
+
+/** Answers in place of a method, where the engine has it at all. `make` is handed the engine's own. */
+export function standIn<Owner extends object, Name extends keyof Owner>(
+  owner: Owner,
+  name: Name,
+  make: (
+    engine: Method<Owner, Name>,
+  ) => (this: Owner, ...given: Parameters<Method<Owner, Name>>) => ReturnType<Method<Owner, Name>>,
+): void {
+  replace(owner, name, 'value', make as (engine: AnyFunction) => AnyFunction);
+}
+
+/** The same for what is read like a value. */
+export function standInValue<Owner extends object, Name extends keyof Owner>(
+  owner: Owner,
+  name: Name,
+  make: (engine: (this: Owner) => Owner[Name]) => (this: Owner) => Owner[Name],
+): void {
+  replace(owner, name, 'get', make as (engine: AnyFunction) => AnyFunction);
+}
+
+/** `made` is told of each new object of one of the engine's classes. */
+export function watchClass<Name extends 'Notification'>(
+  name: Name,
+  made: (one: InstanceType<(typeof globalThis)[Name]>, given: unknown[]) => void,
+): void {
+  const place = getOwnPropertyDescriptor(globalThis, name)!;
+  const engine = place.value as { prototype: object };
+  const value = new Proxy(
+    engine as never,
+    pure({
+      construct(_: object, given: unknown[], asked: AnyFunction) {
+        const one = construct(engine as AnyFunction, given, asked);
+        made(one, given);
+        return one;
+      },
+    }),
+  );
+  defineProperty(globalThis, name, { ...place, value });
+  defineProperty(engine.prototype, 'constructor', {
+    ...getOwnPropertyDescriptor(engine.prototype, 'constructor'),
+    value,
+  });
+}
+
+function replace(
+  owner: object,
+  name: PropertyKey,
+  part: 'value' | 'get',
+  make: (engine: AnyFunction) => AnyFunction,
+): void {
+  const place = getOwnPropertyDescriptor(owner, name);
+  const engine = place?.[part] as AnyFunction | undefined;
+  if (!engine) return; // as in plain http pages
+  const own = make(engine);
+  const proxy = new Proxy(
+    engine,
+    pure({ apply: (_: AnyFunction, self: unknown, given: unknown[]) => apply(own, self, given) }),
+  );
+  defineProperty(owner, name, { ...place, [part]: proxy });
+}
+
+/** What a page has put into the prototype of all objects would be asked for each step. */
+const pure = <Handler extends object>(handler: Handler): Handler => ({ __proto__: null, ...handler });

@@ -1,0 +1,37 @@
+/**
+ * A page that opens a window without a press gets none, and pages look for null to ask people to allow windows. The engine answers
+ * one that is closed a moment later.
+ */
+import { SITE_DECISIONS, type SiteDecisions } from '../../shared/page-notes.ts';
+import type { QuibHost } from '../../shared/quib-host.ts';
+import { standIn } from '../stand-in.ts';
+
+export function tellRefusedPopups(host: QuibHost): void {
+  let isAllowed = false;
+  host.on(SITE_DECISIONS, (decisions) => {
+    isAllowed = (decisions as SiteDecisions).popups;
+  });
+  const known = new WeakSet<Window>();
+  const { userActivation } = navigator;
+  standIn(
+    window,
+    'open',
+    (open) =>
+      function (...given) {
+        const mayOpen = isAllowed || userActivation.isActive;
+        const opened = open.apply(this, given);
+        if (opened && !mayOpen && !known.has(opened) && isNew(opened)) return null;
+        if (opened) known.add(opened);
+        return opened;
+      },
+  );
+}
+
+/** Not one that was there before and has the wanted name. */
+function isNew(opened: Window): boolean {
+  try {
+    return opened.top === opened && opened !== window && opened.location.href === 'about:blank';
+  } catch {
+    return false; // another site's
+  }
+}

@@ -1,0 +1,61 @@
+/**
+ * Pages read some decisions without waiting for an answer. So what the user has decided about a site lies in its pages before their
+ * first script, and in those of no other site.
+ */
+import type { Session } from '../../platform/index.ts';
+import type { SiteDecisions } from '../../shared/page-notes.ts';
+import type { Identity } from '../identities/index.ts';
+import { perShell } from '../shell/index.ts';
+import { type SitePermissions, sitePermissions } from './site-permissions.ts';
+
+const NOWHERE = /(?!)/;
+
+type Laid = { text: string; end: () => void };
+
+export const earlyDecisions = perShell((shell) => new EarlyDecisions(sitePermissions.of(shell)));
+
+class EarlyDecisions {
+  readonly #decisions: SitePermissions;
+  /** By the session that has the pages, and then by the site. */
+  readonly #laid = new Map<Session, { accountId: string; sites: Map<string, Laid> }>();
+
+  constructor(decisions: SitePermissions) {
+    this.#decisions = decisions;
+  }
+
+  follow({ accountId, kind, session, ends }: Identity): void {
+    if (kind === 'private') return; // such pages never send notices, and hear that a moment later
+    this.#laid.set(session, { accountId, sites: new Map() });
+    ends.defer(() => {
+      for (const { end } of this.#laid.get(session)?.sites.values() ?? []) end();
+      this.#laid.delete(session);
+    });
+    this.changed(accountId);
+  }
+
+  changed(accountId: string): void {
+    const wanted = new Map<string, SiteDecisions>();
+    for (const { origin } of this.#decisions.list(accountId)) {
+      const notifications = this.#decisions.get(origin, 'notifications', accountId);
+      const popups = this.#decisions.get(origin, 'popups', accountId) === 'allow';
+      if (notifications !== 'ask' || popups) wanted.set(origin, { notifications, popups });
+    }
+    for (const [session, { accountId: owner, sites }] of this.#laid) {
+      if (owner !== accountId) continue;
+      for (const [origin, { text, end }] of sites) {
+        if (JSON.stringify(wanted.get(origin)) === text) continue;
+        end();
+        sites.delete(origin);
+      }
+      for (const [origin, decisions] of wanted) {
+        if (sites.has(origin)) continue;
+        const end = session.addScript('site-decisions', [decisions], {
+          world: 'own',
+          match: [`${origin}/*`],
+          frames: NOWHERE,
+        });
+        sites.set(origin, { text: JSON.stringify(decisions), end });
+      }
+    }
+  }
+}
