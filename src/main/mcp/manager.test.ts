@@ -76,6 +76,8 @@ test('a server that crashes, hangs, floods or writes rubbish costs nobody else a
   const pidOf = async (server: string) => Number((await manager.call(server, 'pid')).content[0]?.text);
 
   const first = await pidOf('well');
+  const left = Number((await manager.call('well', 'leave')).content[0]?.text);
+  expect(() => process.kill(left, 0)).not.toThrow();
   expect(await manager.call('well', 'die')).toMatchObject({
     ok: false,
     error: expect.stringContaining('ended before'),
@@ -100,6 +102,7 @@ test('a server that crashes, hangs, floods or writes rubbish costs nobody else a
   expect(await manager.call('gone', 'x')).toMatchObject({ error: expect.stringContaining('is not on this computer') });
   await Promise.all(managers.map((one) => one.dispose()));
   await vi.waitFor(() => expect(reaper.size()).toBe(0), 10_000);
+  expect(() => process.kill(left, 0)).toThrow(); // what it had started in the background as well
 }, 60_000);
 
 test('a server that wants a sign-in gets it once, and stays signed in', async () => {

@@ -49,6 +49,7 @@ export class ProgramTransport implements Transport {
       env: confined?.env ?? env,
       replaceEnv: true,
       killCmd: confined?.killCmd,
+      marked: true,
       ...(cwd && { cwd }),
     });
     if (confined) void child.ended.then(confined.ended);

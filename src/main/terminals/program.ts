@@ -3,7 +3,7 @@ import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:
 import { delimiter, isAbsolute, join, resolve } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { TerminalSize } from '../../windows/terminal/contract.ts';
-import { inSession } from '../base/children.ts';
+import { runningPrograms } from '../base/process-table.ts';
 import { reaper } from '../base/reaper.ts';
 import type { ConfinedProgram } from '../sandbox/index.ts';
 
@@ -101,7 +101,8 @@ export async function startProgram({
     await Promise.race([exited.promise, delay(GRACE_MS, null, { ref: false })]);
     if (!isAlive(pid)) return;
     // A shell that does not listen has not told its jobs either.
-    for (const one of inSession(pid)) if (one.pid === pid || !ignoresHangUp(one.pid)) end(one.pid);
+    for (const one of await runningPrograms())
+      if (one.session === pid && (one.pid === pid || !ignoresHangUp(one.pid))) end(one.pid);
   };
   const unregister = reaper.register({ label, pid, detached: true, kill: () => void hangUp() });
   child.onExit(({ exitCode, signal }) => {
