@@ -97,13 +97,9 @@ export function pushDockSnapshot(scope: DockScope): void {
   scope.takeFromStore(withWindowFacts(scope.current, snapshotOf(scope.store), scope.store));
 }
 
-/** Tabs that a new window need not load at once. The active one and both panes of a split stay awake. */
-export function hibernateRestoredTabs(
-  tabs: ChromeTab[],
-  activeTabId: string | null,
-  split?: SessionPayload['split'],
-): ChromeTab[] {
-  const awake = new Set([activeTabId, split?.left, split?.right]);
+/** All but those that a new window loads at once. */
+export function hibernateRestoredTabs(tabs: ChromeTab[], needed: (string | null | undefined)[]): ChromeTab[] {
+  const awake = new Set(needed);
   if (tabs.every((tab) => tab.hibernated || awake.has(tab.id))) return tabs;
   return tabs.map((tab) =>
     tab.hibernated || awake.has(tab.id) ? tab : { ...tab, hibernated: true, cachedUrl: tab.cachedUrl || tab.url },

@@ -2,7 +2,7 @@
 import type { ToldState } from '../../shared/bridge/shell.ts';
 import type { ChromeTab, FirstPage, SplitView } from '../../shared/records.ts';
 import { reconcileSplit } from '../../shared/split.ts';
-import { perShell, resolveWindowViewState, type ShellWindowContext } from '../shell/index.ts';
+import { perShell, resolveWindowViewState, type ShellWindowContext, siteLife } from '../shell/index.ts';
 import { dockRecoveryMessage } from './dock-snapshot.ts';
 import { dockScopeFor, hibernateRestoredTabs, withOpenedTab } from './docks.ts';
 
@@ -30,7 +30,7 @@ export function dockState(context: ShellWindowContext): ToldState {
     ...recoveryNotice(context),
     apps: apps.map((app) => (active && app.id === active.app ? { ...app, selectedTabId: active.id } : app)),
     activeAppId: active?.app ?? null,
-    tabs: hibernateRestoredTabs(tabs, activeTabId, split),
+    tabs: hibernateRestoredTabs(tabs, [activeTabId, split?.left, split?.right, ...tabsAtWork(context, tabs)]),
     groups,
     activeTabId,
     split,
@@ -54,6 +54,13 @@ export function firstAddress(context: ShellWindowContext): Partial<FirstPage> {
   const url = active?.cachedUrl || active?.url;
   return url && !splitOf(context, tabs, activeTabId, last.split) ? { url } : {};
 }
+
+/** What apps have started goes on through a crash of the engine, and ends with their last page: so that is loaded again at once. */
+const tabsAtWork = ({ shell, identity }: ShellWindowContext, tabs: ChromeTab[]) =>
+  siteLife
+    .of(shell)
+    .lostPages(identity)
+    .map((address) => tabs.findLast(({ url }) => url === address)?.id); // apps of the Dock come first, and sleep mostly
 
 /** Once, in the first window of the default identity. */
 function recoveryNotice(context: ShellWindowContext): Pick<ToldState, 'toasts'> {

@@ -4,13 +4,27 @@ import type { Identity } from '../identities/index.ts';
 import type { Caller } from '../calls/index.ts';
 import { perShell } from './kept.ts';
 
-type Site = { identity: Identity; origin: string; documents: Set<AbortSignal>; ends: Set<() => void>; missed: number };
+type Site = {
+  identity: Identity;
+  origin: string;
+  documents: Set<AbortSignal>;
+  ends: Set<() => void>;
+  missed: number;
+  /** The addresses that its pages had last. */
+  last: string[];
+};
 
-const LOOK_MS = 1000;
+const LOOK_MS = 250;
 /** A page that is loaded anew, or wakes up, is gone for a moment. */
-const MISSES = 3;
+const MISSES = 12;
+/** The engine and its windows come back after a crash, and then the pages. */
+const MISSES_AFTER_CRASH = 120;
 
-export const siteLife = perShell(({ platform }) => new SiteLife(() => platform.contents.all()));
+export const siteLife = perShell(({ platform: { contents, engine } }) => {
+  const life = new SiteLife(() => contents.all());
+  engine.on('died', () => life.bePatient());
+  return life;
+});
 
 class SiteLife {
   readonly #pages: () => readonly Contents[];
@@ -32,7 +46,14 @@ class SiteLife {
       return () => gone.removeEventListener('abort', end);
     }
     const key = `${identity.id} ${origin}`;
-    const site: Site = this.#sites.get(key) ?? { identity, origin, documents: new Set(), ends: new Set(), missed: 0 };
+    const site: Site = this.#sites.get(key) ?? {
+      identity,
+      origin,
+      documents: new Set(),
+      ends: new Set(),
+      missed: 0,
+      last: [caller.page.url],
+    };
     this.#sites.set(key, site);
     site.documents.add(gone);
     site.ends.add(end);
@@ -42,6 +63,21 @@ class SiteLife {
       if (site.ends.size === 0 && this.#sites.get(key) === site) this.#sites.delete(key);
       this.#rest();
     };
+  }
+
+  /** All pages are gone at once, and come back by themselves. */
+  bePatient(): void {
+    for (const site of this.#sites.values()) {
+      site.documents.clear();
+      site.missed = MISSES - MISSES_AFTER_CRASH;
+    }
+  }
+
+  /** The addresses of pages that went with the engine, of sites of an account that have something running and no page any more. */
+  lostPages({ id }: Identity): string[] {
+    return [...this.#sites.values()]
+      .filter((site) => site.identity.id === id && this.#pagesOf(site).length === 0)
+      .flatMap(({ last }) => last);
   }
 
   /** Pages of sites with something that ends with the last of them. */
@@ -58,8 +94,9 @@ class SiteLife {
   #look(): void {
     for (const [key, site] of this.#sites) {
       for (const document of site.documents) if (document.aborted) site.documents.delete(document);
-      const isOpen = site.documents.size > 0 || this.#pagesOf(site).length > 0;
-      site.missed = isOpen ? 0 : site.missed + 1;
+      const pages = this.#pagesOf(site);
+      if (pages.length > 0) site.last = pages.map(({ url }) => url);
+      site.missed = site.documents.size > 0 || pages.length > 0 ? 0 : site.missed + 1;
       if (site.missed < MISSES && !site.identity.closed.aborted) continue;
       this.#sites.delete(key);
       for (const end of site.ends) end();
