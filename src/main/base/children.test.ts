@@ -1,6 +1,8 @@
 import { spawn } from 'node:child_process';
-import { readFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { type Child, childrenOf, endChildrenOf, startChild } from './children.ts';
@@ -112,4 +114,17 @@ test('nothing outlives us when we are killed', async () => {
   expect(pids.map(alive)).toEqual(Array(7).fill(true));
   us.kill('SIGKILL');
   await expect.poll(() => pids.filter(alive)).toEqual([]);
+});
+
+test('a shell that is given pipes does not run what the user has for terminals', async () => {
+  const home = mkdtempSync(join(tmpdir(), 'quib-shell-'));
+  writeFileSync(join(home, '.bashrc'), 'echo hello');
+  const { PATH } = process.env;
+  const child = startChild('bash', ['-c', 'echo $((1 + 1))'], {
+    label: 'shell',
+    env: { HOME: home, PATH },
+    replaceEnv: true,
+  });
+  expect(await text(child.stdout!)).toBe('2\n');
+  rmSync(home, { recursive: true });
 });

@@ -4,6 +4,7 @@
  */
 import { randomUUID } from 'node:crypto';
 import { type ChildProcess, type StdioOptions, spawn } from 'node:child_process';
+import { basename } from 'node:path';
 import { PassThrough, type Readable, type Writable } from 'node:stream';
 import { setTimeout as delay } from 'node:timers/promises';
 import { runningPrograms } from './process-table.ts';
@@ -84,7 +85,9 @@ export function startChild(command: string, args: readonly string[], options: Ch
   if (owner !== undefined && mostAtOnce !== undefined && childrenOf(owner).length >= mostAtOnce)
     throw new Error(`${label} cannot start: ${mostAtOnce} programs run already`);
   const mark = marked && process.platform === 'linux' ? randomUUID() : null;
-  const env = { ...environmentOf(options), ...(mark && { [RUN_MARK]: mark }) };
+  // Without a level, bash takes the pipes that we give it for somebody who logs in from elsewhere, and runs the user's ~/.bashrc first.
+  const level = basename(command) === 'bash' && { SHLVL: '1' };
+  const env = { ...level, ...environmentOf(options), ...(mark && { [RUN_MARK]: mark }) };
   const started = spawn(command, args, { cwd, env, detached, stdio, windowsHide: true });
   const pid = started.pid ?? null;
   started.stdin?.on('error', () => {}); // a program that closes its input early must not end us
@@ -182,7 +185,6 @@ function endsOf(started: ChildProcess): Pick<Child, 'exited' | 'ended'> {
 }
 
 function environmentOf({ env, replaceEnv = false }: ChildOptions): NodeJS.ProcessEnv {
-  if (!env) return process.env;
   const all = { ...(!replaceEnv && process.env), ...env };
   return Object.fromEntries(Object.entries(all).filter(([, value]) => value !== undefined));
 }

@@ -40,7 +40,7 @@ export const projectAnswers: AppCalls = {
         agreed(windowOf(caller), shell, 'Set up', {
           message: `Let ${hostOf(caller)} work on “${basename(folder)}” under an account of its own?`,
           detail:
-            `Its programs can then change everything in ${folder}, and read none of your other files.\n\n` +
+            `Its programs can then change everything in ${folder}, and read nothing else in your home folder.\n\n` +
             `This adds the account “${usernameFor(projectId)}” to your computer, a rule that lets you start programs as it, and ` +
             'its rights to this folder. Your system asks for your password next.',
         }),

@@ -17,6 +17,8 @@ export type Parties = { account: string; user: number };
 const MARGIN_MS = 20;
 /** and some disks count in whole seconds. */
 const COARSE_MS = 1000;
+/** How many programs set entries at the same time. */
+const LANES = 4;
 /** Opens whatever it is, and reads nothing of it. */
 const PATH_ONLY = 0o10000000;
 
@@ -235,7 +237,11 @@ async function grantBelow(
   which: string,
   mine: Map<string, string>,
 ): Promise<void> {
-  for (const some of chunks(paths)) {
+  const all = chunks(paths);
+  const work = async () => {
+    for (let some = all.shift(); some; some = all.shift()) await grant(some);
+  };
+  const grant = async (some: string[]) => {
     const opened = new Map<string, number | null>();
     const reach = (path: string): number | null => {
       const known = opened.get(path);
@@ -263,7 +269,8 @@ async function grantBelow(
     } finally {
       for (const handle of opened.values()) if (handle !== null) closeSync(handle);
     }
-  }
+  };
+  await Promise.all(Array.from({ length: LANES }, work));
 }
 
 function openPath(path: string): number | null {

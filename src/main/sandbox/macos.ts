@@ -83,7 +83,11 @@ export class MacosBackend implements SandboxBackend {
   async initializeProject({ id, folder }: Project): Promise<void> {
     const account = usernameFor(id, 'darwin');
     const reason = `initialize sandbox for project "${basename(folder)}"`;
-    await withSecret(randomPassword(), (place) => this.#elevate(reason, this.#initializeScript(account, place)));
+    const isDone = () => this.isProjectInitialized(id);
+    if (!(await isDone()))
+      await withSecret(randomPassword(), (place) =>
+        this.#elevate(reason, this.#initializeScript(account, place), isDone),
+      );
     await this.#run(endAllLine(account)); // what runs there could put a link where a folder was a moment ago
     await this.#openProject(account, folder);
   }
@@ -104,7 +108,8 @@ export class MacosBackend implements SandboxBackend {
     const account = usernameFor(id, 'darwin');
     const { open: used, passages } = placesFor({ folder, tools, own: [] });
     const script = this.#teardownScript(account, folder, used, passages);
-    await this.#elevate(`remove sandbox for project "${basename(folder)}"`, script);
+    const isGone = async () => !(await this.listSandboxProjects()).includes(id);
+    await this.#elevate(`remove sandbox for project "${basename(folder)}"`, script, isGone);
   }
 
   buildSpawnWrapper =
@@ -165,11 +170,12 @@ export class MacosBackend implements SandboxBackend {
     if (!isDone(ran, OWN_FILES)) console.error(`[sandbox/macos] ${failure(`"${acl}" could not be set`, ran)}`);
   }
 
-  async #elevate(reason: string, script: string): Promise<void> {
+  /** `isDone` is asked when it seems to have failed: what runs as root goes on when we stop waiting. */
+  async #elevate(reason: string, script: string, isDone: () => Promise<boolean>): Promise<void> {
     const asked = appleScriptQuote(`quib-vantle: ${reason}`);
     const program = `do shell script ${appleScriptQuote(script)} with prompt ${asked} with administrator privileges`;
     const ran = await this.#run(['/usr/bin/osascript', '-e', program], { limitMs: 120_000 });
-    if (ran.code !== 0) throw new Error(failure('osascript failed', ran));
+    if (ran.code !== 0 && !(await isDone())) throw new Error(failure('osascript failed', ran));
   }
 
   /** `secret`: where its password can be read once. Some parts of the system refuse an account without one; nobody ever uses it. */

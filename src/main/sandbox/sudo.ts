@@ -33,7 +33,7 @@ export function wrap(
   env: Readonly<Record<string, string | undefined>>,
   before = '',
 ): Confined {
-  const all = { SHELL: '/bin/sh', ...env, ...projectEnv(folder), [RUN_MARK]: mark };
+  const all = { SHELL: '/bin/sh', SHLVL: '1', ...env, ...projectEnv(folder), [RUN_MARK]: mark };
   const lines = Object.entries(all).flatMap(([name, value]) => {
     if (value === undefined) return [];
     if (!/^[A-Za-z_][A-Za-z0-9_]*$/.test(name)) throw new Error(`A variable cannot be called ${JSON.stringify(name)}`);
