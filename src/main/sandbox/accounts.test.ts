@@ -21,7 +21,9 @@ const realTest = test.skipIf(whyNot !== '');
 vi.setConfig({ testTimeout: 120_000 }); // each step starts a handful of programs
 
 const number = randomUUID().slice(0, 6);
-const home = `/home/${USER}/${number}`;
+/** In a folder of root's alone: what lies beside it and belongs to the same user, as another run's, would be closed to this one's accounts. */
+const aside = `/home/quib-${number}`;
+const home = `${aside}/it`;
 const [one, two] = [`a${number}`, `b${number}`];
 const [first, second] = [join(home, "code/it's one"), join(home, 'code/two')];
 const place = shellQuote(first);
@@ -55,7 +57,7 @@ afterAll(() => {
   if (whyNot) return;
   for (const id of [one, two]) forget(id);
   sayNo();
-  rmSync(home, { recursive: true, force: true });
+  rmSync(aside, { recursive: true, force: true });
 });
 
 type Browser = Work & { pid: number; kill(): void };
@@ -206,7 +208,7 @@ realTest('only its own app changes a project, and taking it down leaves nothing'
   await browser.teardown(one, app);
   expect(sh(`id qvt-${one}`).output).toContain('no such user');
   expect(existsSync(`/etc/sudoers.d/qvt-${one}`)).toBe(false);
-  expect(sh(`(getfacl -Rpn ${home}; getfacl -pn / /home /tmp) | grep -c :${uid}:`, 'root').output.trim()).toBe('0');
+  expect(sh(`(getfacl -Rpn ${aside}; getfacl -pn / /home /tmp) | grep -c :${uid}:`, 'root').output.trim()).toBe('0');
   expect(existsSync(outside)).toBe(false);
   expect(sh(`find ${home} -uid ${uid}`, 'root').output).toBe('');
   expect(readFileSync(join(home, '.quib-browser/projects.json'), 'utf8')).not.toContain(one);
