@@ -124,7 +124,10 @@ test.skipIf(whyNot !== '')(
       expect(await ask(notes, 'task.start', task)).toEqual({ id: 'shop' });
       expect(await ask(notes, 'task.call', { id: 'shop', method: 'who' })).toEqual([account, folder]);
 
+      const laterOnes = () => sh(`getfacl -dps ${app.home}`, 'root').output.includes(account);
+      expect(laterOnes()).toBe(true); // its task runs, so what the user makes beside it is closed
       await app.stop();
+      expect(laterOnes()).toBe(false);
       await app.start();
       notes = await app.tab('notes.quibnet.test');
       expect(await run(notes, script, { cwd: 'shop', env: { TOKEN: 'token' } })).toMatch(confined);

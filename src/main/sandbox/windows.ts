@@ -2,7 +2,7 @@
  * Accounts on Windows: made behind the system's own question, with a password that only the system's store of credentials keeps. Nobody has
  * run this on such a machine yet, so a project is ready only when its account has read and written there.
  */
-import { existsSync } from 'node:fs';
+import { existsSync, statSync } from 'node:fs';
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
@@ -111,7 +111,8 @@ export class WindowsBackend implements SandboxBackend {
   async grantExecAccess({ id }: Project, places: readonly string[]): Promise<void> {
     const account = usernameFor(id, 'win32');
     for (const place of [...places, dirname(process.execPath), dirname(relay())].filter((path) => existsSync(path))) {
-      const ran = await this.#run(['icacls', place, '/grant', `${account}:(OI)(CI)RX`, ...ALL]);
+      const passedOn = statSync(place).isDirectory() ? '(OI)(CI)' : ''; // a single file refuses what it cannot pass on
+      const ran = await this.#run(['icacls', place, '/grant', `${account}:${passedOn}RX`, ...ALL]);
       if (ran.code !== 0) console.error(`[sandbox/windows] ${failure(`grantExecAccess on ${place} failed`, ran)}`);
     }
   }
