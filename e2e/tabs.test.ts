@@ -154,6 +154,48 @@ test('a reopened tab stands where it was closed, with Back and Forward', async (
   await reopened.until("document.title === 'A'");
 });
 
+test('a saved page stays what it was saved as, through reading on, closing and a restart; one half of a split gives way to the other', async () => {
+  await using app = await startApp({ start: false });
+  const saved = { url: page('Soup'), title: 'My soup', savedUrl: page('Soup'), savedTitle: 'My soup', group: 'g1' };
+  let frame = await startWith(app, [{ url: page('One'), title: 'One' }, saved, { url: page('Last'), title: 'Last' }], {
+    groups: [{ id: 'g1', title: 'Food', order: 0 }],
+  });
+  const rows = () =>
+    frame.run<string>(
+      "[...document.querySelectorAll('.section-title, .tab .row-title')].map((row) => row.innerText).join()",
+    );
+  const front = () => frame.run("document.querySelector('.tab:has([aria-current])')?.dataset.dragId");
+  await frame.click('text=My soup');
+  const soup = await app.tab('title=Soup');
+  await soup.click('text=Next');
+  await frame.until("!document.querySelector('[aria-label=Back]').disabled");
+  await app.stop();
+  await app.start();
+  frame = await app.window();
+  await frame.until("document.querySelector('.tab:has([aria-current])')?.dataset.dragId === 't2'");
+  expect(await rows()).toMatch(/Ungrouped,One,Last,Food,Next$/);
+  await frame.press('Control+w');
+  await frame.until("document.querySelector('[data-drag-id=t2].asleep-tab .row-title')?.innerText === 'My soup'");
+  expect(await rows()).toMatch(/Ungrouped,One,Last,Food,My soup$/);
+  expect(await front()).toBe('t1');
+
+  await frame.press('Control+d');
+  await frame.until("document.activeElement.matches('.split-picker input')");
+  await frame.type('soup\n');
+  await app.tab('title=Soup'); // and not where one had read on
+  await frame.until("document.querySelectorAll('.pane').length === 2");
+  await frame.press('Control+w');
+  await frame.until("document.querySelectorAll('.pane').length === 0");
+  expect(await front()).toBe('t1');
+  await frame.press('Control+d');
+  await frame.until("document.activeElement.matches('.split-picker input')");
+  await frame.type('alpha.test/page?title=Typed\n');
+  await app.tab('title=Typed');
+  await frame.click('[data-drag-id=t2]', { button: 'right' });
+  await frame.click('text=Remove');
+  await frame.until("!document.querySelector('[data-drag-id=t2]')");
+});
+
 test("an app's tab keeps to the app; what leads out gets a tab of its own", async () => {
   await using app = await startApp({ start: false });
   const frame = await startWith(app, [{ url: 'https://alpha.test/app', app: 'a1' }], {

@@ -22,6 +22,9 @@ export type ChromeTab = {
   /** The addresses behind the one it shows, oldest first, and those ahead, nearest first. */
   backStack?: string[];
   fwdStack?: string[];
+  /** Where a saved page was saved, and under which name. */
+  savedUrl?: string;
+  savedTitle?: string;
   badge?: number;
 };
 

@@ -3,6 +3,7 @@ import type { ChromeTab } from './records.ts';
 import {
   clampRatio,
   fillPane,
+  otherHalf,
   paneFrameCss,
   paneRect,
   reconcileSplit,
@@ -39,6 +40,16 @@ test('a newly active tab takes the empty pane, else the focused one; one that is
   expect(go('b', 'c', split)).toMatchObject({ left: 'a', right: 'c' });
   expect(go('a', 'c', split)).toMatchObject({ left: 'c', right: 'b' });
   expect(go('a', 'b', split)).toBe(split);
+});
+
+test.each([
+  ['one half is closed', 'a', 'c', ['b', 'c'], 'b'],
+  ['the half without the focus is closed', 'a', 'a', ['a', 'c'], null],
+  ['another tab is picked', 'a', 'c', ['a', 'b', 'c'], null],
+  ['something new comes in its place', 'a', 'new', ['b', 'new'], null],
+])('in front after %s', (_, before, after, left, other) => {
+  const next = { tabs: left.map((id) => tab(id)), activeTabId: after, split };
+  expect(otherHalf({ tabs, activeTabId: before, split }, next)).toBe(other);
 });
 
 test('filling, swapping, opening and closing', () => {

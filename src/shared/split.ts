@@ -60,6 +60,16 @@ export function reconcileSplit({ tabs, split }: SplitState): SplitView | null {
   return ratio === split.ratio ? split : { ...split, ratio };
 }
 
+/** Who closes one of two pages goes on in the other. Null when it was not closed, or something new has come to the front. */
+export function otherHalf(previous: SplitState, { tabs, activeTabId }: SplitState): string | null {
+  const { split, activeTabId: closed } = previous;
+  if (!split?.right || !closed || activeTabId === closed || !paneOf(previous, closed)) return null;
+  const other = split.left === closed ? split.right : split.left;
+  const isOpen = (id: string) => tabs.some((tab) => tab.id === id && !tab.hibernated);
+  const isNew = !previous.tabs.some(({ id }) => id === activeTabId);
+  return isOpen(closed) || isNew || !isOpen(other) ? null : other;
+}
+
 /** A newly active tab outside the split takes a pane: the empty one, else the one that had the focus. */
 export function routeActiveIntoPane(previous: Shown, next: Shown): SplitView | null {
   const { split, activeTabId } = next;

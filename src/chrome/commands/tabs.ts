@@ -5,6 +5,8 @@ import { homePage } from '../state/boot-record.ts';
 import { browsingHistory } from '../state/browsing-history.ts';
 import { navRef } from '../state/refs.ts';
 import { type Command, type CommandContext, say } from '../state/command.ts';
+import { isPutAway } from '../state/saved-tab.ts';
+import { tabsInOrder } from '../state/tab-order.ts';
 import { lastClosing, placeOfClosed, undoClosed } from '../state/undo-close.ts';
 
 export const tabCommands: Command[] = [
@@ -41,9 +43,10 @@ export const tabCommands: Command[] = [
 ];
 
 function step({ state, dispatch }: CommandContext, by: 1 | -1): void {
-  const index = state.tabs.findIndex(({ id }) => id === state.activeTabId);
-  const next = state.tabs.at((index + by) % state.tabs.length);
-  if (index >= 0 && next && state.tabs.length > 1) dispatch(selectTab(dockOf(state), next.id));
+  const tabs = tabsInOrder(state);
+  const index = tabs.findIndex(({ id }) => id === state.activeTabId);
+  const next = tabs.at((index + by) % tabs.length);
+  if (index >= 0 && next && tabs.length > 1) dispatch(selectTab(dockOf(state), next.id));
 }
 
 async function reopenClosedTab({ getState, dispatch }: CommandContext, id?: string): Promise<void> {
@@ -53,11 +56,17 @@ async function reopenClosedTab({ getState, dispatch }: CommandContext, id?: stri
   if (newest && undoClosed(newest)) return; // as it was left, in its old place
   const entry = newest ? browsingHistory().takeRecentlyClosed(newest) : null;
   if (!entry) return say('reopen', 'No closed tab to bring back');
+  const { tabId, index } = placeOfClosed(entry.id);
+  const saved = state.tabs.find((tab) => tab.id === tabId && isPutAway(tab)); // it is in its place, asleep
   const group = state.groups.some((known) => known.id === entry.group) ? entry.group : null;
-  const next = addTab(dockOf(state), entry.url, { group });
-  const tab = next.tabs.at(-1)!;
+  const next = saved ? selectTab(dockOf(state), tabId) : addTab(dockOf(state), entry.url, { group });
+  const tab = saved ?? next.tabs.at(-1)!;
   browsingHistory().restoreTabNavigation(tab.id, entry.navigation);
   const way = entry.navigation && storedStacks(nearPast(entry.navigation));
-  const reopened = { ...tab, title: entry.title, favicon: entry.favicon, ...way };
-  dispatch({ ...next, tabs: state.tabs.toSpliced(placeOfClosed(entry.id), 0, reopened) });
+  const page = { url: entry.url, cachedUrl: undefined, title: entry.title, favicon: entry.favicon, ...way };
+  const reopened = { ...tab, ...page, hibernated: false };
+  dispatch({
+    ...next,
+    tabs: saved ? state.tabs.with(state.tabs.indexOf(saved), reopened) : state.tabs.toSpliced(index, 0, reopened),
+  });
 }

@@ -28,6 +28,10 @@ export class ClosedPages<Held extends { page: TabPage }> {
     return true;
   }
 
+  wants(tabId: string): boolean {
+    return this.#wanted.has(tabId);
+  }
+
   has(tabId: string): boolean {
     return this.#held.has(tabId);
   }

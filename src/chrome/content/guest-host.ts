@@ -7,6 +7,7 @@ import { pastOf } from '../../shared/past.ts';
 import { paneOf, paneRect } from '../../shared/split.ts';
 import { ask, tell } from '../host/vantle.ts';
 import { say } from '../state/command.ts';
+import { isSaved } from '../state/saved-tab.ts';
 import { bringBackLost } from '../state/undo-close.ts';
 import { addTab, dockOf, hibernateTabs, selectTab, wakeTab } from '../state/app-model.ts';
 import type { BrowsingHistoryStore } from '../state/browsing-history.ts';
@@ -130,7 +131,8 @@ export class GuestHost {
     if (state.tabs === before?.tabs && !isShownDifferently && state.fullscreenTabId === before.fullscreenTabId) return;
 
     const { activeTabId, split } = state;
-    const woken = state.tabs.find(({ id, hibernated }) => hibernated && (id === activeTabId || this.#closed.has(id)));
+    const isBack = (id: string) => this.#closed.has(id) && before !== null && !tabById(before.tabs, id);
+    const woken = state.tabs.find(({ id, hibernated }) => hibernated && (id === activeTabId || isBack(id)));
     if (woken) {
       store.dispatch(wakeTab(state, woken.id)); // and so back here
       return;
@@ -141,7 +143,7 @@ export class GuestHost {
     const ids = new Set(live.map(({ id }) => id));
     for (const tabId of this.#held.keys()) {
       if (ids.has(tabId)) continue;
-      if (tabById(state.tabs, tabId)) void this.#drop(tabId);
+      if (tabById(state.tabs, tabId) && !this.#closed.wants(tabId)) void this.#drop(tabId);
       else this.#close(tabId);
     }
     for (const tab of live) if (!this.#held.has(tab.id)) this.#open(tab.id, tab.cachedUrl || tab.url);
@@ -162,7 +164,10 @@ export class GuestHost {
   #open(tabId: string, address: string): void {
     const { card, store, history, create } = this.#options;
     const closed = this.#closed.take(tabId);
-    if (closed) {
+    // A saved page may have been closed elsewhere than where it was saved.
+    if (closed && isSaved(tabById(store.getState().tabs, tabId)!) && closed.page.view.url !== address)
+      void this.#end(closed);
+    else if (closed) {
       this.#held.set(tabId, closed);
       this.#mru = touchMru(this.#mru, tabId);
       closed.page.place(paneRect(store.getState(), tabId), store.getState().split !== null);

@@ -1,7 +1,7 @@
 /** Fills an empty pane with an open tab or a fresh page of an app. */
-import { useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from 'react';
 import { fillPane, pickerCandidates, wakeTabs } from '../../shared/split.ts';
-import { prettyUrl } from '../../shared/web-address.ts';
+import { normalizeOmni, prettyUrl, typedAddress } from '../../shared/web-address.ts';
 import { addTab, appHomeUrl, dockOf, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
@@ -9,6 +9,7 @@ import type { DockApp } from '../../shared/records.ts';
 import { appTile } from '../ui/app-tile.ts';
 import { focusPage } from '../ui/focus-page.ts';
 import { LongList } from '../ui/long-list.tsx';
+import { roveFocus } from '../ui/rove.ts';
 import { TileIcon } from '../ui/tile-icon.tsx';
 
 const ROW = 30;
@@ -32,10 +33,36 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
       split: fillPane(state, tabId),
     });
   };
-  const pickApp = (app: DockApp) => {
+  const openFresh = (url: string) => {
     const state = getState();
-    const next = addTab(dockOf(state), appHomeUrl(app) ?? homePage());
+    const next = addTab(dockOf(state), url);
     dispatch({ ...next, split: fillPane(state, next.activeTabId!) });
+  };
+  const pickApp = (app: DockApp) => openFresh(appHomeUrl(app) ?? homePage());
+  /** A whole address is meant as it stands, other words mean the first row. */
+  const enter = () => {
+    const address = URL.parse(typedAddress(query) ?? '')?.href;
+    const [tab, app] = [address ? candidates.find(({ url }) => url === address) : candidates[0], apps[0]];
+    if (tab) pickTab(tab.id);
+    else if (app && !address) pickApp(app);
+    else if (query.trim()) openFresh(normalizeOmni(query, getState().ui.searchQueryUrl ?? ''));
+  };
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const field = box.current?.querySelector('input');
+    const first = box.current?.querySelector('button');
+    if (event.key === 'Escape') {
+      event.stopPropagation();
+      dispatch({ split: null });
+    } else if (event.target !== field) {
+      if (event.key === 'ArrowUp' && event.target === first) field?.focus();
+      else roveFocus(event, 'button');
+    } else if (event.key === 'ArrowDown') {
+      event.preventDefault();
+      first?.focus();
+    } else if (event.key === 'Enter' && !event.nativeEvent.isComposing) {
+      event.preventDefault();
+      enter();
+    }
   };
   return (
     <section
@@ -43,11 +70,7 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
       className="split-picker"
       style={{ left, width }}
       aria-label="Open in right pane"
-      onKeyDown={(event) => {
-        if (event.key !== 'Escape') return;
-        event.stopPropagation();
-        dispatch({ split: null });
-      }}
+      onKeyDown={onKeyDown}
     >
       <input
         className="field"

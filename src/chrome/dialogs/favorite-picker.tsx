@@ -1,5 +1,5 @@
 import { Check, FolderMinus, Plus, X } from 'lucide-react';
-import { moveTabToGroup } from '../state/app-model.ts';
+import { moveTabToGroup, saveTabInGroup } from '../state/app-model.ts';
 import { favoriteButtonRef } from '../state/refs.ts';
 import { useDispatch, useStore, useTab } from '../state/store-context.ts';
 import { GroupIcon } from '../ui/group-icon.tsx';
@@ -18,7 +18,7 @@ export function FavoriteGroupPicker() {
   if (!tab) return null;
   const close = () => dispatch({ ui: { favoritePicker: null } });
   const move = (groupId: string | null) => {
-    change((dock) => moveTabToGroup(dock, tab.id, groupId));
+    change((dock) => (groupId ? saveTabInGroup(dock, tab.id, groupId) : moveTabToGroup(dock, tab.id, null)));
     close();
   };
   return (
@@ -56,7 +56,9 @@ export function FavoriteGroupPicker() {
         <button
           type="button"
           className="picker-row"
-          onClick={() => dispatch({ ui: { favoritePicker: null, groupDialog: { mode: 'new', tabId: tab.id } } })}
+          onClick={() =>
+            dispatch({ ui: { favoritePicker: null, groupDialog: { mode: 'new', tabId: tab.id, saves: true } } })
+          }
         >
           <Plus size={14} aria-hidden />
           Create new tab group

@@ -20,12 +20,12 @@ export function GroupDialog() {
     request?.mode === 'edit' ? state.groups.find(({ id }) => id === request.groupId) : undefined,
   );
   if (!request || (request.mode === 'edit' && !group)) return null; // another window may have deleted it
-  return (
-    <GroupForm key={JSON.stringify(request)} group={group} tabId={request.mode === 'new' ? request.tabId : null} />
-  );
+  return <GroupForm key={JSON.stringify(request)} group={group} filed={request.mode === 'new' ? request : null} />;
 }
 
-function GroupForm({ group, tabId }: { group?: TabGroup; tabId: string | null }) {
+type Filed = { tabId: string; saves?: true };
+
+function GroupForm({ group, filed }: { group?: TabGroup; filed: Filed | null }) {
   const dispatch = useDispatch();
   const change = useDock();
   const [title, setTitle] = useState(group?.title ?? '');
@@ -35,7 +35,7 @@ function GroupForm({ group, tabId }: { group?: TabGroup; tabId: string | null })
   const save = () => {
     const meta = { title, icon, color };
     if (group) change((dock) => setGroupMeta(dock, group.id, meta));
-    else if (tabId) change((dock) => newGroupWithTab(dock, tabId, meta));
+    else if (filed) change((dock) => newGroupWithTab(dock, filed.tabId, meta, filed.saves));
     close();
   };
   return (

@@ -4,6 +4,7 @@
  */
 import { UNGROUPED_SECTION } from '../../shared/chrome-config.ts';
 import type { ChromeTab, SectionMode, TabGroup } from '../../shared/records.ts';
+import { sectionsInOrder } from '../state/tab-order.ts';
 import { type DropTarget, dropTargetAt } from '../ui/drag.ts';
 import type { TransitionRow } from '../ui/transitions.tsx';
 
@@ -29,7 +30,7 @@ type LinePlace = { key: string; section: TabSection; top: number; height: number
 export type TabsLine = LinePlace & { kind: 'tabs'; ids: string[]; exiting: boolean };
 export type Line = (LinePlace & { kind: 'head' }) | (LinePlace & { kind: 'new' }) | TabsLine;
 
-type Member = Pick<ChromeTab, 'id' | 'group'>;
+type Member = Pick<ChromeTab, 'id' | 'group' | 'savedUrl'>;
 export type SectionOptions = {
   rows: TransitionRow<Member>[];
   groups: TabGroup[];
@@ -58,8 +59,8 @@ export function tabSections({ rows, groups, collapsed, mode, drag }: SectionOpti
     }
     return { key, group, mode: mode(key), collapsed: collapsed(key), members, exiting, entering };
   };
-  const sorted = groups.toSorted((a, b) => a.order - b.order);
-  return [...sorted.map((group) => sectionFor(group.id, group)), sectionFor(UNGROUPED_SECTION, null)];
+  const items = rows.map(({ item }) => item);
+  return sectionsInOrder(groups, items).map((group) => sectionFor(group?.id ?? UNGROUPED_SECTION, group));
 }
 
 const emptySection = () => ({ members: [] as string[], exiting: new Set<string>(), entering: new Set<string>() });

@@ -28,7 +28,8 @@ function sameStructure(a: ChromeTab[], b: ChromeTab[]): boolean {
     (a.length === b.length &&
       a.every((tab, index) => {
         const other = b[index]!;
-        return tab === other || (tab.id === other.id && tab.group === other.group && tab.app === other.app);
+        const isSame = tab.id === other.id && tab.group === other.group && tab.app === other.app;
+        return tab === other || (isSame && !tab.savedUrl === !other.savedUrl);
       }))
   );
 }

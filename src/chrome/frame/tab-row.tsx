@@ -6,6 +6,7 @@ import { paneMarker } from '../../shared/split.ts';
 import { TAB_WINDOW_DRAG_TYPE, tabWindowDragPayload } from '../../shared/tab-transfer.ts';
 import { closeTab, makeAppFromTab, selectTab } from '../state/app-model.ts';
 import { verdicts } from '../state/pwa-verdict-cache.ts';
+import { isPutAway } from '../state/saved-tab.ts';
 import { useStore, useTab } from '../state/store-context.ts';
 import { appTile, badgeText } from '../ui/app-tile.ts';
 import { isTouchPointer } from '../ui/drag.ts';
@@ -150,9 +151,11 @@ function TabActions({ tab }: { tab: ChromeTab }) {
           <LayoutGrid />
         </IconButton>
       ) : null}
-      <IconButton label="Close tab" tabIndex={-1} onMouseDown={close}>
-        <X />
-      </IconButton>
+      {isPutAway(tab) ? null : (
+        <IconButton label="Close tab" tabIndex={-1} onMouseDown={close}>
+          <X />
+        </IconButton>
+      )}
     </span>
   );
 }

@@ -4,6 +4,7 @@ import type { ChromeTab } from '../../shared/records.ts';
 import { addTab, closeTab, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { changeConfig } from '../state/config-writes.ts';
+import { isPutAway } from '../state/saved-tab.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { GroupIcon } from '../ui/group-icon.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -127,17 +128,19 @@ const StripTab = memo(function StripTab({ tab }: { tab: ChromeTab }) {
       <span className="cut" dir="auto" aria-hidden>
         {title}
       </span>
-      <IconButton
-        label={`Close ${title}`}
-        tip="Close tab"
-        tabIndex={-1}
-        onPointerDown={(event) => {
-          event.preventDefault();
-          change((dock) => closeTab(dock, tab.id));
-        }}
-      >
-        <X />
-      </IconButton>
+      {isPutAway(tab) ? null : (
+        <IconButton
+          label={`Close ${title}`}
+          tip="Close tab"
+          tabIndex={-1}
+          onPointerDown={(event) => {
+            event.preventDefault();
+            change((dock) => closeTab(dock, tab.id));
+          }}
+        >
+          <X />
+        </IconButton>
+      )}
     </div>
   );
 });

@@ -7,6 +7,7 @@ import { nextId } from './ids.ts';
 import { liveTabs, maxLiveTabs } from './live-tabs.ts';
 import type { PageManifest } from '../../shared/bridge/sites.ts';
 import { isRealPwa, pickIconForDpi, verdicts } from './pwa-verdict-cache.ts';
+import { inGroup, isPutAway, isSaved, putAway, savedHere } from './saved-tab.ts';
 import type { DockSlice } from './types.ts';
 
 type GroupMeta = { title?: string; icon?: string; color?: string };
@@ -69,9 +70,10 @@ export function addTab<S extends DockSlice>(
   url: string,
   { activate = true, group, after }: { activate?: boolean; group?: string | null; after?: string } = {},
 ): S {
-  const openerIndex = group === undefined ? slice.tabs.findIndex((tab) => tab.id === (after ?? slice.activeTabId)) : -1;
-  const tab = mkTab(url, null, group ?? slice.tabs[openerIndex]?.group ?? null);
-  const tabs = slice.tabs.toSpliced(openerIndex < 0 ? slice.tabs.length : openerIndex + 1, 0, tab);
+  const opener = group === undefined ? slice.tabs.find((tab) => tab.id === (after ?? slice.activeTabId)) : undefined;
+  const beside = opener && !isSaved(opener) ? opener : null; // what one finds from a saved page is not saved with it
+  const tab = mkTab(url, null, group ?? beside?.group ?? null);
+  const tabs = slice.tabs.toSpliced(beside ? slice.tabs.indexOf(beside) + 1 : slice.tabs.length, 0, tab);
   return activate ? { ...slice, tabs, activeTabId: tab.id, activeAppId: null } : { ...slice, tabs };
 }
 
@@ -93,7 +95,17 @@ export function setSelected(apps: DockApp[], appId: string | null, tabId: string
   return withApp(apps, appId, (app) => (app.selectedTabId === tabId ? app : { ...app, selectedTabId: tabId }));
 }
 
+/** A saved page stays in its group, asleep. */
 export function closeTab<S extends DockSlice>(slice: S, tabId: string): S {
+  const index = slice.tabs.findIndex(({ id }) => id === tabId);
+  const closed = slice.tabs[index];
+  if (!closed || !isSaved(closed)) return removeTab(slice, tabId);
+  if (isPutAway(closed)) return slice;
+  const tabs = slice.tabs.with(index, putAway(closed));
+  return slice.activeTabId === tabId ? showNext({ ...slice, tabs }, closed, index) : { ...slice, tabs };
+}
+
+export function removeTab<S extends DockSlice>(slice: S, tabId: string): S {
   const index = slice.tabs.findIndex(({ id }) => id === tabId);
   const closed = slice.tabs[index];
   if (!closed) return slice;
@@ -108,9 +120,16 @@ export function closeTab<S extends DockSlice>(slice: S, tabId: string): S {
       : slice.apps;
   const wasShown =
     slice.activeTabId === tabId || (closed.app !== null && !keepsApp && slice.activeAppId === closed.app);
-  if (!wasShown) return { ...slice, tabs, apps };
-  const next = successor(tabs, closed, index);
-  return { ...slice, tabs, apps, activeTabId: next?.id ?? null, activeAppId: next?.app ?? null };
+  return wasShown ? showNext({ ...slice, tabs, apps }, closed, index) : { ...slice, tabs, apps };
+}
+
+/** Closing a page opens no saved one that sleeps. */
+function showNext<S extends DockSlice>(slice: S, closed: ChromeTab, index: number): S {
+  const shows = (tab: ChromeTab) => !(isSaved(tab) && tab.hibernated);
+  const [before, after] = [slice.tabs.slice(0, index).filter(shows), slice.tabs.slice(index).filter(shows)];
+  const next = successor([...before, ...after], closed, before.length);
+  if (!next) return addTab(slice, homePage(), { group: null });
+  return { ...slice, activeTabId: next.id, activeAppId: next.app };
 }
 
 const isKeptApp = ({ apps }: DockSlice, appId: string | null) =>
@@ -336,14 +355,22 @@ export function removeGroup<S extends Grouped>(state: S, groupId: string): S {
   return {
     ...state,
     groups: state.groups.filter(({ id }) => id !== groupId),
-    tabs: state.tabs.map((tab) => (tab.group === groupId ? { ...tab, group: null } : tab)),
+    tabs: state.tabs.map((tab) => (tab.group === groupId ? inGroup(tab, null, state.groups) : tab)),
   };
 }
 
 export function moveTabToGroup<S extends Grouped>(state: S, tabId: string, groupId: string | null): S {
   const tab = state.tabs.find(({ id }) => id === tabId);
   if (!tab || tab.app) return state;
-  return { ...state, tabs: [...state.tabs.filter((other) => other !== tab), { ...tab, group: groupId }] };
+  return { ...state, tabs: [...state.tabs.filter((other) => other !== tab), inGroup(tab, groupId, state.groups)] };
+}
+
+/** The star: the page is saved there as it is now. */
+export function saveTabInGroup<S extends Grouped>(state: S, tabId: string, groupId: string): S {
+  const moved = state.tabs.some(({ id, group }) => id === tabId && group === groupId)
+    ? state
+    : moveTabToGroup(state, tabId, groupId);
+  return { ...moved, tabs: moved.tabs.map((tab) => (tab.id === tabId && !tab.app ? savedHere(tab) : tab)) };
 }
 
 /** Before the given member of the section, else after its last one. */
@@ -359,12 +386,12 @@ export function moveTabToGroupAt<S extends Grouped>(
   const before = others.findIndex((other) => other.id === beforeTabId && inSection(other, groupId));
   const last = others.findLastIndex((other) => inSection(other, groupId));
   const index = before >= 0 ? before : last >= 0 ? last + 1 : others.length;
-  return { ...state, tabs: others.toSpliced(index, 0, { ...tab, group: groupId }) };
+  return { ...state, tabs: others.toSpliced(index, 0, inGroup(tab, groupId, state.groups)) };
 }
 
-export function newGroupWithTab<S extends Grouped>(state: S, tabId: string, meta?: GroupMeta): S {
+export function newGroupWithTab<S extends Grouped>(state: S, tabId: string, meta?: GroupMeta, saves = false): S {
   const grown = createGroup(state, meta);
-  return moveTabToGroup(grown, tabId, grown.groups.at(-1)!.id);
+  return (saves ? saveTabInGroup : moveTabToGroup)(grown, tabId, grown.groups.at(-1)!.id);
 }
 
 function withApp(apps: DockApp[], appId: string | null, change: (app: DockApp) => DockApp): DockApp[] {

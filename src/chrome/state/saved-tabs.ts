@@ -5,9 +5,9 @@ import { cleanGroupTitle, SAVED_TAB_IMPORT_LIMIT, sanitizeImportedLabel } from '
 import type { ChromeTab, TabGroup } from '../../shared/records.ts';
 import { mkTab, reseeded } from './app-model.ts';
 import { nextId } from './ids.ts';
+import { FAVORITES_GROUP_ID, isFavorites, savedHere } from './saved-tab.ts';
 import type { DockSlice } from './types.ts';
 
-const FAVORITES_GROUP_ID = 'g-favorites';
 const FAVORITES: Omit<TabGroup, 'order'> = {
   id: FAVORITES_GROUP_ID,
   title: 'Favorites',
@@ -30,8 +30,9 @@ export type SavedTabImportResult = {
 };
 
 export function ensureFavoritesGroup<S extends Pick<DockSlice, 'groups'>>(slice: S): S {
-  const isThere = slice.groups.some(({ id, title }) => id === FAVORITES_GROUP_ID || keyOf(title) === 'favorites');
-  return isThere ? slice : { ...slice, groups: [...slice.groups, { ...FAVORITES, order: slice.groups.length }] };
+  return slice.groups.some(isFavorites)
+    ? slice
+    : { ...slice, groups: [...slice.groups, { ...FAVORITES, order: slice.groups.length }] };
 }
 
 const keyOf = (title: string) => title.trim().toLowerCase();
@@ -85,7 +86,7 @@ export function importBookmarksToTabGroups(
       known.add(url);
       const group = groupFor(cleanGroupTitle(importFolderId ? titles.get(importFolderId) : folder));
       const tab = { ...mkTab(url, null, group), title: sanitizeImportedLabel(title) };
-      added.push({ ...tab, loading: false, hibernated: true, cachedUrl: url });
+      added.push(savedHere({ ...tab, loading: false, hibernated: true, cachedUrl: url }));
     }
   }
   return {

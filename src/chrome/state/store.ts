@@ -1,6 +1,6 @@
 /** The chrome page's state, changed only by patches. */
 import { defaultConfig } from '../../shared/chrome-config.ts';
-import { reconcileSplit, routeActiveIntoPane } from '../../shared/split.ts';
+import { otherHalf, reconcileSplit, routeActiveIntoPane } from '../../shared/split.ts';
 import type { ChromeAction, ChromePatch, ChromeState, ChromeUiState, Dispatch } from './types.ts';
 
 const closed: ChromeUiState = {
@@ -72,8 +72,13 @@ export function applyPatchOrUpdater(state: ChromeState, action: ChromeAction): C
 }
 
 export function applyPatch(state: ChromeState, patch: ChromePatch): ChromeState {
-  const merged = patch.tabPatch ? withTab(state, patch.tabPatch) : withFields(state, patch);
+  let merged = patch.tabPatch ? withTab(state, patch.tabPatch) : withFields(state, patch);
   if (merged === state) return state;
+  const other = otherHalf(state, merged);
+  if (other) {
+    const { app = null } = merged.tabs.find(({ id }) => id === other) ?? {};
+    merged = { ...merged, activeTabId: other, activeAppId: app };
+  }
   let split = reconcileSplit(merged);
   if (!patch.tabPatch) split = routeActiveIntoPane(state, { ...merged, split });
   return split === merged.split ? merged : { ...merged, split };

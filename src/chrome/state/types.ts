@@ -58,7 +58,7 @@ export type DialogAbout = {
   extensions: true;
   favoritePicker: { tabId: string };
   groupChatDialog: { groupId: string };
-  groupDialog: { mode: 'new'; tabId: string } | { mode: 'edit'; groupId: string };
+  groupDialog: { mode: 'new'; tabId: string; saves?: true } | { mode: 'edit'; groupId: string };
   groupTabChatDialog: { groupId: string };
   newChat: true;
   protection: true;

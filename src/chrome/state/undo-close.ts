@@ -27,8 +27,8 @@ const CLOSED = 'tab-close-';
 
 /** The cards in sight, by the ids of their notices, oldest first. */
 const cards = new Map<string, Card>();
-/** Where the closed tabs of older cards stood, by the ids of their entries in the history. */
-const places = new Map<string, number>();
+/** The closed tabs of older cards, and where they stood, by the ids of their entries in the history. */
+const places = new Map<string, { tabId: string; index: number }>();
 
 /** Tabs whose pages are being asked, after which they are closed or not. */
 let closing: Promise<void> = Promise.resolve();
@@ -107,8 +107,9 @@ export function undoClosed(entryId: string): boolean {
   return card !== undefined && runLocalToastAction(card[0], 'undo');
 }
 
-/** Its place in the list of tabs, where this window knows it. */
-export const placeOfClosed = (entryId: string): number => places.get(entryId) ?? Number.POSITIVE_INFINITY;
+/** What this window knows of a closed tab. */
+export const placeOfClosed = (entryId: string): { tabId: string; index: number } =>
+  places.get(entryId) ?? { tabId: '', index: Number.POSITIVE_INFINITY };
 
 function offer(
   store: ChromeStore,
@@ -121,7 +122,7 @@ function offer(
   cards.set(id, { closed, entries, isLost: words.lifetime === 'sticky' });
   for (const { value, index } of closed.tabs) {
     const entry = remembered.get(value.id);
-    if (entry) places.set(entry.id, index);
+    if (entry) places.set(entry.id, { tabId: value.id, index });
   }
   registerLocalToastAction(id, (actionId) => {
     cards.delete(id);

@@ -38,6 +38,9 @@ export type DockTabRecord = {
   favicon?: string;
   /** The address it was made with, until the first navigation. */
   customUrl?: string;
+  /** Where a saved page was saved, and under which name. Older versions write neither. */
+  savedUrl?: string;
+  savedTitle?: string;
   backStack?: string[];
   fwdStack?: string[];
   hibernated?: true;
@@ -83,7 +86,7 @@ const APP_TEXTS = [
   'foregroundColorDark',
   'brandSig',
 ] as const;
-const TAB_TEXTS = ['url', 'title', 'favicon', 'customUrl'] as const;
+const TAB_TEXTS = ['url', 'title', 'favicon', 'customUrl', 'savedUrl', 'savedTitle'] as const;
 
 export const noRecovery = (): DockLoadRecovery => ({
   rejectedApps: 0,

@@ -69,7 +69,7 @@ function toGroup(
 
 /** An app shows one tab; its other tabs stand among the loose ones. */
 function toTab(tab: DockTabRecord, owner: DockAppRecord | undefined): ChromeTab {
-  const { tabId: id, url, customUrl, title = '', favicon, backStack, fwdStack, hibernated } = tab;
+  const { tabId: id, url, customUrl, title = '', favicon, backStack, fwdStack, savedUrl, savedTitle, hibernated } = tab;
   const inApp = owner?.type === 'pwa' && (!owner.selectedTabId || owner.selectedTabId === id);
   return {
     id,
@@ -83,6 +83,7 @@ function toTab(tab: DockTabRecord, owner: DockAppRecord | undefined): ChromeTab 
     canGoForward: !!fwdStack?.length,
     ...(backStack?.length && { backStack }),
     ...(fwdStack?.length && { fwdStack }),
+    ...(savedUrl && { savedUrl, savedTitle }),
     hibernated: hibernated === true,
     crashed: false,
   };

@@ -23,11 +23,12 @@ type Contents = { apps: readonly DockAppRecord[]; tabs: readonly DockTabRecord[]
 export type DockStoreOptions = { file: string; defaultApps: DefaultApp[]; now?: () => number };
 type AppContent = Partial<Omit<DockAppRecord, 'appId' | 'type' | 'order' | 'pinned' | 'selectedTabId' | 'rev'>>;
 type NewApp = Pick<DockAppRecord, 'appId' | 'type'> & AppContent & Partial<Pick<DockAppRecord, 'order' | 'pinned'>>;
+type Navigation = Partial<
+  Pick<DockTabRecord, 'url' | 'title' | 'favicon' | 'backStack' | 'fwdStack' | 'savedUrl' | 'savedTitle'>
+>;
 type NewTab = Pick<DockTabRecord, 'appId'> &
-  Partial<Pick<DockTabRecord, 'tabId' | 'url' | 'customUrl' | 'title' | 'favicon' | 'backStack' | 'fwdStack'>> & {
-    background?: boolean;
-  };
-type Navigation = Partial<Pick<DockTabRecord, 'url' | 'title' | 'favicon' | 'backStack' | 'fwdStack'>>;
+  Partial<Pick<DockTabRecord, 'tabId' | 'customUrl'>> &
+  Navigation & { background?: boolean };
 
 export class DockStore {
   readonly #file: string;

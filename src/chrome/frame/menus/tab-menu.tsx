@@ -27,11 +27,13 @@ import {
   makeAppFromTab,
   moveTabToGroup,
   removeGroup,
+  removeTab,
   selectTab,
   tabsForGroup,
   ungroupedTabs,
 } from '../../state/app-model.ts';
 import { verdicts } from '../../state/pwa-verdict-cache.ts';
+import { isPutAway, isSaved } from '../../state/saved-tab.ts';
 import { tabById } from '../../state/store-context.ts';
 import type { ChromeState } from '../../state/types.ts';
 import { type MenuItem, sections } from '../../ui/overlay/index.ts';
@@ -46,7 +48,8 @@ const MOST_GROUPS = 8;
 const isShared = ({ privateWindow, profile }: Pick<ChromeState, 'privateWindow' | 'profile'>) =>
   !privateWindow && !profile;
 
-export function tabMenuItems(state: ChromeState, { id: tabId, ...shown }: ChromeTab): MenuItem[] {
+export function tabMenuItems(state: ChromeState, tab: ChromeTab): MenuItem[] {
+  const { id: tabId, ...shown } = tab;
   const groups = state.groups.toSorted((a, b) => a.order - b.order);
   const siteHost = URL.parse(shown.url)?.host; // with its port, which makes another site
   const own = groups.find((group) => group.id === shown.group);
@@ -108,7 +111,7 @@ export function tabMenuItems(state: ChromeState, { id: tabId, ...shown }: Chrome
         : []),
     ],
     [
-      ...(tabId !== state.activeTabId && !shown.hibernated
+      ...(tabId !== state.activeTabId && !shown.hibernated && !paneOf(state, tabId)
         ? [
             {
               id: 'hibernate',
@@ -149,13 +152,28 @@ export function tabMenuItems(state: ChromeState, { id: tabId, ...shown }: Chrome
         : []),
     ],
     [
-      {
-        id: 'close-tab',
-        label: 'Close tab',
-        icon: <X />,
-        danger: true,
-        ...on(({ state, dispatch }) => dispatch(closeTab(dockOf(state), tabId))),
-      },
+      ...(isPutAway(tab)
+        ? []
+        : [
+            {
+              id: 'close-tab',
+              label: 'Close tab',
+              icon: <X />,
+              danger: !isSaved(tab),
+              ...on(({ state, dispatch }) => dispatch(closeTab(dockOf(state), tabId))),
+            },
+          ]),
+      ...(isSaved(tab)
+        ? [
+            {
+              id: 'remove-tab',
+              label: 'Remove',
+              icon: <Trash2 />,
+              danger: true,
+              ...on(({ state, dispatch }) => dispatch(removeTab(dockOf(state), tabId))),
+            },
+          ]
+        : []),
     ],
   );
 }

@@ -1,0 +1,82 @@
+// @vitest-environment happy-dom
+import { expect, test } from 'vitest';
+import {
+  addTab,
+  closeTab,
+  dockOf,
+  mkTab,
+  moveTabToGroup,
+  removeGroup,
+  removeTab,
+  saveTabInGroup,
+} from './app-model.ts';
+import { homePage } from './boot-record.ts';
+import { importBookmarksToTabGroups } from './saved-tabs.ts';
+import { createChromeStore, initialState } from './store.ts';
+import { tabsInOrder } from './tab-order.ts';
+import { runLocalToastAction } from './toast-model.ts';
+import { offeringUndo } from './undo-close.ts';
+
+const saved = { url: 'https://cooking.test/soup', title: 'Soup' };
+const open = { ...mkTab('https://open.test/'), title: 'Open' };
+
+function start({ tabs = [open] } = {}) {
+  const empty = { tabs, apps: [], groups: [], activeTabId: tabs[0]?.id ?? null, activeAppId: null };
+  const pages = [saved, { url: 'https://cooking.test/bread', title: 'Bread' }].map((page) => ({
+    ...page,
+    folder: 'Food',
+  }));
+  const { slice, addedTabIds } = importBookmarksToTabGroups(empty, pages);
+  const [id] = addedTabIds as [string];
+  /** Read on from there. */
+  const read = { url: 'https://other.test/2', title: 'Read on', hibernated: false, backStack: [saved.url] };
+  const dock = {
+    ...slice,
+    activeTabId: id,
+    tabs: slice.tabs.map((tab) => (tab.id === id ? { ...tab, ...read } : tab)),
+  };
+  return { id, dock, food: dock.groups.find(({ title }) => title === 'Food')!.id };
+}
+const find = ({ tabs }: { tabs: (typeof open)[] }, id: string) => tabs.find((tab) => tab.id === id);
+
+test('closing a saved page puts it to sleep where it was saved, and opens no other one', () => {
+  const { id, dock } = start();
+  const closed = closeTab(dock, id);
+  expect(find(closed, id)).toMatchObject({ ...saved, cachedUrl: saved.url, hibernated: true, backStack: undefined });
+  expect(closed.activeTabId).toBe(open.id);
+  expect(closeTab(closed, id)).toBe(closed);
+  expect(removeTab(closed, id).tabs).toHaveLength(2);
+
+  const alone = start({ tabs: [] });
+  const next = closeTab(alone.dock, alone.id);
+  expect(find(next, next.activeTabId!)).toMatchObject({ url: homePage(), group: null });
+});
+
+test('what is opened from a saved page is not saved, and one that leaves its folder is a tab like others', () => {
+  const { id, dock, food } = start();
+  expect(addTab(dock, 'https://new.test/').tabs.at(-1)).toMatchObject({ url: 'https://new.test/', group: null });
+  for (const loose of [moveTabToGroup(dock, id, null), removeGroup(dock, food)])
+    expect(closeTab(loose, id).tabs).toHaveLength(2);
+
+  const favorites = moveTabToGroup(dock, open.id, 'g-favorites');
+  expect(closeTab(favorites, open.id).tabs).toHaveLength(3);
+  const starred = saveTabInGroup(dock, id, food); // once more, where it is now
+  expect(find(closeTab(starred, id), id)).toMatchObject({ url: 'https://other.test/2', title: 'Read on' });
+});
+
+test('Undo brings a saved page back where one was reading', () => {
+  const { id, dock } = start();
+  const store = createChromeStore({ ...initialState, ...dock });
+  offeringUndo(store)((state) => closeTab(dockOf(state), id));
+  expect(find(store.getState(), id)?.hibernated).toBe(true);
+  runLocalToastAction(store.getState().toasts[0]!.id, 'undo');
+  expect(dockOf(store.getState())).toEqual(dock);
+});
+
+test('keys go through the tabs as the sidebar lists them: what is open before the folders of saved pages', () => {
+  const { id, dock } = start();
+  const grouped = mkTab('https://work.test/', null, 'g-work');
+  const groups = [...dock.groups, { id: 'g-work', title: 'Work', order: 9 }];
+  const order = tabsInOrder({ ...dock, groups, tabs: [...dock.tabs, grouped] });
+  expect(order.map((tab) => tab.id)).toEqual([grouped.id, open.id, id]);
+});

@@ -1,0 +1,50 @@
+/**
+ * A saved page is a tab of a group that remembers the address and the name it was saved with. One reads on there as in any tab;
+ * closed, it sleeps again where it was saved. Only who removes it deletes it.
+ */
+import type { ChromeTab, TabGroup } from '../../shared/records.ts';
+
+export const FAVORITES_GROUP_ID = 'g-favorites';
+
+/** In a group that has gone, or among the loose tabs, it is a tab like others. */
+export const isSaved = ({ group, savedUrl }: ChromeTab): boolean => group !== null && Boolean(savedUrl);
+
+/** Closing it would change nothing. */
+export const isPutAway = (tab: ChromeTab): boolean => isSaved(tab) && tab.hibernated && tab.url === tab.savedUrl;
+
+export const savedHere = (tab: ChromeTab): ChromeTab => ({ ...tab, savedUrl: tab.url, savedTitle: tab.title });
+
+export function inGroup(tab: ChromeTab, group: string | null, groups: TabGroup[]): ChromeTab {
+  const moved = { ...tab, group };
+  if (group === null) return { ...moved, savedUrl: undefined, savedTitle: undefined };
+  return isSaved(tab) || !isFavorites(groups.find(({ id }) => id === group)) ? moved : savedHere(moved);
+}
+
+export const isFavorites = (group: Pick<TabGroup, 'id' | 'title'> | undefined): boolean =>
+  group !== undefined && (group.id === FAVORITES_GROUP_ID || group.title.trim().toLowerCase() === 'favorites');
+
+/** Tabs that were closed in this way, and not put to sleep. */
+const closed = new WeakSet<ChromeTab>();
+
+export function putAway(tab: ChromeTab): ChromeTab {
+  const { savedUrl: url = tab.url, savedTitle } = tab;
+  const isElsewhere = URL.parse(url)?.host !== URL.parse(tab.url)?.host;
+  const rests = {
+    ...tab,
+    url,
+    title: savedTitle || (url === tab.url ? tab.title : ''),
+    ...(isElsewhere && { favicon: undefined }),
+    cachedUrl: url,
+    backStack: undefined,
+    fwdStack: undefined,
+    loading: false,
+    canGoBack: false,
+    canGoForward: false,
+    crashed: false,
+    hibernated: true,
+  };
+  closed.add(rests);
+  return rests;
+}
+
+export const wasPutAway = (tab: ChromeTab): boolean => closed.has(tab);

@@ -1,0 +1,28 @@
+/** The order of the sidebar, which keys follow too: what is open stands above the folders of saved pages. */
+import type { ChromeTab, TabGroup } from '../../shared/records.ts';
+import { isFavorites, isPutAway } from './saved-tab.ts';
+import type { ChromeState } from './types.ts';
+
+/** Null stands for the tabs without a group. */
+export function sectionsInOrder(
+  groups: TabGroup[],
+  tabs: Iterable<Pick<ChromeTab, 'group' | 'savedUrl'>>,
+): (TabGroup | null)[] {
+  const saving = new Set<string | null>();
+  for (const { group, savedUrl } of tabs) if (savedUrl) saving.add(group);
+  const sorted = groups.toSorted((a, b) => a.order - b.order);
+  const holdsSaved = (group: TabGroup) => saving.has(group.id) || isFavorites(group);
+  return [...sorted.filter((group) => !holdsSaved(group)), null, ...sorted.filter(holdsSaved)];
+}
+
+/** Without saved pages that nobody has opened. */
+export function tabsInOrder({ tabs, apps, groups }: Pick<ChromeState, 'tabs' | 'apps' | 'groups'>): ChromeTab[] {
+  const open = tabs.filter((tab) => !isPutAway(tab));
+  const owners = [
+    ...apps.toSorted((a, b) => a.order - b.order).map(({ id }) => id),
+    ...sectionsInOrder(groups, tabs).map((group) => group?.id ?? null),
+  ];
+  const places = new Map(owners.map((id, place) => [id, place]));
+  const placeOf = ({ app, group }: ChromeTab) => places.get(app ?? group) ?? owners.length;
+  return open.toSorted((a, b) => placeOf(a) - placeOf(b));
+}
