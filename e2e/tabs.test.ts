@@ -40,8 +40,10 @@ test('thirty tabs are switched, moved and split without loading any page again',
   });
   for (let count = 2; count <= 30; count++) {
     await frame.press('Control+Shift+]');
-    await app.tab(`title=T${count}`).then((tab) => tab.until(`document.title === 'T${count}'`));
+    await frame.until(`document.querySelectorAll('.guest-frame').length === ${count}`);
   }
+  for (const { title } of tabs)
+    await app.tab(`title=${title}`).then((tab) => tab.until(`document.title === '${title}'`));
   await frame.run("document.querySelector('.sb-scroll').scrollTop = 0");
   await frame.click('text=T6');
   expect(await shown(frame)).toBe('t6');
