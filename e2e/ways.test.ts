@@ -32,14 +32,27 @@ test("a mail or a call is offered to the user's program after a press and a ques
     await until(() => opened().at(-1) === address, address);
     await until(async () => (await app.questions()) === 0, 'the end of the question');
   }
+  // Other programs are named, as the desktop knows them; a page that was opened for such a link may ask once by itself.
   await tab.click('#strange');
+  expect(await app.answer('OK')).toContain('No program on this computer opens “strange:” links.');
+  writeFileSync(join(programs, 'xdg-mime'), '#!/bin/sh\necho meetings.desktop\n');
+  chmodSync(join(programs, 'xdg-mime'), 0o755);
+  await tab.click('#strange');
+  expect(await app.answer('Open meetings')).toContain('alpha.test has a link for it: strange:thing');
+  await until(() => opened().at(-1) === 'strange:thing', 'the program');
+  app.launch(['https://alpha.test/meeting']);
+  const meeting = await app.tab('/meeting');
+  expect(await app.answer('Cancel')).toContain('Open meetings?');
+  await meeting.run('again()');
+  app.launch(['https://alpha.test/ways?back']);
+  await app.tab('?back');
   await tab.run("setTimeout(() => { location.href = 'mailto:nobody@alpha.test'; }, 5500); 0"); // long after the last press
   await new Promise((resolve) => setTimeout(resolve, 6500));
   expect([await tab.url(), await app.questions(), opened().length, (await app.tabs()).length]).toEqual([
     'https://alpha.test/ways',
     0,
+    4,
     3,
-    1,
   ]);
   rmSync(programs, { recursive: true });
 });

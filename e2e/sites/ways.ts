@@ -48,6 +48,11 @@ export const ways: Record<string, Page> = {
     about: 'Redirects to itself',
     respond: ({ response }) => void response.writeHead(302, { location: '/redirect-loop' }).end(),
   },
+  '/meeting': {
+    about: 'Starts a program by itself, as pages of meetings do',
+    script:
+      'const again = () => { for (let count = 0; count < 5; count++) location.href = `strange:${count}`; }; again();',
+  },
   '/refresh': {
     about: 'Goes on by itself',
     body: '<meta http-equiv="refresh" content="0; url=/page?title=Refreshed">',

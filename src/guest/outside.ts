@@ -3,10 +3,13 @@ import { isForPages } from '../shared/contact-address.ts';
 import { report } from './report.ts';
 
 export function keepOutside(): void {
+  let hasTold = false;
   navigation.addEventListener('navigate', (event) => {
     const { url } = event.destination;
     if (isForPages(url)) return;
     event.preventDefault();
-    if (navigator.userActivation.isActive) report('quib:outside', url);
+    // Meetings begin with a page that leads on by itself.
+    if (!hasTold || navigator.userActivation.isActive) report('quib:outside', url);
+    hasTold = true;
   });
 }

@@ -122,6 +122,10 @@ export interface System {
   openExternal(url: string): Promise<void>;
   /** A "mailto:" or "tel:" address, in the user's program for it. */
   openContact(address: string): Promise<void>;
+  /** The name of the program that the user has for addresses of this scheme; null when there is none. */
+  programFor(scheme: string): Promise<string | null>;
+  /** Any other address that is for a program, in that one. */
+  openOutside(address: string): Promise<void>;
   /** Opens a file with its default application; resolves with "" or the reason why it failed. */
   openPath(path: string): Promise<string>;
   revealInFolder(path: string): Promise<void>;

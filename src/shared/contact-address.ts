@@ -1,4 +1,4 @@
-/** Addresses that belong to other programs of the user: mails and calls. Nothing else may ever start a program from a page. */
+/** Addresses that belong to other programs of the user. Pages start none without a question. */
 export type Contact = { kind: 'mail' | 'call'; to: string; address: string };
 
 /** What a mail may begin with. Some programs would take files along for other fields. */
@@ -33,6 +33,18 @@ export function readContact(address: string): Contact | null {
       .slice(0, LONGEST)
       .replace(/%.?$/, ''),
   };
+}
+
+/** Those that lead into the system itself, or into a browser. */
+const NO_PROGRAMS =
+  /^(afp|chrome.*|devtools|disks?|hcp|ie\.http|isolated-app|ms-(help|msdt|officecmd)|nntp|quib.*|res|search(-ms)?|shell|vbscript|view-source|vnd\.ms\.radio)$/;
+
+/** For a program that knows such addresses, as those of meetings and editors do; null where none may be started. */
+export function readOutside(address: string): { scheme: string; address: string } | null {
+  const url = isForPages(address) ? null : URL.parse(address);
+  const scheme = url?.protocol.slice(0, -1) ?? '';
+  if (!url || NO_PROGRAMS.test(scheme) || url.href.length > LONGEST) return null;
+  return { scheme, address: url.href.replace(/[^\w.~:/?#[\]@!$&()*+,;=%-]/g, encode) };
 }
 
 const readable = (text: string): string =>

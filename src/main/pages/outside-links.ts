@@ -1,11 +1,17 @@
-/** Links to a mail or a call open the user's own program: after a press of theirs, and one question for each press. */
+/**
+ * Links to a mail, a call or any other program of the user's open it: after a press of theirs, and one question for each press. A page
+ * that was opened for such a link, as those of meetings are, may ask once by itself.
+ */
 import type { Contents } from '../../platform/index.ts';
-import { type Contact, isForPages, readContact } from '../../shared/contact-address.ts';
+import { type Contact, isForPages, readContact, readOutside } from '../../shared/contact-address.ts';
+import { shortSiteName } from '../../shared/site-name.ts';
 import type { Shell } from '../shell/index.ts';
 
 /** As long as the engine lets a press speak for what follows it. */
 const PRESS_MS = 5000;
+const LONGEST = 200;
 
+/** When each page was last pressed; 0 once that has led to a question. */
 const presses = new WeakMap<Contents, number>();
 
 export function followOutsideLinks(shell: Shell, page: Contents): void {
@@ -20,25 +26,44 @@ export function refusesOutsideLink(shell: Shell, opener: Contents, url: string):
   return true;
 }
 
-async function open({ platform: { dialogs, system } }: Shell, page: Contents, url: string): Promise<void> {
+async function open(shell: Shell, page: Contents, url: string): Promise<void> {
   const contact = readContact(url);
+  const isNew = !presses.has(page) && !contact;
   const isPressed = Date.now() - (presses.get(page) ?? 0) < PRESS_MS;
-  if (!contact || !isPressed) return;
-  presses.delete(page);
+  if (!isPressed && !isNew) return;
+  presses.set(page, 0);
+  const { dialogs, system } = shell.platform;
   const parent = page.window;
-  const { message, button, missing } = words(contact);
-  const answer = await dialogs.messageBox({
-    type: 'question',
-    message,
-    buttons: [button, 'Cancel'],
-    defaultId: 0,
-    cancelId: 1,
-    parent,
-  });
-  if (answer !== 0) return;
-  await system
-    .openContact(contact.address)
-    .catch((error: Error) => dialogs.messageBox({ type: 'info', message: missing, detail: error.message, parent }));
+  const say = (message: string, detail: string) => dialogs.messageBox({ type: 'info', message, detail, parent });
+  const ask = async (question: { message: string; detail?: string }, button: string, defaultId: number) =>
+    (await dialogs.messageBox({
+      type: 'question',
+      ...question,
+      buttons: [button, 'Cancel'],
+      defaultId,
+      cancelId: 1,
+      parent,
+    })) === 0;
+
+  if (contact) {
+    const { message, button, missing } = words(contact);
+    if (await ask({ message }, button, 0))
+      await system.openContact(contact.address).catch((error: Error) => say(missing, error.message));
+    return;
+  }
+  const outside = readOutside(url);
+  if (!outside) return;
+  const { scheme, address } = outside;
+  const program = await system.programFor(scheme);
+  if (page.destroyed) return;
+  if (program === null)
+    return void say(
+      `No program on this computer opens “${scheme}:” links.`,
+      'Install the one that the link is for, then try again.',
+    );
+  const detail = `${shortSiteName(page.url)} has a link for it: ${shorten(address)}`;
+  if (await ask({ message: `Open ${program}?`, detail }, `Open ${program}`, 1))
+    await system.openOutside(address).catch((error: Error) => say(`${program} could not be opened.`, error.message));
 }
 
 const words = ({ kind, to }: Contact) =>
@@ -54,4 +79,4 @@ const words = ({ kind, to }: Contact) =>
         missing: 'No phone program could be opened.',
       };
 
-const shorten = (text: string): string => (text.length > 200 ? `${text.slice(0, 200)}…` : text);
+const shorten = (text: string): string => (text.length > LONGEST ? `${text.slice(0, LONGEST)}…` : text);

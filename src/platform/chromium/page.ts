@@ -57,6 +57,7 @@ export type GuestElement = {
 
 /** So long a press lets the page open a window. */
 const PRESS_MS = 5000;
+const UNKNOWN_SCHEME = -302;
 /** Nobody waits for a file's name. */
 const NAME_MS = 10_000;
 
@@ -343,6 +344,8 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
   }
 
   aborted(failure: LoadFailure): void {
+    // Only the engine sees where a server leads, and what a frame begins with.
+    if (failure.code === UNKNOWN_SCHEME) this.told('outside', failure.url);
     this.#loads.aborted(failure);
   }
   redirected(address: string): void {

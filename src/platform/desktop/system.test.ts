@@ -46,6 +46,18 @@ test('addresses go out as one argument, only web addresses, and come back when t
   await system.openContact('mailto:ada@a.test?subject=Hi&attach=/etc/passwd');
   expect(opened().at(-1)).toBe('1:mailto:ada@a.test?subject=Hi');
   await expect(system.openContact('ssh://a.test')).rejects.toThrow();
+  await system.openOutside(`meet:join?a='b'\`id\`&c=1`);
+  expect(opened().at(-1)).toBe('1:meet:join?a=%27b%27%60id%60&c=1');
+  for (const address of ['https://a.test', 'file:///etc/passwd', 'view-source:x', 'shell:x', '--help'])
+    await expect(system.openOutside(address)).rejects.toThrow();
+  expect(await system.programFor('meet')).toBeNull();
+  mkdirSync(join(home, '.local/share/applications/sub'), { recursive: true });
+  writeFileSync(
+    join(home, '.local/share/applications/sub/a.desktop'),
+    '[Desktop Entry]\nName=Meetings\nExec=meet %u\n',
+  );
+  writeFileSync(join(home, 'meet'), 'sub-a.desktop');
+  expect(await system.programFor('meet')).toBe('Meetings');
 
   const here: string[] = [];
   system.openHere = (url) => here.push(url);

@@ -1,10 +1,10 @@
 /** What the desktop does with addresses, files and programs. Commands get their arguments as lists; no shell reads them. */
 import { execFile, spawn } from 'node:child_process';
-import { mkdir, rm, stat, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { readContact } from '../../shared/contact-address.ts';
+import { readContact, readOutside } from '../../shared/contact-address.ts';
 import type { System } from '../desktop.ts';
 import type { Bus } from './bus.ts';
 import { moveToTrash } from './trash.ts';
@@ -70,6 +70,17 @@ export function createSystem({
       const contact = readContact(address);
       if (!contact) throw new Error('This is no address of a mail or a call');
       const problem = await launch(...opener(contact.address), env);
+      if (problem) throw new Error(problem);
+    },
+    async programFor(scheme) {
+      if (platform !== 'linux') return 'another program'; // which one, those systems say themselves
+      const known = await ask('xdg-mime', ['query', 'default', `x-scheme-handler/${scheme}`], env);
+      return known ? nameOf(known, [env.XDG_DATA_HOME || join(home, '.local/share'), ...dataFolders(env)]) : null;
+    },
+    async openOutside(address) {
+      const outside = readOutside(address);
+      if (!outside) throw new Error('Nothing else is opened by this address');
+      const problem = await launch(...opener(outside.address), env);
       if (problem) throw new Error(problem);
     },
     async openPath(path) {
@@ -140,6 +151,20 @@ export function createSystem({
     metrics,
   };
   return system;
+}
+
+const dataFolders = ({ XDG_DATA_DIRS }: Record<string, string | undefined>): string[] =>
+  (XDG_DATA_DIRS || '/usr/local/share:/usr/share').split(':').filter(Boolean);
+
+/** What the desktop calls the program of an entry. In folders below, their names are part of the entry's. */
+async function nameOf(entry: string, folders: string[]): Promise<string> {
+  for (const folder of folders)
+    for (const file of new Set([entry, entry.replace('-', '/')])) {
+      const text = await readFile(join(folder, 'applications', file), 'utf8').catch(() => '');
+      const name = /^Name=(.+)$/m.exec(text)?.[1]?.trim();
+      if (name) return name;
+    }
+  return entry.replace(/\.desktop$/, '');
 }
 
 /** How the Exec line of a desktop entry wants a command: quoted, and with its own escapes escaped once more. */

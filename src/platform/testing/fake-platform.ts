@@ -86,6 +86,8 @@ class FakePlatform implements Platform {
     openHere: null,
     openExternal: cannotYet('open other programs'),
     openContact: cannotYet('open other programs'),
+    programFor: async () => null,
+    openOutside: cannotYet('open other programs'),
     openPath: cannotYet('open other programs'),
     revealInFolder: cannotYet('open other programs'),
     moveToTrash: cannotYet('move files to the trash'),
