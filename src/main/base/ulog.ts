@@ -1,6 +1,5 @@
 /** The tagged log: console, daily file, a ring of the newest entries, and remote debug sessions. */
-import { closeSync, mkdirSync, openSync, writeSync } from 'node:fs';
-import { join } from 'node:path';
+import { LogFile, removeOldLogs } from './log-file.ts';
 
 export type LogLevel = 'debug' | 'log' | 'info' | 'warn' | 'error' | (string & {});
 export type LogFields = Record<string, unknown>;
@@ -70,13 +69,11 @@ export function attachDebugLog(next: DebugLogShipper, _deviceId: string): void {
  * to write, as after a start by root, must not keep the browser from starting.
  */
 export function openMainLog(folder: string): void {
-  const file = join(folder, `vantle-${new Date().toISOString().slice(0, 10)}.log`);
   try {
-    mkdirSync(folder, { recursive: true });
-    const next = openSync(file, 'a', 0o600);
-    if (logFile !== null) closeSync(logFile);
+    const next = new LogFile(folder, 'vantle');
+    logFile?.close();
     logFile = next;
-    logPath = file;
+    removeOldLogs(folder);
   } catch (error) {
     console.error('[log] nothing is written down:', (error as Error).message);
   }
@@ -84,7 +81,7 @@ export function openMainLog(folder: string): void {
 }
 
 /** The file that this process logs to, or "". */
-export const mainLogFile = (): string => logPath;
+export const mainLogFile = (): string => logFile?.path ?? '';
 
 /** Lines of one turn of the event loop go to the file together; what is left at exit is written then. */
 export function appendToLogFile(line: string): void {
@@ -95,13 +92,8 @@ export function appendToLogFile(line: string): void {
 
 export function flushMainLog(): void {
   if (logFile === null || waiting.length === 0) return;
-  const text = `${waiting.join('\n')}\n`;
+  logFile.write(`${waiting.join('\n')}\n`);
   waiting = [];
-  try {
-    writeSync(logFile, text);
-  } catch {
-    /* a full disk must not stop the browser */
-  }
 }
 
 /** The entry's own lines: "[<time>] [main] <arguments>". */
@@ -116,8 +108,7 @@ let session: { active: boolean; rank: number; filter: RegExp | null } = { active
 let shipper: DebugLogShipper | null = null;
 let pending: LogEntry[] = [];
 let flushTimer: NodeJS.Timeout | null = null;
-let logFile: number | null = null;
-let logPath = '';
+let logFile: LogFile | null = null;
 let waiting: string[] = [];
 const ring: LogEntry[] = [];
 

@@ -1,6 +1,6 @@
 /** The windows in which people work on projects. All show the client that one sidecar serves, and say what they wait for until it does. */
-import { appendFile, mkdirSync } from 'node:fs';
 import { basename, join } from 'node:path';
+import { LogFile } from '../../main/base/log-file.ts';
 import { log } from '../../main/base/ulog.ts';
 import type { Contents, Platform, Window } from '../../platform/index.ts';
 import { isServiceOrigin, type Settings } from '../../shared/settings.ts';
@@ -57,6 +57,7 @@ export class ProjectWindows {
   readonly #painted = new WeakMap<Contents, () => void>();
   readonly #hasWindow = Promise.withResolvers<void>();
   #forgotten: Promise<void> | null = null;
+  #log: LogFile | null = null;
   /** The first window of a launch has nothing to skip. */
   #isFirst = true;
 
@@ -278,10 +279,12 @@ export class ProjectWindows {
 
   /** What the client says on its console, for whoever has to find out later what went wrong. */
   #keepLine(line: string): void {
-    const folder = join(this.#parts.folder, 'logs');
-    mkdirSync(folder, { recursive: true });
-    const file = join(folder, `renderer-${new Date().toISOString().slice(0, 10)}.log`);
-    appendFile(file, `${line}\n`, { mode: 0o600 }, () => {}); // a full disk must not stop anybody's work
+    try {
+      this.#log ??= new LogFile(join(this.#parts.folder, 'logs'), 'renderer');
+    } catch {
+      return; // a folder that takes no file must not stop anybody's work
+    }
+    this.#log.write(`${line}\n`);
   }
 
   #show(one: ProjectWindow, news: Partial<WindowState>): void {

@@ -1,0 +1,67 @@
+/** Logs have an age and a size at which they go: whatever is said in them, by whomever, the disk stays free. */
+import {
+  closeSync,
+  fstatSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeSync,
+} from 'node:fs';
+import { join } from 'node:path';
+
+const MOST_BYTES = 20_000_000;
+const MOST_DAYS = 14;
+const DAY_MS = 24 * 3_600_000;
+/** By their day in UTC, as "vantle-2027-01-31.log" and "vantle-2027-01-31.log.1". */
+const DATED = /-\d{4}-\d\d-\d\d\.log(?:\.1)?$/;
+
+/** Grows to its size; then "<file>.1" takes what it holds, and it begins anew. Several processes may write the same one. */
+export class LogFile {
+  readonly path: string;
+  readonly #mostBytes: number;
+  #file: number;
+
+  /** Throws when the folder takes no file of ours. */
+  constructor(folder: string, name: string, mostBytes = MOST_BYTES) {
+    mkdirSync(folder, { recursive: true });
+    this.path = join(folder, `${name}-${new Date().toISOString().slice(0, 10)}.log`);
+    this.#mostBytes = mostBytes;
+    this.#file = open(this.path);
+  }
+
+  /** A full disk must not stop anybody's work, so nobody hears of one. */
+  write(text: string): void {
+    try {
+      const { size, ino } = fstatSync(this.#file);
+      if (size > 0 && size + text.length > this.#mostBytes) this.#beginAnew(ino);
+      writeSync(this.#file, text);
+    } catch {}
+  }
+
+  close(): void {
+    closeSync(this.#file);
+  }
+
+  #beginAnew(own: number): void {
+    // Another process may have moved this file away already.
+    if (statSync(this.path, { throwIfNoEntry: false })?.ino === own) renameSync(this.path, `${this.path}.1`);
+    const next = open(this.path);
+    closeSync(this.#file);
+    this.#file = next;
+  }
+}
+
+/** Those of a day long past. */
+export function removeOldLogs(folder: string, now = Date.now()): void {
+  for (const name of readdirSync(folder)) {
+    const file = join(folder, name);
+    if (!DATED.test(name)) continue;
+    const { mtimeMs = now } = statSync(file, { throwIfNoEntry: false }) ?? {};
+    if (now - mtimeMs > MOST_DAYS * DAY_MS) rmSync(file, { force: true });
+  }
+}
+
+const open = (path: string) => openSync(path, 'a', 0o600);
