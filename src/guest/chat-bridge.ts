@@ -9,7 +9,7 @@ import {
   MAX_CONVERSATION_ID,
   sanitizeChatConversationMetadata,
 } from '../shared/chat.ts';
-import { createChatShare } from '../shared/chat-share.ts';
+import { CHAT_SHARE_CHANNEL, createChatShare } from '../shared/chat-share.ts';
 import type { QuibHost } from '../shared/quib-host.ts';
 
 type Fields = Record<string, unknown>;
@@ -17,7 +17,7 @@ type Listener = (value: unknown) => unknown;
 const ACTIONS = ['pin', 'unpin', 'remove', 'new'];
 
 export function chatBridge(host: QuibHost): object {
-  const shares = waiting(host.on, 'quib-browser:share', readShare, ({ id }) =>
+  const shares = waiting(host.on, CHAT_SHARE_CHANNEL, readShare, ({ id }) =>
     host.send('quib-browser:share-accepted', id),
   );
   const actions = waiting(host.on, 'quib-browser:chat-action', readAction);

@@ -1,4 +1,5 @@
 /** What the frame and the chat app say to each other. Each end checks all of it: the chat's page is a page like any other. */
+import { CHAT_SHARE_ACK_CHANNEL, CHAT_SHARE_CHANNEL } from './chat-share.ts';
 
 export type ChatConversation = {
   id: string;
@@ -25,14 +26,14 @@ export const TO_CHAT = [
   'quib-browser:chat-context',
   'quib-browser:chat-select',
   'quib-browser:chat-action',
-  'quib-browser:share',
+  CHAT_SHARE_CHANNEL,
 ] as const;
 /** From the chat to the frame. */
 export const FROM_CHAT = [
   'quib-browser:chat-conversations',
   'quib-browser:chat-action-result',
   'quib-browser:chat-created',
-  'quib-browser:share-accepted',
+  CHAT_SHARE_ACK_CHANNEL,
 ] as const;
 /** Each document of the chat says first that it is there. The frame hears `true`, and `false` when that document has gone. */
 export const CHAT_HERE = 'quib-browser:chat-here';

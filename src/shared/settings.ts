@@ -41,8 +41,6 @@ export type Settings = {
   codeHost: string;
   codeHostClient: string;
   codeHostScopes: string;
-  /** A hosted copy of the sidebar that may hold the bridge port; normally none. */
-  hostedSidebarOrigin: string;
   /** Search engines in menu order; the first is the default. */
   searchEngines: SearchEngine[];
   /** Hosts of search engines, which never become apps. */
@@ -101,7 +99,6 @@ export function settingsFor(serviceOrigin: string): Settings {
     codeHost: `https://code.${host}`,
     codeHostClient: 'Zq58pmwk2rTd0vbYhaNe',
     codeHostScopes: 'repo workflow read:org gist',
-    hostedSidebarOrigin: '',
     searchEngines: [
       { id: 'quib-search', name: 'quibnet', prefix: `https://search.${host}/?q=` },
       { id: 'duckduckgo', name: 'DuckDuckGo', prefix: 'https://duckduckgo.com/?q=' },

@@ -1,4 +1,7 @@
-/** Bookmarks in folders, as earlier versions kept them. Saved pages are tabs in groups now, and take over what is here (`bookmark-fold.ts`). */
+/**
+ * Bookmarks in folders, as earlier versions kept them. Saved pages are tabs in groups now, and take over what is here (`bookmark-fold.ts`). That is all
+ * that the frame does with it: nobody adds, moves or sorts bookmarks here any more.
+ */
 import { bookmarkSafeUrl } from '../../shared/history-url.ts';
 import {
   type Bookmark,

@@ -1,6 +1,7 @@
 /**
  * What the project client and the sidecar that works for it say to each other. Each subject has a table of its own beside this
- * file; types and checks on both sides come from there.
+ * file; types and checks on both sides come from there. Nothing in this project runs it: client and sidecar are made elsewhere and
+ * take it from here.
  */
 import type { z } from 'zod';
 import { wrongFields } from '../../shared/wrong-fields.ts';
