@@ -48,6 +48,8 @@ export interface Secrets {
   readonly backend: string;
   encrypt(text: string): Uint8Array;
   decrypt(sealed: Uint8Array): string;
+  /** Has the keyring ask for its password, which whoever else sits here does not know. Null where it cannot be made to. */
+  askOwner?(): Promise<boolean | null>;
 }
 
 /** The operating system's own passkeys, asked for in a sheet of its own. `publicKey` is what a page gave, its bytes as such. */

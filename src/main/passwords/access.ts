@@ -51,6 +51,21 @@ export async function refusal(
   return agreed ? null : CANCELLED;
 }
 
+/**
+ * Before passwords can be read by whoever sits here: asks like `refusal`, and then has the system's keyring ask for its password, where
+ * it can. Accounts keep people's things apart, but not from each other.
+ */
+export async function refusalToStranger(
+  access: VaultAccess,
+  question: Omit<Confirmation, 'declined'>,
+): Promise<Refusal<'cancelled'> | null> {
+  const refused = await refusal(access, question);
+  if (refused) return refused;
+  const isOwner = await access.context.shell.platform.secrets.askOwner?.().catch(() => null);
+  if (!access.holds()) return UNAUTHORIZED;
+  return isOwner === false ? CANCELLED : null;
+}
+
 /** An answer for windows that have a vault. What it throws becomes a refusal. */
 export const withVault =
   <Sent, Answer>(answer: (access: VaultAccess, sent: Sent, whole: unknown) => Answer | Promise<Answer>) =>

@@ -1,7 +1,7 @@
 /** Saved logins: a sealed vault for each account, and what the passwords panel does with it. Pages are the business of others. */
 import type { CredentialMetadata } from '../../shared/bridge/passwords.ts';
 import type { Capability } from '../shell/index.ts';
-import { type Refusal, refusal, type VaultAccess, withVault } from './access.ts';
+import { type Refusal, refusal, refusalToStranger, type VaultAccess, withVault } from './access.ts';
 import { canonicalHttpsOrigin } from './credential.ts';
 import { cancelCheck, checkVault } from './breach-check.ts';
 import { dropTransfers, transferRoutes } from './transfer.ts';
@@ -79,7 +79,7 @@ async function reveal(
   const find = () => vault.list().find((login) => login.id === sent.id && login.origin === origin);
   const login = find();
   if (!login) return NOT_FOUND;
-  const refused = await refusal(access, {
+  const refused = await refusalToStranger(access, {
     title: 'Reveal saved password?',
     message: `Reveal the password saved for ${origin}?`,
     detail: login.username ? `Username: ${login.username}` : 'This will display the password in the browser UI.',

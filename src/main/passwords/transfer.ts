@@ -3,7 +3,16 @@ import { readFile, stat } from 'node:fs/promises';
 import type { ImportCounts, PasswordImportPreview } from '../../shared/bridge/passwords.ts';
 import { replaceFile } from '../base/files.ts';
 import { perShell, type Routes, type ShellWindowContext } from '../shell/index.ts';
-import { CANCELLED, note, plural, refusal, UNAUTHORIZED, type VaultAccess, withVault } from './access.ts';
+import {
+  CANCELLED,
+  note,
+  plural,
+  refusal,
+  refusalToStranger,
+  UNAUTHORIZED,
+  type VaultAccess,
+  withVault,
+} from './access.ts';
 import { type StoredCredential, wipe } from './credential.ts';
 import { CSV_MAX_BYTES, readCsvLogins } from './csv.ts';
 import { Held } from './held.ts';
@@ -27,7 +36,7 @@ export const transferRoutes: Routes = {
   'vantle:passwords:export': withVault(async (access, { passphrase }) => {
     const credentials = access.vault.snapshot();
     try {
-      const refused = await refusal(access, {
+      const refused = await refusalToStranger(access, {
         title: 'Export encrypted password vault?',
         message: `Export ${plural(credentials.length)}?`,
         detail: 'The portable file is encrypted with your passphrase. Vantle cannot recover a forgotten passphrase.',

@@ -79,3 +79,38 @@ test('a key that is found only in an open keyring is never replaced', async () =
   const found = await systemKeyring('linux', async () => bus).fetch();
   expect(Buffer.from(found!).toString('base64')).toBe(key);
 });
+
+test.each([
+  ['its owner', true, false, true],
+  ['somebody who does not know its password', true, true, false],
+  ['a desktop where nothing can ask, and which keeps it open', false, false, null],
+])('the keyring asks %s', async (_, canAsk, isDismissed, expected) => {
+  const called: string[] = [];
+  let completed = (_: { args: unknown[] }) => {};
+  const answers: Record<string, () => unknown[]> = {
+    StartServiceByName: () => {
+      if (!canAsk) throw new Error('no display');
+      return [1];
+    },
+    SearchItems: () => [['/login/1'], []],
+    Lock: () => [['/login'], '/'],
+    Unlock: () => [[], '/prompt'],
+    Prompt: () => {
+      setImmediate(() => completed({ args: [isDismissed, []] }));
+      return [];
+    },
+  };
+  const bus = {
+    has: async () => true,
+    async call({ member }: { member: string }) {
+      called.push(member);
+      return answers[member]!();
+    },
+    async listen(_: unknown, listener: typeof completed) {
+      completed = listener;
+      return () => {};
+    },
+  } as unknown as Bus;
+  const answer = await systemKeyring('linux', async () => bus).askOwner!().catch(() => null);
+  expect([answer, called.includes('Lock')]).toEqual([expected, canAsk]);
+});

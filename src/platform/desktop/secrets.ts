@@ -4,9 +4,11 @@ import type { Secrets } from '../desktop.ts';
 import { type Bus, Variant } from './bus.ts';
 
 /** Reads the key from the keyring, making one at first use. Null: this system has no keyring. */
-export type KeySource = { name: string; fetch(): Promise<Uint8Array | null> };
+export type KeySource = { name: string; fetch(): Promise<Uint8Array | null>; askOwner?(): Promise<boolean | null> };
 
 const LABEL = 'Quib Vantle';
+/** Who has typed the password need not do so again for as long. */
+const KNOWN_MS = 5 * 60_000;
 
 /**
  * The keyring may have to ask the user for its password, so the wait has an end: `ready` resolves then, and the secrets
@@ -28,7 +30,19 @@ export function openSecrets(
     if (!key) throw new Error('The system keyring is not available');
     return key;
   };
+  let known = Number.NEGATIVE_INFINITY;
+  let asking: Promise<boolean | null> | null = null;
+  const ask = async () => {
+    const isOwner = key ? ((await source.askOwner?.()) ?? null) : null;
+    if (isOwner) known = performance.now();
+    return isOwner;
+  };
   const secrets: Secrets = {
+    async askOwner() {
+      if (performance.now() - known < KNOWN_MS) return true;
+      asking ??= ask().finally(() => (asking = null));
+      return asking;
+    },
     get available() {
       return key !== null;
     },
@@ -61,7 +75,11 @@ const FORMAT = 1;
 
 export function systemKeyring(platform: NodeJS.Platform, bus: () => Promise<Bus | null>): KeySource {
   return platform === 'linux'
-    ? { name: 'secret-service', fetch: async () => fetchFromSecretService(await bus()) }
+    ? {
+        name: 'secret-service',
+        fetch: async () => fetchFromSecretService(await bus()),
+        askOwner: async () => askSecretService(await bus()),
+      }
     : { name: platform === 'darwin' ? 'keychain' : 'credential-manager', fetch: fetchFromNativeStore };
 }
 
@@ -69,12 +87,42 @@ const SERVICE = 'org.freedesktop.secrets';
 const ROOT = '/org/freedesktop/secrets';
 const IFACE = 'org.freedesktop.Secret';
 const ATTRIBUTES = { application: 'quib-vantle', purpose: 'storage-key' };
+/** What asks for passwords on desktops. */
+const PROMPTER = 'org.gnome.keyring.SystemPrompter';
+const BUS = { to: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus', iface: 'org.freedesktop.DBus' };
+
+const speakTo =
+  (bus: Bus) =>
+  (path: string, iface: string, member: string, signature: string, ...args: unknown[]) =>
+    bus.call({ to: SERVICE, path, iface: `${IFACE}.${iface}`, member, signature, args, timeout: 30_000 });
+
+/** The keyring asks only when it is locked. Where nothing can ask, as on a desktop that tells its programs of no display, it would stay so. */
+async function askSecretService(bus: Bus | null): Promise<boolean | null> {
+  if (!bus || !(await bus.has(SERVICE)) || !(await bus.has(PROMPTER))) return null;
+  await bus.call({ ...BUS, member: 'StartServiceByName', signature: 'su', args: [PROMPTER, 0], timeout: 5000 });
+  const call = speakTo(bus);
+  const [open, locked] = (await call(ROOT, 'Service', 'SearchItems', 'a{ss}', ATTRIBUTES)) as [string[], string[]];
+  const item = open[0] ?? locked[0];
+  if (!item) return null;
+  if (open[0]) {
+    const [, prompt] = (await call(ROOT, 'Service', 'Lock', 'ao', [item.slice(0, item.lastIndexOf('/'))])) as [
+      string[],
+      string,
+    ];
+    await answered(bus, prompt);
+  }
+  const [, prompt] = (await call(ROOT, 'Service', 'Unlock', 'ao', [item])) as [string[], string];
+  if (prompt === '/') return null; // it has no password
+  return answered(bus, prompt).then(
+    () => true,
+    () => false,
+  );
+}
 
 /** Spoken over our own bus connection: a keyring that hangs or waits for a password then blocks nothing. */
 async function fetchFromSecretService(bus: Bus | null): Promise<Uint8Array | null> {
   if (!bus || !(await bus.has(SERVICE))) return null;
-  const call = (path: string, iface: string, member: string, signature: string, ...args: unknown[]) =>
-    bus.call({ to: SERVICE, path, iface: `${IFACE}.${iface}`, member, signature, args, timeout: 30_000 });
+  const call = speakTo(bus);
   const [, session] = (await call(ROOT, 'Service', 'OpenSession', 'sv', 'plain', new Variant('s', ''))) as [
     unknown,
     string,
