@@ -63,11 +63,14 @@ function takeDown(shell: Shell, id: string, { origin }: Pick<Caller, 'origin'>, 
 
 /** Those that have an account, by the site of their app. */
 export function projectsOf(shell: Shell): Map<string, { id: string; folder: string; account: string }[]> {
-  const all = rights
-    .of(shell)
-    .projects.all()
-    .map((one) => ({ ...one, account: usernameFor(one.id) }));
-  return Map.groupBy(all, ({ origin }) => origin);
+  const { projects } = rights.of(shell);
+  try {
+    const all = projects.all().map((one) => ({ ...one, account: usernameFor(one.id) }));
+    return Map.groupBy(all, ({ origin }) => origin);
+  } catch (error) {
+    console.error(`[sandbox] ${(error as Error).message}`); // rights can be taken back all the same
+    return new Map();
+  }
 }
 
 /** By the user, who needs no page of the app for it. */
