@@ -44,6 +44,32 @@ test('signed out, the sign-in page comes first, and the address that was asked f
   expect(await app.windows()).toEqual([]);
 });
 
+test('who is signed in is known without an answer of the service; who signs out on its page leaves nothing to the next person', async () => {
+  await using app = await startApp({ person: null, start: false });
+  await app.start(['https://alpha.test/page?title=Mine']);
+  await signIn(app, 'Ada');
+  await (await app.window()).until("document.querySelector('[data-id=sidebar-account-name]')?.innerText === 'Ada'");
+  await app.stop();
+  app.service.behave('/api/accountMenu', { fault: 'reset' });
+  await app.start(['https://quibnet.test/home']);
+  await (await app.window()).until("document.querySelector('[data-id=sidebar-account-name]')?.innerText === 'Ada'");
+  app.service.behave('/api/accountMenu');
+
+  const home = await app.tab('quibnet.test/home');
+  await home.run(`void setTimeout(() => {
+    const form = Object.assign(document.createElement('form'), { method: 'post', action: '/sign-out' });
+    document.body.append(form);
+    form.submit();
+  })`);
+  await app.tab('quibnet.test/oauth');
+  await app.stop();
+  await app.start();
+  await signIn(app, 'Bob');
+  const frame = await app.window();
+  await frame.until("document.querySelector('[data-id=sidebar-account-name]')?.innerText === 'Bob'");
+  expect(await frame.text()).not.toContain('Mine');
+});
+
 test('a one-time sign-in link opens in the sign-in window and stands in no log', async () => {
   await using app = await startApp({ person: null });
   await app.tab('quibnet.test/oauth');
