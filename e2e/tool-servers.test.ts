@@ -41,6 +41,22 @@ test('an app calls the tools of a server once the user lets it, and they stay in
   expect(await again.run(ask('mcp.call', call))).toMatchObject({
     error: expect.stringContaining('Unknown MCP server'),
   });
+
+  // The user adds one by its command, and learns whether it answers.
+  await frame.click('text=Add a server…');
+  const said = "document.querySelector('[data-id=tool-servers] [role=status]')?.innerText";
+  for (const [command, outcome] of [
+    ['no-such-program', 'is not on this computer'],
+    [`"${process.execPath}" ${everything}`, 'server-everything: Ready'],
+  ]) {
+    await frame.click('[data-id=tool-servers] .field');
+    await frame.press('Control+a');
+    await frame.type(command!);
+    await frame.press('Enter');
+    await frame.until(`${said}?.includes('${outcome}')`);
+  }
+  expect(await again.run(ask('mcp.call', { ...call, server: 'server-everything' }))).toMatchObject({ ok: true });
+  expect(await again.run(ask('mcp.listServers', {}))).toMatchObject({ servers: [{ name: 'server-everything' }] });
 });
 
 test('the user signs in to the code host with a code, when an app that may act there first needs it', async () => {

@@ -5,6 +5,7 @@ import type { ToolProgress as Progress } from '../../shared/bridge/tools.ts';
 import type { Tool } from '../../shared/records.ts';
 import { accountName } from '../state/names.ts';
 import { useDispatch } from '../state/store-context.ts';
+import { useCommand } from '../state/use-command.ts';
 import { PaneItem } from '../ui/overlay/index.ts';
 import './panes.css';
 
@@ -146,7 +147,19 @@ const readServers = () => host.desktop?.ask('mcp-list');
 
 export function McpPane() {
   const [answer, reload] = useList(readServers);
+  const [waiting, setWaiting] = useState<string | null>(null);
+  const [problem, setProblem] = useState<string | null>(null);
+  const run = useCommand();
+  const dispatch = useDispatch();
   const servers = answer?.servers ?? [];
+  const signIn = async (name: string) => {
+    setWaiting(name);
+    setProblem(null);
+    const outcome = await host.desktop?.ask('mcp-auth', { name });
+    setWaiting(null);
+    if (!outcome?.ok) setProblem(`${name}: ${outcome?.error ?? 'not in this window'}`);
+    reload();
+  };
   return (
     <>
       {answer === undefined ? (
@@ -162,21 +175,45 @@ export function McpPane() {
           detail={toolCount === undefined ? transport : `${transport} · ${toolCount} tools`}
           lit={status === 'connected'}
           onRemove={() => void host.desktop?.ask('mcp-remove', { name }).then(reload)}
-        />
+        >
+          {transport === 'stdio' || status === 'connected' ? null : (
+            <PaneItem className="pane-button" disabled={waiting !== null} onPick={() => void signIn(name)}>
+              {waiting === name ? 'Waiting…' : 'Sign in'}
+            </PaneItem>
+          )}
+        </Removable>
       ))}
+      {problem ? <Note>{problem}</Note> : null}
+      <PaneItem
+        onPick={() => {
+          dispatch({ ui: { quibMenu: false } });
+          run('add-tool-server');
+        }}
+      >
+        <Plus size={14} />
+        Add a server…
+      </PaneItem>
       <Note>Connect tools & services. Apps you run in Vantle can use these.</Note>
     </>
   );
 }
 
-type RemovableProps = { name: string; detail: string; label: string; lit?: boolean; onRemove(): void };
+type RemovableProps = {
+  name: string;
+  detail: string;
+  label: string;
+  lit?: boolean;
+  onRemove(): void;
+  children?: ReactNode;
+};
 
-function Removable({ name, detail, label, lit, onRemove }: RemovableProps) {
+function Removable({ name, detail, label, lit, onRemove, children }: RemovableProps) {
   return (
     <div className="pane-row">
       {lit === undefined ? null : <i className={`pane-dot ${lit ? 'lit' : ''}`} />}
       <span className="cut pane-name">{name}</span>
       <span className="cut pane-detail">{detail}</span>
+      {children}
       <PaneItem className="pane-button" aria-label={`${label}: ${name}`} data-tip={label} onPick={onRemove}>
         <X size={13} />
       </PaneItem>

@@ -130,6 +130,14 @@ export const toolCommands: Command[] = [
     run: showInMenu('mcp'),
   },
   {
+    name: 'add-tool-server',
+    label: 'Add a tool server…',
+    icon: Layers2,
+    palette: { group: 'Tools', keywords: 'mcp model context protocol connect services' },
+    unless: ({ privateWindow }) => (privateWindow ? 'Not in private windows' : null),
+    run: ({ dispatch }) => dispatch({ ui: { dialog: 'toolServers' } }),
+  },
+  {
     name: 'extensions',
     label: 'Extensions',
     icon: Puzzle,

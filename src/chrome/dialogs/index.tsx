@@ -19,6 +19,7 @@ export const DIALOGS: Record<keyof DialogAbout, DialogRecord> & Record<string, D
   favoritePicker: { Content: later(async () => (await import('./favorite-picker.tsx')).FavoriteGroupPicker) },
   sitePerms: { Content: later(async () => (await import('./site-permissions.tsx')).SitePermissions) },
   clearData: { Content: later(async () => (await import('./clear-data-dialog.tsx')).ClearDataDialog) },
+  toolServers: { Content: later(async () => (await import('./tool-servers.tsx')).ToolServers) },
   feedback: { Content: later(async () => (await import('./feedback-form.tsx')).FeedbackForm) },
   media: { Content: later(async () => (await import('./media-picker.tsx')).MediaPicker) },
   threatFeedback: { Content: later(async () => (await import('./threat-report.tsx')).ThreatReport) },

@@ -22,9 +22,12 @@ export const MCP_CATALOG: readonly McpCatalogEntry[] = [
     'Mail, calendar, files and documents',
     program('uvx', ['workspace-mcp'], { GOOGLE_OAUTH_CLIENT_ID: '', GOOGLE_OAUTH_CLIENT_SECRET: '' }),
   ),
-  entry('files', 'Files', 'Reads and writes in the folders that are named behind it', {
-    ...npx('@modelcontextprotocol/server-filesystem'),
-  }),
+  entry(
+    'files',
+    'Files',
+    'Reads and writes in a folder',
+    program('npx', ['-y', '@modelcontextprotocol/server-filesystem', '${FOLDER}']),
+  ),
   entry('memory', 'Memory', 'Keeps what it is told', npx('@modelcontextprotocol/server-memory')),
   entry(
     'thinking',

@@ -1,5 +1,6 @@
 /** Servers of tools for the user's own apps. Whoever calls or changes one needs the user's word first: some are programs. */
 import { resolve } from 'node:path';
+import { APP_CALLS } from '../../shared/calls/apps/index.ts';
 import { reaper } from '../base/reaper.ts';
 import type { Caller } from '../calls/index.ts';
 import { confineAt, requestRights } from '../daemon/index.ts';
@@ -63,5 +64,11 @@ export const mcp: Capability = {
       await managers.of(shell).removeServer(String(name));
       return { ok: true };
     },
+    'mcp-catalog': () => ({ entries: MCP_CATALOG }),
+    'mcp-add'({ shell }, config) {
+      const { success, data } = APP_CALLS['mcp.addServer'].takes().safeParse({ config });
+      return success ? managers.of(shell).addServer(data.config) : { ok: false, error: 'This is no tool server.' };
+    },
+    'mcp-auth': ({ shell }, { name }) => managers.of(shell).auth(String(name)),
   },
 };

@@ -1,8 +1,11 @@
 /** Programs that the browser fetches for itself, servers of tools, and what runs beside the pages. */
 import type { Tool, ToolServer } from '../records.ts';
-import { everyWindow, request, state } from './declared.ts';
+import type { McpAuthAnswer, McpAnswer, McpCatalogEntry, McpServerConfig } from '../calls/apps/mcp.ts';
+import { accountWindows, everyWindow, request, state } from './declared.ts';
 
 type Done = { ok: true };
+/** Servers of tools can be programs, which only the browser's own frame may add. */
+const ownFrame = { from: { ...accountWindows, hosted: false }, refused: null } as const;
 
 export type ToolProgress = {
   name: string;
@@ -20,6 +23,10 @@ export const toolsBridge = {
     'binaries-delete': request<(tool: { name: string }) => Done | { ok: false; error: string }>({ from: everyWindow }),
     'mcp-list': request<() => { servers: ToolServer[] }>({ from: everyWindow }),
     'mcp-remove': request<(server: { name: string }) => Done>({ from: everyWindow }),
+    'mcp-catalog': request<() => { entries: readonly McpCatalogEntry[] }>({ from: everyWindow }),
+    'mcp-add': request<(config: McpServerConfig) => McpAnswer>(ownFrame),
+    /** Looks whether it answers, and signs the user in where it wants that. */
+    'mcp-auth': request<(server: { name: string }) => McpAuthAnswer>(ownFrame),
   },
   events: { 'vantle:binaries-progress': state<[progress: ToolProgress]>('record') },
 };
