@@ -1,4 +1,3 @@
-import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
 import { until } from './harness/page.ts';
@@ -71,7 +70,7 @@ test('after the main process was killed nothing is left, and the next start has 
   await using app = await startApp();
   await go(app, 'https://alpha.test/page?title=Kept');
   await app.tab('Kept');
-  await delay(2000); // the session is written a moment after a change
+  await until(() => app.read('chrome-session.json')?.includes('title=Kept'), 'the session on the disk');
   await app.kill();
   await until(() => app.processes().length === 0, 'the end of the engine');
   await app.start();

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
-import { whileBusy } from './harness/machine.ts';
+import { whileBusy } from '../src/shared/testing/while-busy.ts';
 import { type Page, pickInPalette } from './harness/page.ts';
 
 let app: App;

@@ -11,7 +11,7 @@ import { toySecrets } from '../src/main/passwords/testing/toy-secrets.ts';
 import { PasswordVault } from '../src/main/passwords/vault.ts';
 import { installed, startPrivateBus } from '../src/platform/desktop/testing/private-bus.ts';
 import { type App, startApp } from './harness/app.ts';
-import { whileBusy } from './harness/machine.ts';
+import { whileBusy } from '../src/shared/testing/while-busy.ts';
 import { type Page, until } from './harness/page.ts';
 
 const RANGES = 'https://quibnet.test/breach-range';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { openTab, type Page, until } from './harness/page.ts';
+import { noted, openTab, type Page, until } from './harness/page.ts';
 import { startWith, testApp } from './harness/session.ts';
 
 const step = async (frame: Page, way: 'Back' | 'Forward', page: Page, until: string) => {
@@ -16,7 +16,7 @@ test('a tab that sleeps, is reopened or restored has its way, and only the pages
   await page.run("location.href = '/long?sign-out'");
   await page.until("location.search === '?sign-out' && document.readyState === 'complete'");
   await page.run("history.pushState(null, '', '/long?sign-out=no#/one'); location.hash = '/two'; scrollTo(0, 700); 0");
-  await new Promise((resolve) => setTimeout(resolve, 1500)); // where it stands is noted a moment later
+  await noted(frame, page);
   const visits = () => app.sites.visitsOf('/long').length;
 
   await openTab(frame, 'alpha.test/page?title=Other');

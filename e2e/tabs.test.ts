@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { openTab, type Page, until } from './harness/page.ts';
+import { noted, openTab, type Page, until } from './harness/page.ts';
 import { startWith } from './harness/session.ts';
 import { shareApp } from './harness/shared.ts';
 
@@ -106,7 +106,7 @@ test('over the cap a tab sleeps, and wakes where it was: page, way back, scroll 
   await form.run(
     "document.body.style.height = '5000px'; document.querySelector('[name=story]').value = 'Once'; dispatchEvent(new Event('input')); scrollTo(0, 700)",
   );
-  await looked();
+  await noted(frame, form);
 
   await frame.click('text=Two');
   await app.tab('title=Two');
@@ -141,7 +141,7 @@ test('a reopened tab stands where it was closed, with Back and Forward', async (
   await frame.click('[aria-label=Back]');
   await tab.until("location.search === '?b' && document.querySelector('#part-9')");
   await tab.run('scrollTo(0, 700)');
-  await looked();
+  await noted(frame, tab);
   await frame.press('Control+w');
   await until(async () => !(await app.tabs()).some((url) => url.includes('?b')), 'the end of the page');
 
@@ -344,13 +344,13 @@ test('what is kept of a closed tab names no password and no token', async () => 
   await login.run(
     "for (const field of document.querySelectorAll('input')) { field.dataset.quibRestore = 'safe'; field.value = 'hidden-word'; field.dispatchEvent(new Event('input', { bubbles: true })); } 0",
   );
-  await looked();
+  await noted(frame, login);
   await login.click('button');
   await login.until("location.pathname === '/welcome'");
   await login.run("location.href = '/form?city=Rome&session=hidden-session'");
   await login.until("location.pathname === '/form' && document.querySelector('[name=story]')");
   await login.run("document.querySelector('[name=story]').value = 'A story'; dispatchEvent(new Event('input')); 0");
-  await looked();
+  await noted(frame, login);
   await frame.press('Control+w');
   const kept = await until(() => {
     const history = app.read('history/quib-browser-history-v1') ?? '';
@@ -382,6 +382,3 @@ test('a private window adds nothing to the history', async () => {
   expect(known('Secret')).toBe(false);
   expect(await first.run<string>('JSON.stringify({ ...localStorage })')).not.toContain('Secret');
 });
-
-/** The time after which a change in a page has been noticed. */
-const looked = () => new Promise((resolve) => setTimeout(resolve, 2000));

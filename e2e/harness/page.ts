@@ -227,6 +227,15 @@ export async function pickInPalette(frame: Page, words: string, from = frame): P
   await frame.press('Enter');
 }
 
+/**
+ * The frame knows how far the page is scrolled and what stands in its forms: it hears of that a quarter of a second after the last
+ * change. The page counts that time and this one, so a slow machine changes nothing.
+ */
+export async function noted(frame: Page, page: Page): Promise<void> {
+  await page.run('new Promise((resolve) => setTimeout(resolve, 400))');
+  await frame.run('new Promise((resolve) => requestIdleCallback(() => resolve()))');
+}
+
 /** Waiting longer is of no use. */
 export class Ended extends Error {}
 

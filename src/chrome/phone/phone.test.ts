@@ -9,6 +9,7 @@ import { mkApp, mkTab } from '../state/app-model.ts';
 import { actionToInvoke } from './app-carries-out.ts';
 import { fmtBilling, initials } from '../state/names.ts';
 import { keyboardViewport } from './viewport.ts';
+import { whileBusy } from '../../shared/testing/while-busy.ts';
 
 /** An app that writes down what it is asked for, and tells what the test says. */
 function fakeApp(methods: string[]) {
@@ -94,7 +95,7 @@ test('a notice belongs to the nearest page of its site, and 2,000 tabs are no bu
   const started = performance.now();
   expect(attributePushes(pushes, tabs).clear).toEqual(['p7']);
   tabsPatch(tabs, []);
-  expect(performance.now() - started).toBeLessThan(1000);
+  expect(performance.now() - started).toBeLessThan(whileBusy(500));
 });
 
 const app = { ...mkApp(0, 'Mail', undefined, 'https://mail.test/'), id: 'mail' };

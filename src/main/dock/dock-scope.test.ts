@@ -8,6 +8,7 @@ import { DockScope } from './dock-scope.ts';
 import { dockSnapshotPatch } from './dock-snapshot.ts';
 import { DockStore } from './dock-store.ts';
 import { type Expected, Simulation, seeded } from './testing/simulation.ts';
+import { whileBusy } from '../../shared/testing/while-busy.ts';
 
 const folders: string[] = [];
 afterEach(() => {
@@ -234,7 +235,7 @@ test('5,000 tabs in 200 groups: a write stays short, and a loading flag costs ne
   const times = Array.from({ length: 9 }, (_, index) => change(index * 500, { title: `New title ${index}` })).sort(
     (a, b) => a - b,
   );
-  expect(times[4]).toBeLessThan(150); // about 15 ms on an idle machine
+  expect(times[4]).toBeLessThan(whileBusy(100)); // about 15 ms on an idle machine
 
   flushFileWriters();
   const file = join(folder, 'dock-store.json');

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { readCsvLogins } from './csv.ts';
+import { whileBusy } from '../../shared/testing/while-busy.ts';
 
 const read = (text: string) => readCsvLogins(Buffer.from(text));
 const logins = (text: string) => {
@@ -74,5 +75,5 @@ test.each([
 test('a file full of quotes does not hold the browser up', () => {
   const started = performance.now();
   for (const piece of ['"', '"a', '"""a\n', 'a""\n', '","']) read(`url,username,password\n${piece.repeat(30_000)}`);
-  expect(performance.now() - started).toBeLessThan(4000);
+  expect(performance.now() - started).toBeLessThan(whileBusy(1000));
 });

@@ -2,6 +2,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { type Bus, connectBus } from './bus.ts';
 import { installed, type PrivateBus, startPrivateBus } from './testing/private-bus.ts';
 import { openSecrets, systemKeyring } from './secrets.ts';
+import { whileBusy } from '../../shared/testing/while-busy.ts';
 
 const missing = ['dbus-daemon', 'gnome-keyring-daemon'].filter((program) => !installed(program));
 
@@ -51,7 +52,7 @@ describe.skipIf(missing.length)('secrets with a locked keyring', () => {
         { patience: 200 },
       );
       await ready;
-      expect(Date.now() - started).toBeLessThan(1000);
+      expect(Date.now() - started).toBeLessThan(whileBusy(1000));
       expect(secrets.available).toBe(false);
     } finally {
       desktop.stop();
