@@ -24,7 +24,8 @@ function pageHost(): QuibHost {
   rights.of(shell).daemon.store.grant(origin, { fs: 'full', process: ['bash'] }, { forThisRun: true });
   const gone = new AbortController();
   const identity = shell.identities.default;
-  const caller = { kind: 'page', identity, origin, gone: gone.signal, isPageItself: true } as unknown as Caller;
+  const page = { url: `${origin}/` };
+  const caller = { kind: 'page', page, identity, origin, gone: gone.signal, isPageItself: true } as unknown as Caller;
   return createBrowserHost(
     browserApi({
       // Messages between processes are copies.
@@ -93,9 +94,10 @@ test('a program that is refused or missing says so, and what it leaves running h
   const sleeper = new Promise<number>((resolve) => child.onStdout((chunk) => resolve(Number(chunk))));
   const whole = new Promise<void>((resolve) => child.onExit(() => resolve()));
   await new Promise<void>((resolve) => child.onProcessExit(() => resolve()));
+  const pid = await sleeper; // before its last words are given up
   child.closeStdio();
   await whole;
-  globalThis.process.kill(await sleeper);
+  globalThis.process.kill(pid);
 });
 
 test('a tool works on the host that it was given, else on the one of this process', () => {
