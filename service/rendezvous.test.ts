@@ -39,11 +39,15 @@ test('devices find those of their own account alone, and the service says whose 
     one.say({ emit: 'rtc:offer', data: { to: 'desk', sdp: 'v=0', origin: 'https://claimed.test', from: 'x' } });
     one.say({ ask: 1, name: 'presence:query', input: {} });
   }
-  await vi.waitFor(() => expect([mine, other, elsewhere].map(({ heard }) => heard.length)).toEqual([2, 2, 2]));
-  const hosts = [mine, other, elsewhere].map(
-    ({ heard }) => (heard[1] as { result: { hosts: unknown[] } }).result.hosts,
+  const answers = () => [mine, other, elsewhere].map(({ heard }) => heard.slice(1));
+  const notThere = { emit: 'rtc:error', data: { from: 'desk', reason: 'That computer is not there.' } };
+  await vi.waitFor(() =>
+    expect(answers()).toEqual([
+      [{ answer: 1, result: { hosts: [{ deviceId: 'desk', deviceLabel: 'Desk' }] } }],
+      [notThere, { answer: 1, result: { hosts: [] } }],
+      [notThere, { answer: 1, result: { hosts: [] } }],
+    ]),
   );
-  expect(hosts).toEqual([[{ deviceId: 'desk', deviceLabel: 'Desk' }], [], []]);
   expect(host.heard.slice(1)).toEqual([
     { emit: 'rtc:offer', data: { sdp: 'v=0', origin: 'https://notes.quibnet.test', from: expect.any(String) } },
   ]);

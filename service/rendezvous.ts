@@ -38,7 +38,9 @@ export function rendezvous(store: Store, name: string): Lines {
         } else if ('emit' in frame && /^rtc:\w+$/.test(frame.emit)) {
           const { to, ...rest } = (frame.data ?? {}) as { to?: unknown };
           const other = others(!isHost).find(({ id }) => id === to);
-          other?.say({ emit: frame.emit, data: { ...rest, from: party.id, ...(!isHost && { origin }) } });
+          if (other) other.say({ emit: frame.emit, data: { ...rest, from: party.id, ...(!isHost && { origin }) } });
+          else if (frame.emit === 'rtc:offer')
+            line.say({ emit: 'rtc:error', data: { from: to, reason: 'That computer is not there.' } });
         }
       });
     },

@@ -28,7 +28,13 @@ export interface Dialogs {
     filters?: { name: string; extensions: string[] }[];
     parent?: Window | null;
   }): Promise<string | null>;
-  prompt(options: { title: string; message: string; secret?: boolean; parent?: Window | null }): Promise<string | null>;
+  prompt(options: {
+    title: string;
+    message: string;
+    secret?: boolean;
+    button?: string;
+    parent?: Window | null;
+  }): Promise<string | null>;
   /** For a server's name and password. `again`: the last ones were wrong. */
   login(options: {
     message: string;

@@ -50,7 +50,7 @@ const REFUSED = {
   other: { title: 'This device was not allowed to sync', meta: 'Somebody chose “Deny” on another of your devices.' },
   own: {
     title: 'This device does not sync yet',
-    meta: 'The answer was not used, and nothing has left this device. Ask again, and choose “Grant” on another of your devices once it shows the same new code. No other device? “Devices” has more ways.',
+    meta: 'The answer was not used. Ask again, and choose “Grant” on your other device once it shows the same new code. “Devices” has more ways.',
   },
 };
 const PLATFORMS: Partial<Record<NodeJS.Platform, string>> = { darwin: 'mac', win32: 'win' };
@@ -393,7 +393,7 @@ export class AccountSync {
         id: TOAST,
         kind: 'info',
         title: `This device’s code: ${state.code}`,
-        meta: 'Your other devices show it now. Choose “Grant” on one of them, and your tabs, sign-ins and passkeys are here as well.',
+        meta: 'Your other devices show it while they are on. Choose “Grant” on one of them, and your tabs, sign-ins and passkeys are here as well.',
         lifetime: 'sticky',
       });
     else if (state.is === 'refused') {

@@ -17,6 +17,8 @@ const NEWER_MS = 1000;
 
 const NOT_HERE = { ok: false, reason: 'sync-disabled' };
 const BAD_ARGUMENTS = { ok: false, reason: 'bad-args' };
+/** At once: what waits for a line would go out after the user has given up. */
+const OFFLINE = { ok: false, reason: 'offline' };
 
 type Look = { tabs: DeviceTabs; first: Promise<void>; stop(): void; last: number };
 
@@ -146,11 +148,13 @@ export const deviceCommands = (syncOf: (shell: Shell, identity: Identity) => Ide
       if (!engine) return NOT_HERE;
       if (typeof toSessionId !== 'string' || !toSessionId || typeof url !== 'string' || !url) return BAD_ARGUMENTS;
       if (!isPage(url)) return { ok: false, reason: 'only-here' };
+      if (!engine.connected) return OFFLINE;
       return engine.envelopeSend(toSessionId, 'tab', { tab: { url, title: String(title ?? '') } });
     },
     'sessions-shutdown': (context, { sessionId }) => {
       const engine = engineOf(context);
       if (!engine) return NOT_HERE;
+      if (!engine.connected) return OFFLINE;
       return typeof sessionId === 'string' && sessionId
         ? engine.envelopeSend(sessionId, 'shutdown', {})
         : BAD_ARGUMENTS;

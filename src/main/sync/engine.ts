@@ -217,7 +217,9 @@ export class SyncEngine {
     keys: Record<string, string>,
     listener: (docs: SyncCollections[Name][]) => void,
   ): () => void {
-    return this.#socket.trackDocs<SyncCollections[Name]>(name, { keys }, listener);
+    return this.#socket.trackDocs<SyncCollections[Name] | null>(name, { keys }, (docs) =>
+      listener(docs.filter((doc) => typeof doc === 'object' && doc !== null)),
+    );
   }
 
   /** Null for what does not open. */

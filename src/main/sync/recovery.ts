@@ -71,6 +71,7 @@ const actions = {
     const token = await dialogs.prompt({
       title: 'Confirm destroy code',
       message: 'We emailed a one-time code to your account. Paste it here to permanently destroy the sync key.',
+      button: 'Destroy',
       parent: null, // the mail may be read in that very window
     });
     if (!token?.trim()) return null;

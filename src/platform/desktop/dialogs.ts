@@ -93,14 +93,14 @@ export function createDialogs(openSmall: OpenSmall, report: (title: string, mess
       return answer && answer.index in buttons ? answer.index : cancel;
     },
 
-    async prompt({ title, message, secret = false, parent }) {
+    async prompt({ title, message, secret = false, button: label = 'OK', parent }) {
       const answer = await ask({
         title,
         parent,
         width: WIDTH,
         height: estimate(message, '', 1) + 44,
         text: `<label><span>${escape(message)}</span><input data-initial autocomplete="off" spellcheck="false" type="${secret ? 'password' : 'text'}"></label>`,
-        buttons: `<div class="row">${button('Cancel', 0, { harmless: true })}${button('OK', 1, { primary: true, enter: true })}</div>`,
+        buttons: `<div class="row">${button('Cancel', 0, { harmless: true })}${button(label, 1, { primary: true, enter: true })}</div>`,
       });
       return answer?.index === 1 ? (answer.texts[0] ?? '') : null;
     },
