@@ -36,6 +36,13 @@ type KeyAct = Modifiers & {
 /** Whether the engine may ask for a security key on behalf of the page now. */
 export const USE_SECURITY_KEY = 'quib:use-security-key';
 
+/** The page has a film that is to float over everything, and hands over what shows it; answered with what connects both, or null. */
+export const FLOAT_FILM = 'quib:float-film';
+/** The same from a film's own menu, with null for a film that cannot. */
+export const FLOAT_PRESSED = 'quib:float-pressed';
+/** The pointer is at a film with the engine's own buttons, for the first time. */
+export const FILM_POINTED_AT = 'quib:film-pointed-at';
+
 /** What the user has decided about a permission, by the name that pages know. */
 export const PERMISSION_STATE = 'quib:permission-state';
 

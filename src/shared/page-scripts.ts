@@ -66,6 +66,8 @@ export interface PageScripts {
   film: (
     answer: unknown,
   ) => Promise<{ ok: true; offer?: unknown } | { ok: false; reason: 'unsupported' | 'no-video' | 'failed' }>;
+  /** In our world of a frame, once the pointer is at one of its films. */
+  'film-menu': (film: number) => void;
 
   /** What the user has selected in the page, or what it says of itself. Never what stands in a field. */
   'page-summary': () => PageSummary | null;

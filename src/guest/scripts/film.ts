@@ -1,43 +1,25 @@
-/**
- * The engine refuses a floating picture to embedded pages. So a page's film is sent to the window's own page, over a connection
- * that never leaves the machine, and floats from there. The sound stays here.
- */
+/** Sends the page's film to where it floats, as the user has asked for in the frame. */
 import type { PageScripts } from '../../shared/page-scripts.ts';
-import { allCandidates } from '../peers.ts';
+import { sendFilm, type SentFilm } from '../sent-film.ts';
 
 declare global {
-  var quibFilm: RTCPeerConnection | undefined;
+  var quibFilm: SentFilm | undefined;
 }
 
 const run: PageScripts['film'] = async (answer) => {
   if (answer) {
-    await globalThis.quibFilm?.setRemoteDescription(answer as RTCSessionDescriptionInit);
+    await globalThis.quibFilm?.connect(answer);
     return { ok: true };
   }
   const video = bestVideo();
   if (!video) return { ok: false, reason: 'no-video' };
   try {
-    const stream = (video as unknown as { captureStream(): MediaStream }).captureStream();
-    const [track] = stream.getVideoTracks();
-    if (!track) return { ok: false, reason: 'unsupported' };
-    globalThis.quibFilm?.close();
-    const peer = (globalThis.quibFilm = new RTCPeerConnection());
-    peer.addTrack(track, stream);
-    const buttons = peer.createDataChannel('buttons');
-    buttons.onmessage = ({ data }) => (data === 'play' ? void video.play().catch(() => {}) : video.pause());
-    const tellState = () => buttons.readyState === 'open' && buttons.send(video.paused ? 'paused' : 'playing');
-    buttons.onopen = tellState;
-    for (const type of ['play', 'pause']) video.addEventListener(type, tellState);
-    buttons.onclose = () => {
-      for (const type of ['play', 'pause']) video.removeEventListener(type, tellState);
-      peer.close();
-    };
-    await peer.setLocalDescription();
-    await allCandidates(peer);
-    return { ok: true, offer: peer.localDescription!.toJSON(), width: video.videoWidth, height: video.videoHeight };
+    globalThis.quibFilm?.end();
+    globalThis.quibFilm = await sendFilm(video);
+    return { ok: true, offer: globalThis.quibFilm.offer };
   } catch (error) {
-    // Films of other sites that do not share them, and protected ones.
-    return { ok: false, reason: (error as Error).name === 'SecurityError' ? 'unsupported' : 'failed' };
+    const isRefused = ['SecurityError', 'NotSupportedError'].includes((error as Error).name);
+    return { ok: false, reason: isRefused ? 'unsupported' : 'failed' };
   }
 };
 export default run;

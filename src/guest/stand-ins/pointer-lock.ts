@@ -4,6 +4,7 @@
  */
 import { FREE_POINTER, LOCK_POINTER, LOCKED_INPUT, type LockedInput } from '../../shared/page-questions.ts';
 import type { QuibHost } from '../../shared/quib-host.ts';
+import { seenFrom } from '../seen-from.ts';
 import { standIn, standInValue } from '../stand-in.ts';
 
 const POINTER_EVENTS: Record<string, string> = {
@@ -11,13 +12,6 @@ const POINTER_EVENTS: Record<string, string> = {
   mousedown: 'pointerdown',
   mouseup: 'pointerup',
 };
-
-/** As a tree sees an element: one in a component below is that component. */
-function seenFrom(tree: Document | ShadowRoot, element: Element | null): Element | null {
-  const root = element?.getRootNode();
-  if (!element || root === tree) return element;
-  return root instanceof ShadowRoot ? seenFrom(tree, root.host) : null;
-}
 
 export function offerPointerLock(host: QuibHost): void {
   let holder: Element | null = null;

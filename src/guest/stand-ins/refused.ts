@@ -7,9 +7,4 @@ export function hideRefused(): void {
   for (const name of ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker', 'documentPictureInPicture'])
     Reflect.deleteProperty(window, name);
   Reflect.deleteProperty(DataTransferItem.prototype, 'getAsFileSystemHandle');
-  Object.defineProperty(Document.prototype, 'pictureInPictureEnabled', {
-    configurable: true,
-    enumerable: true,
-    get: () => false,
-  });
 }

@@ -1,11 +1,13 @@
 /** What the pages play, and the preferred camera, microphone and speaker, for all identities. */
 import { join } from 'node:path';
-import type { Contents } from '../../platform/index.ts';
+import type { Contents, Sender } from '../../platform/index.ts';
 import {
   CHOSEN_DEVICES,
   CHOSEN_SPEAKER,
   type ChosenDevices,
   CONNECTED,
+  FLOAT_FILM,
+  FLOAT_PRESSED,
   USED_DEVICES,
 } from '../../shared/page-questions.ts';
 import { isTrustedOrigin } from '../../shared/settings.ts';
@@ -67,6 +69,14 @@ export const media: Capability = {
     platform.channels.listen(CONNECTED, { pages: 'all' }, ({ contents }, connected) =>
       inUse.of(shell).set(contents, { connected: connected === true }),
     );
+    const float = ({ contents }: Sender, offer: unknown) => {
+      const context = contents.window && shell.contextOf(contents.window);
+      return context ? playbackOf.of(context).float(contents, offer) : null;
+    };
+    platform.channels.handle(FLOAT_FILM, { pages: 'all', pressed: true }, (sender, offer) =>
+      offer ? float(sender, offer) : null,
+    );
+    platform.channels.handle(FLOAT_PRESSED, 'guest', float);
     return installMediaKeyShortcuts(platform.shortcuts, mediaKeys.of(shell));
   },
   commands: {

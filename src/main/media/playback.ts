@@ -110,6 +110,12 @@ class Playback {
     return { ok: true, action: 'entered' };
   }
 
+  /** A page shows one of its films there by itself. It takes the place of the one before. */
+  async float(guest: Contents, offer: unknown): Promise<unknown> {
+    if (!offer) return this.#say('picture-in-picture', PICTURE_TROUBLE.unsupported);
+    return this.#context.win.contents.call('floating-film', [offer, guest.id], asUser).catch(() => null);
+  }
+
   async #refresh(guest: Contents): Promise<void> {
     this.#publish();
     if (!this.#registry.get(guest.id) || this.#refreshing.has(guest.id) || guest.loading) return;

@@ -196,6 +196,16 @@ export class Frames {
     return [...this.#ours().map(({ frame }) => frame), ...this.#newest.values()].map(({ url }) => url);
   }
 
+  /** Where scripts of ours run in the frame. */
+  ourWorldIn(frameId: string): { send: Send; contextId: number } | null {
+    const world = this.#ours().find((one) => one.frameId === frameId);
+    if (!world) return null;
+    return {
+      send: (method, params) => this.#connection.send(method, params, world.sessionId),
+      contextId: world.contextId,
+    };
+  }
+
   urlOf(frameId: string): string {
     return [...this.#worlds.values()].find((world) => world.frameId === frameId)?.frame.url ?? '';
   }

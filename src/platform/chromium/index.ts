@@ -22,6 +22,7 @@ import type { Fields, Send } from './connection.ts';
 import { Downloads } from './downloads.ts';
 import { rememberTheme } from './engine-command.ts';
 import { EngineHost } from './engine-host.ts';
+import { serveFilmMenus } from './film-menu.ts';
 import { hearFound } from './find.ts';
 import { Guests } from './guests.ts';
 import { type HeadStart, type HeadStartOptions, SHELL_PAGE, startAhead } from './head-start.ts';
@@ -127,6 +128,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   servePermissionStates(channels);
   servePointerLocks(channels);
   serveSecurityKeys(channels);
+  serveFilmMenus(channels, scriptText);
   serveMidi(channels, (method, params) => host.connection.send(method, params));
   const roomFile = options.storedFile(join(profile, 'vantle-room'));
   const guests = new Guests(pages, channels, {

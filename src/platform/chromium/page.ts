@@ -464,6 +464,10 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     return { url: main ? this.#address : (this.#frames?.urlOf(frameId) ?? ''), main };
   }
 
+  ourWorldIn(frameId: string): ReturnType<Frames['ourWorldIn']> {
+    return this.#frames?.ourWorldIn(frameId) ?? null;
+  }
+
   sendToFrames(method: string, params: Fields): void {
     this.#link.sendToFrames(method, params);
   }

@@ -1,0 +1,23 @@
+/** Lets a film float when that is chosen in its own menu. */
+import { FLOAT_PRESSED } from '../../shared/page-questions.ts';
+import type { PageScripts } from '../../shared/page-scripts.ts';
+import { sendFilm } from '../sent-film.ts';
+
+declare global {
+  /** Those that the pointer came to, until their menus are known. */
+  var quibFilms: Map<number, HTMLVideoElement> | undefined;
+  /** Of the menu at hand. */
+  var quibFilmButton: HTMLElement | undefined;
+}
+
+const run: PageScripts['film-menu'] = (number) => {
+  const film = globalThis.quibFilms!.get(number)!;
+  globalThis.quibFilms!.delete(number);
+  globalThis.quibFilmButton!.addEventListener('click', async () => {
+    const sent = await sendFilm(film).catch(() => null); // the main process says why nothing floats
+    const answer = await quibHost.invoke(FLOAT_PRESSED, sent?.offer ?? null);
+    if (answer) await sent?.connect(answer);
+    else sent?.end();
+  });
+};
+export default run;

@@ -1,0 +1,72 @@
+/** Films that their page lets float over everything, which Chromium 156 refuses to embedded pages: the browser's own one shows them. */
+import { FLOAT_FILM } from '../../shared/page-questions.ts';
+import type { QuibHost } from '../../shared/quib-host.ts';
+import { seenFrom } from '../seen-from.ts';
+import { type SentFilm, sendFilm } from '../sent-film.ts';
+import { standIn, standInValue } from '../stand-in.ts';
+
+export function offerFloatingFilm(host: QuibHost): void {
+  if (!globalThis.PictureInPictureWindow) return;
+  let floating: { video: HTMLVideoElement; frame: PictureInPictureWindow; film: SentFilm | null } | null = null;
+  const tell = (type: 'enter' | 'leave', { video, frame }: NonNullable<typeof floating>) => {
+    const event = new Event(`${type}pictureinpicture`, { bubbles: true });
+    video.dispatchEvent(Object.defineProperty(event, 'pictureInPictureWindow', { value: frame }));
+  };
+  const leave = () => {
+    const left = floating;
+    floating = null;
+    left?.film?.end();
+    if (left) tell('leave', left);
+  };
+
+  standIn(
+    HTMLVideoElement.prototype,
+    'requestPictureInPicture',
+    () =>
+      async function () {
+        if (floating?.video === this) return floating.frame;
+        if (this.readyState === 0)
+          throw new DOMException('Metadata for the video element are not loaded yet.', 'InvalidStateError');
+        if (this.disablePictureInPicture || !document.pictureInPictureEnabled)
+          throw new DOMException('Picture-in-Picture is not allowed here.', 'InvalidStateError');
+        if (!navigator.userActivation.isActive)
+          throw new DOMException('Must be handling a user gesture if there is no film there yet.', 'NotAllowedError');
+        const next = { video: this, frame: frameOf(this), film: null as SentFilm | null };
+        next.film = await sendFilm(this, () => floating === next && leave()).catch((error: Error) => {
+          throw new DOMException(error.message, 'NotSupportedError');
+        });
+        const answer = await host.invoke(FLOAT_FILM, next.film.offer).catch(() => null);
+        if (!answer) {
+          next.film.end();
+          throw new DOMException('The film could not be shown over everything.', 'NotAllowedError');
+        }
+        await next.film.connect(answer);
+        leave();
+        floating = next;
+        tell('enter', next);
+        return next.frame;
+      },
+  );
+  standIn(Document.prototype, 'exitPictureInPicture', () => async () => {
+    if (!floating)
+      throw new DOMException('There is no Picture-in-Picture element in this document.', 'InvalidStateError');
+    leave();
+  });
+  for (const { prototype } of [Document, ShadowRoot])
+    standInValue(
+      prototype as DocumentOrShadowRoot,
+      'pictureInPictureElement',
+      () =>
+        function () {
+          return seenFrom(this as Document | ShadowRoot, floating?.video ?? null);
+        },
+    );
+}
+
+/** Of the engine's own kind, whose members can only be read from its own objects. */
+function frameOf({ videoWidth, videoHeight }: HTMLVideoElement): PictureInPictureWindow {
+  const members = { width: videoWidth, height: videoHeight, onresize: null };
+  const frame = Object.setPrototypeOf(new EventTarget(), PictureInPictureWindow.prototype);
+  for (const [name, value] of Object.entries(members)) Object.defineProperty(frame, name, { value, writable: true });
+  return frame;
+}
