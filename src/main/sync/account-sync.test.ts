@@ -130,7 +130,7 @@ test('a service that names a key of its own, and answers for the other devices, 
   device.trusts = false;
 
   const msk = generateMSK();
-  documents.destroyKey(userId);
+  documents.empty(userId);
   documents.setAnchor(userId, keyIdFor(msk));
   const requests = { userId, collection: 'enrollRequest', part: '' };
   const stop = documents.onChange(({ collection, put: [first] }) => {
@@ -148,6 +148,12 @@ test('a service that names a key of its own, and answers for the other devices, 
   expect(engine!.key).toBeNull();
   expect(documents.all({ userId, collection: 'dockDoc', part: engine!.deviceId })).toEqual([]);
   expect((device.sync as AccountSync).keys.load(userId)?.keyId).toBe(own);
+
+  documents.setAnchor(userId, own);
+  devices.service.devices.setDown(true);
+  devices.service.devices.setDown(false);
+  await device.becomes('ready');
+  expect(engine!.key?.keyId).toBe(own);
 });
 
 test('a service that comes back with an older disk, or an empty one, gets everything again', async () => {

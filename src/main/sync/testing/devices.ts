@@ -30,7 +30,7 @@ type Service = {
     /** The last one that went to this person's address. */
     code(person: string): string;
     documents: {
-      destroyKey(userId: string): void;
+      empty(userId: string): void;
       setAnchor(userId: string, keyId: string): unknown;
       all(place: Place): [id: string, doc: unknown][];
       get(place: Place, id: string): unknown;
