@@ -32,12 +32,19 @@ type Own = {
   isAnswered: boolean;
 };
 
+/** Whoever has the account's sign-in can ask again and again, and each question stands in the way. */
+const MOST_REFUSED = 3;
+const REST_MS = 10 * 60_000;
+
 export class EnrollmentFlow {
   readonly #deps: EnrollmentDeps;
   /** One device after the other, or nobody could tell whose characters they compare. */
   #asking: { epk: string; box: AbortController } | null = null;
   /** Public keys, since the list may still hold the request when its answer is out. */
   readonly #answered = new Set<string>();
+  /** When the person said no, the last times. */
+  #refusals: number[] = [];
+  #rest: NodeJS.Timeout | null = null;
   #own: Own | null = null;
   #requests: EnrollRequestDoc[] = [];
 
@@ -74,13 +81,24 @@ export class EnrollmentFlow {
     const pending = requests.filter(
       (request) => request.deviceId !== deviceId && request.status === 'pending' && !this.#answered.has(request.epk),
     );
-    if (!this.#asking && key && pending[0]) void this.#resolve(pending[0], key);
+    if (!this.#asking && key && pending[0] && !this.#rests()) void this.#resolve(pending[0], key);
     else if (!pending.some(({ epk }) => epk === this.#asking?.epk)) this.#asking?.box.abort();
   }
 
   /** Whoever is asked need not answer any more. */
   stop(): void {
+    if (this.#rest) clearTimeout(this.#rest);
     this.#asking?.box.abort();
+  }
+
+  #rests(): boolean {
+    this.#refusals = this.#refusals.filter((at) => performance.now() - at < REST_MS);
+    if (this.#refusals.length < MOST_REFUSED) return false;
+    this.#rest ??= setTimeout(() => {
+      this.#rest = null;
+      this.handleSnapshot();
+    }, REST_MS).unref();
+    return true;
   }
 
   async #publish(own: Own): Promise<void> {
@@ -129,8 +147,10 @@ export class EnrollmentFlow {
       isOver = box.signal.aborted || isGranted !== null;
       if (box.signal.aborted || isGranted === null) return;
       if (isGranted) await engine.req('enrollGrant', { deviceId, epk, sealed });
-      else await engine.req('enrollDeny', { deviceId, epk });
       this.#answered.add(epk);
+      if (isGranted) return;
+      this.#refusals.push(performance.now());
+      engine.req('enrollDeny', { deviceId, epk }).catch(() => {}); // a service that will not hear it asks for nothing again
     } catch (error) {
       isOver = false; // it comes with the next list
       ulog('sync', 'a device’s request was not answered', { reason: (error as Error).message }, 'warn');
