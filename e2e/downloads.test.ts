@@ -2,6 +2,7 @@ import { readdirSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type App, startApp } from './harness/app.ts';
+import { startDesktop } from './harness/notifications.ts';
 import { openTab, type Page, until } from './harness/page.ts';
 
 const SOON = { timeout: 20_000 };
@@ -48,8 +49,9 @@ test('a program is refused whatever it is called, with the reason in a box, in p
   expect(app.output).not.toContain('setup.sh');
 });
 
-test('a browser that is killed in the middle leaves nothing that looks like the file; one whose last window closes brings it first', async () => {
-  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Own'] });
+test('a browser that is killed in the middle leaves nothing that looks like the file; one whose last window closes brings it first, when it has an end', async () => {
+  using desktop = await startDesktop();
+  await using app = await startApp({ args: ['--url=https://alpha.test/page?title=Own'], env: desktop.env });
   await get(await app.tab('Own'), 'name=film.bin&size=5000000&ms=60000');
   await (await app.window()).until("document.body.innerText.includes('Downloading 1 file')");
   await until(() => unfinished(app).length === 1, 'the unfinished file');
@@ -60,9 +62,21 @@ test('a browser that is killed in the middle leaves nothing that looks like the 
   const frame = await app.window();
   expect(unfinished(app)).toEqual([]);
 
-  await get(await app.tab('Own'), 'name=film.bin&size=5000000&ms=5000');
+  await get(await app.tab('Own'), 'name=lost.bin&size=5000000&ms=60000');
   await frame.until("document.body.innerText.includes('Downloading 1 file')");
-  await frame.press('Control+Shift+W');
+  await app.killEngine();
+  const again = await app.window();
+  await again.until(
+    "document.querySelector('[data-id=toast-downloads]')?.innerText.includes('It ended with the pages.')",
+  );
+
+  await get(await app.tab('Own'), 'name=film.bin&size=5000000&ms=5000');
+  await again.until("document.body.innerText.includes('Downloading 1 file')");
+  await get(await app.tab('Own'), 'name=endless.bin&size=5000000&ms=600000&unmeasured');
+  await again.until("document.body.innerText.includes('Downloading 2 files')");
+  await again.press('Control+Shift+W');
+  const { body } = await desktop.next('Downloads go on without a window');
+  expect(body).toMatch(/^film.bin: .*\nendless.bin: given up/);
   await until(() => !app.running, 'the end of the browser', 60_000);
   expect(readdirSync(app.downloads)).toEqual(['film.bin']);
 });

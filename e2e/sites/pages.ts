@@ -197,13 +197,13 @@ export const pages: Record<string, Page> = {
   },
   '/download': {
     about:
-      'A file: ?name= (also one that can harm), ?begins= with it, ?size= in bytes, ?ms= it takes, ?broken after half of it',
+      'A file: ?name= (also one that can harm), ?begins= with it, ?size= in bytes, ?ms= it takes, ?broken after half of it, ?unmeasured without telling its size',
     respond: async ({ url, response }) => {
       const name = url.searchParams.get('name') ?? 'notes.txt';
       const size = number(url, 'size', 1000);
       response.writeHead(200, {
         'content-type': 'application/octet-stream',
-        'content-length': size,
+        ...(!url.searchParams.has('unmeasured') && { 'content-length': size }),
         'content-disposition': `attachment; filename="${encodeURIComponent(name)}"`,
       });
       const begins = url.searchParams.get('begins') ?? '';

@@ -55,13 +55,45 @@ export class Downloads {
     return this.#records.running;
   }
 
-  /** Resolves when nothing runs any more, or only what has come to a standstill. */
+  /**
+   * After the last window. Resolves when nothing runs any more, or only what has come to a standstill, or when a window is there
+   * again. What does not say how long it is may have no end, and would go on unseen.
+   */
   async end(): Promise<void> {
-    for (let [before, looks] = [-1, 0]; this.running && looks < MOST_LOOKS; await delay(LOOK_MS)) {
+    const { platform } = this.#shell;
+    const all = () => [...this.#sessions.values()].flatMap(({ active }) => [...active.values()]);
+    if (all().some(({ received }) => received === 0)) await delay(LOOK_MS); // what has just begun has not told its size
+    const items = all();
+    const [going, endless] = [items.filter(({ total }) => total > 0), items.filter(({ total }) => total <= 0)];
+    for (const item of endless) item.cancel();
+    if (items.length === 0) return;
+
+    const names = (some: DownloadItem[]) => some.map(({ suggestedName }) => suggestedName).join(', ');
+    const note = platform.notifications.supported
+      ? await platform.notifications
+          .show({
+            title: going.length > 0 ? 'Downloads go on without a window' : 'A download has ended with the window',
+            body: [
+              going.length > 0 && `${names(going)}: Quib Vantle ends when it is there.`,
+              endless.length > 0 &&
+                `${names(endless)}: given up, since its size is not known. Start it again from its page.`,
+            ]
+              .filter(Boolean)
+              .join('\n'),
+            actions: going.length > 0 ? [{ id: 'cancel', label: 'Cancel' }] : [],
+          })
+          .catch(() => null) // the files come all the same
+      : null;
+    note?.on('action', () => {
+      for (const item of going) item.cancel();
+    });
+    const isAlone = () => platform.windows.all().length === 0;
+    for (let [before, looks] = [-1, 0]; this.running && isAlone() && looks < MOST_LOOKS; await delay(LOOK_MS)) {
       const { received } = this.#records;
       looks = received === before ? looks + 1 : 0;
       before = received;
     }
+    if (going.length > 0) note?.close();
   }
 
   /** For each new window. */
