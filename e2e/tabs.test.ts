@@ -3,7 +3,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, test } from 'vitest';
 import { startApp } from './harness/app.ts';
-import { noted, openTab, type Page, until } from './harness/page.ts';
+import { fillAddress, noted, openTab, type Page, until } from './harness/page.ts';
 import { startWith } from './harness/session.ts';
 import { shareApp } from './harness/shared.ts';
 
@@ -265,6 +265,27 @@ test('a refused host, a crash and a page that hangs say so and offer the way out
   await frame.click('.trouble.unresponsive button');
   await until(() => app.sites.visitsOf('/hang').length === 3, 'the page loaded again');
 }, 120_000);
+
+test('a tab is called by the page that one waits for, also when that never comes', async () => {
+  const app = await sharedApp(page('Before'));
+  const frame = await app.window();
+  await (await app.tab('Before')).until("document.readyState === 'complete'");
+  const go = async (address: string) => {
+    await frame.press('Control+l');
+    await frame.until("document.activeElement.matches('.cmdk input')");
+    await fillAddress(frame, address);
+    await frame.press('Enter');
+  };
+  for (const address of ['alpha.test/never', 'beta.test/never', 'refused.test/x']) {
+    await go(address);
+    const shown =
+      "['[data-id=address]', '.tab .row-title'].map((name) => document.querySelector(name).innerText.replace('\\n', ''))";
+    await frame.until(`${shown}.every((name) => name === '${address}')`);
+  }
+  await frame.until("document.body.innerText.includes('Reload')");
+  await go('alpha.test/page?title=After');
+  await frame.until("document.querySelector('.tab .row-title').innerText === 'After'");
+});
 
 test('a page that is stopped before anything of it came says so, and Reload asks for it again', async () => {
   const app = await sharedApp('https://alpha.test/page'); // of the same site, so that both share a process

@@ -12,6 +12,7 @@ const OWN_TAB_FIELDS: ReadonlySet<string> = new Set([
   'hibernated',
   'crashed',
   'cachedUrl',
+  'goingTo',
 ]);
 const OWN_APP_FIELDS: ReadonlySet<string> = new Set(['selectedTabId']);
 const NONE: ReadonlySet<string> = new Set();
@@ -102,11 +103,12 @@ export function withoutPages(dock: DockStructure): DockStructure {
     tab.canGoForward === false &&
     tab.hibernated === false &&
     tab.crashed === false &&
-    tab.cachedUrl === undefined;
+    tab.cachedUrl === undefined &&
+    tab.goingTo === undefined;
   if (dock.tabs.every(rests)) return dock;
   const tabs = dock.tabs.map((tab) => {
     if (rests(tab)) return tab;
-    const { cachedUrl: _, ...record } = tab;
+    const { cachedUrl: _, goingTo: __, ...record } = tab;
     return { ...record, loading: false, canGoBack: false, canGoForward: false, hibernated: false, crashed: false };
   });
   return { ...dock, tabs };

@@ -19,6 +19,8 @@ export type ChromeTab = {
   crashed: boolean;
   favicon?: string;
   cachedUrl?: string;
+  /** Where the user has sent it, until something has come from there, or for as long as nothing can. */
+  goingTo?: string;
   /** The addresses behind the one it shows, oldest first, and those ahead, nearest first. */
   backStack?: string[];
   fwdStack?: string[];

@@ -423,6 +423,7 @@ export class GuestHost {
         return page.leave(url, () => {
           if (page.hangs || isStandingStill(page.frame)) void this.#replace(tabId, url);
           else page.load(url);
+          store.dispatch({ tabPatch: { id: tabId, patch: { goingTo: url } } });
         });
       }
       this.#firstLoads.set(tabId, url);

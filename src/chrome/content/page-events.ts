@@ -54,9 +54,17 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
     history.recordTabNavigation(tabId, pastOf(url, view.stacks));
     if (inPage) watch.moved();
     if (remembered && !inPage) page.pendingRestore = history.tabPlace(tabId, url);
-    history.recordNavigation({ url, title: here?.title });
+    const isNew = !inPage && url !== here?.url; // and has yet to say what it is called
+    history.recordNavigation({ url, title: isNew ? undefined : here?.title });
     // The address to wake at has served; kept any longer it would bring the tab back to an old page.
-    patch({ url, ...way(), cachedUrl: undefined });
+    patch({
+      url,
+      ...way(),
+      cachedUrl: undefined,
+      goingTo: undefined,
+      ...(isNew && { title: '' }),
+      ...(isNew && URL.parse(url)?.host !== URL.parse(here?.url ?? '')?.host && { favicon: undefined }),
+    });
   };
 
   const stopped = async () => {
@@ -67,6 +75,7 @@ export function followPage(page: TabPage, { store, history, stoppedLoading }: Ho
       loading: false,
       canGoBack: view.canGoBack,
       canGoForward: view.canGoForward,
+      goingTo: failedUrl ?? undefined,
       ...(url && !failedUrl && { url }),
     });
     stoppedLoading(tabId);

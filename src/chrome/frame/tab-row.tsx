@@ -7,6 +7,7 @@ import { TAB_WINDOW_DRAG_TYPE, tabWindowDragPayload } from '../../shared/tab-tra
 import { closeTab, makeAppFromTab, selectTab } from '../state/app-model.ts';
 import { verdicts } from '../state/pwa-verdict-cache.ts';
 import { isPutAway } from '../state/saved-tab.ts';
+import { shownPage } from '../state/shown-page.ts';
 import { useStore, useTab } from '../state/store-context.ts';
 import { appTile, badgeText } from '../ui/app-tile.ts';
 import { isTouchPointer } from '../ui/drag.ts';
@@ -49,8 +50,9 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
   const touch = useRef(false);
   if (!tab) return null;
 
-  const title = tab.title || prettyUrl(tab.url) || 'New tab';
-  const address = prettyUrl(tab.url);
+  const page = shownPage(tab);
+  const address = prettyUrl(page.url);
+  const title = page.title || address || 'New tab';
   const select = () => change((dock) => selectTab(dock, tabId));
   const state = [
     tab.badge && `${tab.badge} unread`,
@@ -96,7 +98,7 @@ export const TabRow = memo(function TabRow({ tabId, actions, load, tabbable, mot
           if (event.detail === 0) select();
         }}
       />
-      <TabIcon tab={tab} />
+      <TabIcon tab={page} />
       <span className="row-text" aria-hidden>
         <span className="cut row-title" dir="auto">
           {title}

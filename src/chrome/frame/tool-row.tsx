@@ -38,14 +38,15 @@ const PROMPT = 'Search or enter a URL';
 /** Where the active tab is. There is no editable field here: a press opens the palette. */
 export function UrlButton() {
   const tab = useTab(useStore((state) => state.activeTabId));
-  const pdf = useActivePdf();
+  const shownPdf = useActivePdf();
+  const pdf = tab?.goingTo ? null : shownPdf;
   const dispatch = useDispatch();
   const busy = useBusy(tab?.loading ?? false);
   const failed = useSyncExternalStore(subscribeTrouble, () => failedAddress(tab?.id ?? null));
-  const address = failed ?? tab?.url;
+  const address = failed ?? tab?.goingTo ?? tab?.url;
   const url = address && address !== 'about:blank' ? address : '';
   const unsafe = useSyncExternalStore(onUnverifiedHosts, () => isUnsafe(url)) && failed === null;
-  const isProven = url.startsWith('https://') && !unsafe && failed === null;
+  const isProven = url.startsWith('https://') && !unsafe && failed === null && !tab?.goingTo;
   const Glyph = pdf ? FileText : !url ? Search : isProven ? Lock : Globe;
   return (
     <div className="url">

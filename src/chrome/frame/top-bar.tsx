@@ -5,6 +5,7 @@ import { addTab, closeTab, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
 import { changeConfig } from '../state/config-writes.ts';
 import { isPutAway } from '../state/saved-tab.ts';
+import { shownPage } from '../state/shown-page.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { GroupIcon } from '../ui/group-icon.tsx';
 import { IconButton } from '../ui/icon-button.tsx';
@@ -104,7 +105,8 @@ export function TopBar(props: TopBarProps) {
   );
 }
 
-const StripTab = memo(function StripTab({ tab }: { tab: ChromeTab }) {
+const StripTab = memo(function StripTab({ tab: given }: { tab: ChromeTab }) {
+  const tab = shownPage(given);
   const active = useStore((state) => state.activeTabId === tab.id);
   const icon = useAppIcon(tab.favicon, URL.parse(tab.url)?.origin);
   const change = useDock();

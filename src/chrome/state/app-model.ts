@@ -153,7 +153,13 @@ export function hibernateTabs(
   return { tabs: sleeping.size > 0 ? tabs.map((tab) => (sleeping.has(tab.id) ? asleep(tab) : tab)) : tabs };
 }
 
-const asleep = (tab: ChromeTab): ChromeTab => ({ ...tab, hibernated: true, loading: false, cachedUrl: tab.url });
+const asleep = (tab: ChromeTab): ChromeTab => ({
+  ...tab,
+  hibernated: true,
+  loading: false,
+  cachedUrl: tab.url,
+  goingTo: undefined,
+});
 
 export const wakeTab = ({ tabs }: Pick<DockSlice, 'tabs'>, tabId: string): { tabs: ChromeTab[] } => ({
   tabs: wakeTabs(tabs, tabId),

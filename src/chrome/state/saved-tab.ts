@@ -35,6 +35,7 @@ export function putAway(tab: ChromeTab): ChromeTab {
     title: savedTitle || (url === tab.url ? tab.title : ''),
     ...(isElsewhere && { favicon: undefined }),
     cachedUrl: url,
+    goingTo: undefined,
     backStack: undefined,
     fwdStack: undefined,
     loading: false,

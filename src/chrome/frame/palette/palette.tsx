@@ -244,7 +244,8 @@ function usePaletteActions() {
 }
 
 function activeAddress({ tabs, activeTabId }: Parameters<Parameters<typeof useStore>[0]>[0]): string {
-  const url = popupOf(activeTabId)?.url ?? failedAddress(activeTabId) ?? tabById(tabs, activeTabId)?.url ?? '';
+  const tab = tabById(tabs, activeTabId);
+  const url = popupOf(activeTabId)?.url ?? failedAddress(activeTabId) ?? tab?.goingTo ?? tab?.url ?? '';
   return url === 'about:blank' ? '' : url;
 }
 
