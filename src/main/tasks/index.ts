@@ -1,6 +1,6 @@
 /**
  * Background tasks of web apps: scripts that work on without a page, each in a process of its own. They belong to the first account and
- * to the site that started them, and end with the browser, or when the user takes the right to run Node back.
+ * to the site that started them, and end with the browser, when the user takes the right to run Node back, or signs out.
  */
 import { existsSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
@@ -81,6 +81,15 @@ export const tasks: Capability = {
   name: 'background tasks',
   start(shell) {
     trayWindows.of(shell).backgroundTasks = () => openBackgroundTasks(shell);
+  },
+  /** Those of the service's own apps were given the user's sign-in, and must not go on in the name of who has left. */
+  identityOpened(identity, shell) {
+    if (identity.kind !== 'default') return;
+    ownSignIns.of(shell, identity).on('changed', (token) => {
+      if (token) return;
+      for (const { id, origin } of getTasks(shell).enum().tasks)
+        if (isServiceOrigin(origin, shell.settings)) void getTasks(shell).stop({ id });
+    });
   },
   calls,
   topics: {
