@@ -166,13 +166,31 @@ test('an editor in a frame keeps the keyboard through the address field and othe
   await expect.poll(typed).toBe('abc');
 });
 
-test('a page that writes itself anew still gives the browser its keys and its name', async () => {
+test('a page that writes itself anew still gives the browser its keys and its name, and hears none that are not for it', async () => {
   const app = await sharedApp('https://alpha.test/page');
   const frame = await app.window();
   const page = await app.tab('/page');
   await page.until("document.readyState === 'complete' && document.hasFocus()");
-  await page.run("document.open(); document.write('<title>Receipt</title><p>Paid</p>'); document.close(); 0");
-  await frame.until("document.querySelector('.tab').innerText.includes('Receipt')");
-  await page.press('Control+l');
-  await frame.until("document.activeElement.matches('.cmdk input')");
+  const greedy = `<script>heard = ''; addEventListener('keydown', (event) => { heard += event.key; event.stopImmediatePropagation(); event.preventDefault(); }, true)</script>`;
+  for (const [title, way] of [
+    ['Opened', 'document.open()'],
+    ['Written', '0'],
+    [
+      'Borrowed',
+      "document.body.append(document.createElement('iframe')); frames[0].Document.prototype.open.call(document)",
+    ],
+  ]) {
+    await page.run(
+      `${way}; document.write(${JSON.stringify(`<title>${title}</title><p>Paid</p>${greedy}`)}); document.close(); 0`,
+    );
+    await frame.until(`document.querySelector('.tab').innerText.includes('${title}')`);
+    await page.hasKeyboard();
+    await page.press('Control+l');
+    await page.press('b');
+    await frame.until("document.activeElement.matches('.cmdk input')");
+    await frame.until("document.activeElement.value === 'b'");
+    expect(await page.run('heard'), title).toBe('');
+    await frame.press('Escape');
+    await frame.until("!document.querySelector('.cmdk')");
+  }
 });

@@ -3,6 +3,12 @@
  * it would be without the browser's keys and menus from then on.
  */
 import { forEachDocument } from './host.ts';
+import { REWRITTEN, WAY_AROUND } from './stand-ins/rewriting.ts';
+
+declare global {
+  /** By which the page's own world tells. Only in the world of our scripts, where frames of one site find it in each other. */
+  var quibWay: EventTarget | undefined;
+}
 
 type Added = Parameters<EventTarget['addEventListener']>;
 
@@ -16,16 +22,40 @@ export function whenRewritten(run: () => void): void {
 /** Before any other script of this world. */
 export function keepListeners(): void {
   const addWindows = remember(window);
+  let addDocuments = () => {};
+  const listenAgain = () => {
+    addWindows();
+    addDocuments();
+  };
+  addEventListener(REWRITTEN, ({ relatedTarget: way }: MouseEventInit) => {
+    if (!way || globalThis.quibWay) return; // the first one was there before the page
+    way.addEventListener(REWRITTEN, listenAgain);
+    globalThis.quibWay = way;
+    for (const around of waysAround()) way.dispatchEvent(new MouseEvent(WAY_AROUND, { relatedTarget: around }));
+  });
   forEachDocument(() => {
-    const addDocuments = remember(document);
-    // Nothing else tells of it.
+    addDocuments = remember(document);
+    // Some pages find the engine's own function, and what goes with the old elements is done once the new ones are there.
     new MutationObserver((changes) => {
       if (!changes.some(({ removedNodes }) => removedNodes.length > 0)) return;
-      addWindows();
-      addDocuments();
+      listenAgain();
       for (const run of onRewritten) run();
     }).observe(document, { childList: true });
   });
+}
+
+function waysAround(): EventTarget[] {
+  const ways: EventTarget[] = [];
+  try {
+    for (let frame: Window = window; frame !== frame.parent; ) {
+      frame = frame.parent;
+      const { quibWay } = frame as unknown as typeof globalThis;
+      if (quibWay) ways.push(quibWay);
+    }
+  } catch {
+    // from there on they are another site's
+  }
+  return ways;
 }
 
 /** Returns what adds all listeners once more. The engine leaves out those that are still there. */
