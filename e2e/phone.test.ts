@@ -116,6 +116,41 @@ test('what is asked for reaches the app, and comes back as its lists', async () 
   ]);
 });
 
+test('a tab opens in its group, an app can be removed, a tab follows the finger, and what was folded stays so', async () => {
+  const groupOf = (name: string) => `$$('.section-head').find((head) => head.textContent.includes('${name}'))`;
+  await touch('touchStart', await place('.dock-tile', 'Tasks'));
+  await until(() => drawer(`!!$('.mm-row')`), 'the menu of the app');
+  await touch('touchEnd');
+  await tap('.mm-row', 'Remove');
+  await until(() => drawer(`!$$('.dock-tile').some((tile) => tile.textContent.includes('Tasks'))`), 'no such app');
+
+  const [from, to] = [await place('.tab .row-title', 'Search'), await place('.tab .row-title', 'Quibnet')];
+  await touch('touchStart', from);
+  await new Promise((resolve) => setTimeout(resolve, 350)); // shorter is scrolling, longer a menu
+  for (let step = 1; step <= 10; step++)
+    await touch('touchMove', { x: from.x, y: from.y + ((to.y - from.y) * step) / 10 });
+  await touch('touchEnd');
+  await until(
+    async () => (await calls()).some(([method]) => /^(reorderTabs|moveTabToApp)$/.test(String(method))),
+    'a dragged tab',
+  );
+
+  await tap('.section-head', 'Research');
+  await until(() => drawer(`!!${groupOf('Research')}.querySelector('[aria-expanded=false]')`), 'a folded group');
+  await page.run('standIn.isOld = true');
+  await page.send('Page.reload');
+  await page.until('globalThis.standIn && !standIn.isOld');
+  await until(() => drawer(`!!${groupOf('Research')}?.querySelector('[aria-expanded=false]')`), 'the group as it was');
+  await tap('.section-head', 'Research');
+  await tap('.new-tab');
+  await until(async () => (await calls()).some(([method]) => method === 'moveTabToApp'), 'the tab in its group');
+  expect((await calls()).find(([method]) => method === 'moveTabToApp')).toEqual([
+    'moveTabToApp',
+    expect.anything(),
+    'g1',
+  ]);
+});
+
 test('a sheet stands above the keyboard and below the top, and 2,000 tabs are drawn as few', async () => {
   await tap('.dock-tile.add .hit');
   await tap('.button', 'Create your own');

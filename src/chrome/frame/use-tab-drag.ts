@@ -1,6 +1,6 @@
 import { type PointerEvent, type RefObject, useCallback, useEffect, useRef, useState } from 'react';
 import { moveTabToGroupAt, selectTab } from '../state/app-model.ts';
-import { type DropTarget, liftCopy, trackPress } from '../ui/drag.ts';
+import { type DropTarget, heedFingers, liftCopy, trackPress } from '../ui/drag.ts';
 import { useDock } from '../ui/use-dock.ts';
 import { dropAt, type Line, type TabSection } from './tab-lines.ts';
 
@@ -21,6 +21,7 @@ type Options = {
 export function useTabDrag({ list, lines, expand, openMenu }: Options) {
   const [drag, setDrag] = useState<TabDrag | null>(null);
   const change = useDock();
+  useEffect(() => heedFingers(list.current), [list]);
   const latest = useRef({ expand, openMenu });
   useEffect(() => {
     latest.current = { expand, openMenu };

@@ -1,5 +1,5 @@
 /** Tiles and rows that are dragged into another order, and rows that are dropped on a tile. The dragged one keeps a slot free. */
-import { applyPreview, isBeforeCell, liftCopy, trackPress } from '../ui/drag.ts';
+import { applyPreview, heedFingers, isBeforeCell, liftCopy, trackPress } from '../ui/drag.ts';
 import { tell } from './bridge.ts';
 import { selectedApp, state, tabsOf, update } from './state.ts';
 
@@ -74,6 +74,7 @@ export function moveTabs(list: HTMLElement, grid: HTMLElement): void {
 }
 
 function track(list: HTMLElement, selector: string, { moves, drops }: Drag): void {
+  heedFingers(list);
   list.addEventListener('pointerdown', (down) => {
     const target = down.target as Element;
     const item = target.closest<HTMLElement>(selector);

@@ -5,7 +5,12 @@
 import type { ChromePatch, ChromeState } from '../state/types.ts';
 
 type Dock = Pick<ChromeState, 'tabs' | 'apps' | 'groups' | 'activeTabId' | 'activeAppId'>;
-export type RoutedCommand = { command: string; args: Record<string, unknown> };
+export type RoutedCommand = {
+  command: string;
+  args: Record<string, unknown>;
+  /** Where the new tab belongs. The app opens it outside of all groups, and is asked to move it once it is there. */
+  group?: string;
+};
 
 const UNGROUPED = 'ungrouped';
 const ownerOf = ({ app, group }: ChromeState['tabs'][number]): string => app ?? group ?? UNGROUPED;
@@ -29,7 +34,10 @@ export function actionToInvoke(now: Dock, patch: ChromePatch): RoutedCommand | n
   if (tab) {
     if (tab.app && tab.url && tab.app === activeAppId && now.apps.some(({ id }) => id === tab.app))
       return { command: 'open-app', args: { appId: tab.app } };
-    return tab.url ? { command: 'navigate', args: { id: tab.id, url: tab.url } } : { command: 'new-tab', args: {} };
+    const group = tab.group ? { group: tab.group } : {};
+    return tab.url
+      ? { command: 'navigate', args: { id: tab.id, url: tab.url }, ...group }
+      : { command: 'new-tab', args: {}, ...group };
   }
   const closed = tabs && added(tabs, now.tabs);
   if (closed) return { command: 'close-tab', args: { id: closed.id } };

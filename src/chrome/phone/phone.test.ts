@@ -113,6 +113,11 @@ test.each<[what: string, patch: Parameters<typeof actionToInvoke>[1], wanted: un
     { tabs: [one, two, fresh], activeTabId: 't3' },
     { command: 'navigate', args: { id: 't3', url: 'https://new.test/' } },
   ],
+  [
+    'a new tab in a group',
+    { tabs: [one, two, { ...fresh, group: 'g' }], activeTabId: 't3' },
+    { command: 'navigate', args: { id: 't3', url: 'https://new.test/' }, group: 'g' },
+  ],
   ['an app', { activeAppId: 'mail', activeTabId: 't2' }, { command: 'open-app', args: { appId: 'mail' } }],
   ['an app without a page of its own', { apps: [app, { ...app, id: 'new', startUrl: '' }] }, null],
   ['a closed tab', { tabs: [two], activeTabId: 't2' }, { command: 'close-tab', args: { id: 't1' } }],

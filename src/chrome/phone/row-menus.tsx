@@ -2,7 +2,7 @@
 import { host } from '#host';
 import { BookOpen, Folder, FolderMinus, MessageSquare, Plus, Trash2, X } from 'lucide-react';
 import type { ChromeTab } from '../../shared/records.ts';
-import { closeApp, closeTab, dockOf, moveTabToGroup } from '../state/app-model.ts';
+import { closeTab, dockOf, moveTabToGroup } from '../state/app-model.ts';
 import type { CommandContext } from '../state/command.ts';
 import { tabById } from '../state/store-context.ts';
 import type { ChromeState } from '../state/types.ts';
@@ -17,10 +17,9 @@ export const appMenuItems = (_: ChromeState, appId: string): MenuItem[] => [
     label: 'Remove',
     icon: <Trash2 />,
     danger: true,
-    run({ state, dispatch }) {
-      const tabs = state.tabs.filter(({ app }) => app === appId);
-      for (const { id } of tabs) host.phone?.tell('close-tab', { id });
-      if (tabs.length === 0) dispatch(closeApp(dockOf(state), appId));
+    run({ state: { tabs, apps } }) {
+      for (const { id, app } of tabs) if (app === appId) host.phone?.tell('close-tab', { id });
+      host.phone?.tell('reorder-apps', { ids: apps.map(({ id }) => id).filter((id) => id !== appId) });
     },
   },
 ];

@@ -1,5 +1,5 @@
-import { type PointerEvent as ReactPointerEvent, type RefObject, useRef, useState } from 'react';
-import { isBeforeCell, liftCopy, trackPress } from './drag.ts';
+import { type PointerEvent as ReactPointerEvent, type RefObject, useEffect, useRef, useState } from 'react';
+import { heedFingers, isBeforeCell, liftCopy, trackPress } from './drag.ts';
 
 type Options = {
   containerRef: RefObject<HTMLElement | null>;
@@ -15,6 +15,7 @@ export function useDragReorder({ containerRef, itemSelector, onReorder, onLongPr
   const [dragId, setDragId] = useState<string | null>(null);
   const [previewIds, setPreviewIds] = useState<string[] | null>(null);
   const preview = useRef<string[] | null>(null);
+  useEffect(() => heedFingers(containerRef.current), [containerRef]);
 
   const onPointerDown = (event: ReactPointerEvent<HTMLElement>, id: string) => {
     if (event.button !== 0 || !event.isPrimary) return;

@@ -3,7 +3,7 @@ import type { ChromeTab, DockApp, TabGroup } from '../../../shared/records.ts';
 import type { NativeDockRecord, NativePendingPush, NativeTabRecord } from './native.ts';
 
 export const isDockApp = ({ type }: NativeDockRecord): boolean => type === 'app' || type === 'pwa';
-const isGroup = ({ type }: NativeDockRecord): boolean => type === 'group';
+export const isGroup = ({ type }: NativeDockRecord): boolean => type === 'group';
 const byOrder = (a: NativeDockRecord, b: NativeDockRecord) => (a.order ?? 0) - (b.order ?? 0);
 const asText = (id: unknown): string => (typeof id === 'string' || typeof id === 'number' ? String(id) : '');
 

@@ -24,6 +24,7 @@ export type NativeDockRecord = {
   startUrl?: string;
   scope?: string;
   badge?: number;
+  /** Counts until the user folds or unfolds the group in the frame, which remembers that by itself. */
   collapsed?: boolean;
   chatConversationId?: unknown;
   chatConversationTitle?: unknown;
@@ -60,6 +61,8 @@ export type Native = { [Name in keyof Told]?: (listener: (value: Told[Name]) => 
   sitesList?: () => Promise<unknown>;
   sitesRefresh?: () => void;
   clearPushes?: (ids: string[]) => void;
+  /** All apps in their order. One that is left out is removed. */
+  reorderDock?: (ids: string[]) => void;
   /** The drawer has something to show. */
   sidebarRendered?: () => void;
 } & { [name: string]: Method | undefined };

@@ -1,8 +1,8 @@
 /** `vantle` over what the phone's app offers: the frame asks and hears here as it does from our main process. */
-import { defaultConfig } from '../../../shared/chrome-config.ts';
 import type { ExtensionListState } from '../../../shared/records.ts';
 import type { Host } from '../host.ts';
-import { appsPatch, attributePushes, groupsPatch, isDockApp, tabsPatch } from './dock-patches.ts';
+import { appsPatch, attributePushes, groupsPatch, isDockApp, isGroup, tabsPatch } from './dock-patches.ts';
+import { KeptConfig } from './kept-config.ts';
 import type { Native, NativeAdblockStatus, NativeDockRecord, NativePendingPush, NativeTabRecord } from './native.ts';
 import { mapInvoke } from './native-calls.ts';
 import { applyOriginMigration } from './old-address.ts';
@@ -40,6 +40,7 @@ export function installVantleShim(native: Native, target: object = globalThis, c
   let feedback: { capable: boolean; host: string; shot?: string } = { capable: false, host: '' };
   let extensions: ExtensionListState = { installed: [], states: {}, manifests: {} };
   let adblock: NativeAdblockStatus | null = null;
+  const config = new KeptConfig();
   const policyListeners = new Set<(policy: any) => void>();
   const policy = () => ({ status: threatStatus(adblock), mobileAdblock: adblock });
 
@@ -67,6 +68,7 @@ export function installVantleShim(native: Native, target: object = globalThis, c
   };
   const call = (command: string, argument: unknown): unknown => {
     if (Object.hasOwn(own, command)) return own[command]!(record(argument) ?? {});
+    if (command === 'set-chrome-config') config.changed(record(argument) ?? {});
     const [method, ...args] = mapInvoke(command, argument) ?? [];
     const run = method && native[method];
     if (typeof run !== 'function') return null;
@@ -91,6 +93,7 @@ export function installVantleShim(native: Native, target: object = globalThis, c
       if (dock) {
         const records = dock.map((entry) => (isDockApp(entry) ? counted(entry, found.apps.get(entry.appId)) : entry));
         Object.assign(patch, appsPatch(records), groupsPatch(records));
+        if (config.heard(records.filter(isGroup))) patch.config = config.current;
       }
       if (tabs) {
         const counts = tabs.map((tab) => counted(tab, found.tabs.get(String(tab.id))));
@@ -100,6 +103,7 @@ export function installVantleShim(native: Native, target: object = globalThis, c
       }
       tell(patch);
     };
+    tell({ config: config.current });
     native.onTabs?.((value) => {
       tabs = value;
       tellDock();
@@ -118,7 +122,7 @@ export function installVantleShim(native: Native, target: object = globalThis, c
     native.onChatConversations?.((value) => chat.conversations?.(value));
     native.onChatActionResult?.((value) => chat.actionResult?.(value));
     native.onTheme?.((value) => tell({ theme: value === 'dark' ? 'dark' : 'light' }));
-    native.onAdblockState?.((on) => tell({ config: { ...defaultConfig, adblock: on } }));
+    native.onAdblockState?.((adblock) => tell({ config: (config.current = { ...config.current, adblock }) }));
     native.onAdblockStatus?.((value) => {
       adblock = record(value) as NativeAdblockStatus | null;
       for (const listener of policyListeners) listener(policy());

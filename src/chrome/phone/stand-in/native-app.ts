@@ -166,7 +166,8 @@ export function createNativeApp(
       update('onTheme');
     },
     reorderDock(ids) {
-      dock = ordered(dock, ids, ({ appId }) => appId).map((entry, order) => ({ ...entry, order }));
+      const left = dock.filter(({ appId, type }) => type === 'group' || ids.includes(appId));
+      dock = ordered(left, ids, ({ appId }) => appId).map((entry, order) => ({ ...entry, order }));
       update('onDockApps');
     },
     reorderTabs(ids) {

@@ -1,0 +1,61 @@
+/**
+ * The frame's settings on a phone. The app knows that of the ad blocker and which groups are folded in it; what the user does with the
+ * sections of the drawer the page keeps itself.
+ */
+import { defaultConfig, isSectionCollapsed, withSectionCollapsed } from '../../../shared/chrome-config.ts';
+import type { ChromeConfig } from '../../../shared/records.ts';
+import type { NativeDockRecord } from './native.ts';
+
+const KEPT = 'quib.sections';
+type Kept = { folded: Record<string, boolean>; sectionModes: ChromeConfig['sectionModes'] };
+
+export class KeptConfig {
+  readonly #kept = read();
+  current: ChromeConfig;
+
+  constructor() {
+    const { folded, sectionModes } = this.#kept;
+    this.current = Object.keys(folded).reduce((config, key) => withSectionCollapsed(config, key, folded[key]!), {
+      ...defaultConfig,
+      sectionModes: { ...defaultConfig.sectionModes, ...sectionModes },
+    } as ChromeConfig);
+  }
+
+  /** The frame has these already. */
+  changed(change: Partial<ChromeConfig>): void {
+    const before = this.current;
+    this.current = { ...before, ...change };
+    if (!change.collapsedSections && !change.sectionModes) return;
+    for (const key of new Set([...before.collapsedSections, ...this.current.collapsedSections])) {
+      const isFolded = isSectionCollapsed(this.current, key);
+      if (isFolded !== isSectionCollapsed(before, key)) this.#kept.folded[key] = isFolded;
+    }
+    this.#kept.sectionModes = this.current.sectionModes;
+    try {
+      localStorage.setItem(KEPT, JSON.stringify(this.#kept));
+    } catch {} // without storage it holds until the next start
+  }
+
+  /** What the app says of a group counts until the user has folded or unfolded it here. True when the frame must hear of it. */
+  heard(groups: NativeDockRecord[]): boolean {
+    const before = this.current;
+    for (const { appId, collapsed } of groups)
+      if (
+        collapsed !== undefined &&
+        !Object.hasOwn(this.#kept.folded, appId) &&
+        isSectionCollapsed(this.current, appId) !== collapsed
+      )
+        this.current = withSectionCollapsed(this.current, appId, collapsed);
+    return this.current !== before;
+  }
+}
+
+function read(): Kept {
+  try {
+    const { folded, sectionModes } = JSON.parse(localStorage.getItem(KEPT) ?? '{}') as Partial<Kept>;
+    const entries = Object.entries(folded ?? {}).filter(([, is]) => typeof is === 'boolean');
+    return { folded: Object.fromEntries(entries), sectionModes: sectionModes ?? {} };
+  } catch {
+    return { folded: {}, sectionModes: {} };
+  }
+}
