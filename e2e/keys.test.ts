@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { startApp } from './harness/app.ts';
 import { openTab, type Page, until } from './harness/page.ts';
 import { shareApp } from './harness/shared.ts';
 
@@ -115,6 +116,36 @@ test('who pastes, selects or copies right after Ctrl+T or Ctrl+L does it in the 
     (await frame.run<string>(field)) + (await home.run<string>("document.querySelector('input').value"));
   await expect.poll(typed).toBe('Oslo!');
   expect(await page.run('heard')).toEqual([]);
+});
+
+test('what is typed after History has opened is for its search, and an address typed for a new tab for no field of the frame', async () => {
+  await using app = await startApp({ args: ['--url=https://alpha.test/page'] });
+  const frame = await app.window();
+  const page = await app.tab('/page');
+  await page.hasKeyboard();
+  const value = (field: string) => frame.run(`document.querySelector('${field}')?.value`);
+  const openTabFor = async (typed: string) => {
+    await frame.press('Control+t');
+    await frame.type(typed);
+    await frame.until(`document.querySelector('.cmdk input')?.value === '${typed}'`);
+    await frame.press('Escape');
+    await frame.until("!document.querySelector('.cmdk')");
+  };
+  await frame.press('Control+k');
+  await frame.until("document.activeElement.matches('.cmdk input')");
+  await frame.type('history');
+  await frame.until("document.querySelector('.cmdk-row')?.innerText.includes('History')");
+  await frame.press('ArrowDown');
+  await frame.press('Enter');
+  await frame.type('ferry'); // its code may still be on its way
+  await frame.until("document.querySelector('.panel-search input')?.value === 'ferry'");
+  await openTabFor('lamps');
+  expect(await value('.panel-search input')).toBe('ferry');
+  await frame.press('Control+f');
+  await frame.until("document.activeElement.matches('.find-bar input')");
+  await frame.type('milk');
+  await openTabFor('lamps');
+  expect(await value('.find-bar input')).toBe('milk');
 });
 
 test('a tab that is opened just as the page before it gets the keyboard takes what is typed', async () => {

@@ -8,7 +8,7 @@ import { FAVORITES_GROUP_ID } from '../../src/main/dock/dock-store.ts';
 import { defaultConfig } from '../../src/shared/chrome-config.ts';
 import type { DockPatch, DockStructure } from '../../src/shared/records.ts';
 import { type App, FOLDED, startApp } from './app.ts';
-import { type Page, until } from './page.ts';
+import { Page, until } from './page.ts';
 import type { Fields } from './protocol.ts';
 import { asleep } from './session.ts';
 
@@ -78,6 +78,9 @@ async function startAfresh(running: Running, address: string): Promise<void> {
   await putAway(app, frame);
 
   const before = await pagesOf(app);
+  // A page in which somebody has written outlives its tab, as long as that could come back.
+  for (const id of before)
+    void (await Page.attach(app.protocol, id)).send('Page.navigate', { url: 'about:blank' }).catch(() => {});
   const { apps, groups } = await stateOf(frame);
   const round = ++running.round; // with ids of their own, so that no page of the last test is taken for one of these
   const named = (id: string) => `${id}-${round}`;

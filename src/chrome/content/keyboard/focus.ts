@@ -5,6 +5,8 @@
  * sent after the page. One that follows within those milliseconds may be there first; nothing short of holding every key helps.
  */
 
+import { FIELDS } from './written.ts';
+
 /** Sooner the engine has not moved it yet, and asking again would only start the steps anew. */
 const MOVE_MS = 300;
 
@@ -25,15 +27,25 @@ addEventListener(
   true,
 );
 
+/** Longer than it takes until the tab is there that a press has asked for. */
+const PRESS_MS = 500;
+let pressed = -PRESS_MS;
+
 /** Who presses a button of the frame with the mouse goes on typing in the page. */
 export function leaveKeyboard(event: MouseEvent): void {
   const { target } = event;
-  if (
-    target instanceof Element &&
-    target.closest('.sb, .topbar') &&
-    !target.closest('input, textarea, [contenteditable], [draggable=true]')
-  )
-    event.preventDefault();
+  if (!(target instanceof Element) || !target.closest('.sb, .topbar')) return;
+  if (!target.closest('input, textarea, [contenteditable]')) pressed = performance.now();
+  if (!target.closest('input, textarea, [contenteditable], [draggable=true]')) event.preventDefault();
+}
+
+/** Whether another tab comes to the front since the user has just pressed there. */
+export const isPressedFor = (): boolean => performance.now() - pressed < PRESS_MS;
+
+/** Who goes to another tab means its page with what they type next, whichever field of the frame they come from. */
+export function leaveField(): void {
+  const field = document.activeElement;
+  if (field instanceof HTMLElement && field.matches(FIELDS) && !field.closest('.cmdk, .dialog')) field.blur();
 }
 
 /** As far as the engine has told. */

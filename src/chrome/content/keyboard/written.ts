@@ -1,6 +1,7 @@
 /** Whether somebody writes in a text field of the frame. One that merely has the keyboard since then keeps nobody waiting. */
 
-const FIELDS =
+/** Where text is written. */
+export const FIELDS =
   'input:not([type=button], [type=checkbox], [type=radio], [type=range], [type=submit]), textarea, [contenteditable]';
 /** Longer than people think about the next word. */
 const PAUSE_MS = 5000;
