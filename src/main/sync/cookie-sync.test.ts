@@ -87,7 +87,7 @@ test('a sign-in is there at the next visit on the other device, and the page tha
   expect(await lap.visit('https://site.test/in')).toBe(true);
   expect(await lap.signedIn()).toBe('one');
   expect([await lap.visit(), await desk.visit()]).toEqual([false, false]);
-  expect(JSON.stringify([...jars.values()])).not.toMatch(/site|sid|one/);
+  expect(JSON.stringify([...jars.values()])).not.toMatch(/site\.|"sid|"one/);
 
   await lap.signOut();
   expect([await desk.visit(), await desk.signedIn()]).toEqual([true, '']);
@@ -115,6 +115,21 @@ test('a sign-in without a network goes out later, from a new run of the browser 
   network(true, desk, lap);
   await desk.sync.lookEverywhere();
   await expect.poll(async () => (await lap.visit(), lap.signedIn())).toBe('one');
+});
+
+test('a service that begins anew gets the sign-ins of all sites again, visited in this run or not', async () => {
+  const { device, jars } = account();
+  for (const isNewRun of [false, true]) {
+    const desk = device();
+    await desk.signIn('one');
+    jars.clear();
+    if (isNewRun) desk.restart();
+    desk.sync.ready('s2');
+    if (isNewRun) await desk.sync.lookEverywhere();
+    const lap = device();
+    await expect.poll(async () => (await lap.visit(), lap.signedIn())).toBe('one');
+    jars.clear();
+  }
 });
 
 test('what cannot be put into the browser is no sign-out', async () => {

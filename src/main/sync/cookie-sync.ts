@@ -58,7 +58,9 @@ export class CookieSync {
 
   /** The service can be written to, so what waited goes there. */
   ready(storage: string): void {
+    const isAnother = this.#storage !== '' && storage !== this.#storage;
     this.#storage = storage;
+    if (isAnother) void this.lookEverywhere().catch(() => {}); // no page, no cookies: the next start does it
     this.#connected.resolve();
     for (const domain of this.#domains.values()) if (domain.owes) void domain.send();
   }
@@ -121,7 +123,9 @@ export class CookieSync {
       const saved = files.load(name);
       if (saved) known.add(saved.domain);
       const owes = saved?.jars.some(([, { upload, stale }]) => upload || stale);
-      if (saved && (owes || isBehind(msk, saved.jars, this.#heads.get(name)))) waiting.set(saved.domain, undefined);
+      const isElsewhere = this.#storage !== '' && saved?.storage !== this.#storage;
+      if (saved && (owes || isElsewhere || isBehind(msk, saved.jars, this.#heads.get(name))))
+        waiting.set(saved.domain, undefined);
       await breathe();
     }
     const brought = Map.groupBy(await cookies.get({}), (cookie) => {
