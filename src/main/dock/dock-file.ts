@@ -65,6 +65,8 @@ export type PersistedDock = {
   seedVersion: number | null;
   /** See `DockStore.isNew`. */
   isNew: boolean;
+  /** Files of before know no apps that stay in the dock without a tab. */
+  keepsDefaults: boolean;
   recovery: DockLoadRecovery;
 };
 
@@ -106,6 +108,7 @@ export function sanitizePersistedDock(value: unknown): PersistedDock {
       currentTabId: '',
       seedVersion: SEED_VERSION,
       isNew: false,
+      keepsDefaults: true,
       recovery: { ...recovery, unreadableFile: true },
     };
   recovery.unreadableFile = !Array.isArray(file.apps) || !Array.isArray(file.tabs);
@@ -142,6 +145,7 @@ export function sanitizePersistedDock(value: unknown): PersistedDock {
     currentTabId: current,
     seedVersion: asNumber(file.seedVersion),
     isNew: file.isNew === true,
+    keepsDefaults: file.keepsDefaults === true,
     recovery,
   };
 }

@@ -112,6 +112,7 @@ test('a file of an earlier version keeps everything and gains the default apps i
     ['chat', 10],
     ['g-favorites', 1000],
   ]);
+  expect(store.apps.flatMap(({ appId, pinned }) => (pinned ? appId : []))).toEqual(['notes', 'chat']);
   expect(store.currentTabId).toBe('t2');
   expect(dockRecoveryMessage(store)).toBeNull();
   flushFileWriters();

@@ -65,6 +65,9 @@ export class DockStore {
     if (this.isEmpty) return; // the file had another shape; what the windows saved knows more than the default apps
     const upgrade = (dock.seedVersion ?? 0) < SEED_VERSION;
     if (upgrade) this.#addMissingDefaults();
+    if (!dock.keepsDefaults)
+      for (const { appId } of this.#defaultApps)
+        if (this.#apps.get(appId)?.pinned === false) this.setPinned(appId, true);
     if (upgrade || this.hadLoadRecovery) this.#writer.schedule();
   }
 
@@ -258,6 +261,7 @@ export class DockStore {
       tabs: this.tabs,
       currentTabId: this.#currentTabId,
       seedVersion: SEED_VERSION,
+      keepsDefaults: true,
       ...(this.#isNew && { isNew: true }),
     };
   }
