@@ -21,9 +21,10 @@ export class ClosedPages<Held extends { page: TabPage }> {
     const { page } = held;
     if (!this.#wanted.has(tabId) || page.hangs || !page.mayObject) return false;
     this.#held.set(tabId, held);
-    // Whoever closes a call hangs up.
+    // Whoever closes a call hangs up, and a film ends with its tab unless something written would go with it.
     void ask('pages-at-work').then((atWork) => {
-      if (this.#held.get(tabId) === held && page.isAmong(atWork?.live ?? [])) this.end([tabId]);
+      const ends = page.isAmong((page.written ? atWork?.live : atWork?.all) ?? []);
+      if (ends && this.#held.get(tabId) === held) this.end([tabId]);
     });
     return true;
   }

@@ -36,13 +36,12 @@ export function captureClosed(state: ChromeState, action: ChromeAction): ClosedU
   const tabs = closedIn(state.tabs, tabsOf(action));
   if (tabs.length === 0) return null;
   const next = { ...state, ...(action as Partial<DockSlice>) };
-  const [first] = next.tabs;
-  const isSeed = next.tabs.length === 1 && !state.tabs.some(({ id }) => id === first!.id);
+  const before = new Set(state.tabs.map(({ id }) => id));
   return {
     tabs,
     apps: missing(state.apps, next.apps, new Set(tabs.map(({ value }) => value.app))),
     groups: missing(state.groups, next.groups, new Set(tabs.map(({ value }) => value.group))),
-    seed: isSeed ? first! : null,
+    seed: next.tabs.find(({ id }) => !before.has(id)) ?? null,
   };
 }
 
