@@ -97,6 +97,8 @@ async function startAfresh(running: Running, address: string): Promise<void> {
   app.service.received.splice(0);
   const view = { activeTabId, activeAppId: null, split: null };
   const isAlone = async () => {
+    // What was written in the last test's pages is offered back, since another window seems to have closed them.
+    await frame.run("for (const button of document.querySelectorAll('.toast [aria-label=Dismiss]')) button.click()");
     const now = await pagesOf(app);
     if (now.length === 0 || now.some((id) => before.includes(id))) return false;
     return frame.run(`document.querySelectorAll('.tab').length === 1 && ${SIZE} === '${size}'`);

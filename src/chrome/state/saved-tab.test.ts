@@ -64,17 +64,17 @@ test('what is opened from a saved page is not saved, and one that leaves its fol
   expect(find(closeTab(starred, id), id)).toMatchObject({ url: 'https://other.test/2', title: 'Read on' });
 });
 
-test.each([[[open]], [[]]])(
-  'Undo brings a saved page back where one was reading, and with it %j other tabs',
-  (tabs) => {
-    const { id, dock } = start({ tabs });
-    const store = createChromeStore({ ...initialState, ...dock });
-    offeringUndo(store)((state) => closeTab(dockOf(state), id));
-    expect(find(store.getState(), id)?.hibernated).toBe(true);
-    runLocalToastAction(store.getState().toasts[0]!.id, 'undo');
-    expect(dockOf(store.getState())).toEqual(dock);
-  },
-);
+test.each([
+  ['beside another tab', [open]],
+  ['alone', []],
+])('Undo brings a saved page back where one was reading %s', (_, tabs) => {
+  const { id, dock } = start({ tabs });
+  const store = createChromeStore({ ...initialState, ...dock });
+  offeringUndo(store)((state) => closeTab(dockOf(state), id));
+  expect(find(store.getState(), id)?.hibernated).toBe(true);
+  runLocalToastAction(store.getState().toasts[0]!.id, 'undo');
+  expect(dockOf(store.getState())).toEqual(dock);
+});
 
 test('keys go through the tabs as the sidebar lists them: what is open before the folders of saved pages', () => {
   const { id, dock } = start();
