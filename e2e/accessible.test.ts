@@ -38,6 +38,7 @@ const DIALOGS_OPENED: Record<string, Open> = {
   media: fromPalette('Camera'),
   protection: fromPalette('Protection status'),
   extensions: fromMenu('.brand', 'Extensions'),
+  toolServers: fromPalette('Add a tool server'),
   bookmarkImportReview: async (frame) => {
     await pickInPalette(frame, 'Settings');
     await frame.click('.import-sources button');

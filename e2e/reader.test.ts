@@ -98,7 +98,7 @@ test('a reader that comes while an address is typed leaves the keyboard there, a
   await frame.click('.tab:has([aria-current])', { button: 'right' });
   void page.run('{ const end = performance.now() + 1500; while (performance.now() < end); }');
   await frame.click('[data-id=context-menu] [data-id=reader]');
-  await frame.press('Control+l');
+  await frame.click('[data-id=address]'); // by hand: a shortcut that the page hears so late is void
   await frame.until(reader);
   await frame.type('ab');
   await frame.until("document.activeElement.matches('.cmdk input') && document.activeElement.value === 'ab'");

@@ -1,14 +1,15 @@
 /**
  * Pages read some decisions without waiting for an answer. So what the user has decided about a site lies in its pages before their
- * first script, and in those of no other site.
+ * first script, and in those of no other site. Pages that are open hear of a change.
  */
 import type { Session } from '../../platform/index.ts';
-import type { SiteDecisions } from '../../shared/page-notes.ts';
+import { SITE_DECISIONS, type SiteDecisions } from '../../shared/page-notes.ts';
 import type { Identity } from '../identities/index.ts';
 import { perShell } from '../shell/index.ts';
 import { type SitePermissions, sitePermissions } from './site-permissions.ts';
 
 const NOWHERE = /(?!)/;
+const NOTHING: SiteDecisions = { notifications: 'ask', popups: false };
 
 type Laid = { text: string; end: () => void };
 
@@ -42,10 +43,15 @@ class EarlyDecisions {
     }
     for (const [session, { accountId: owner, sites }] of this.#laid) {
       if (owner !== accountId) continue;
+      const tell = (origin: string, decisions: SiteDecisions) => {
+        for (const page of session.contents()) page.sendToOrigin(origin, SITE_DECISIONS, decisions);
+      };
       for (const [origin, { text, end }] of sites) {
-        if (JSON.stringify(wanted.get(origin)) === text) continue;
+        const now = wanted.get(origin);
+        if (JSON.stringify(now) === text) continue;
         end();
         sites.delete(origin);
+        if (!now) tell(origin, NOTHING);
       }
       for (const [origin, decisions] of wanted) {
         if (sites.has(origin)) continue;
@@ -55,6 +61,7 @@ class EarlyDecisions {
           frames: NOWHERE,
         });
         sites.set(origin, { text: JSON.stringify(decisions), end });
+        tell(origin, decisions);
       }
     }
   }
