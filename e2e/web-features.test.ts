@@ -32,12 +32,24 @@ test('sites find what the engine has, and nothing that looks like tampering', as
       `Promise.all([navigator.credentials.preventSilentAccess(), navigator.credentials.get({ password: true })])`,
       [null, null],
     ],
+    'no name of the embedding, neither in the first request of a tab nor in scripts and workers': [
+      `(async () => {
+        const worker = new Worker(URL.createObjectURL(new Blob(['postMessage(JSON.stringify(navigator.userAgentData))'])));
+        const inWorker = await new Promise((resolve) => { worker.onmessage = ({ data }) => resolve(data); });
+        const requested = await (await fetch('/brands')).text();
+        return [JSON.stringify(navigator.userAgentData), inWorker, requested].map((told) => [told.includes('Chromium'), told.includes('Frame')]);
+      })()`,
+      Array.from({ length: 3 }, () => [true, false]),
+    ],
     'cookies in frames': [
       `new Promise((resolve) => { onmessage = ({ data }) => resolve(data);
         const frame = document.createElement('iframe'); frame.src = 'https://beta.test/asks-for-cookies'; document.body.append(frame); })`,
       'given',
     ],
   };
+  await page.until("!JSON.stringify(navigator.userAgentData).includes('Frame')"); // the first page of a new engine tells us
+  app.launch(['https://alpha.test/brands?new']);
+  expect(await (await app.tab('?new')).text()).toMatch(/^(?!.*Frame).*Chromium/);
   for (const [what, [expression, answer]] of Object.entries(found))
     expect(await page.run(expression), what).toEqual(answer);
 }, 90_000);

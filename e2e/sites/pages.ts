@@ -59,6 +59,13 @@ export const pages: Record<string, Page> = {
     script:
       "document.requestStorageAccess().then(() => 'given', ({ name }) => name).then((answer) => parent.postMessage(answer, '*'));",
   },
+  '/brands': {
+    about: 'Answers with what the request says of the browser',
+    respond: ({ request, response }) =>
+      void response
+        .writeHead(200, { 'content-type': 'text/html', 'accept-ch': 'Sec-CH-UA-Full-Version-List' })
+        .end(JSON.stringify(Object.entries(request.headers).filter(([name]) => /^(sec-ch-|user-agent)/.test(name)))),
+  },
   '/rights': {
     about: 'Keeps what its first script found that it may do',
     body: '<script>const first = Notification.permission</script>',

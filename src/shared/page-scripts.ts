@@ -83,6 +83,8 @@ export interface PageScripts {
   'first-page': (page: EmbeddedPage & { url: string }) => void;
   /** Judges the requests of its pages. */
   'known-threats': (order: FilterOrder, rules: readonly ThreatRule[]) => void;
+  /** Keeps the name of the embedding out of its pages' first requests. */
+  'ordinary-brands': (order: FilterOrder) => void;
   'hidden-page': (page: EmbeddedPage) => void;
   /** Answers the language of a sample, whether a pair can be translated, or a text in the other language. */
   translator: (

@@ -16,6 +16,7 @@ import type { Sessions } from '../session.ts';
 import type { OpenUnseen } from '../unseen.ts';
 import type { ShellWindowOptions, Windows } from '../window.ts';
 import { PageChannels } from './channels.ts';
+import { Brands } from './brands.ts';
 import { copyImage } from './copy-image.ts';
 import { CookieMirror, type StoredFile } from './cookie-mirror.ts';
 import type { Fields, Send } from './connection.ts';
@@ -95,11 +96,15 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const pages = new Pages(channels, scriptText, scripts);
   const filters = new RequestFilters(pages, ahead.server.lend);
   const theme = () => options.theme?.() ?? 'light';
+  const brands = new Brands(options.storedFile(join(profile, 'vantle-brands')));
+  filters.add(null, (order) => scriptText('ordinary-brands', order));
+  pages.on('created', (page) => page.kind === 'guest' && brands.learnFrom(page as Page));
   const sessions = new PartitionSessions({
     profile,
     theme,
     scriptText,
     doors,
+    brands,
     chat: new URL(settings.chatUrl).origin,
     filters,
     scripts,
@@ -163,7 +168,15 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     },
   });
   host.on('download', (method, params) => downloads.heard(method, params));
-  host.on('restarted', () => downloads.start());
+  const tellBrands = () =>
+    void host.connection.send('Browser.getVersion').then(
+      (version) => brands.started(version),
+      () => {}, // it has ended
+    );
+  host.on('restarted', () => {
+    downloads.start();
+    tellBrands();
+  });
   const send: Send = (method, params) => host.connection.send(method, params);
   const loopback = new LetSites(send, 'loopback-network');
   const speakers = new LetSites(send, 'speaker-selection');
@@ -178,6 +191,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   try {
     await host.start();
     downloads.start();
+    tellBrands();
   } catch (error) {
     ahead.server.close();
     ahead.lanes.close();

@@ -5,6 +5,7 @@ import type { Unlisten } from '../events.ts';
 import type * as api from '../session.ts';
 import type { CertificateJudge } from './certificates.ts';
 import type { Fields } from './connection.ts';
+import type { Brands } from './brands.ts';
 import type { CookieMirror } from './cookie-mirror.ts';
 import { type CookieCommand, type CookieSource, PartitionCookies } from './cookies.ts';
 import { SessionDownloads } from './downloads.ts';
@@ -34,6 +35,7 @@ export type SessionParts = {
   theme: () => 'light' | 'dark';
   scriptText: ScriptText;
   doors: Doors;
+  brands: Pick<Brands, 'command'>;
   /** The origin of the chat app, which the frame talks to. */
   chat: string;
   filters: RequestFilters;
@@ -66,6 +68,7 @@ export class PartitionSession implements api.Session {
   #ownTheme: api.Session['theme'] = null;
   readonly #scriptText: ScriptText;
   readonly #doors: Doors;
+  readonly #brands: SessionParts['brands'];
   readonly #chat: string;
   readonly #filters: SessionParts['filters'];
   readonly scripts: LaidScripts;
@@ -75,12 +78,13 @@ export class PartitionSession implements api.Session {
 
   constructor(
     partition: string,
-    { profile, mirror, watched, theme, scriptText, doors, chat, filters, canBorrow, borrow }: SessionParts,
+    { profile, mirror, watched, theme, scriptText, doors, brands, chat, filters, canBorrow, borrow }: SessionParts,
   ) {
     this.#profile = profile;
     this.#theme = theme;
     this.#scriptText = scriptText;
     this.#doors = doors;
+    this.#brands = brands;
     this.#chat = chat;
     this.scripts = new LaidScripts(scriptText, doors);
     this.#filters = filters;
@@ -115,8 +119,13 @@ export class PartitionSession implements api.Session {
       method: 'Page.addScriptToEvaluateOnNewDocument',
       params: { source: this.#scriptText('stand-ins', this.#doors.page, this.#chat), runImmediately: !blank },
     };
-    const rules = this.requests.command(address);
-    return [this.#appearance(), ...(hasScript ? [] : [script]), ...(rules ? [rules] : [])];
+    const wanted = [
+      this.#appearance(),
+      this.#brands.command,
+      hasScript ? null : script,
+      this.requests.command(address),
+    ];
+    return wanted.filter((command) => command !== null);
   }
 
   /** Pages see the theme that the user chose for the browser, not the desktop's. */
