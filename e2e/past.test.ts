@@ -15,7 +15,9 @@ test('a tab that sleeps, is reopened or restored has its way, and only the pages
   await page.until("document.readyState === 'complete'");
   await page.run("location.href = '/long?sign-out'");
   await page.until("location.search === '?sign-out' && document.readyState === 'complete'");
-  await page.run("history.pushState(null, '', '/long?sign-out=no#/one'); location.hash = '/two'; scrollTo(0, 700); 0");
+  await page.run("history.pushState(null, '', '/long?sign-out=no#/one'); location.hash = '/two'; 0");
+  await frame.until("document.querySelector('[data-id=address]').ariaLabel.endsWith('/two')");
+  await page.run('scrollTo(0, 700)');
   await noted(frame, page);
   const visits = () => app.sites.visitsOf('/long').length;
 

@@ -2,6 +2,7 @@ import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useR
 import { effectiveSide } from '../../shared/chrome-config.ts';
 import type { SidebarMode } from '../../shared/records.ts';
 import { changeConfig } from '../state/config-writes.ts';
+import { filled } from '../state/first-state.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import { coverWindow } from '../ui/drag.ts';
 import { focusPage } from '../ui/focus-page.ts';
@@ -184,11 +185,16 @@ function useFocusThroughForms(mode: SidebarMode): void {
 
 const clampWidth = (width: number) => Math.round(Math.min(MAX_WIDTH, Math.max(MIN_WIDTH, width)));
 
-/** Until the first frame nothing opens or closes with an animation. */
+/** What the window only learns at its start, such as which sections are folded, is there at once: rows must not move under a press. */
 function useBooting(): boolean {
   const [booting, setBooting] = useState(true);
   useEffect(() => {
-    const frame = requestAnimationFrame(() => setBooting(false));
+    let frame = 0;
+    void filled.then(() => {
+      frame = requestAnimationFrame(() => {
+        frame = requestAnimationFrame(() => setBooting(false));
+      });
+    });
     return () => cancelAnimationFrame(frame);
   }, []);
   return booting;
