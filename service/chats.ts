@@ -15,7 +15,7 @@ export type Chat = {
   people: Person[];
   pinned: boolean;
   unread: number;
-  last: { text: string; by: string | null; at: number } | null;
+  last: { text: string; by: string | null; at: number; sent?: string } | null;
 };
 export type Line = {
   id: number;
@@ -55,6 +55,10 @@ type LineRow = {
   pictured: number;
   sent: string | null;
 };
+
+/** Marks are for those who made them. */
+const markOf = (sent: string | null, person: string | null, { userId }: Account): { sent?: string } =>
+  sent && person === userId ? { sent: sent.slice(userId.length + 1) } : {};
 
 export class Chats {
   readonly #store: Store;
@@ -112,7 +116,7 @@ export class Chats {
         text,
         ...(share !== null && { share: JSON.parse(share) as Share }),
         hasPicture: pictured === 1,
-        ...(sent && person === me.userId && { sent: sent.slice(person.length + 1) }),
+        ...markOf(sent, person, me),
       }));
   }
 
@@ -241,6 +245,7 @@ export class Chats {
             text: last.text || (JSON.parse(last.share ?? '{}') as Partial<Share>).title || '',
             by: last.person,
             at: last.at,
+            ...markOf(last.sent, last.person, me),
           }
         : null,
     };

@@ -214,7 +214,7 @@ function pageCard({ title, url, excerpt, picture }, { source = picture, drop } =
     card.append(box);
   };
   if (drop) card.append(iconButton('away', 'Leave out the page', () => drop('page')));
-  if (excerpt) part('text', make('blockquote', { dir: 'auto', textContent: excerpt }));
+  if (excerpt) part('text', make('blockquote', { dir: 'auto' }, ...withLinks(excerpt)));
   if (source) part('picture', make('img', { src: source, alt: `Picture of ${title}` }));
   return card;
 }
@@ -356,17 +356,17 @@ function drawUnsent(id) {
   );
   if (left.length === 0) return;
   if (isGoing) waiting.append(make('p', { className: 'dim later', textContent: 'Sending…' }));
-  else waiting.append(make('p', { className: 'red' }, `Not sent. ${refusals.get(id) ?? ''} `, again));
+  else waiting.append(make('p', { className: 'red' }, `Not sent. ${refusals.get(id)?.message ?? ''} `, again));
 }
 
 /** In the order of writing, each once the one before has arrived. */
 async function deliver(id) {
-  if (sending.has(id)) return; // whoever is at it takes the new ones too
   const show = () => {
     if (id !== main.dataset.chat) return;
     drawUnsent(id);
     stayAtEnd();
   };
+  if (sending.has(id)) return show(); // whoever is at it takes the new ones too
   sending.add(id);
   refusals.delete(id);
   show();
@@ -382,7 +382,9 @@ async function deliver(id) {
     }
   } catch (error) {
     if (!(error instanceof Trouble)) reportError(error);
-    refusals.set(id, error.message);
+    const isRefused = error.status >= 400 && error.status < 500;
+    const message = isRefused ? error.message : 'It goes as soon as the service answers again.';
+    refusals.set(id, { message, isRefused });
   }
   sending.delete(id);
   show();
@@ -587,6 +589,11 @@ async function look() {
   let hasGone = false;
   try {
     known = await askAll();
+    for (const { id, last } of known.chats) {
+      // It arrived though nobody was here any more to hear so, and what was written before it did too.
+      const marks = last?.sent ? unsent.of(id).map(({ mark }) => mark) : [];
+      unsent.drop(id, marks.slice(0, marks.indexOf(last?.sent) + 1));
+    }
     if (openId && !chatOf(openId)) {
       setOpen(null);
       hasGone = true;
@@ -601,10 +608,11 @@ async function look() {
       }
     }
     say(hasGone ? 'This conversation no longer exists.' : '');
-    publish();
+    draw();
+    publish(); // the frame hands over what was typed meanwhile, for which there is a field now
     const unread = known.chats.reduce((sum, chat) => sum + chat.unread, 0);
     void navigator.setAppBadge?.(unread)?.catch(() => {}); // an account without this app has no icon to mark
-    draw();
+    for (const [id, { isRefused }] of refusals) if (!isRefused) void deliver(id);
     if (!hearsNews) hearNews({ onlyWhileRunning: true });
     hearsNews = true;
   } catch (error) {
@@ -706,7 +714,9 @@ function drawNew() {
     make('p', { className: 'dim', textContent: 'Add another account in the browser, and write to each other.' }),
   );
   main.replaceChildren(head('New chat'), trouble, ...(people.length ? [fields] : [nobody]));
-  (people.length === 1 ? people[0].querySelector('input') : fields.querySelector('input'))?.focus();
+  if (people.length !== 1) return fields.querySelector('input')?.focus();
+  people[0].querySelector('input').checked = true;
+  words.focus();
 }
 
 // ---- Settings of one
@@ -835,7 +845,7 @@ frame?.onContext?.(({ theme, frame: colour, conversationPicker, embedded }) => {
   body.classList.toggle('picked', conversationPicker === true);
 });
 
-main.append(trouble); // the service may not answer at the very first
+main.append(trouble, make('p', { className: 'empty later', textContent: 'Loading…' })); // the service may take its time
 body.append(nav, main);
 const [, place, wanted] = location.pathname.split('/');
 const view =
@@ -852,6 +862,7 @@ if (view) {
   }
 } else {
   openId = addressed();
+  isWanted = openId !== null; // whoever comes from a notice is about to answer
   frame?.onSelectConversation?.(open); // before the list is drawn, which would flash up
   // A notice may lead to a conversation while the list is on its way.
   addEventListener('hashchange', () => (location.hash.startsWith(SHARED) ? takeAddressed() : open(addressed())));
