@@ -52,8 +52,15 @@ test('conversations stand in the sidebar while the page keeps the keyboard, and 
   expect(await page.run("document.querySelector('input').value")).toBe(letters);
   await expect.poll(async () => (await app.tabs()).length, patient).toBe(1); // the hidden one has done its work
 
+  app.service.behave('/chats/all', { delay: 1000 });
   await open(frame, 'Notes');
-  await app.tab('chat.quibnet');
+  await frame.until("document.activeElement.matches('.chat-panel')");
+  await frame.type('Call Bob');
+  const notes = await app.tab('chat.quibnet');
+  await notes.until("document.querySelector('textarea')?.value === 'Call Bob'");
+  expect(await page.run("document.querySelector('input').value")).toBe(letters);
+  app.service.behave('/chats/all');
+  for (let letter = 0; letter < 8; letter++) await notes.press('Backspace');
   await say(bob, id, 'It never moves.');
   await expect.poll(() => frame.run<string[]>(ROWS), patient).toContain('Bob | It never moves. | 2');
   await open(frame, 'Bob');

@@ -2,6 +2,8 @@
 import { useContext, useEffect, useRef, useState } from 'react';
 import { MAX_CONVERSATION_ID } from '../../shared/chat.ts';
 import { type ChatEars, ChatPage } from '../content/chat-page.ts';
+import { awaitFirstPicture } from '../content/keyboard/first-picture.ts';
+import { waitForPage } from '../content/keyboard/page-to-come.ts';
 import { CreateGuest } from '../content/create-guest.ts';
 import { openChat } from '../state/chat.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
@@ -47,6 +49,7 @@ export function ChatSettings() {
 
 function ChatFrame({ path, said = () => {} }: { path: string; said?: ChatEars['said'] }) {
   const create = useContext(CreateGuest);
+  const box = useRef<HTMLDivElement>(null);
   const place = useRef<HTMLDivElement>(null);
   const [failed, setFailed] = useState(false);
   const [tries, setTries] = useState(0);
@@ -59,14 +62,19 @@ function ChatFrame({ path, said = () => {} }: { path: string; said?: ChatEars['s
       said: (...message) => latest.current(...message),
       failed: () => setFailed(true),
     });
-    return () => page.close();
+    const keyboard = waitForPage(box.current!);
+    awaitFirstPicture(page.view, path, () => keyboard.give(page.view));
+    return () => {
+      keyboard.stop();
+      page.close();
+    };
   }, [create, path, tries]);
   const again = () => {
     setFailed(false);
     setTries((count) => count + 1);
   };
   return (
-    <div className="chat-frame">
+    <div ref={box} className="chat-frame" tabIndex={-1} data-first="">
       {failed ? (
         <div className="chat-frame-away" role="alert">
           <p>Quib Chat could not be reached. Check your connection and retry.</p>
