@@ -1,5 +1,6 @@
 /** Pages of the user's own apps that take reports themselves, and what they say to each. */
 import type { Contents } from '../../platform/index.ts';
+import { APP_EVENT } from '../shell/index.ts';
 
 export type FeedbackResult = { requestId: string; ok: boolean; error?: string };
 type Taker = { acks: boolean; waiting: Map<string, (result: FeedbackResult) => void> };
@@ -47,7 +48,7 @@ export async function deliver(
     limitMs,
   );
   taker.waiting.set(requestId, resolve);
-  page.sendToOrigin(origin, 'quibNative:event', { event: 'feedback.submit', data: { ...report, requestId } });
+  page.sendToOrigin(origin, APP_EVENT, { event: 'feedback.submit', data: { ...report, requestId } });
   if (!taker.acks) resolve({ requestId, ok: true });
   const { ok, error } = await promise;
   clearTimeout(limit);

@@ -3,9 +3,8 @@ import type { Contents } from '../../platform/index.ts';
 import type { PushFrame } from '../../shared/push.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Identity } from '../identities/index.ts';
-import { tellApps } from '../native/index.ts';
 import { comeToFront, openPage, showNews } from '../notices/index.ts';
-import { type Shell, tell } from '../shell/index.ts';
+import { type Shell, tell, tellApps } from '../shell/index.ts';
 
 export class AppNews {
   readonly #identity: Identity;

@@ -39,9 +39,11 @@ export const push: Capability = {
       void leaveGateway(shell.settings.pushGateway, left, await readAuthToken(session.cookies, shell.settings));
   },
   calls: {
-    'push.register': async (caller, wish, shell) => ({
-      token: await pushesOf.of(shell, caller.identity).register(wish),
-    }),
+    async 'push.register'(caller, wish, shell) {
+      const token = await pushesOf.of(shell, caller.identity).register(wish);
+      caller.tell('push.token', { token });
+      return { token };
+    },
     'push.subscribe': async (caller, { applicationServerKey }, shell) =>
       toApp(await pushesOf.of(shell, caller.identity).subscribe(caller.origin, '', applicationServerKey)),
     'push.getSubscription': (caller, _, shell) => {

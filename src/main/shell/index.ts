@@ -16,6 +16,7 @@ export { shell } from './ready.ts';
 export { siteLife } from './site-life.ts';
 export { startCapabilities } from './start-capabilities.ts';
 export { tell } from './tell.ts';
+export { APP_EVENT, tellApps } from './tell-apps.ts';
 export { createShell } from './unified-shell.ts';
 export {
   bringIntoSight,

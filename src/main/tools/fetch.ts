@@ -2,7 +2,7 @@
 import type { OwnWindow } from '../../platform/own-window.ts';
 import type { ToolProgress } from '../../shared/bridge/tools.ts';
 import type { InstallProgress } from '../../windows/install-progress/contract.ts';
-import { type Shell, tell } from '../shell/index.ts';
+import { type Shell, tell, tellApps } from '../shell/index.ts';
 import { binariesRoot, ensureTools, toolsFor } from './installer.ts';
 
 const WIDTH = 460;
@@ -11,7 +11,7 @@ const HIGHEST = 420;
 /** Long enough to read "Ready". */
 const CLOSE_MS = 1200;
 
-/** Every window hears of it, whoever wanted the tool. Rejects with the reason in one sentence. */
+/** Every window and app hears of it, whoever wanted the tool. Rejects with the reason in one sentence. */
 export async function fetchTool(
   shell: Shell,
   name: string,
@@ -19,6 +19,7 @@ export async function fetchTool(
 ): Promise<void> {
   const tellAll = (progress: ToolProgress) => {
     for (const window of shell.windows.all()) void tell(window, 'vantle:binaries-progress', progress);
+    tellApps(shell, shell.identities.default, 'binaries-progress', progress);
   };
   const onProgress = (progress: ToolProgress) => {
     hear(progress);

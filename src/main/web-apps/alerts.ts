@@ -3,9 +3,8 @@ import { join } from 'node:path';
 import { quibDir } from '../base/paths.ts';
 import { ulog } from '../base/ulog.ts';
 import type { Caller } from '../calls/index.ts';
-import { tellApps } from '../native/index.ts';
 import { showNews, showSite } from '../notices/index.ts';
-import { type AppCalls, perShell, type Shell, siteLife } from '../shell/index.ts';
+import { type AppCalls, perShell, type Shell, siteLife, tellApps } from '../shell/index.ts';
 import { Alarms } from './alarms.ts';
 import { Speech } from './speech.ts';
 
