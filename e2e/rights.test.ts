@@ -173,6 +173,20 @@ test('plain web calls of an app reach the desktop: its badge, its notices, its d
   expect(await notes.run('outcome')).toMatchObject({ message: expect.stringContaining('(origin not permitted)') });
   await ask(notes, 'browser.openApp', { url: 'https://tasks.quibnet.test/', title: 'Tasks' });
   await app.tab('tasks.quibnet.test');
+
+  // A button of a notice whose page has gone is for the next page of the app.
+  await ask(notes, 'notify', {
+    title: 'Word',
+    actions: [{ action: 'reply', title: 'Reply' }],
+    data: { url: '/?word' },
+  });
+  await notes.run("location.href = 'https://alpha.test/page'; 0");
+  await until(async () => !(await app.tabs()).some((url) => url.includes('notes.')), 'the end of the page');
+  await frame.click('text=Reply');
+  const next = await app.tab('notes.quibnet.test/?word');
+  await next.until("document.readyState === 'complete'");
+  await next.run("QuibNative.subscribe('push.notificationClick', ({ action }) => { document.title = action; }); 0");
+  await next.until("document.title === 'reply'");
 }, 120_000);
 
 test('every document of a trusted site finds QuibNative before its first script, and no other one does', async () => {

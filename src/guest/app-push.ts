@@ -100,7 +100,8 @@ export function offerAppPush({ invoke, on }: QuibHost): void {
     if (event !== 'push.notificationClick' || window !== top) return;
     const { url, uri, path } = data?.data ?? data ?? {};
     const page = URL.parse(String(url || uri || path || ''), location.href);
-    if (page && (url || uri || path) && /^https?:$/.test(page.protocol)) location.href = page.href;
+    if (!page || !(url || uri || path) || !/^https?:$/.test(page.protocol)) return;
+    if (page.href !== location.href) location.href = page.href;
   };
   on('quibNative:event', follow);
   addEventListener('quibNative', (event) => follow((event as CustomEvent).detail)); // as the phone's apps say it

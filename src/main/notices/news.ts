@@ -1,5 +1,5 @@
 /** News for the user: a quiet card in the window in front, and a notice of the desktop while another program is there. */
-import type { Note, Window } from '../../platform/index.ts';
+import type { Contents, Note, Window } from '../../platform/index.ts';
 import { CommandRateLimiter } from '../base/rate-limiter.ts';
 import type { Identity } from '../identities/index.ts';
 import { bringToFront, perShell, type Shell, tell } from '../shell/index.ts';
@@ -119,15 +119,19 @@ export function comeToFront(shell: Shell, { id }: Identity): void {
   if (window) bringToFront(window, shell.env);
 }
 
-/** A page of the site that is open already, that with the address if there is one; else a new tab. */
-export function showSite(shell: Shell, identity: Identity, origin: string, address = `${origin}/`): void {
+/** A page of the site that is open already, that with the address if there is one. Null: a new tab comes. */
+export function showSite(shell: Shell, identity: Identity, origin: string, address = `${origin}/`): Contents | null {
   const pages = identity.session
     .contents()
     .filter(({ url, window, destroyed }) => window && !destroyed && URL.parse(url)?.origin === origin);
   const page = pages.find(({ url }) => url === address) ?? pages[0];
-  if (!page?.window) return openPage(shell, identity, address);
+  if (!page?.window) {
+    openPage(shell, identity, address);
+    return null;
+  }
   bringToFront(page.window, shell.env);
   page.show();
+  return page;
 }
 
 /** The page that news lead to: one that is open already, or a new tab. Anything but a web address leads nowhere. */

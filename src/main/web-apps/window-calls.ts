@@ -1,5 +1,6 @@
 /** The few things that the project apps do with the window that shows them. */
 import type { Contents } from '../../platform/index.ts';
+import type { Caller } from '../calls/index.ts';
 import { ulog } from '../base/ulog.ts';
 import { windowPicture } from '../feedback/index.ts';
 import type { AppCalls, Shell, ShellWindowContext } from '../shell/index.ts';
@@ -36,3 +37,10 @@ export const windowCalls: AppCalls = {
       ),
     ),
 };
+
+/** The page's own one, and for those without a page the one of their account that was used last. */
+export function windowOf(shell: Shell, caller: Caller) {
+  const own = caller.kind === 'page' ? caller.page.window : null;
+  const all = shell.windows.ofIdentity(caller.identity.id);
+  return own ?? all.find((window) => window === shell.windows.active()) ?? all[0] ?? null;
+}

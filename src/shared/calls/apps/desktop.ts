@@ -1,6 +1,6 @@
 /** What the desktop and the browser around a web app do for it. None of it reaches files or programs. */
 import { z } from 'zod';
-import { call, everyKind } from '../declared.ts';
+import { call, everyKind, topic } from '../declared.ts';
 
 const rule = { from: everyKind, accounts: 'first', grant: null } as const;
 /** There must be a page to act for. Tasks and devices are told nothing went wrong. */
@@ -53,4 +53,11 @@ export const desktop = {
   /** Once, and coarse. "gps.position" tells it. */
   'gps.start': call<void>()({ ...rule, perMinute: 10, takes: nothing }),
   'gps.stop': call<void>()({ ...rule, takes: nothing }),
+};
+
+/** What was pressed on a notice of the app: `action` is the name of a button, and missing for the notice itself. */
+export type NoticePress = { action?: string; data: { url: string; action?: string } };
+
+export const desktopTopics = {
+  'push.notificationClick': topic<NoticePress>()({ from: ['page'], accounts: 'every', grant: null }),
 };

@@ -3,7 +3,7 @@
 import { browseCalls } from './browse.ts';
 import { alerts } from './alerts.ts';
 import { browser } from './browser.ts';
-import { desktop } from './desktop.ts';
+import { desktop, desktopTopics } from './desktop.ts';
 import { fs } from './fs.ts';
 import { inspectCalls } from './inspect.ts';
 import { mcp } from './mcp.ts';
@@ -46,4 +46,4 @@ export const APP_CALLS = {
   ...quibnet,
   ...proxyCalls,
 } as const;
-export const APP_TOPICS = { ...processTopics, ...netTopics, ...taskTopics } as const;
+export const APP_TOPICS = { ...desktopTopics, ...processTopics, ...netTopics, ...taskTopics } as const;
