@@ -107,6 +107,22 @@ test('somebody who signs in on a page in another’s window gets a window of the
   expect(shell.accounts.find('ann')?.lastUsedAt).toBe(lastUsedAt); // nobody went to her window
 });
 
+test('a service that names another person with each answer opens one window, and shows nobody’s to others', async () => {
+  shell.openUnifiedShell({ forceNew: true });
+  await signIn('default', 'ann');
+  await expect.poll(() => shell.accounts.list()).toHaveLength(1);
+  let count = 0;
+  vi.mocked(postJson).mockImplementation(
+    async () => ({ ok: true, json: () => ({ result: { userId: `u${++count}` } }) }) as never,
+  );
+  await refreshAccount(shell, true);
+  expect(shown()).toEqual(['default']);
+  await signIn('default', 'bob');
+  await expect.poll(shown).toHaveLength(2);
+  for (const localId of shown()) await refreshAccount(shell, true, localId);
+  expect(shown()).toHaveLength(2);
+});
+
 test('a known account that signs in through "add account" goes on where it was', async () => {
   const { localId } = shell.accounts.bind('bob', 'Bob');
   const pending = shell.accounts.pendingLocalId();

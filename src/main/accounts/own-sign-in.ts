@@ -46,6 +46,10 @@ class OwnSignIn extends Emitter<{ changed: [token: string] }> {
     return this.#token;
   }
 
+  knows(token: string): boolean {
+    return fingerprint(token) === this.#known;
+  }
+
   /** The service says that this is the sign-in of the account's own user. */
   confirm(token: string): void {
     const known = fingerprint(token);
@@ -55,7 +59,7 @@ class OwnSignIn extends Emitter<{ changed: [token: string] }> {
   }
 
   #see(token: string): void {
-    if (!token || fingerprint(token) === this.#known) this.#use(token);
+    if (!token || this.knows(token)) this.#use(token);
   }
 
   #use(token: string): void {
