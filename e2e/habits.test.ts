@@ -10,7 +10,10 @@ test('typing into a new tab, correcting an address, zooming and answering a page
   await frame.press('Control+t');
   const home = await app.tab('quibnet.test/home');
   await home.until("document.activeElement.matches('input')");
-  await home.type('closed.test/typo\n');
+  await home.hasKeyboard();
+  await home.type('c');
+  await frame.until("document.querySelector('.cmdk input')?.value === 'c'"); // with suggestions, and one rule for addresses
+  await frame.type('losed.test/typo\n');
   await frame.until("document.querySelector('[data-id=address]')?.textContent.includes('closed.test/typo')");
   await frame.press('Control+l');
   await frame.until("document.activeElement.value === 'https://closed.test/typo'");

@@ -2,6 +2,7 @@
 import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import { join } from 'node:path';
+import { typedAddress } from '../src/shared/web-address.ts';
 import { billingState, type Call } from './api.ts';
 import { apps, catalogue, tile } from './apps.ts';
 import { isOwnUser } from './own-user.ts';
@@ -49,12 +50,20 @@ const pages: Answers = {
     return html(call, 'Home', 'home', {
       name: person ? `, ${person.name}` : '',
       account: person ? `<a href="/settings">${escaped(person.name)}</a>` : '<a href="/oauth">Sign in</a>',
-      search: `https://search.${call.name}/`,
       apps: list(
         catalogue(call.name),
         ({ url, icon, title }) => `<a href="${url}"><img src="${icon}" alt="" width="56" height="56">${title}</a>`,
       ),
     });
+  },
+  /** The field of the start page, where no browser takes over what is typed there. */
+  '/find': (call) => {
+    const typed = call.url.searchParams.get('q') ?? '';
+    const isOwn = call.request.headers['sec-fetch-site'] === 'same-origin'; // no other site leads people on from here
+    return redirect(
+      call,
+      (isOwn && typedAddress(typed)) || `https://search.${call.name}/?q=${encodeURIComponent(typed)}`,
+    );
   },
   '/apps': (call) =>
     html(call, 'Apps', 'apps', {

@@ -2,7 +2,7 @@
 
 import type { FoundLink } from '../shared/guest-reports.ts';
 import { habitualCommand, keyToCommand, TAKES_KEYBOARD } from '../shared/keys.ts';
-import { passedOn } from '../shared/page-key.ts';
+import { beginsText, letterKey, passedOn } from '../shared/page-key.ts';
 import { report } from './report.ts';
 import { keepTypedOrder, noteTyped } from './typed-order.ts';
 
@@ -72,7 +72,10 @@ const LATE_MS = 1000;
 /** Pixels that one notch of a wheel scrolls at least; touchpads send many small ones. */
 const WHEEL_NOTCH = 50;
 
-export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
+/** In the start page. What is written there is for the browser's own field, which knows addresses and has suggestions. */
+const ADDRESS_FIELD = 'input[data-address-field]';
+
+export function reportInput({ shortcuts, isService }: { shortcuts: boolean; isService: boolean }): void {
   const first = { capture: true, passive: false } as const;
   /**
    * The address field or another tab was asked for. What is typed may still arrive here until that has the keyboard, and once more
@@ -82,6 +85,19 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
   /** What was pressed before that, after a shortcut that came too late, was meant for what that would have shown. */
   let deafUntil = 0;
   const isLate = ({ timeStamp }: Event) => performance.now() - timeStamp > LATE_MS;
+  const isForAddress = ({ target }: Event) => shortcuts && isService && (target as Element).matches?.(ADDRESS_FIELD);
+  const askForField = (event: Event) => {
+    report('quib:shortcut', 'focus-omni', time(event));
+    asked = time(event);
+  };
+  // Pasted by mouse, dragged there, or put together from several keys.
+  addEventListener('input', (event) => {
+    const field = event.target as HTMLInputElement;
+    if (!event.isTrusted || (event as InputEvent).isComposing || !isForAddress(event) || !field.value.trim()) return;
+    askForField(event);
+    for (const letter of field.value.trim()) report('quib:typed', { key: letterKey(letter), time: time(event) });
+    field.value = '';
+  });
   quibHost.on('quib:keep-keys', (closed) => {
     if (Number(closed) > asked) asked = 0;
   }); // or it was asked for again
@@ -106,7 +122,9 @@ export function reportInput({ shortcuts }: { shortcuts: boolean }): void {
         asked = TAKES_KEYBOARD.has(command) ? time(event) : 0;
         return;
       }
-      const typed = time(event) < asked + TYPES_AHEAD_MS ? passedOn(event) : null;
+      const passed = passedOn(event);
+      if (passed && beginsText(passed) && isForAddress(event)) askForField(event);
+      const typed = time(event) < asked + TYPES_AHEAD_MS ? passed : null;
       if (typed) {
         event.preventDefault();
         event.stopImmediatePropagation();

@@ -60,3 +60,17 @@ export function passedOn(event: Pressed): PageKey | null {
     ...(text && { text }),
   };
 }
+
+/** The first of these opens the address field; what came before it was for nobody. */
+export const beginsText = (key: PageKey): boolean => /^\S$/u.test(key.text ?? '') || editOf(key) === 'paste';
+
+/** For a text that came without a key for each letter. */
+export const letterKey = (text: string): PageKey => ({
+  key: text,
+  code: '',
+  location: 0,
+  modifiers: 0,
+  autoRepeat: false,
+  windowsVirtualKeyCode: 0,
+  text,
+});

@@ -30,7 +30,8 @@ const run: PageScripts['every-page'] = ({ trust, doors, shortcuts }) => {
   keepListeners();
   const voice = installHost();
   const inChromePage = location.protocol === 'isolated-app:';
-  reportInput({ shortcuts: shortcuts && !inChromePage });
+  const isService = window.top === window && origin === new URL(trust.serviceOrigin).origin;
+  reportInput({ shortcuts: shortcuts && !inChromePage, isService });
   reportContextMenu();
   replaceTypedWords();
   if (!inChromePage) {
