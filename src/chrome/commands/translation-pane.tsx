@@ -51,7 +51,11 @@ export function TranslationPane() {
     return <Choice label={label} isOn={isOn} onPick={toggle} />;
   };
 
-  const status = info ? (STATUS[info.availability] ?? 'On-device model unavailable') : 'Checking language and model…';
+  const status = info
+    ? (STATUS[info.availability] ?? 'On-device model unavailable')
+    : info === null
+      ? "This page's language is not known"
+      : 'Checking language and model…';
   const source = info && info.sourceLanguage !== info.targetLanguage ? info.sourceLanguage : '';
   return (
     <div data-id="translation-menu">
@@ -85,13 +89,13 @@ const Choice = ({ label, name = label, isOn, onPick }: ChoiceProps) => (
   </PaneItem>
 );
 
-/** Of the page in front. */
-function useInfo(targetLanguage: string): Info | null {
+/** Of the page in front: null when nothing is known of it, undefined as long as that is looked for. */
+function useInfo(targetLanguage: string): Info | null | undefined {
   const activeTabId = useStore((state) => state.activeTabId);
-  const [info, setInfo] = useState<Info | null>(null);
+  const [info, setInfo] = useState<Info | null>();
   useEffect(() => {
     let isOver = false;
-    setInfo(null);
+    setInfo(undefined);
     const webContentsId = idInUse(activeTabId);
     if (webContentsId > 0)
       void host.ask('page-translation-info', { webContentsId, targetLanguage }).then((answer) => {

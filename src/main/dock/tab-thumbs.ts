@@ -24,6 +24,8 @@ export async function captureTabThumb(
     const picture = await guest.capture({ width: WIDTH, format: 'jpeg', quality: QUALITY });
     if (picture.empty) return last();
     const bytes = await picture.toJpeg(QUALITY);
+    // What the next start finds would else be taken for the page that the tab has gone on to.
+    if (!guest.destroyed && guest.url !== shown) return last();
     thumbs.store(bytes, tabId);
     addresses.set(tabId, shown);
     return `data:image/jpeg;base64,${Buffer.from(bytes).toString('base64')}`;

@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest';
-import { checkVmpSignature, classifyCdmStatus, drmHealthMessage } from './protected-media.ts';
+import { expect, test, vi } from 'vitest';
+import { checkVmpSignature, classifyCdmStatus, drmHealthMessage, logProtectedMedia } from './protected-media.ts';
 
 const ID = 'oimompecagnajdejgnnjijobebaeigek';
 const unhealthy = '[drm] CDM UNHEALTHY — DRM playback will fail: reason=';
@@ -27,4 +27,12 @@ test('only a packaged program on a system with such signatures can lack one', ()
     'ok',
   ]);
   expect(check('darwin', true, false)).toBe('signature-missing');
+});
+
+test('the makers hear of a broken module, not of an engine that has none', async () => {
+  const told = vi.spyOn(console, 'error').mockImplementation(() => {});
+  await logProtectedMedia(async () => ({}));
+  expect(told).not.toHaveBeenCalled();
+  await logProtectedMedia(async () => ({ [ID]: { status: 'error' } }));
+  expect(told).toHaveBeenCalledOnce();
 });

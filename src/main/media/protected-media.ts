@@ -19,7 +19,8 @@ export async function logProtectedMedia(components: () => Promise<unknown>): Pro
   try {
     const found = await components();
     const health = classifyCdmStatus(found);
-    if (health.ok) log(drmHealthMessage(health));
+    // Most systems bring the engine without the module, which is no fault that the makers could mend.
+    if (health.ok || health.reason === 'no-components') log(drmHealthMessage(health));
     else console.error(drmHealthMessage(health), JSON.stringify(found));
   } catch (error) {
     console.error(

@@ -58,6 +58,8 @@ export const translation: Capability = {
   },
 };
 
+/** Whoever has heard nothing by then asks again. */
+const SOON_MS = 500;
 const failed = { ok: false, reason: 'failed' } as const;
 
 function webHost(address: string): string {
@@ -110,7 +112,8 @@ async function translatePage(
   async function translate(): Promise<TranslationOutcome> {
     const language = normalizePageTranslationLanguage(target);
     if (!language || !isTranslationTarget(language)) return { ok: false, reason: 'invalid-target' };
-    const info = await translationInfo(context, guest, language);
+    const slow = frames ? setTimeout(sayLanguageIsSought, SOON_MS, context) : undefined;
+    const info = await translationInfo(context, guest, language).finally(() => clearTimeout(slow));
     if (!isStillThere()) return failed;
     if (!info) return { ok: false, reason: 'unknown-source' };
     const { sourceLanguage, availability } = info;
@@ -143,6 +146,16 @@ async function translateByRule(context: ShellWindowContext, guest: Contents): Pr
   if (translationRuleDecision(rules, { sourceLanguage: info.sourceLanguage, host }) !== 'translate') return;
   if (guest.destroyed || guest.window !== context.win) return;
   announce(context, await translatePage(context, guest, rules.targetLanguage, false));
+}
+
+function sayLanguageIsSought({ send }: ShellWindowContext): void {
+  send('vantle:toast', {
+    id: 'page-translation',
+    kind: 'info',
+    title: 'Looking for the language of this page',
+    meta: 'The page does not say it by itself.',
+    lifetime: 'auto',
+  });
 }
 
 function sayModelComes({ send }: ShellWindowContext, info: PageTranslationInfo): void {

@@ -17,6 +17,7 @@ import type { OpenUnseen } from '../unseen.ts';
 import type { ShellWindowOptions, Windows } from '../window.ts';
 import { PageChannels } from './channels.ts';
 import { Brands } from './brands.ts';
+import { componentsOf } from './components.ts';
 import { copyImage } from './copy-image.ts';
 import { CookieMirror, type StoredFile } from './cookie-mirror.ts';
 import type { Fields, Send } from './connection.ts';
@@ -269,17 +270,18 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const runOnOwnPage = ownPage(host);
   EncodedPicture.redraw = (bytes, drawing) => redraw(runOnOwnPage, bytes, drawing);
 
+  const processes: ChromiumPlatform['processes'] = async () => {
+    const { processInfo } = await host.connection.send('SystemInfo.getProcessInfo');
+    return processInfo.map(({ id, type, cpuTime }: Fields) => ({ pid: id, type, cpuTime }));
+  };
   return {
     runOnOwnPage,
     themeChanged() {
       rememberTheme(profile, theme());
       sessions.themeChanged();
     },
-    async processes() {
-      const { processInfo } = await host.connection.send('SystemInfo.getProcessInfo');
-      return processInfo.map(({ id, type, cpuTime }: Fields) => ({ pid: id, type, cpuTime }));
-    },
-    components: async () => ({}), // Chromium as systems bring it loads none
+    processes,
+    components: async () => componentsOf((await processes()).find(({ type }) => type === 'browser')?.pid ?? 0),
     windows,
     contents: pages,
     sessions,

@@ -17,13 +17,22 @@ const CARET = `new Promise((resolve) => {
   look();
 })`;
 
-/** Calls back when the view's first page can hear keys, or when none will come. */
-export function awaitFirstPicture(view: GuestView, url: string, done: () => void): void {
-  const script = url === homePage() ? `${DRAWN}.then(() => ${CARET})` : DRAWN;
+const drawn = new WeakMap<GuestView, Promise<void>>();
+
+/** Resolves when the view's first page can hear keys, or when none will come. `url` is what it opens. */
+export function firstPicture(view: GuestView, url = ''): Promise<void> {
+  if (url === homePage()) return awaitFirst(view, `${DRAWN}.then(() => ${CARET})`);
+  const known = drawn.get(view) ?? awaitFirst(view, DRAWN);
+  drawn.set(view, known);
+  return known;
+}
+
+function awaitFirst(view: GuestView, script: string): Promise<void> {
+  const { promise, resolve } = Promise.withResolvers<void>();
   let hasDocument = false;
   const end = () => {
     for (const stop of stops) stop();
-    done();
+    resolve();
   };
   // One that went on to another document is asked again there.
   const look = () => void view.run(script).then(end, () => {});
@@ -35,4 +44,5 @@ export function awaitFirstPicture(view: GuestView, url: string, done: () => void
     }),
     view.on('stop-loading', () => (hasDocument ? look() : end())),
   ];
+  return promise;
 }
