@@ -50,8 +50,8 @@ export const ways: Record<string, Page> = {
   },
   '/meeting': {
     about: 'Starts a program by itself, as pages of meetings do',
-    script:
-      'const again = () => { for (let count = 0; count < 5; count++) location.href = `strange:${count}`; }; again();',
+    body: '<iframe src="strange:first"></iframe>',
+    script: 'const again = () => { for (let count = 0; count < 5; count++) location.href = `strange:${count}`; };',
   },
   '/refresh': {
     about: 'Goes on by itself',

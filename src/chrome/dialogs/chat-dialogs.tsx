@@ -2,7 +2,7 @@
 import { useContext, useEffect, useRef, useState } from 'react';
 import { MAX_CONVERSATION_ID } from '../../shared/chat.ts';
 import { type ChatEars, ChatPage } from '../content/chat-page.ts';
-import { awaitFirstPicture } from '../content/keyboard/first-picture.ts';
+import { firstPicture } from '../content/keyboard/first-picture.ts';
 import { waitForPage } from '../content/keyboard/page-to-come.ts';
 import { CreateGuest } from '../content/create-guest.ts';
 import { openChat } from '../state/chat.ts';
@@ -63,7 +63,7 @@ function ChatFrame({ path, said = () => {} }: { path: string; said?: ChatEars['s
       failed: () => setFailed(true),
     });
     const keyboard = waitForPage(box.current!);
-    awaitFirstPicture(page.view, path, () => keyboard.give(page.view));
+    void firstPicture(page.view, path).then(() => keyboard.give(page.view));
     return () => {
       keyboard.stop();
       page.close();

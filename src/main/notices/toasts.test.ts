@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { demoToast, downloadsToast, type ToastedDownload } from './toasts.ts';
+import type { Window } from '../../platform/index.ts';
+import { demoToast, downloadsToast, ToastClicks, type ToastedDownload } from './toasts.ts';
 
 const file = (state: ToastedDownload['state'], received = 0, total = 0): ToastedDownload => ({
   id: state,
@@ -29,4 +30,14 @@ test('sizes and share of a running batch', () => {
       { pct: 100, meta: '2.0 MB', actions: [{ label: 'Open' }, { label: 'Show in folder' }] },
     ],
   });
+});
+
+test('a press on a notice acts for the window that shows it, once', () => {
+  const [one, other] = [{}, {}] as Window[];
+  const clicks = new ToastClicks();
+  const heard: string[] = [];
+  clicks.register('download', one!, (action) => heard.push(`one ${action}`));
+  clicks.register('download', other!, (action) => heard.push(`other ${action}`));
+  expect([clicks.run('download', 'open', one!), clicks.run('download', 'open', one!)]).toEqual([true, false]);
+  expect(heard).toEqual(['one open']);
 });

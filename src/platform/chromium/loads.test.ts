@@ -1,0 +1,23 @@
+import { expect, test, vi } from 'vitest';
+import { Loads } from './loads.ts';
+
+test('a page whose certificate was refused keeps the reason', async () => {
+  vi.useFakeTimers();
+  const url = 'https://bad.test/';
+  const refused = { code: -202, description: 'ERR_CERT_AUTHORITY_INVALID', url, mainFrame: true };
+  const failures: unknown[] = [];
+  const word = Promise.withResolvers<boolean>();
+  const loads = new Loads({
+    send: async () => ({ entries: [{ id: 1, url }], currentIndex: 0 }),
+    emit: (...[name, failure]: unknown[]) => void (name === 'failed-load' && failures.push(failure)),
+    retries: () => word.promise,
+  });
+  loads.started({ url, navigationType: 'differentDocument' });
+  loads.aborted(refused);
+  loads.committed({ url: 'chrome-error://chromewebdata/', unreachableUrl: url });
+  loads.stopped();
+  word.resolve(false); // the user's
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(failures).toEqual([refused]);
+  vi.useRealTimers();
+});
