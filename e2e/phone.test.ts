@@ -151,6 +151,13 @@ test('a tab opens in its group, an app can be removed, a tab follows the finger,
   ]);
 });
 
+test('a conversation opens wherever its row is pressed', async () => {
+  const { y } = await place('.chat-row', 'Lisbon');
+  await touch('touchStart', { x: await drawer<number>(`$('.chat-row').getBoundingClientRect().right - 14`), y });
+  await touch('touchEnd');
+  await until(async () => (await calls()).some(([method]) => method === 'openChatConversation'), 'the conversation');
+});
+
 test('a sheet stands above the keyboard and below the top, and 2,000 tabs are drawn as few', async () => {
   await tap('.dock-tile.add .hit');
   await tap('.button', 'Create your own');

@@ -9,7 +9,7 @@ import type { AddressInfo } from 'node:net';
 import { extname, join } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import react from '@vitejs/plugin-react';
-import { build, type InlineConfig } from 'vite';
+import { build, type InlineConfig, type Plugin } from 'vite';
 import { startService } from '../service/service.ts';
 import { Connection } from '../src/platform/chromium/connection.ts';
 import { programFor, switchesForMachine } from '../src/platform/chromium/engine-command.ts';
@@ -42,12 +42,22 @@ async function buildStandIn(): Promise<void> {
   writeFileSync(join(dist, 'index.html'), readFileSync(join(sources, 'stand-in/index.html')));
 }
 
+/**
+ * A finger that has gone leaves its last place "hovered": what it pressed stays grey, and buttons that show below a pointer alone take
+ * the press from the row that was meant.
+ */
+const withoutHover: Plugin = {
+  name: 'without-hover',
+  enforce: 'pre',
+  transform: (code, id) => (id.endsWith('.css') ? code.replaceAll(':hover', ':not(*)') : undefined),
+};
+
 const single = (entry: string, name: string): InlineConfig => ({
   configFile: false,
   root,
   publicDir: false,
   logLevel: 'warn',
-  plugins: [react()],
+  plugins: [react(), withoutHover],
   resolve: { conditions: ['phone', 'module', 'browser', 'production'] },
   define: {
     'process.env.NODE_ENV': '"production"',
