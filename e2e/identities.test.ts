@@ -1,6 +1,6 @@
 import { once } from 'node:events';
-import { readdirSync, readFileSync, statSync } from 'node:fs';
-import { join } from 'node:path';
+import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { addAccount, signIn } from './harness/accounts.ts';
 import { type App, startApp } from './harness/app.ts';
@@ -99,7 +99,11 @@ test('three identities side by side have cookies, storage and tabs of their own;
 });
 
 test('signing out leaves the other account; the last one ends on the sign-in page, and the next person can delete what is left', async () => {
-  await using app = await startApp({ person: null });
+  await using app = await startApp({ person: null, start: false });
+  const grants = join(app.home, '.quib-browser/grants.json');
+  mkdirSync(dirname(grants));
+  writeFileSync(grants, JSON.stringify({ origins: { 'https://notes.quibnet.test': { fs: 'full' } } }));
+  await app.start();
   await signIn(await app.tab('/oauth'), 'Ada');
   await (await app.window()).until("document.body.innerText.includes('Ada')");
   await go(await app.window(), 'https://alpha.test/storage?zebra-ada');
@@ -131,6 +135,7 @@ test('signing out leaves the other account; the last one ends on the sign-in pag
   expect(await app.answer('Delete')).toContain('Ada');
   expect(await own.run('gone')).toEqual({ ok: true });
   expect(filesWith(app.userData, 'zebra-ada')).toEqual([]);
+  expect(readFileSync(grants, 'utf8')).not.toContain('notes');
   await app.stop();
   expect(filesWith(app.userData, 'zebra-ada')).toEqual([]);
   await app.start();

@@ -4,6 +4,7 @@ import type { AppGrants, GrantedApp } from '../../windows/app-grants/contract.ts
 import { setBackgroundEnabled } from '../background/index.ts';
 import type { Caller } from '../calls/index.ts';
 import { codeHostAccount } from '../code-host/index.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { type Capability, perShell, type Shell } from '../shell/index.ts';
 import { answers } from './answers.ts';
 import type { CapabilityGate } from './capability-gate.ts';
@@ -52,6 +53,13 @@ export const daemon: Capability = {
   isGranted: ({ origin }, grant, shell) => {
     const held = rights.of(shell).daemon.store.query(origin)[grant];
     return Array.isArray(held) ? held.length > 0 : held !== false && held !== 'none';
+  },
+  /** What somebody allowed their apps here holds for nobody who comes after them. Only the first account has such rights. */
+  accountDeleted({ localId }, shell) {
+    if (localId !== DEFAULT_LOCAL_ID) return;
+    const { daemon } = rights.of(shell);
+    for (const origin of daemon.store.origins()) daemon.revokePermissions(origin);
+    codeHostAccount.of(shell).clearToken();
   },
   commands: {
     'app-grants': async ({ shell }) => {

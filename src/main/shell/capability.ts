@@ -76,7 +76,7 @@ export type Capability = {
   /** The user switched ad blocking on or off, for all windows of the process. */
   adblockChosen?(on: boolean, shell: Shell): void;
   /** An account's data is gone for good. What lies elsewhere for the same person goes now as well. */
-  accountDeleted?(account: { userId: string }, shell: Shell): void;
+  accountDeleted?(account: { userId: string; localId: string }, shell: Shell): void;
   /** A profile's data is about to be deleted: let go of everything held for it. A failure stops the deletion. */
   releaseProfile?(
     profile: { id: string; root: string; session: Session; tabIds: string[] },

@@ -45,6 +45,11 @@ export class Alarms {
     this.#save();
   }
 
+  clear(): void {
+    this.#alarms.clear();
+    this.#save();
+  }
+
   #look(): void {
     clearTimeout(this.#timer);
     const due = [...this.#alarms].filter(([, { fireAtMs }]) => fireAtMs <= this.#now());

@@ -8,6 +8,7 @@ import { showNews } from '../notices/index.ts';
 import { askPermission } from '../permissions/index.ts';
 import { type AppCalls, type Capability, type Shell, type ShellWindowContext, tell } from '../shell/index.ts';
 import { readWebManifest } from '../sites/index.ts';
+import { DEFAULT_LOCAL_ID } from '../identities/index.ts';
 import { alarms, alertCalls } from './alerts.ts';
 import { noticeTopics, pressed } from './notice-presses.ts';
 import { windowCalls, windowOf } from './window-calls.ts';
@@ -126,6 +127,10 @@ export const webApps: Capability = {
   start(shell) {
     const timer = setTimeout(() => alarms.of(shell), ALARMS_MS).unref();
     return () => clearTimeout(timer);
+  },
+  /** They speak to whoever comes next of what the last one has planned. */
+  accountDeleted({ localId }, shell) {
+    if (localId === DEFAULT_LOCAL_ID) alarms.of(shell).clear();
   },
   calls: { ...calls, ...alertCalls, ...windowCalls },
   topics: noticeTopics,
