@@ -4,6 +4,7 @@ import { fillPane, pickerCandidates, wakeTabs } from '../../shared/split.ts';
 import { normalizeOmni, prettyUrl, typedAddress } from '../../shared/web-address.ts';
 import { addTab, appHomeUrl, dockOf, selectTab } from '../state/app-model.ts';
 import { homePage } from '../state/boot-record.ts';
+import { isPutAway } from '../state/saved-tab.ts';
 import { useDispatch, useGetState, useStore } from '../state/store-context.ts';
 import type { DockApp } from '../../shared/records.ts';
 import { appTile } from '../ui/app-tile.ts';
@@ -20,7 +21,12 @@ export function SplitPicker({ left, width }: { left: string; width: string }) {
   useLayoutEffect(() => () => void (box.current?.contains(document.activeElement) && focusPage()), []);
   const dispatch = useDispatch();
   const getState = useGetState();
-  const candidates = useStore((state) => pickerCandidates(state, query));
+  const candidates = useStore((state) => {
+    const { open = [], away = [] } = Object.groupBy(pickerCandidates(state, query), (tab) =>
+      isPutAway(tab) ? 'away' : 'open',
+    );
+    return [...open, ...away]; // bookmarks come last
+  });
   const allApps = useStore((state) => state.apps);
   const apps = allApps.filter(({ title, startUrl = '' }) =>
     `${title} ${startUrl}`.toLowerCase().includes(query.trim().toLowerCase()),

@@ -67,7 +67,12 @@ test('of many matches the best stay, equal ones by title', () => {
 });
 
 test('an open page comes before bookmarks of the same name', () => {
-  const bookmark = { ...tab('t1', 'Recipe A', 'https://a.test/'), group: 'g1', hibernated: true };
+  const bookmark = {
+    ...tab('t1', 'Recipe A', 'https://a.test/'),
+    group: 'g1',
+    hibernated: true,
+    savedUrl: 'https://a.test/',
+  };
   const found = localOmniResults('recipe', [bookmark, tab('t2', 'Recipe B', 'https://b.test/')], [], {});
   expect(found.map(({ title, source }) => `${title}: ${source}`)).toEqual([
     'Recipe B: Open tab',

@@ -1,6 +1,7 @@
 /** Which rows the palette lists, in which order, and what choosing one does. */
 import { host } from '#host';
 import type { ChromeTab, DockApp } from '../../../shared/records.ts';
+import { isPutAway } from '../../state/saved-tab.ts';
 import { tabById } from '../../state/store-context.ts';
 import { indexOf, oncePer, PageIndex } from '../../state/page-index.ts';
 
@@ -66,12 +67,12 @@ export function localOmniResults(
   for (const { page: tab, score } of indexOf(tabs).matches(query)) {
     if (represented.has(tab.id)) continue;
     if (past.has(tab.url)) listed.add(tab.url);
-    const isSaved = tab.hibernated && tab.group !== null; // hundreds of bookmarks must not hide what is open
-    best.offer(score + (isSaved ? 30 : 50), tab.title || tab.url, `tab:${tab.id}`, () => ({
+    const isAway = isPutAway(tab); // hundreds of bookmarks must not hide what is open
+    best.offer(score + (isAway ? 30 : 50), tab.title || tab.url, `tab:${tab.id}`, () => ({
       tabId: tab.id,
       url: tab.url,
       icon: tab.favicon,
-      source: isSaved ? 'Saved page' : 'Open tab',
+      source: isAway ? 'Saved page' : 'Open tab',
       action: 'switch',
     }));
   }
