@@ -2,7 +2,7 @@
 import { createHash } from 'node:crypto';
 import type { Contents, Sender } from '../../platform/index.ts';
 import type { TypedLogin } from '../../shared/page-logins.ts';
-import { note, refusal, type StoredCredential, type VaultAccess, vaultAccess, wipe } from '../passwords/index.ts';
+import { note, askUser, type StoredCredential, type VaultAccess, vaultAccess, wipe } from '../passwords/index.ts';
 import { fields, perIdentity, type Shell } from '../shell/index.ts';
 import { inPage, secureOrigin } from './page.ts';
 
@@ -133,7 +133,7 @@ export class Offers {
     using watched = new DisposableStack();
     watched.defer(contents.on('destroyed', () => gone.abort()));
     const limit = AbortSignal.any([gone.signal, AbortSignal.timeout(WAIT_MS)]);
-    const refused = await refusal(
+    const refused = await askUser(
       access,
       {
         title: id ? 'Update saved login?' : 'Save submitted login?',

@@ -3,7 +3,7 @@ import {
   canonicalHttpsOrigin,
   generateStrongPassword,
   note,
-  refusal,
+  askUser,
   type VaultAccess,
   withVault,
 } from '../passwords/index.ts';
@@ -24,7 +24,7 @@ export const pageRoutes: Routes = {
       detail: 'Only the selected top-level page will be read. The password will not pass through the browser sidebar.',
       button: 'Save login',
     };
-    const refused = await refusal(access, question, beside);
+    const refused = await askUser(access, question, beside);
     if (refused) return refused;
     const read = await inPage(access, page, { do: 'read' }, { patient: true });
     if (!('found' in read)) return read;
@@ -60,7 +60,7 @@ export const pageRoutes: Routes = {
       detail: login.username ? `Username: ${login.username}` : 'The saved password will be shared with this page.',
       button: 'Fill login',
     };
-    const refused = await refusal(access, question, beside);
+    const refused = await askUser(access, question, beside);
     if (refused) return refused;
     if (find()?.updatedAt !== login.updatedAt) return NAVIGATED;
     const password = vault.secret(login.id, origin);
@@ -90,7 +90,7 @@ export const pageRoutes: Routes = {
 /** Stored before the page gets it: a password that only the page knows would be lost with it. */
 export async function generate(access: VaultAccess, page: LoginPage, { focused }: { focused: boolean }) {
   const { origin } = page;
-  const refused = await refusal(access, {
+  const refused = await askUser(access, {
     title: 'Generate and save a password?',
     message: `Generate, securely save, and fill a new password on ${origin}?`,
     detail: 'The password is encrypted in the vault before it is shared with the selected top-level page.',

@@ -40,8 +40,8 @@ export type Refusal<Code extends string = never> = { ok: false; error: 'unauthor
 export const UNAUTHORIZED = { ok: false, error: 'unauthorized' } as const;
 export const CANCELLED = { ok: false, error: 'cancelled' } as const;
 
-/** Asks in a native box on the window. Null once the user agreed and everything is still in its place. */
-export async function refusal(
+/** Asks in a native box on the window. Answers why not, or null once the user agreed and everything is still in its place. */
+export async function askUser(
   access: VaultAccess,
   question: Omit<Confirmation, 'declined'>,
   asked: Asked = {},
@@ -52,14 +52,14 @@ export async function refusal(
 }
 
 /**
- * Before passwords can be read by whoever sits here: asks like `refusal`, and then has the system's keyring ask for its password, where
+ * Before passwords can be read by whoever sits here: asks like `askUser`, and then has the system's keyring ask for its password, where
  * it can. Accounts keep people's things apart, but not from each other.
  */
-export async function refusalToStranger(
+export async function askOwner(
   access: VaultAccess,
   question: Omit<Confirmation, 'declined'>,
 ): Promise<Refusal<'cancelled'> | null> {
-  const refused = await refusal(access, question);
+  const refused = await askUser(access, question);
   if (refused) return refused;
   const isOwner = await access.context.shell.platform.secrets.askOwner?.().catch(() => null);
   if (!access.holds()) return UNAUTHORIZED;

@@ -1,7 +1,7 @@
 /** The breach check of one vault: asked for, within a time, and only one for each window. */
 import type { BreachErrorCode, PasswordBreachSummary } from '../../shared/bridge/passwords.ts';
 import { perShell, type ShellWindowContext } from '../shell/index.ts';
-import { CANCELLED, note, plural, type Refusal, refusal, UNAUTHORIZED, type VaultAccess } from './access.ts';
+import { CANCELLED, note, plural, type Refusal, askUser, UNAUTHORIZED, type VaultAccess } from './access.ts';
 import { BREACH_MAX_CREDENTIALS, breachProvider, checkBreaches } from './breach-range.ts';
 import { wipe } from './credential.ts';
 
@@ -34,7 +34,7 @@ export async function checkVault(
   checks.set(context, check);
   let limit: AbortSignal | undefined;
   try {
-    const refused = await refusal(access, {
+    const refused = await askUser(access, {
       title: 'Check saved passwords for breaches?',
       message: `Privately check up to ${plural(Math.min(logins.length, BREACH_MAX_CREDENTIALS))}?`,
       detail:

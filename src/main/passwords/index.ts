@@ -1,13 +1,13 @@
 /** Saved logins: a sealed vault for each account, and what the passwords panel does with it. Pages are the business of others. */
 import type { CredentialMetadata } from '../../shared/bridge/passwords.ts';
 import type { Capability } from '../shell/index.ts';
-import { type Refusal, refusal, refusalToStranger, type VaultAccess, withVault } from './access.ts';
+import { type Refusal, askUser, askOwner, type VaultAccess, withVault } from './access.ts';
 import { canonicalHttpsOrigin } from './credential.ts';
 import { cancelCheck, checkVault } from './breach-check.ts';
 import { dropTransfers, transferRoutes } from './transfer.ts';
 import { generateStrongPassword } from './generator.ts';
 
-export { failure, note, type Refusal, refusal, type VaultAccess, vaultAccess, withVault } from './access.ts';
+export { failure, note, type Refusal, askUser, type VaultAccess, vaultAccess, withVault } from './access.ts';
 export {
   canonicalHttpsOrigin,
   PASSWORD_LIMIT,
@@ -38,7 +38,7 @@ export const passwords: Capability = {
     'vantle:passwords:delete': withVault(({ vault }, _, id) => ({ ok: true, deleted: vault.delete(id) })),
     'vantle:passwords:reveal': withVault(reveal),
     'vantle:passwords:start-over': withVault(async (access) => {
-      const refused = await refusal(access, {
+      const refused = await askUser(access, {
         title: 'Start a new password vault?',
         message: 'Start again without the logins that cannot be read?',
         detail: 'The unreadable file is kept beside the new one. Its name then ends in “damaged” and the time.',
@@ -79,7 +79,7 @@ async function reveal(
   const find = () => vault.list().find((login) => login.id === sent.id && login.origin === origin);
   const login = find();
   if (!login) return NOT_FOUND;
-  const refused = await refusalToStranger(access, {
+  const refused = await askOwner(access, {
     title: 'Reveal saved password?',
     message: `Reveal the password saved for ${origin}?`,
     detail: login.username ? `Username: ${login.username}` : 'This will display the password in the browser UI.',

@@ -3,16 +3,7 @@ import { readFile, stat } from 'node:fs/promises';
 import type { ImportCounts, PasswordImportPreview } from '../../shared/bridge/passwords.ts';
 import { replaceFile } from '../base/files.ts';
 import { perShell, type Routes, type ShellWindowContext } from '../shell/index.ts';
-import {
-  CANCELLED,
-  note,
-  plural,
-  refusal,
-  refusalToStranger,
-  UNAUTHORIZED,
-  type VaultAccess,
-  withVault,
-} from './access.ts';
+import { CANCELLED, note, plural, askUser, askOwner, UNAUTHORIZED, type VaultAccess, withVault } from './access.ts';
 import { type StoredCredential, wipe } from './credential.ts';
 import { CSV_MAX_BYTES, readCsvLogins } from './csv.ts';
 import { Held } from './held.ts';
@@ -36,7 +27,7 @@ export const transferRoutes: Routes = {
   'vantle:passwords:export': withVault(async (access, { passphrase }) => {
     const credentials = access.vault.snapshot();
     try {
-      const refused = await refusalToStranger(access, {
+      const refused = await askOwner(access, {
         title: 'Export encrypted password vault?',
         message: `Export ${plural(credentials.length)}?`,
         detail: 'The portable file is encrypted with your passphrase. Vantle cannot recover a forgotten passphrase.',
@@ -176,7 +167,7 @@ async function commit({ access, credentials, counts, fingerprint }: Review, word
   try {
     const { add, update, rejected } = counts;
     const message = `Add ${add} and update ${plural(update, 'saved password', add + update)}?`;
-    const refused = await refusal(access, {
+    const refused = await askUser(access, {
       title: words.title,
       message,
       detail: words.detail,
