@@ -170,7 +170,7 @@ test('a saved page stays what it was saved as, through reading on, closing and a
   await frame.click('text=My soup');
   const soup = await app.tab('title=Soup');
   await soup.click('text=Next');
-  await frame.until("!document.querySelector('[aria-label=Back]').disabled");
+  await frame.until("document.querySelector('[data-drag-id=t2] .row-title').innerText === 'Next'");
   await app.stop();
   await app.start();
   frame = await app.window();

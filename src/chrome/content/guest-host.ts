@@ -65,6 +65,8 @@ export class GuestHost {
   readonly #closed = new ClosedPages<Held>((held) => void this.#end(held));
   /** Addresses for tabs whose page is still to come. */
   readonly #firstLoads = new Map<string, string>();
+  /** Tabs whose old page has yet to end. */
+  readonly #replaced = new Set<string>();
   readonly #thumbs = new ThumbKeeper({
     webContentsIdOf,
     now: Date.now,
@@ -146,7 +148,8 @@ export class GuestHost {
       if (tabById(state.tabs, tabId) && !this.#closed.wants(tabId)) void this.#drop(tabId);
       else this.#close(tabId);
     }
-    for (const tab of live) if (!this.#held.has(tab.id)) this.#open(tab.id, tab.cachedUrl || tab.url);
+    for (const { id, cachedUrl, url } of live)
+      if (!this.#held.has(id) && !this.#replaced.has(id)) this.#open(id, cachedUrl || url);
     if (live.length > 0) dropFirstGuest(); // unless a tab has taken it
     if (isShownDifferently) {
       for (const [tabId, { page }] of this.#held) page.place(paneRect(state, tabId), split !== null);
@@ -206,7 +209,8 @@ export class GuestHost {
   async #replace(tabId: string, url: string): Promise<void> {
     this.#firstLoads.set(tabId, url);
     clearTrouble(tabId);
-    await this.#drop(tabId);
+    this.#replaced.add(tabId);
+    await this.#drop(tabId).finally(() => this.#replaced.delete(tabId));
     const tab = tabById(this.#options.store.getState().tabs, tabId);
     if (!tab) return void this.#firstLoads.delete(tabId);
     if (!this.#held.has(tabId)) this.#open(tabId, tab.url); // from where Back leads from the new address
@@ -422,9 +426,9 @@ export class GuestHost {
       if (page && this.#threats.refuses(tabId, url, page)) return;
       if (page) {
         return page.leave(url, () => {
+          store.dispatch({ tabPatch: { id: tabId, patch: { goingTo: url } } });
           if (page.hangs || isStandingStill(page.frame)) void this.#replace(tabId, url);
           else page.load(url);
-          store.dispatch({ tabPatch: { id: tabId, patch: { goingTo: url } } });
         });
       }
       this.#firstLoads.set(tabId, url);
