@@ -16,6 +16,7 @@ import { BillingRailPill } from './billing-alert.tsx';
 import { ChatRailButton } from './chat-rail-button.tsx';
 import './rail.css';
 import { BrandButton, WindowControls } from './title-bar.tsx';
+import { WindowLabel } from './window-label.tsx';
 
 /** The sidebar as a column of icons. Under a top bar it leaves out what stands there. */
 export function Rail({ topMode = false }: { topMode?: boolean }) {
@@ -72,6 +73,7 @@ export function Rail({ topMode = false }: { topMode?: boolean }) {
           </span>
         </div>
       </div>
+      <WindowLabel place="sidebar" />
       <BillingRailPill />
     </>
   );

@@ -22,6 +22,7 @@ import { TitleBar } from './title-bar.tsx';
 import { ToolRow, UrlButton } from './tool-row.tsx';
 import { TopBar } from './top-bar.tsx';
 import { useReveal } from './use-reveal.ts';
+import { WindowLabel } from './window-label.tsx';
 
 const MIN_WIDTH = 220;
 const MAX_WIDTH = 560;
@@ -80,6 +81,7 @@ export function SidebarBody() {
         <TabList />
       </div>
       <footer className="sb-foot">
+        <WindowLabel place="sidebar" />
         <AccountRow />
         <BillingFooter />
       </footer>

@@ -1,0 +1,32 @@
+import { isSidebarFloating } from '../../shared/chrome-config.ts';
+import { cardInsets } from '../content/card-geometry.ts';
+import { useStore } from '../state/store-context.ts';
+import './window-label.css';
+
+/**
+ * Whose window this is, when it is none of the first account's. It stands in the sidebar; where that comes and goes, a corner of the
+ * page shows it, which takes presses all the same.
+ */
+export function WindowLabel({ place }: { place: 'sidebar' | 'corner' }) {
+  const isFloating = useStore(isSidebarFloating);
+  const profile = useStore((state) => state.profile);
+  const isPrivate = useStore((state) => state.privateWindow);
+  const { right, bottom } = useStore(cardInsets);
+  if (isFloating !== (place === 'corner') || !(profile || isPrivate)) return null;
+  const corner = { right: `calc(${right} + 8px)`, bottom: `calc(${bottom} + 8px)` };
+  const look = { className: `window-label cut ${place}`, ...(place === 'corner' && { style: corner }) };
+  if (!profile)
+    return (
+      <div {...look} data-id="private-window-label">
+        Private
+      </div>
+    );
+  const about = profile.name
+    ? `Signed in as “${profile.name}”. This account's cookies, tabs and apps are its own.`
+    : 'Sign in to add an account. Its browsing data will be kept separate from your other accounts.';
+  return (
+    <div {...look} data-id="profile-window-label" title={about}>
+      {profile.name ? `Profile · ${profile.name}` : 'Adding an account'}
+    </div>
+  );
+}
