@@ -37,7 +37,7 @@ const DIALOGS_OPENED: Record<string, Open> = {
   feedback: fromPalette('Send Feedback'),
   media: fromPalette('Camera'),
   protection: fromPalette('Protection status'),
-  extensions: fromMenu('.brand', 'Extensions'),
+  extensions: fromMenu('.brand', 'More settings', 'Extensions'),
   toolServers: fromPalette('Add a tool server'),
   bookmarkImportReview: async (frame) => {
     await pickInPalette(frame, 'Settings');
@@ -65,7 +65,7 @@ const DIALOGS_OPENED: Record<string, Open> = {
 
 const OPENED: Record<string, Open> = {
   'main menu': fromMenu('.brand'),
-  submenu: fromMenu('.brand', 'Passkeys'),
+  submenu: fromMenu('.brand', 'More settings', 'Passkeys'),
   'menu of an app': fromMenu('.dock-tile'),
   palette: (frame) => frame.press('Control+k'),
   'icons of an app': async (frame, app) => {
