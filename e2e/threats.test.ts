@@ -177,6 +177,7 @@ test('Protection shows what is on, and lets one site have its ads', async () => 
   await typeAddress(frame, 'https://alpha.test/ads');
   const page = await app.tab('/ads');
   await frame.click('.brand');
+  await frame.click('text=More tools');
   await frame.click('text=Protection');
   const shows = (text: string) => frame.until(`document.querySelector('.protection')?.innerText.includes('${text}')`);
   for (const text of ['Current', '3 update rules · Source: network', 'On alpha.test · 3 on this page'])
