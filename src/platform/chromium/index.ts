@@ -106,7 +106,6 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     scriptText,
     doors,
     brands,
-    chat: new URL(settings.chatUrl).origin,
     filters,
     scripts,
     mirror: new CookieMirror(options.storedFile(join(profile, 'vantle-cookies')), options.secrets ?? (() => null)),
@@ -130,6 +129,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
     doors,
     shortcuts: options.shortcuts ?? true,
   });
+  pages.standIns = scriptText('stand-ins', doors.page, new URL(settings.chatUrl).origin);
   serveScreenShares(channels);
   servePermissionStates(channels);
   servePointerLocks(channels);

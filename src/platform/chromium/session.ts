@@ -36,8 +36,6 @@ export type SessionParts = {
   scriptText: ScriptText;
   doors: Doors;
   brands: Pick<Brands, 'command'>;
-  /** The origin of the chat app, which the frame talks to. */
-  chat: string;
   filters: RequestFilters;
   /** For the pages of all sessions. */
   scripts: LaidScripts;
@@ -67,9 +65,7 @@ export class PartitionSession implements api.Session {
   readonly #theme: SessionParts['theme'];
   #ownTheme: api.Session['theme'] = null;
   readonly #scriptText: ScriptText;
-  readonly #doors: Doors;
   readonly #brands: SessionParts['brands'];
-  readonly #chat: string;
   readonly #filters: SessionParts['filters'];
   readonly scripts: LaidScripts;
   readonly #profile: string | undefined;
@@ -78,14 +74,12 @@ export class PartitionSession implements api.Session {
 
   constructor(
     partition: string,
-    { profile, mirror, watched, theme, scriptText, doors, brands, chat, filters, canBorrow, borrow }: SessionParts,
+    { profile, mirror, watched, theme, scriptText, doors, brands, filters, canBorrow, borrow }: SessionParts,
   ) {
     this.#profile = profile;
     this.#theme = theme;
     this.#scriptText = scriptText;
-    this.#doors = doors;
     this.#brands = brands;
-    this.#chat = chat;
     this.scripts = new LaidScripts(scriptText, doors);
     this.#filters = filters;
     this.partition = partition;
@@ -106,25 +100,13 @@ export class PartitionSession implements api.Session {
   }
 
   /** What a new page of this session is told before it asks for its first address. */
-  preparations(page: { blank?: boolean; hasScript?: boolean } = {}): { method: string; params: Fields }[] {
-    return [...this.cookies.takePending(), ...this.framePreparations(page)];
+  preparations(): { method: string; params: Fields }[] {
+    return [...this.cookies.takePending(), ...this.framePreparations()];
   }
 
-  /**
-   * The part of it that each cross-site frame of a page needs as well. A blank page is not worth the time that scripts take.
-   * `hasScript`: prepared for another session it has the script already, which must not run twice.
-   */
-  framePreparations({ blank = false, address = '', hasScript = false } = {}): { method: string; params: Fields }[] {
-    const script = {
-      method: 'Page.addScriptToEvaluateOnNewDocument',
-      params: { source: this.#scriptText('stand-ins', this.#doors.page, this.#chat), runImmediately: !blank },
-    };
-    const wanted = [
-      this.#appearance(),
-      this.#brands.command,
-      hasScript ? null : script,
-      this.requests.command(address),
-    ];
+  /** The part of it that each cross-site frame of a page needs as well. */
+  framePreparations(address = ''): { method: string; params: Fields }[] {
+    const wanted = [this.#appearance(), this.#brands.command, this.requests.command(address)];
     return wanted.filter((command) => command !== null);
   }
 
