@@ -244,7 +244,7 @@ test('other sites learn the theme and nothing else, in a frame of the chat and i
   await chat.run("location.href = 'https://beta.test/page?title=Elsewhere'; 0");
   const elsewhere = await app.tab('title=Elsewhere');
   expect(await elsewhere.run(known)).toBe('onContext,onShare');
-  const tell = `vantle.invoke('chat-tell', { webContentsId: Number(document.querySelector('.chat-guest controlledframe').dataset.pageId), channel: 'quib-browser:chat-select', payload: 'x' })`;
+  const tell = `vantle.invoke('chat-tell', { webContentsId: Number(document.querySelector('.chat-guest controlledframe').dataset.webContentsId), channel: 'quib-browser:chat-select', payload: 'x' })`;
   expect(await frame.run(tell)).toBe(false);
   await frame.click('text=Back');
   await (await app.tab('chat.quibnet')).until("document.querySelector('textarea, .chat')");

@@ -143,7 +143,7 @@ test('whoever is no app of the user, and whatever is no provider’s page, is re
   const page = await app.tab('/publisher');
   await page.until('ready > 0');
   const own = await frame.run<number>(
-    "Number(document.querySelector('.guest-frame > controlledframe').dataset.pageId)",
+    "Number(document.querySelector('.guest-frame > controlledframe').dataset.webContentsId)",
   );
   const refusal = (call: string) => page.run(`${call}.then(() => 'done', ({ message }) => message)`);
   expect(await refusal(`electronAPI.publish.executeJs(${own}, '1')`)).toBe(`publish:execute-js: webview ${own} gone`);

@@ -93,7 +93,7 @@ export interface PageScripts {
   /** Takes a picture of the window, and answers it with the pages in it made unreadable. */
   'masked-picture': (picture: string) => Promise<string>;
   /** The film of the page with this id. Without one, that which floats goes, if there is one. */
-  'floating-film': (offer: unknown, pageId?: number) => Promise<unknown>;
+  'floating-film': (offer: unknown, webContentsId?: number) => Promise<unknown>;
   'screen-shares': (order: ShareOrder) => Promise<ScreenShare | null>;
   /** Answers what takes the script that the window was opened with. */
   'small-window': (content: SmallWindowContent) => (script: SmallWindowScript) => void;

@@ -256,7 +256,7 @@ class ControlledGuest implements GuestView {
       if (id) this.#ask(['answer', this.token, id, answer ?? null]);
       return;
     }
-    if (event === 'attached') this.element.dataset.pageId = String((this.id = payload as number));
+    if (event === 'attached') this.element.dataset.webContentsId = String((this.id = payload as number));
     if (event === 'title') this.title = String(payload);
     const { inPage, mainFrame } = (payload ?? {}) as Partial<GuestViewEvents['navigate'][0]>;
     if (event === 'navigate' && mainFrame && !inPage) this.title = '';

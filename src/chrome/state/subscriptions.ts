@@ -195,7 +195,7 @@ function badge({ dispatch }: ChromeStore, uri = ''): void {
 
 /** A page counts from its own corner, the menu from the window's. */
 function menuRequest(page: ContextMenuParams) {
-  const box = document.querySelector(`[data-page-id="${page.webContentsId}"]`)?.getBoundingClientRect();
+  const box = document.querySelector(`[data-web-contents-id="${page.webContentsId}"]`)?.getBoundingClientRect();
   const kind = page.chromeOwned ? ('chrome' as const) : ('page' as const);
   return {
     kind,

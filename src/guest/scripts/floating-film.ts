@@ -4,7 +4,7 @@ import { allCandidates } from '../peers.ts';
 
 const FIRST_PICTURE_MS = 5000;
 
-const run: PageScripts['floating-film'] = async (offer, pageId) => {
+const run: PageScripts['floating-film'] = async (offer, webContentsId) => {
   if (!offer) {
     const isOpen = document.pictureInPictureElement !== null;
     if (isOpen) await document.exitPictureInPicture();
@@ -12,7 +12,7 @@ const run: PageScripts['floating-film'] = async (offer, pageId) => {
   }
   const peer = new RTCPeerConnection();
   const video = Object.assign(document.createElement('video'), { muted: true, autoplay: true });
-  video.dataset.film = String(pageId); // whose sound the frame then leaves on
+  video.dataset.film = String(webContentsId); // whose sound the frame then leaves on
   video.style.cssText = 'position:fixed;width:1px;height:1px;opacity:0;pointer-events:none';
   const end = () => {
     peer.close();

@@ -72,7 +72,7 @@ describe('several windows edit one dock at once', () => {
         for (const { model } of simulation.pages) expect(shape(model)).toEqual(shape(current));
         for (const { title, url } of current.tabs) {
           const visited = simulation.addresses.get(title);
-          if (visited?.pageId) expect(url).toBe(visited.url);
+          if (visited?.webContentsId) expect(url).toBe(visited.url);
         }
 
         // The program ends and starts again from its file.
@@ -107,10 +107,10 @@ function scopeOf(dock: DockStructure, store?: DockStore) {
     dock,
     store,
     view: { activeTabId: null, activeAppId: null, split: null },
-    send: (pageId, patch) => sent.push([pageId, patch]),
+    send: (webContentsId, patch) => sent.push([webContentsId, patch]),
   });
-  const write = (pageId: number, tabs: ChromeTab[], dockVersion?: number) =>
-    scope.write(pageId, {
+  const write = (webContentsId: number, tabs: ChromeTab[], dockVersion?: number) =>
+    scope.write(webContentsId, {
       tabs,
       apps: [],
       groups: dock.groups,
@@ -161,8 +161,8 @@ test('the tab that somebody went to last is the current one of the stored dock; 
   const tabs = [tab('t1'), tab('t2'), tab('t3')];
   const { scope } = scopeOf({ tabs: [], apps: [], groups: [] }, store);
   scope.change({ tabs, apps: [], groups: [] });
-  const show = (pageId: number, activeTabId: string, title = 't3') =>
-    scope.write(pageId, {
+  const show = (webContentsId: number, activeTabId: string, title = 't3') =>
+    scope.write(webContentsId, {
       tabs: tabs.with(2, tab('t3', { title })),
       apps: [],
       groups: [],
@@ -170,7 +170,7 @@ test('the tab that somebody went to last is the current one of the stored dock; 
       activeAppId: null,
       split: null,
     });
-  for (const pageId of [1, 2]) scope.join(pageId);
+  for (const webContentsId of [1, 2]) scope.join(webContentsId);
   show(1, 't1');
   show(2, 't2');
   show(1, 't1', 'New title');
@@ -189,8 +189,8 @@ test('of two tabs that got the same id in two windows the later one is renamed, 
   write(2, [tab('t1'), tab('t2', { title: 'from two' })], 1);
   const renamed = scope.current.tabs.find(({ title }) => title === 'from two')!.id;
   expect(scope.current.tabs.map(({ title }) => title).sort()).toEqual(['from one', 'from two', 't1']);
-  expect(sent.findLast(([pageId]) => pageId === 2)?.[1].renamed).toEqual({ t2: renamed });
-  expect(sent.findLast(([pageId]) => pageId === 1)?.[1].renamed).toBeUndefined();
+  expect(sent.findLast(([webContentsId]) => webContentsId === 2)?.[1].renamed).toEqual({ t2: renamed });
+  expect(sent.findLast(([webContentsId]) => webContentsId === 1)?.[1].renamed).toBeUndefined();
 });
 
 test('a tab that two windows show stands where it was navigated last, whichever window writes later', async () => {

@@ -32,7 +32,7 @@ export type DockView = Pick<SessionPayload, 'activeTabId' | 'activeAppId' | 'spl
 export type DockScopeOptions = {
   dock: DockStructure;
   view: DockView;
-  send(pageId: number, patch: DockPatch): void;
+  send(webContentsId: number, patch: DockPatch): void;
   /** Something changed that the next window or the next start should find. */
   save?(): void;
   /** Private windows have none. */
@@ -104,17 +104,17 @@ export class DockScope {
   }
 
   /** The window's page starts afresh from the current dock. */
-  join(pageId: number): void {
-    this.#seats.set(pageId, { version: this.#version, had: this.#current, told: this.#current, renamed: {} });
+  join(webContentsId: number): void {
+    this.#seats.set(webContentsId, { version: this.#version, had: this.#current, told: this.#current, renamed: {} });
   }
 
-  leave(pageId: number): void {
-    this.#seats.delete(pageId);
+  leave(webContentsId: number): void {
+    this.#seats.delete(webContentsId);
   }
 
   /** What something that this window made is called here. */
-  nameOf(pageId: number, id: string): string {
-    const renamed = this.#seats.get(pageId)?.renamed ?? {};
+  nameOf(webContentsId: number, id: string): string {
+    const renamed = this.#seats.get(webContentsId)?.renamed ?? {};
     return Object.hasOwn(renamed, id) ? renamed[id]! : id;
   }
 
@@ -125,9 +125,9 @@ export class DockScope {
     return id;
   }
 
-  write(pageId: number, payload: SessionWrite): SessionReply {
+  write(webContentsId: number, payload: SessionWrite): SessionReply {
     const sent = readDock(payload);
-    const seat = this.#seatFor(pageId, payload.dockVersion, sent);
+    const seat = this.#seatFor(webContentsId, payload.dockVersion, sent);
     const model = recallKnown(seat.had, sent, seat.renamed);
     if (!model) return { ok: false, reason: 'unknown-records' }; // the window's next try repeats all of them
     let written = withoutPages(shareRecords(seat.had, renameDock(model, seat.renamed)));
@@ -136,7 +136,7 @@ export class DockScope {
       : renameClashes(
           seat.had,
           written,
-          (id) => this.#isTaken(id, pageId),
+          (id) => this.#isTaken(id, webContentsId),
           (id) => this.freeId(`${id}-r${this.#version}`),
         );
     Object.assign(seat.renamed, renamed);
@@ -150,7 +150,7 @@ export class DockScope {
     this.#view = view;
     if (next !== this.#current) {
       this.#mirror(next);
-      this.#accept(next, pageId, upToDate);
+      this.#accept(next, webContentsId, upToDate);
     } else if (viewChanged) this.#options.save?.();
     if (view.activeTabId !== seat.shows) this.#select(view.activeTabId);
     seat.shows = view.activeTabId;
@@ -204,8 +204,8 @@ export class DockScope {
   }
 
   /** A closed tab's id stays taken, since a window may not know yet that it is closed. Who had the tab may bring it back. */
-  #isTaken(id: string, pageId = 0): boolean {
-    return this.#ids.has(id) || this.#retired.get(id)?.has(pageId) === false;
+  #isTaken(id: string, webContentsId = 0): boolean {
+    return this.#ids.has(id) || this.#retired.get(id)?.has(webContentsId) === false;
   }
 
   #noteIds({ tabs, apps, groups }: DockStructure, writer?: number): void {
@@ -213,9 +213,9 @@ export class DockScope {
     const gone = [...this.#ids].filter((id) => !ids.has(id));
     for (const id of gone) this.#retired.set(id, new Set(writer === undefined ? [] : [writer]));
     if (gone.length > 0)
-      for (const [pageId, { had }] of this.#seats) {
+      for (const [webContentsId, { had }] of this.#seats) {
         const known = new Set([...had.tabs, ...had.apps, ...had.groups].map(idOf));
-        for (const id of gone) if (known.has(id)) this.#retired.get(id)!.add(pageId);
+        for (const id of gone) if (known.has(id)) this.#retired.get(id)!.add(webContentsId);
       }
     for (const id of this.#retired.keys()) {
       if (this.#retired.size <= RETIRED_IDS) break;
@@ -236,21 +236,21 @@ export class DockScope {
     this.#options.save?.();
 
     const waiting = this.#behind.size > 0;
-    for (const pageId of this.#seats.keys()) {
-      if (pageId === writer && writerIsUpToDate)
-        this.#options.send(pageId, { dockRevision: this.revision, dockVersion: this.#version });
-      else if (moved || pageId === writer) this.#tell(pageId);
-      else this.#behind.add(pageId);
+    for (const webContentsId of this.#seats.keys()) {
+      if (webContentsId === writer && writerIsUpToDate)
+        this.#options.send(webContentsId, { dockRevision: this.revision, dockVersion: this.#version });
+      else if (moved || webContentsId === writer) this.#tell(webContentsId);
+      else this.#behind.add(webContentsId);
     }
     if (waiting || this.#behind.size === 0) return;
     (this.#options.later ?? afterAWhile)(() => {
-      for (const pageId of this.#behind) this.#tell(pageId);
+      for (const webContentsId of this.#behind) this.#tell(webContentsId);
     });
   }
 
-  #tell(pageId: number): void {
-    this.#behind.delete(pageId);
-    const seat = this.#seats.get(pageId);
+  #tell(webContentsId: number): void {
+    this.#behind.delete(webContentsId);
+    const seat = this.#seats.get(webContentsId);
     if (!seat) return;
     const patch: DockPatch = {
       ...namingKnown(seat.told, this.#current),
@@ -258,15 +258,18 @@ export class DockScope {
       dockVersion: this.#version,
     };
     seat.told = this.#current;
-    this.#options.send(pageId, Object.keys(seat.renamed).length > 0 ? { ...patch, renamed: seat.renamed } : patch);
+    this.#options.send(
+      webContentsId,
+      Object.keys(seat.renamed).length > 0 ? { ...patch, renamed: seat.renamed } : patch,
+    );
   }
 
-  #seatFor(pageId: number, dockVersion = 0, sent: SentDock): Seat {
-    const seat = this.#seats.get(pageId);
+  #seatFor(webContentsId: number, dockVersion = 0, sent: SentDock): Seat {
+    const seat = this.#seats.get(webContentsId);
     if (seat?.version === dockVersion) return seat;
     const had = this.#versions.get(dockVersion) ?? commonTo(this.#current, sent);
     const next: Seat = { version: dockVersion, had, told: seat?.told ?? null, renamed: {}, shows: seat?.shows };
-    this.#seats.set(pageId, next);
+    this.#seats.set(webContentsId, next);
     return next;
   }
 }

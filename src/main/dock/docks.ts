@@ -29,7 +29,7 @@ export function dockScopeFor({ shell, identity, opts }: ShellWindowContext): Doc
   const scope = new DockScope({
     dock,
     view: { activeTabId: dock.tabs[0]?.id ?? null, activeAppId: dock.apps[0]?.id ?? null, split: null },
-    send: (pageId, patch) => sendDock(shell.windows.ofIdentity(id), pageId, patch),
+    send: (webContentsId, patch) => sendDock(shell.windows.ofIdentity(id), webContentsId, patch),
   });
   docks.of(shell).set(id, scope);
   identity.ends.defer(() => docks.of(shell).delete(id));
@@ -57,7 +57,7 @@ export function dockScope(shell: Shell, localId: string = DEFAULT_LOCAL_ID): Doc
       activeAppId,
       split: session?.split ?? null,
     },
-    send: (pageId, patch) => sendDock(shell.windows.ofIdentity(localId), pageId, patch),
+    send: (webContentsId, patch) => sendDock(shell.windows.ofIdentity(localId), webContentsId, patch),
     save: () => writer.schedule(),
   });
   const writer: FileWriter = createFileWriter(
@@ -111,8 +111,8 @@ export function leaveDocks({ shell, shellContentsId }: ShellWindowContext): void
   for (const scope of docks.of(shell).values()) scope.leave(shellContentsId);
 }
 
-function sendDock(windows: ReturnType<Shell['windows']['all']>, pageId: number, patch: DockPatch): void {
-  const window = windows.find(({ contents }) => contents.id === pageId);
+function sendDock(windows: ReturnType<Shell['windows']['all']>, webContentsId: number, patch: DockPatch): void {
+  const window = windows.find(({ contents }) => contents.id === webContentsId);
   if (window) tell(window, 'vantle:state', patch);
 }
 

@@ -31,7 +31,7 @@ type Page = {
 export class Simulation {
   readonly expected: Expected = { tabs: new Set(), apps: new Set(), groups: new Set() };
   /** Where tabs are that were visited from one window only. */
-  readonly addresses = new Map<string, { pageId: number; url: string }>();
+  readonly addresses = new Map<string, { webContentsId: number; url: string }>();
   readonly pages: Page[] = [];
   scope: DockScope;
   /** What main or a window does a little later. */
@@ -57,8 +57,8 @@ export class Simulation {
       store,
       view: { activeTabId: null, activeAppId: null, split: null },
       later: (run) => void this.#later(run),
-      send: (pageId, patch) => {
-        const page = this.pages.find(({ id }) => id === pageId);
+      send: (webContentsId, patch) => {
+        const page = this.pages.find(({ id }) => id === webContentsId);
         page?.events.push(() => this.#receive(page, structuredClone(patch)));
       },
     }));
@@ -244,8 +244,8 @@ export class Simulation {
 
   #visit({ id }: Page, { title }: ChromeTab): string {
     const url = `https://site.test/${this.#name('page')}`;
-    const before = this.addresses.get(title)?.pageId ?? id;
-    this.addresses.set(title, { pageId: before === id ? id : 0, url });
+    const before = this.addresses.get(title)?.webContentsId ?? id;
+    this.addresses.set(title, { webContentsId: before === id ? id : 0, url });
     return url;
   }
 
