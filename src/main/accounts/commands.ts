@@ -71,13 +71,13 @@ async function signOut(shell: Shell, entry: AccountEntry | null): Promise<Comman
   if (!entry) return { ok: false, error: 'That account is not signed in.' };
   const { accounts, windows } = shell;
   const { localId, userId } = entry;
-  if (!(await mayClose(shell, windows.ofIdentity(localId))))
+  if (!(await mayClose(shell, windows.ofAccount(localId))))
     return { ok: false, error: 'A page is not to be left yet.' };
   await removeSignIn(shell, localId);
   accounts.signOut(userId);
   forgetAccount(shell, localId);
 
-  const doomed = windows.ofIdentity(localId);
+  const doomed = windows.ofAccount(localId);
   // Whoever comes next sees nothing of the others who are signed in here. The last window to close would end the program.
   if (windows.all().every((window) => doomed.includes(window))) {
     if (accounts.nextAfter(userId)) openForNewcomer(shell);

@@ -266,6 +266,7 @@ test('signing out opens nobody else’s window, but a place to sign in; after th
   const { localId } = shell.accounts.bind('bob', 'Bob');
   const own = shell.openUnifiedShell({ forceNew: true });
   await load(own);
+  await load(shell.openUnifiedShell({ privateSessionId: 'p1', privateAccountId: 'default' }));
   const { cookies } = platform.sessions.default;
   await cookies.set({ url: 'https://quibnet.test', name: 'auth_token', value: 'x' });
   expect(await command(own, 'accounts-sign-out')).toEqual({ ok: true, switchedTo: null });

@@ -29,6 +29,11 @@ export class WindowRegistry {
     return this.#of((identity) => identity.id === id);
   }
 
+  /** With the private ones that were opened from it. */
+  ofAccount(localId: string): Window[] {
+    return this.#of(({ accountId }) => accountId === localId);
+  }
+
   /** The identity's first open window, which holds its notices. */
   primary(id?: string): Window | null {
     return this.ofIdentity(id)[0] ?? null;
