@@ -6,11 +6,18 @@ import { genEphemeralKeypair, generateMSK, keyIdFor, sealMSK } from './envelope.
 test('a person is asked about one device at a time, and no longer once another device has answered', async () => {
   const msk = generateMSK();
   const sent: unknown[] = [];
+  let isAway = true;
   const engine = {
     deviceId: 'here',
     uid: 'ada',
     key: { msk, keyId: keyIdFor(msk) },
-    req: async (name: string, { deviceId }: { deviceId: string }) => void sent.push([name, deviceId]),
+    async req(name: string, { deviceId }: { deviceId: string }) {
+      if (name === 'enrollGrant' && isAway) {
+        isAway = false;
+        throw new Error('no answer'); // the person's word counts all the same
+      }
+      sent.push([name, deviceId]);
+    },
   };
   const open: { label: string; answer(word: boolean | null): void }[] = [];
   const flow = new EnrollmentFlow({

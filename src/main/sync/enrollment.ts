@@ -2,7 +2,7 @@
  * How a device gets the account's key: it publishes a public key made for this one request, a person compares the six characters on
  * both devices, and the one that has the key seals it for the other. The service sees neither.
  */
-import type { EnrollRequestDoc } from '../../shared/sync-wire.ts';
+import type { EnrollRequestDoc, SyncRequests } from '../../shared/sync-wire.ts';
 import { ulog } from '../base/ulog.ts';
 import type { SyncEngine, SyncKey } from './engine.ts';
 import { genEphemeralKeypair, openSealed, sasCode, sealMSK } from './envelope.ts';
@@ -35,6 +35,7 @@ type Own = {
 /** Whoever has the account's sign-in can ask again and again, and each question stands in the way. */
 const MOST_REFUSED = 3;
 const REST_MS = 10 * 60_000;
+const AGAIN_MS = 3000;
 
 export class EnrollmentFlow {
   readonly #deps: EnrollmentDeps;
@@ -42,6 +43,8 @@ export class EnrollmentFlow {
   #asking: { epk: string; box: AbortController } | null = null;
   /** Public keys, since the list may still hold the request when its answer is out. */
   readonly #answered = new Set<string>();
+  /** What the person has granted and the service has not taken yet, by public key. */
+  readonly #owed = new Map<string, Parameters<SyncRequests['enrollGrant']>[0]>();
   /** When the person said no, the last times. */
   #refusals: number[] = [];
   #rest: NodeJS.Timeout | null = null;
@@ -78,6 +81,8 @@ export class EnrollmentFlow {
     this.#requests = requests;
     this.#takeOwn(requests);
     const { deviceId, key } = this.#deps.engine;
+    for (const { epk, status } of requests)
+      if (key && status === 'pending' && this.#owed.has(epk)) void this.#give(epk);
     const pending = requests.filter(
       (request) => request.deviceId !== deviceId && request.status === 'pending' && !this.#answered.has(request.epk),
     );
@@ -130,6 +135,19 @@ export class EnrollmentFlow {
     else refused(key ? 'own' : 'other');
   }
 
+  async #give(epk: string): Promise<void> {
+    const grant = this.#owed.get(epk);
+    this.#owed.delete(epk); // on its way
+    if (!grant) return;
+    try {
+      await this.#deps.engine.req('enrollGrant', grant);
+    } catch (error) {
+      ulog('sync', 'the key is sent again', { reason: (error as Error).message }, 'warn');
+      this.#owed.set(epk, grant);
+      setTimeout(() => this.handleSnapshot(), AGAIN_MS).unref();
+    }
+  }
+
   /** The key that is given away is the one that the account uses: no other is ever `engine.key`. */
   async #resolve({ deviceId, label, epk }: EnrollRequestDoc, key: SyncKey): Promise<void> {
     const { engine, approve } = this.#deps;
@@ -146,9 +164,11 @@ export class EnrollmentFlow {
       const isGranted = await approve(String(label), await sasCode(epk, engine.uid, key.keyId), box.signal);
       isOver = box.signal.aborted || isGranted !== null;
       if (box.signal.aborted || isGranted === null) return;
-      if (isGranted) await engine.req('enrollGrant', { deviceId, epk, sealed });
-      this.#answered.add(epk);
-      if (isGranted) return;
+      this.#answered.add(epk); // whatever becomes of the answer, nobody is asked twice
+      if (isGranted) {
+        this.#owed.set(epk, { deviceId, epk, sealed });
+        return void this.#give(epk);
+      }
       this.#refusals.push(performance.now());
       engine.req('enrollDeny', { deviceId, epk }).catch(() => {}); // a service that will not hear it asks for nothing again
     } catch (error) {
