@@ -28,6 +28,7 @@ test('sites find what the engine has, and nothing that looks like tampering', as
       `Promise.all([new AudioContext().audioWorklet, CSS.paintWorklet].map((one) => one.addModule('data:text/javascript,1'))).then(() => true)`,
       true,
     ],
+    'Escape for games': ['navigator.keyboard.lock().then(() => navigator.keyboard.unlock()).then(() => true)', true],
     'a place for credentials': [
       `Promise.all([navigator.credentials.preventSilentAccess(), navigator.credentials.get({ password: true })])`,
       [null, null],

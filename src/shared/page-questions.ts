@@ -33,6 +33,9 @@ type KeyAct = Modifiers & {
   keyCode: number;
 };
 
+/** Whether Escape is the page's own while it fills the screen. */
+export const KEEP_ESCAPE = 'quib:keep-escape';
+
 /** Whether the engine may ask for a security key on behalf of the page now. */
 export const USE_SECURITY_KEY = 'quib:use-security-key';
 

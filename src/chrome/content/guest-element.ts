@@ -14,7 +14,7 @@ import type { TimedKey } from '../../shared/page-key.ts';
 import type { Stacks } from '../../shared/past.ts';
 import { toEngineAddress } from '../../shared/own-address.ts';
 import { askOverPage, askToLeave } from './page-dialog.ts';
-import { freePointer, lockPointer } from './pointer-lock.ts';
+import { freePointer, keepEscape, lockPointer } from './pointer-lock.ts';
 import { makeElement, prepareNext, takeElement } from './next-element.ts';
 import { layOver, placeOver } from './page-over.ts';
 import { pageRoom } from './page-room.ts';
@@ -131,6 +131,7 @@ class ControlledGuest implements GuestView {
   readonly #permissions = new Map<number, PermissionEvent['request']>();
   #lastWish = 0;
   readonly #size: ResizeObserver;
+  #wantsEscape = false;
   readonly #listeners = new Map<string, Set<Listener>>();
   readonly #answers = new Map<number, PromiseWithResolvers<unknown>>();
   #lastRun = 0;
@@ -261,6 +262,11 @@ class ControlledGuest implements GuestView {
     const { inPage, mainFrame } = (payload ?? {}) as Partial<GuestViewEvents['navigate'][0]>;
     if (event === 'navigate' && mainFrame && !inPage) this.title = '';
     if (event === 'focus') this.usedAt = performance.now();
+    if (event === 'navigate') {
+      const { mainFrame, inPage } = payload as GuestViewEvents['navigate'][0];
+      if (mainFrame && !inPage) this.#wantsEscape = false;
+    }
+    if (event === 'fullscreen' && this.#wantsEscape) keepEscape(payload === true);
     // Chromium 156 forgets this document when Escape ends a page's full screen in a window whose size stays the same.
     if (event === 'fullscreen' && !payload && document.fullscreenElement === this.element)
       void document.exitFullscreen().catch(() => {}); // it is leaving already
@@ -397,6 +403,9 @@ class ControlledGuest implements GuestView {
         return this.news('keyboard-wish', null);
       case 'lock-pointer':
         return lockPointer(this.element, (input) => request(['locked-input', this.token, input]));
+      case 'keep-escape':
+        this.#wantsEscape = value as boolean;
+        return keepEscape(this.#wantsEscape && document.fullscreenElement === this.element);
       case 'free-pointer':
         return freePointer(this.element);
       case 'refuse':

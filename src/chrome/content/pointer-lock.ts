@@ -23,6 +23,14 @@ export function freePointer(element: HTMLElement): void {
   if (document.pointerLockElement === element) document.exitPointerLock();
 }
 
+/** For the page that fills the screen. */
+export function keepEscape(isWanted: boolean): void {
+  const { keyboard } = navigator as unknown as { keyboard: { lock(keys: string[]): Promise<void>; unlock(): void } };
+  if (isWanted)
+    keyboard.lock(['Escape']).catch(() => {}); // Escape then leaves the full screen, as ever
+  else keyboard.unlock();
+}
+
 function passOn(element: HTMLElement, hear: Hear): void {
   const end = new AbortController();
   const options = { capture: true, passive: false, signal: end.signal };

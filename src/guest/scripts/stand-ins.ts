@@ -6,6 +6,7 @@ import { tellConnections } from '../stand-ins/connections.ts';
 import { guardCredentials } from '../stand-ins/credentials.ts';
 import { takeChosenDevices } from '../stand-ins/devices.ts';
 import { offerFloatingFilm } from '../stand-ins/floating-film.ts';
+import { offerKeyboardLock } from '../stand-ins/keyboard-lock.ts';
 import { offerMidi } from '../stand-ins/midi.ts';
 import { offerNotices } from '../stand-ins/notices.ts';
 import { tellPermissions } from '../stand-ins/permission-state.ts';
@@ -30,6 +31,7 @@ const run: PageScripts['stand-ins'] = (door, chat) => {
   tellConnections(host);
   hideSpeakers();
   offerPointerLock(host);
+  offerKeyboardLock(host);
   tellPermissions(host);
   guardCredentials(host);
   hideRefused();

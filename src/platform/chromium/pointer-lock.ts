@@ -1,5 +1,11 @@
-/** Pages that want the mouse for themselves. Their element locks it once the user has allowed it, and tells what it does then. */
-import { FREE_POINTER, LOCK_POINTER, LOCKED_INPUT, type LockedInput } from '../../shared/page-questions.ts';
+/** Pages that want the mouse or Escape for themselves. Their element locks it once the user has allowed it, and tells what it does then. */
+import {
+  FREE_POINTER,
+  KEEP_ESCAPE,
+  LOCK_POINTER,
+  LOCKED_INPUT,
+  type LockedInput,
+} from '../../shared/page-questions.ts';
 import type { Sender } from '../channels.ts';
 import type { PageChannels } from './channels.ts';
 import type { Page } from './page.ts';
@@ -29,6 +35,9 @@ export function servePointerLocks(channels: PageChannels): void {
   channels.listen(FREE_POINTER, { pages: 'all' }, ({ contents }) => {
     const page = contents as Page;
     if (holders.has(page)) page.element?.tell('free-pointer');
+  });
+  channels.listen(KEEP_ESCAPE, { pages: 'all' }, ({ contents, frame }, isWanted) => {
+    if (frame.top) (contents as Page).element?.tell('keep-escape', isWanted === true);
   });
 }
 
