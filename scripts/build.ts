@@ -160,8 +160,8 @@ function script(entry: string, name: string, outDir: string, development: boolea
     build: {
       ...common(development).build,
       outDir,
-      emptyOutDir: false, // several share it
-      // What it exports is known by this name.
+      emptyOutDir: false, // several bundles share the folder
+      // The bundle's exports become a global of this name.
       lib: {
         entry: join(root, entry),
         formats: ['iife'],
@@ -198,7 +198,7 @@ function mainProcess(
         },
       },
     ],
-    ssr: { noExternal: true, external: ['@napi-rs/keyring', '@lydell/node-pty'] }, // they bring compiled code
+    ssr: { noExternal: true, external: ['@napi-rs/keyring', '@lydell/node-pty'] }, // these packages bring compiled code
     build: {
       ...common(development).build,
       outDir,
@@ -223,7 +223,7 @@ function program(entry: string, outDir: string, development: boolean): InlineCon
       ...common(development).build,
       target: 'node20',
       outDir,
-      emptyOutDir: false, // several share it
+      emptyOutDir: false, // several bundles share the folder
       ssr: join(root, entry),
       minify: false,
       rollupOptions: {

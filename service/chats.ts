@@ -24,7 +24,7 @@ export type Line = {
   text: string;
   share?: Omit<Share, 'picture'>;
   hasPicture: boolean;
-  /** The mark that its own sender gave it. */
+  /** The sender's own mark for the message, by which a second try is recognised. */
   sent?: string;
 };
 
@@ -56,7 +56,7 @@ type LineRow = {
   sent: string | null;
 };
 
-/** Marks are for those who made them. */
+/** A message's mark is told only to whoever sent it. */
 const markOf = (sent: string | null, person: string | null, { userId }: Account): { sent?: string } =>
   sent && person === userId ? { sent: sent.slice(userId.length + 1) } : {};
 
@@ -84,7 +84,7 @@ export class Chats {
       CREATE INDEX IF NOT EXISTS lines_of_chat ON lines (chat, id);`);
   }
 
-  /** Those with the newest words first. */
+  /** The chats of this account, the one with the newest message first. */
   all(me: Account): Chat[] {
     const rows = this.#all<ChatRow>(
       `${MINE} ORDER BY (SELECT max(id) FROM lines WHERE chat = chats.id) DESC, chats.rowid DESC`,
@@ -173,7 +173,7 @@ export class Chats {
     this.#wake(me.userId);
   }
 
-  /** Its owner ends it for everybody, others leave it. */
+  /** The owner of a group ends the chat for everybody, others only leave. */
   remove(me: Account, id: string): void {
     const { kind, isOwner } = this.#find(me, id);
     if (kind === 'self') throw new Refused('Your notes to yourself stay.');
@@ -195,7 +195,7 @@ export class Chats {
     if (title !== undefined) this.#run('UPDATE chats SET title = ? WHERE id = ?', title, id);
     const known = new Set([me.userId, ...people.map((person) => person.id)]);
     for (const person of this.#people(add).filter((one) => !known.has(one.id))) {
-      // What was said before is not for them.
+      // New members see nothing that was said before.
       this.#run(
         `INSERT INTO members (chat, person, since) SELECT ?1, ?2, coalesce(max(id), 0) FROM lines WHERE chat = ?1
          ON CONFLICT DO UPDATE SET gone = 0, since = excluded.since, seen = excluded.since`,

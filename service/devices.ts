@@ -16,7 +16,7 @@ type Rules = {
   ) => ReturnType<SyncRequests[Name]>;
 };
 
-/** For the address that the account's mail goes to. */
+/** How long a code that was sent by mail counts. */
 const CODE_MINUTES = 15;
 /** So that a full disk is the user's own doing. */
 const MOST_ENVELOPES = 500;
@@ -124,7 +124,7 @@ export const deviceRules: Rules = {
   },
   keyAnchorDestroyConfirm({ token }, { userId, documents }) {
     const sent = documents.code(userId);
-    documents.setCode(userId, null); // one try for each, or it could be guessed
+    documents.setCode(userId, null); // one try for each code, or somebody could guess
     if (!sent) return { ok: false, reason: 'no code was asked for' };
     if (sent.until < Date.now()) return { ok: false, reason: 'expired' };
     if (sent.code !== token) return { ok: false, reason: 'wrong code' };

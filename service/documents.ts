@@ -43,7 +43,7 @@ export class Documents {
     return () => void this.#watchers.delete(listener);
   }
 
-  /** All or nothing of what happens in it. */
+  /** Stores everything that `work` writes, or nothing when it throws. */
   atOnce<Result>(work: () => Result): Result {
     this.#data.exec('begin immediate');
     try {
@@ -60,7 +60,7 @@ export class Documents {
     }
   }
 
-  /** A new name whenever it begins empty. */
+  /** The name of the account's storage: a new one whenever the storage begins empty. */
   storage(userId: string): string {
     this.#run('insert or ignore into account (userId, storage) values (?, ?)', userId, randomUUID());
     return String(this.#row('select storage from account where userId = ?', userId)?.storage);
@@ -75,7 +75,7 @@ export class Documents {
     return this.#row('select 1 from destroyed where userId = ? and keyId = ?', userId, keyId) !== undefined;
   }
 
-  /** With all that was sealed under it. */
+  /** Everything that was sealed under the key goes too. */
   destroyKey(userId: string): void {
     const anchor = this.anchor(userId);
     if (anchor) this.#run('insert or ignore into destroyed values (?, ?)', userId, anchor.keyId);

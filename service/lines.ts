@@ -11,7 +11,7 @@ const LONGEST_FRAME = 1024 * 1024;
 export type Line = {
   readonly account: Account;
   readonly params: URLSearchParams;
-  /** Where it leads to. */
+  /** The site that the line leads to. */
   readonly site: string;
   /** The page's, as its browser says; empty for a device. */
   readonly origin: string;

@@ -13,7 +13,7 @@ export type ListenOptions = {
   upgrade?: (request: IncomingMessage, socket: Socket, head: Buffer) => void;
   /** Speaks HTTP/2, as most sites do. */
   modern?: boolean;
-  /** Those to take if they are free, for TLS and without. */
+  /** The ports to take if they are free: with TLS and without. */
   ports?: number[];
 };
 

@@ -54,7 +54,7 @@ export type Service = {
     setDown(isDown: boolean): void;
     /** Resolves when the next request of this name has been carried out; ask before the step that causes it. */
     next(name: string): Promise<void>;
-    /** All that they stored is gone. */
+    /** Deletes everything that accounts have stored. */
     forget(): void;
     /** The last one that went to this person's address, for what nobody should do by accident. */
     code(person: string): string;

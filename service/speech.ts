@@ -45,7 +45,7 @@ const voices: Voice[] = [
     tone: 98,
   },
 ];
-/** What the machine's speaker calls them. */
+/** What the machine's speech program calls our voices. */
 const SPEAKERS: Record<string, string> = {
   'inworld-Ashley': 'en-us+f3',
   'inworld-Rowan': 'en-gb+m3',
@@ -138,7 +138,7 @@ async function say(words: string, voice: Voice): Promise<Int16Array> {
       return await speak(words, SPEAKERS[voice.id]!);
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error;
-      canSpeak = false; // it is not installed
+      canSpeak = false; // the program is not installed
     }
   }
   return tones(words, voice.tone);

@@ -9,7 +9,7 @@ import type { Exchange } from './listen.ts';
 
 const VERSION = '1.0.0';
 
-/** What they do where the system has none. */
+/** What each tool does where the system has no program of its name. */
 const PROGRAMS: Record<string, string> = {
   gh: `case "$1 $2" in
   'auth token') [ -n "$GH_TOKEN" ] && echo "$GH_TOKEN" && exit 0; echo 'Nobody is signed in.' >&2; exit 1;;

@@ -10,7 +10,7 @@ svg { width: 14px; height: 14px; margin-right: 8px; vertical-align: -2px; fill: 
 
 export type FieldList = {
   readonly isOpen: boolean;
-  /** Those of the elements that are made by `option` can be chosen. */
+  /** Shows the elements below the field. Only what `option` has made can be chosen. */
   open(field: HTMLInputElement, elements: HTMLElement[], choose: (option: HTMLElement) => void): void;
   close(): void;
   /** The event is about the list itself. */
@@ -109,7 +109,7 @@ function draw(field: HTMLInputElement, rows: HTMLElement[]): HTMLElement {
   root.append(...rows);
   box.role = 'listbox';
   box.popover = 'manual'; // above everything of the page
-  (field.closest('dialog:modal') ?? document.documentElement).append(box); // beside an open dialog it could not be clicked
+  (field.closest('dialog:modal') ?? document.documentElement).append(box); // beside an open dialog the list could not be clicked
   box.showPopover();
   return box;
 }

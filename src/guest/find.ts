@@ -10,7 +10,7 @@ const MOST = 2000;
 const SLICE_MS = 8;
 
 export function startFind(): void {
-  const frame = String(Math.random()); // tells it from the page's other frames
+  const frame = String(Math.random()); // tells this document from the page's other frames
   let matches: Range[] = [];
   let sheet: CSSStyleSheet | null = null;
   let latest = 0;

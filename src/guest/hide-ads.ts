@@ -16,7 +16,7 @@ export function hideAds(): void {
   const hidden = new WeakMap<Element, string>();
   let traces = noTraces();
   let fresh = new Set<Element>();
-  /** Those that have another name or source since they were seen. */
+  /** Elements that have got another class, id or source since they were judged. */
   let changed = new Set<Element>();
   let waits = false;
 
@@ -67,7 +67,7 @@ export function hideAds(): void {
   const lookThrough = () => {
     waits = false;
     for (const element of fresh) {
-      if (element.parentElement && fresh.has(element.parentElement)) continue; // seen with it
+      if (element.parentElement && fresh.has(element.parentElement)) continue; // judged with its parent
       look(element);
       for (const inner of element.querySelectorAll('[id], [class], a[href], iframe')) look(inner);
     }

@@ -19,7 +19,7 @@ declare global {
 export type Voice = {
   invoke(channel: string, args: unknown[], plea: Plea): Promise<unknown>;
   send(channel: string, args: unknown[], plea: Plea): void;
-  /** Hears what the main process tells that world. */
+  /** Hears what the main process tells the page's own world. */
   hearForPage(listener: (channel: string, args: unknown[]) => void): void;
   tellPage(channel: string, args: unknown[]): void;
 };

@@ -100,7 +100,7 @@ export function reportInput({ shortcuts, isService }: { shortcuts: boolean; isSe
   });
   quibHost.on('quib:keep-keys', (closed) => {
     if (Number(closed) > asked) asked = 0;
-  }); // or it was asked for again
+  }); // or the keyboard was asked for again
   addEventListener(
     'keydown',
     (event) => {

@@ -20,7 +20,7 @@ export function lay({ door, match, frames, isPageWorld }: Place, run: (host: Qui
   const start = () => {
     if (fits && !fits.test(location.href)) return;
     if (!isPageWorld) {
-      if (globalThis.quibLaidIn === document) return; // it came in time after all
+      if (globalThis.quibLaidIn === document) return; // the script was laid in time after all
       globalThis.quibLaidIn = document;
     }
     run(host);

@@ -28,7 +28,7 @@ export function keepListeners(): void {
     addDocuments();
   };
   addEventListener(REWRITTEN, ({ relatedTarget: way }: MouseEventInit) => {
-    if (!way || globalThis.quibWay) return; // the first one was there before the page
+    if (!way || globalThis.quibWay) return; // our script was there before the page
     way.addEventListener(REWRITTEN, listenAgain);
     globalThis.quibWay = way;
     for (const around of waysAround()) way.dispatchEvent(new MouseEvent(WAY_AROUND, { relatedTarget: around }));

@@ -5,7 +5,7 @@
 import { CHOSEN_SPEAKER } from '../shared/page-questions.ts';
 import { players } from './players.ts';
 
-/** The answer is for each player that starts. */
+/** Answers a function to call with each player that starts. */
 export function followChosenSpeaker(): (player: HTMLMediaElement) => void {
   const given = new WeakMap<HTMLMediaElement, string>();
   let speaker: Promise<string> | null = null;
@@ -17,7 +17,7 @@ export function followChosenSpeaker(): (player: HTMLMediaElement) => void {
   const route = async (player: HTMLMediaElement) => {
     speaker ??= quibHost.invoke(CHOSEN_SPEAKER).then(idOf);
     const id = await speaker.catch(() => ''); // a page without TLS has no choice
-    // Where the page itself has chosen one, that holds.
+    // A speaker that the page itself has chosen holds.
     if (player.sinkId === undefined || player.sinkId !== (given.get(player) ?? '') || player.sinkId === id) return;
     given.set(player, id);
     await player.setSinkId(id).catch(() => given.delete(player));

@@ -68,7 +68,7 @@ export function trackSwitcher(): Switcher {
         value: (...given: never[]) => (next[name] as (...given: never[]) => unknown)(...given),
         configurable: true,
       });
-    Object.defineProperty(next, 'id', { value: old.id, configurable: true }); // pages find tracks by it
+    Object.defineProperty(next, 'id', { value: old.id, configurable: true }); // pages find tracks by their id
     for (const type of ['ended', 'mute', 'unmute'])
       next.addEventListener(type, () => old.dispatchEvent(new Event(type)));
   };

@@ -7,7 +7,7 @@ type Written =
   | { element: Element; name: string; original: string; translated: string };
 
 const BLOCKED = new Set('SCRIPT STYLE NOSCRIPT CODE PRE SVG MATH IFRAME FRAME CANVAS'.split(' '));
-/** Their own text stays, what describes them does not. */
+/** The text in fields stays as it is; labels and hints are translated. */
 const FIELDS = new Set(['TEXTAREA', 'INPUT', 'SELECT', 'OPTION']);
 const ATTRIBUTES = ['placeholder', 'title', 'aria-label'];
 const PRIVATE_FIELDS = new Set(['password', 'hidden', 'file', 'url', 'email']);

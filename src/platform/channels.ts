@@ -12,9 +12,9 @@ export type Sender = {
    * gone.
    */
   document: { tell(channel: string, ...args: unknown[]): unknown; gone: AbortSignal };
-  /** It comes from a world apart (see `ApartWorld`). `run` runs code there, as if it were a script of its own. */
+  /** The message comes from a world apart (see `ApartWorld`). `run` runs code in that world. */
   apart?: { world: string; run(code: string): Promise<void> } | undefined;
-  /** It comes from a page's own world: from a script of ours there or from the page itself, which nobody can tell apart. */
+  /** The message comes from a page's own world: from a script of ours there or from the page itself, which nobody can tell apart. */
   plea?: Plea | undefined;
 };
 

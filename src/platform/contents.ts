@@ -22,7 +22,7 @@ export type NavigationStart = {
   mainFrame: boolean;
   sameDocument: boolean;
   byPage: boolean;
-  /** It sends a form, for the first time or again. */
+  /** The navigation sends a form, for the first time or again. */
   sendsForm?: boolean;
 };
 export type Committed = {
@@ -126,9 +126,9 @@ export type ContentsEvents = {
   fullscreen: [boolean];
   /** The print dialog has opened or closed. Until it closes the page does not answer. */
   printing: [boolean];
-  /** It owes a sign of life for a while. Told of windows' own pages, and of guests in sight. */
+  /** The page has given no sign of life for a while. Told of windows' own pages, and of guests in sight. */
   unresponsive: [];
-  /** It has given one after all. */
+  /** A page that seemed to hang has answered after all. */
   responsive: [];
   gone: [{ reason: 'crashed' | 'killed' | 'clean-exit' }];
   destroyed: [];
@@ -153,7 +153,7 @@ export interface Contents extends Source<ContentsEvents> {
   readonly loading: boolean;
   readonly audible: boolean;
   readonly focused: boolean;
-  /** It has a place in its window now, where the user can see what a question is about. */
+  /** The page has a place in its window now, where the user can see what a question is about. */
   readonly shown: boolean;
   readonly destroyed: boolean;
   readonly canGoBack: boolean;

@@ -4,7 +4,7 @@ import type { SmallWindowOptions, Window } from './window.ts';
 /** An open window of `src/windows`, seen from the main process. */
 export type OwnWindow<Contract extends WindowContract> = {
   readonly window: Window;
-  /** Null when the user closes it. */
+  /** What the window answers; null when the user closes it. */
   readonly answer: Promise<Contract['answer'] | null>;
   on<Name extends keyof Contract['says'] & string>(
     name: Name,

@@ -100,16 +100,16 @@ export type DownloadItem = Source<{
   readonly startedAt: number;
   /** Where it is to lie when it is complete, and then where it lies: the next free name. Without one it is refused. */
   savePath: string;
-  /** Where it goes when that folder takes nothing. */
+  /** The place of the file when the folder for downloads takes nothing. */
   otherPath: string;
   /** Places that are not free either, though nothing lies there. */
   isTaken?: ((path: string) => boolean) | undefined;
   readonly cancelled: boolean;
-  /** Known when it is done as "interrupted". */
+  /** Why the download was interrupted; known once it is done. */
   readonly problem: DownloadProblem | null;
   /** In a "begins" listener: nothing is ever written at the save path. */
   cancel(): void;
-  /** There too: it comes, and all listeners are asked anew once it is wanted. For what cannot be fetched a second time. */
+  /** In a "begins" listener: the bytes come already, and all listeners are asked anew once the file is wanted. For what cannot be fetched a second time. */
   hold(wanted: Promise<boolean>): void;
 };
 

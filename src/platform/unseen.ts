@@ -21,7 +21,7 @@ export interface UnseenPage {
   stopLoading(): void;
   /** Among the page's own scripts. A promise is waited for. */
   run(expression: string): Promise<unknown>;
-  /** Apart from them. */
+  /** Runs one of our scripts in a world that the page does not see. */
   call<Name extends keyof PageScripts>(
     name: Name,
     ...given: Parameters<PageScripts[Name]>
@@ -37,7 +37,7 @@ export interface UnseenBrowser {
   /** `apart`: with cookies and storage of its own, which end with it. */
   open(options?: { width: number; height: number; apart: boolean }): Promise<UnseenPage>;
   cookies(): Promise<Cookie[]>;
-  /** One that has expired takes the old one away. */
+  /** A cookie that has expired takes away the one of its name. */
   setCookies(cookies: CookieToSet[]): Promise<void>;
   stop(): Promise<void>;
 }

@@ -19,9 +19,9 @@ export type WindowState = {
   message: string;
   problem: string;
   canTryAgain: boolean;
-  /** Where the client is, once it is served. */
+  /** The client's address, "" until the sidecar serves it. */
   url: string;
-  /** It has drawn something, and takes the place of the message. */
+  /** The client has drawn something and takes the place of the message. */
   painted: boolean;
 };
 export const STATE_CHANNEL = 'project:state';

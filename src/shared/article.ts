@@ -30,5 +30,5 @@ const LEAST_DATA = 400;
 export const isDataPicture = (address: string): boolean =>
   /^data:image\//i.test(address) && address.length > LEAST_DATA;
 
-/** Everything that a picture may cost. */
+/** A picture of more bytes stays out of the article. */
 export const MOST_PICTURE_BYTES = 8 * 1024 * 1024;

@@ -118,7 +118,7 @@ export function safeChatExtractTargetUrl(value: unknown): string | null {
   return !isOpen && url.href === value ? value : null;
 }
 
-/** One line, however the page has broken it. */
+/** The text as one line, however the page has broken it. */
 export function sanitizeChatExtractText(value: unknown): string | null {
   if (typeof value !== 'string') return null;
   const line = value

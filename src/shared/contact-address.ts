@@ -35,7 +35,7 @@ export function readContact(address: string): Contact | null {
   };
 }
 
-/** Those that lead into the system itself, or into a browser. */
+/** Kinds of address that lead into the system itself, or into a browser. */
 const NO_PROGRAMS =
   /^(afp|chrome.*|devtools|disks?|hcp|ie\.http|isolated-app|ms-(help|msdt|officecmd)|nntp|quib.*|res|search(-ms)?|shell|vbscript|view-source|vnd\.ms\.radio)$/;
 

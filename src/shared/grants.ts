@@ -72,7 +72,7 @@ export type OriginGrant = Record<PlainRight, boolean> & {
 
 export type CapabilityRequest = Partial<Omit<OriginGrant, 'fs'>> & { fs?: 'scoped' | 'full' };
 
-/** Programs that are there without being fetched. */
+/** Programs that apps may ask for though the browser never fetches them. */
 export const SHELL_HELPERS = ['bash', 'npm', 'npx', 'rg'] as const;
 
 /** Everything that a program of a grant may be called. */

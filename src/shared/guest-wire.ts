@@ -23,7 +23,7 @@ export type GuestState = {
   touched: boolean;
   written: boolean;
   posted: boolean;
-  /** Left out while it is what was told before. */
+  /** Where the page has been. Left out while that is what was told before. */
   stacks?: Stacks;
 };
 
@@ -45,7 +45,7 @@ export type GuestRequest =
   | ['run', string, number, string, boolean]
   | ['answer', string, number, unknown]
   | ['edit', string, 'cut' | 'copy' | 'paste']
-  /** It came to the frame, but was meant for the page. */
+  /** A key that came to the frame, but was meant for the page. */
   | ['key', string, TimedKey]
   /** While the page has the mouse for itself. */
   | ['locked-input', string, LockedInput]

@@ -33,7 +33,7 @@ const SENSITIVE_KEY = new RegExp(
 );
 
 export const isSensitiveKey = (name: string): boolean => SENSITIVE_KEY.test(name);
-/** For scripts that run in pages and cannot import. */
+/** The same for scripts that run in pages and cannot import. */
 export const SENSITIVE_KEY_SOURCE = SENSITIVE_KEY.source;
 
 /** A page can give itself addresses of megabytes, and any number of them. */
@@ -74,7 +74,7 @@ function withoutSecrets(raw: string): URL | null {
   return url;
 }
 
-/** Without its last parts, as far as it takes. */
+/** The address without as many of its last parts as the limit demands. */
 function shortened(address: string, limit: number): string {
   if (address.length <= limit || !/^https?:/.test(address)) return address;
   for (const mark of ['#', '?']) {

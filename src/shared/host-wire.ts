@@ -1,6 +1,6 @@
 /** What the world of our scripts in a page and the main process say to each other. */
 
-/** Name of that world. */
+/** The engine's name for the world of our scripts. */
 export const HOST_WORLD = 'quib';
 /** What its messages go through: a global there that the engine makes when the main process connects the document. */
 export const BINDING = 'quibSend';

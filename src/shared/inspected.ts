@@ -36,7 +36,7 @@ export type NetworkEntry = Document & {
   method: string;
   /** What the page wants it for, as "Document", "Script" or "Fetch". */
   type: string;
-  /** 0 until there is an answer. */
+  /** The answer's status; 0 until there is one. */
   status: number;
   statusText: string;
   mimeType: string;
@@ -69,13 +69,13 @@ export type SeenRule = {
   selector: string;
   /** Where it stands: an address with a line, "element", or "browser". */
   source: string;
-  /** The element that it was inherited from, or none. */
+  /** The element from which the value was inherited, or "". */
   from: string;
   declarations: SeenDeclaration[];
 };
 export type SeenElement = {
   nodeId: number;
-  /** What it stands in, the document first. */
+  /** Numbers of the elements around this one, the document first. */
   path: number[];
   name: string;
   /** In pixels of the page as it is seen; all 0 for what takes no room. */

@@ -30,7 +30,7 @@ export class Lane {
     this.#take = take;
   }
 
-  /** Resolves when it has been taken. */
+  /** Resolves when the other end has taken the text. */
   say(text: string): Promise<void> {
     return new Promise((taken) => {
       this.#waiting.push({ text, taken });

@@ -9,7 +9,7 @@ export type WindowContract = {
   given: unknown;
   /** What its page tells the main process. */
   says: Record<string, unknown[]>;
-  /** What it is told meanwhile. */
+  /** What the window is told while it is open. */
   hears: Record<string, unknown[]>;
   /** What comes of it in the end, unless the user just closes it. */
   answer: unknown;

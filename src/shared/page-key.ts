@@ -30,7 +30,7 @@ const SHIFT = 8;
 
 export function editOf({ key, modifiers }: Pick<PageKey, 'key' | 'modifiers'>) {
   const name = key.toLowerCase();
-  const held = name === 'v' ? modifiers & ~SHIFT : modifiers; // with Shift it pastes the bare text
+  const held = name === 'v' ? modifiers & ~SHIFT : modifiers; // Ctrl+Shift+V pastes the bare text
   return (held === CTRL || held === META) && Object.hasOwn(EDITS, name) ? EDITS[name as keyof typeof EDITS] : null;
 }
 

@@ -31,7 +31,7 @@ export interface PageScripts {
   'site-decisions': (place: Place, decisions: SiteDecisions) => void;
   /** In the pages of the user's own apps: the way to what only the browser can do, and the passkeys behind it. */
   'trusted-page': (place: Place, trust: Trust, hasPosition: boolean) => void;
-  /** There too, in the world that only our scripts share: a socket to the main process once there is much to say. */
+  /** In every document too, in the world of our scripts alone: opens a socket to the main process once there is much to say. */
   lane: () => void;
   /** In the client that a window for projects shows, likewise. */
   'project-client': (place: Place) => void;

@@ -57,6 +57,6 @@ export type PublishStepResult = {
 export type ProviderOrder =
   | { do: 'click' | 'read' | 'describe' | 'fields'; selectors: string[] }
   | { do: 'type'; selectors: string[]; value: string }
-  /** Scrolls to the element and answers where it is. */
+  /** Scrolls to the element and answers its place. */
   | { do: 'find'; selector: string };
 export type FoundPlace = { x: number; y: number; width: number; height: number };

@@ -221,7 +221,7 @@ export type Tool = {
   description: string;
   installed: boolean;
   version: string | null;
-  /** It can be fetched. */
+  /** The tool can be fetched. */
   available: boolean;
   /** The system has one, which is used as long as none is installed. */
   inSystem: boolean;
@@ -242,7 +242,7 @@ export type ExtensionDigest = {
   permissions: string[];
   host_permissions: string[];
   content_matches: string[];
-  /** It has a background page here, which reaches all tabs whatever else the manifest says. */
+  /** The extension has a background page, which reaches all tabs whatever else its manifest says. */
   reachesTabs: boolean;
 };
 export type InstalledExtension = { id: string; name: string; enabled: boolean; version: string; origin: string };

@@ -22,7 +22,7 @@ export type Settings = {
   defaultApps: DefaultApp[];
   /** Origins besides the service's own domain that may use the trusted channels. */
   trustedOrigins: string[];
-  /** Those of them that may use this machine without a question: all files, every program. */
+  /** Trusted origins that may use this machine without a question: all files, every program. */
   fullGrantOrigins: string[];
   /** Answers with {lat, lon}, as coarse as the network knows it. Empty: nobody is asked. */
   positionService: string;

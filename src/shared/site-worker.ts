@@ -21,7 +21,7 @@ export type WorkerOrder = {
   /** The name under which the worker finds the way back. */
   way: string;
   event: WorkerEvent;
-  /** Its notices that are still to be seen. */
+  /** Notices of the site that are still to be seen. */
   notes: WorkerNote[];
   subscription: WorkerSubscription | null;
 };

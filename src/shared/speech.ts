@@ -7,7 +7,7 @@ export const SPEECH_PATH = '/speech';
 export type SpeechRequest =
   | { token: string }
   | { speak: number; text: string; voice: string }
-  /** Nothing more of that text is wanted. */
+  /** Ends the speech of the text with this number. */
   | { stop: number };
 
 export type SpeechAnswer =

@@ -22,7 +22,7 @@ export type DockSessionDoc = {
 export type EnvelopeKind = 'tab' | 'app' | 'shutdown';
 export type DockEnvelopeDoc = {
   envelopeId: string;
-  /** The device that it is for. */
+  /** The device to which the message goes. */
   sessionId: string;
   fromSessionId: string;
   kind: EnvelopeKind;
@@ -43,7 +43,7 @@ export type EscrowBlob = {
   nonce: string;
   params: EscrowParams;
   keyId: string;
-  /** In milliseconds. Older devices do not say it. */
+  /** When the passphrase was set, in milliseconds. Older devices do not say. */
   setAt?: number;
 };
 

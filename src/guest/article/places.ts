@@ -16,14 +16,14 @@ export function markPlaces(copy: Document): (article: Element) => void {
   links.forEach(({ link, address, target }, index) => {
     const title = link.closest(TITLES);
     if (title && target && (target.contains(title) || title.contains(target))) {
-      // It leads where it stands. Taken for one that leads elsewhere, it would cost the article its title and text.
+      // A link within a heading that leads to that very heading. As an ordinary link it would cost the article its title and text.
       if (/[\p{L}\p{N}]/u.test(link.textContent)) link.replaceWith(...link.childNodes);
       else link.remove();
       return;
     }
     link.dataset.to = String(index);
     link.setAttribute('href', address.hash);
-    // Boxes may go, what they hold stays.
+    // The box itself may go, the heading or paragraph in it stays.
     const inside = target?.matches(BOXES) && target.querySelector(`${TITLES}, p, li, dt, dd, td, pre`);
     const place = inside || target?.closest(TITLES) || target;
     place?.setAttribute('data-places', `${place.getAttribute('data-places') ?? ''} ${index}`);

@@ -1,6 +1,6 @@
 /** Text in boxes of a site's own making, which the parser would weigh as boxes, and drop for a link or a name. */
 
-/** Characters that a paragraph has at least. */
+/** Fewer characters make no paragraph. */
 const LEAST = 40;
 const BLOCKS =
   'p, ul, ol, dl, pre, table, blockquote, figure, form, section, article, h1, h2, h3, h4, h5, h6, img, video';

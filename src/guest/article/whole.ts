@@ -9,7 +9,7 @@ const UNLIKELY = /comment|disqus|footer|menu|nav|promo|related|remark|replies|sh
 const BOXES = 'div, section, article, main';
 const TITLES = 'h1, h2, h3, h4, h5, h6';
 const TALK = /comment|disqus|discuss|related|repl|share|sponsor/i;
-/** So many times the text that was taken. */
+/** How much more text the whole page must have than the article that was found. */
 const MUCH_MORE = 1.05;
 
 /** Numbers what holds text, so that it is known again in what was made of a copy. */

@@ -3,7 +3,7 @@
 import { isInSight } from './in-sight.ts';
 
 const TEXTS = ['text', 'email', 'tel', ''];
-/** Fields beside a password that hold no name. */
+/** Names of text fields beside a password that hold no user name. */
 const CODE = /captcha|(verification|security|sms).?code|token|search|coupon/i;
 /** Fields that hide what is typed, and yet hold no password: the code on a card, or one that serves once. */
 const HIDDEN_CODE = /card.?(code|number)|captcha|(verification|security|sms|auth).?code/i;
@@ -65,7 +65,7 @@ export function asksAgain(name: string, path: string): boolean {
 
 export const fieldName = ({ name, id }: HTMLInputElement): string => name || id;
 
-/** Where a password is changed there are several. */
+/** The only password field of its form: forms that change a password have several. */
 const standsAlone = (field: HTMLInputElement): boolean =>
   inputsOf(field.form ?? field.ownerDocument).filter((input) => isPassword(input) && usable(input)).length === 1;
 
@@ -133,7 +133,7 @@ export const namesIn = (scope: ParentNode): HTMLInputElement[] =>
   );
 
 const secrets = new WeakSet<HTMLInputElement>();
-/** It holds a password, also while the site shows what is in it. */
+/** Whether the field holds a password, also while the site shows its text. */
 export const isSecret = (input: HTMLInputElement): boolean =>
   input.type === 'password' || secrets.has(input) || isFor(input, 'current-password') || isFor(input, 'new-password');
 export function noteTyped(input: HTMLInputElement): void {

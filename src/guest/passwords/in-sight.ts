@@ -10,7 +10,7 @@ const PAINTED = 'img, video, canvas, iframe, embed, object, svg, input, textarea
 
 type Point = { x: number; y: number };
 
-/** Scrolls to it where needed. */
+/** Whether the user can see the field, to which the page scrolls where needed. */
 export function isInSight(field: HTMLElement): boolean {
   // Where the nearest place is below a bar that stays at the edge, the middle is not.
   return (['nearest', 'center'] as const).some((block) => {

@@ -7,7 +7,7 @@ const CLICKABLE = 'button, a, [role="button"]';
 const CONTAINERS = 'tr, li, [role="row"], [role="listitem"], div, section, article';
 const HIGHEST = 10;
 
-/** It has a place in the page, though perhaps not in sight. */
+/** Whether the element takes room in the page, perhaps out of sight. */
 export function isVisible(element: Element): boolean {
   if (!(element instanceof HTMLElement)) return false;
   const { position, visibility, display, opacity } = getComputedStyle(element);

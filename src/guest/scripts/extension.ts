@@ -26,7 +26,7 @@ const run: PageScripts['extension'] = (place, facts, scripts) =>
     offerExtensionApi(host, facts, false);
     globalThis.quibStarts = (index, start) => void (wanted.some(([one]) => one === index) && ready.set(index, start));
     void (async () => {
-      await null; // they stand behind this script
+      await null; // the extension's own scripts stand behind this one
       if (!document.documentElement) await rootOf(document);
       for (const start of ready.values()) {
         try {
@@ -35,7 +35,7 @@ const run: PageScripts['extension'] = (place, facts, scripts) =>
           reportError(error);
         }
       }
-      await take('document_start'); // what was kept from it
+      await take('document_start'); // the scripts that were held back until now
       if (document.readyState === 'loading') await heard(document, 'DOMContentLoaded');
       await take('document_end');
       if (document.readyState !== 'complete') await heard(window, 'load');

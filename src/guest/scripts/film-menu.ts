@@ -4,7 +4,7 @@ import type { PageScripts } from '../../shared/page-scripts.ts';
 import { sendFilm } from '../sent-film.ts';
 
 declare global {
-  /** Those that the pointer came to, until their menus are known. */
+  /** Films that the pointer came near, by the number that the main process was told, until their menus are known. */
   var quibFilms: Map<number, HTMLVideoElement> | undefined;
   /** Of the menu at hand. */
   var quibFilmButton: HTMLElement | undefined;

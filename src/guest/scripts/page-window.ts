@@ -40,7 +40,7 @@ const run: PageScripts['page-window'] = ({ token, src, partition }: EmbeddedPage
   });
   document.addEventListener('DOMContentLoaded', () => {
     const element = add(token);
-    element.addEventListener('loadstop', () => element.focus(), { once: true }); // so that one can type at once
+    element.addEventListener('loadstop', () => element.focus(), { once: true }); // so that people can type at once
     element.src = src;
   });
 };

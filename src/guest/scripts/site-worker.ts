@@ -21,7 +21,7 @@ type WorkerScope = typeof globalThis & {
 const run: PageScripts['site-worker'] = async ({ way, event, notes, subscription }) => {
   const scope = globalThis as WorkerScope;
   const say = (scope as unknown as Record<string, (text: string) => void>)[way]!;
-  delete (scope as unknown as Record<string, unknown>)[way]; // it is ours alone
+  delete (scope as unknown as Record<string, unknown>)[way]; // the way to the main process is ours alone
   const wish = (one: WorkerWish) => say(JSON.stringify(one));
   const shown = new Map(notes.map((note) => [note.id, note]));
   const put = (target: object, name: string, value: unknown) =>

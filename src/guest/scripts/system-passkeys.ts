@@ -5,6 +5,6 @@ import { offerSystemPasskeys } from '../passkeys/system.ts';
 
 const run: PageScripts['system-passkeys'] = (place, trust) =>
   lay(place, (host) => {
-    if (!isTrustedOrigin(location.origin, trust)) offerSystemPasskeys(host); // they have the browser's own
+    if (!isTrustedOrigin(location.origin, trust)) offerSystemPasskeys(host); // apps of the user have the browser's own passkeys
   });
 export default run;

@@ -2,7 +2,7 @@
 import type { PageLink, PageScripts, UnseenOrder } from '../../shared/page-scripts.ts';
 
 const MOST_LINK_SIGNS = 200;
-/** What begins a new line when it is read. */
+/** Elements that begin a new line in the text that apps read. */
 const BLOCKS = 'p, h1, h2, h3, h4, h5, h6, li, tr, br, pre, blockquote, figure, figcaption, dt, dd, hr';
 
 const run: PageScripts['unseen-page'] = (order) => {

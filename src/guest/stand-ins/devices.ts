@@ -59,7 +59,7 @@ export function takeChosenDevices(host: QuibHost): void {
       void switcher.change(kind, async (old) => {
         const { deviceId: _, ...wish } = old.getConstraints();
         const deviceId = await idOf(navigator.mediaDevices, `${kind}input`);
-        if (name && !deviceId) return null; // it has been unplugged
+        if (name && !deviceId) return null; // the chosen device has been unplugged
         const given = { ...wish, ...(deviceId && { deviceId: { exact: deviceId } }) };
         const stream = await engine.call(navigator.mediaDevices, { [kind]: given });
         live.push(...stream.getTracks());

@@ -18,7 +18,7 @@ export async function appOrigin(connection: Connection, profile: string, version
   if (known) return known;
   const origin = await install(connection, version);
   try {
-    rmSync(originNote(profile), { recursive: true, force: true }); // it may be one that we cannot read
+    rmSync(originNote(profile), { recursive: true, force: true }); // the note may be one that we cannot read
     writeFileSync(originNote(profile), origin);
   } catch {
     /* a full disk: the next start asks the engine again */

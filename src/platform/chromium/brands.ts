@@ -30,7 +30,7 @@ export class Brands {
     this.#file = file;
   }
 
-  /** The engine that runs from now on. */
+  /** Another engine runs from now on, and says what it is. */
   started({ product, userAgent }: Fields): void {
     this.#product = product;
     this.#userAgent = userAgent;

@@ -130,7 +130,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     this.#compare(mirror.read(partition)!.cookies);
   }
 
-  /** It writes cookies up to half a minute late. So the next one is told of the service's before its first page, as they were last. */
+  /** The engine writes cookies up to half a minute late. So the next engine gets the service's cookies as they were last, before its first page. */
   engineDied(): void {
     const { mirror, partition, watched } = this.#source;
     const entry = mirror.read(partition);
@@ -170,7 +170,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     return this.#looking;
   }
 
-  /** Through a page that is there anyway. */
+  /** Reads the cookies through a page that is there anyway. */
   async lookThrough(command: CookieCommand): Promise<void> {
     const turn = ++this.#asked;
     const { cookies } = await command('Network.getCookies', { urls: [this.#source.watched.url] });
@@ -179,7 +179,7 @@ export class PartitionCookies extends Emitter<{ changed: [Change] }> implements 
     this.#compare(cookies.map(fromEngine));
   }
 
-  /** For a partition that nobody will use again. */
+  /** Nobody will use the partition again. */
   forget(): void {
     this.#known = null;
     this.#source.mirror.forget(this.#source.partition);

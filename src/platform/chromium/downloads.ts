@@ -57,7 +57,7 @@ export class Download extends Emitter<Events> implements DownloadItem {
   isTaken: ((path: string) => boolean) | undefined;
   cancelled = false;
   problem: DownloadProblem | null = null;
-  /** Whether somebody wants it, while nobody knows. */
+  /** Whether the download is wanted after all; set while a listener still waits for that. */
   held: Promise<boolean> | null = null;
   #isRead = false;
   readonly #stop: () => void;
@@ -75,10 +75,10 @@ export class Download extends Emitter<Events> implements DownloadItem {
     this.#stop = stop;
   }
 
-  /** With the file's first bytes, once there are some. */
+  /** Judges the kind of file by its first bytes, once there are some. */
   readType(file: string): void {
     if (this.#isRead) return;
-    const start = startOf(`${file}.crdownload`, file); // as the engine calls it until it is complete
+    const start = startOf(`${file}.crdownload`, file); // the engine's name for the file until it is complete
     this.#isRead = start !== '';
     this.mimeType = typeOf(this.suggestedName, start);
   }
@@ -169,7 +169,7 @@ export class Downloads {
     const { contents } = item;
     session.begin(item);
     if (item.held) return void this.#hold(guid, item, session);
-    if (!item.savePath) item.cancel(); // nobody took it
+    if (!item.savePath) item.cancel(); // no listener gave the file a place
     // A page that was opened for the file alone would stay empty.
     if (
       !item.cancelled &&
@@ -185,7 +185,7 @@ export class Downloads {
     if (!this.#early.has(guid)) this.#early.set(guid, []);
     const isWanted = await item.held;
     item.held = null;
-    if (this.#running.get(guid) !== item) return; // it ended with the engine
+    if (this.#running.get(guid) !== item) return; // the download ended with the engine
     if (isWanted) return this.#judge(guid, item, session);
     item.cancel();
     this.#catchUp(guid);

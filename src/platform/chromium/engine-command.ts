@@ -83,7 +83,7 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
     ...(headless
       ? [
           '--headless=new',
-          '--screen-info={1920x1080}', // else no window would fit on it
+          '--screen-info={1920x1080}', // else no window would fit on the imagined screen
           '--disable-background-networking',
           '--disable-component-update',
         ]
@@ -95,7 +95,7 @@ function switchesFor({ profile, headless, hostRules, switches }: EngineOptions):
 
 /** What any engine needs to run here at all. */
 export const switchesForMachine = (): string[] => [
-  ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []), // containers; it would crash there
+  ...(sharedMemoryIsSmall() ? ['--disable-dev-shm-usage'] : []), // as in containers, where the engine would crash
   ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []), // root cannot have the sandbox; the second hides the warning bar
 ];
 

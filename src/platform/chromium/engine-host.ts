@@ -26,7 +26,7 @@ type Claim = PromiseWithResolvers<Fields> & { url: string; opener: string };
 export type EngineEvents = {
   died: [{ reason: string }];
   restarted: [];
-  /** It cannot be kept running: only quitting is left. */
+  /** The engine cannot be kept running: only quitting is left. */
   lost: [{ reason: string }];
   /** A page that is no window of ours, paused before its first script. */
   attached: [connection: Connection, params: Fields];

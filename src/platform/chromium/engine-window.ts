@@ -133,7 +133,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements Window {
   setBounds(bounds: Partial<Rect>): void {
     this.#change({ left: bounds.x, top: bounds.y, width: bounds.width, height: bounds.height });
   }
-  /** Also while the engine is still opening it. */
+  /** Closes the window, also while the engine is still opening it. */
   close(): void {
     if (this.frame.target) this.frame.close();
     else queueMicrotask(() => this.frame.destroy());

@@ -52,5 +52,5 @@ function answer({ url = '', headers: { range } }: IncomingMessage, response: Ser
     'content-length': end - start + 1,
     ...(part && { 'content-range': `bytes ${start}-${end}/${size}` }),
   });
-  pipeline(createReadStream(path, { start, end }), response, () => {}); // whoever does not want the rest ends it
+  pipeline(createReadStream(path, { start, end }), response, () => {}); // the page ends the answer when it does not want the rest
 }

@@ -15,12 +15,12 @@ type Search = {
   stepped: boolean;
   /** How many frames have not answered yet. */
   awaited: number;
-  /** Asked for before it was known where they lead. */
+  /** Steps to the next or last match that were asked for before the matches were known. */
   steps: (1 | -1)[];
   patience: NodeJS.Timeout | undefined;
 };
 
-/** A frame that hangs keeps nobody from going on. */
+/** How long a frame has to answer: one that hangs keeps nobody from going on. */
 const ANSWER_MS = 1000;
 
 const searches = new WeakMap<Page, Search>();

@@ -38,7 +38,7 @@ type World = {
   apart: string | null;
   /** Aborted when its document is gone. */
   left: AbortController;
-  /** For documents that may have much to hear. */
+  /** The way to a document that may have much to hear. */
   road?: Road;
 };
 

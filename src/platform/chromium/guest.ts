@@ -19,20 +19,20 @@ export type Arrival = {
   connection: Connection;
   sessionId: string;
   targetId: string;
-  /** Of a window that a page has opened. */
+  /** The page that opened this one as a window. */
   openerId: string | undefined;
-  /** Whether that window has been allowed or refused. */
+  /** Whether a window that a page opened has been allowed or refused. */
   isJudged: boolean;
   /** Lets it ask for its first address, where that has not happened yet. */
   goOn(): void;
   early: [string, Fields][];
-  /** Whose rules it was told before its first request. */
+  /** The session whose rules the page was told before its first request. */
   preparedFor: PartitionSession | null;
-  /** Whose scripts it has. */
+  /** The session whose scripts were laid into the page. */
   scriptsOf: PartitionSession | null;
   /** The page that it turned out to be; null when it never became one. */
   settled: PromiseWithResolvers<Page | null>;
-  /** Whose page it is, once that is known. */
+  /** The element that shows the page, once that is known. */
   guest: Guest | null;
   /** The size that it was told to have until the engine knows better. */
   room: PageRoom | null;
@@ -66,10 +66,10 @@ export class Guest {
   constructor(token: string, host: GuestKeeper) {
     this.token = token;
     this.#host = host;
-    this.#paired.promise.catch(() => {}); // not everybody waits for it
+    this.#paired.promise.catch(() => {}); // not everybody waits for the pairing
   }
 
-  /** Its page, once it is paired. */
+  /** The page that the element shows, once the two are paired. */
   get page(): Page | null {
     return this.state === 'paired' ? this.#page : null;
   }

@@ -71,7 +71,7 @@ export class Guests {
     channels.listen('popup:goes-to', { pages: 'all' }, planPopup);
   }
 
-  /** An element comes, or is there already. */
+  /** The frame tells of an element that comes, or that is there already. */
   announce(token: string, element: Announced): Guest {
     const guest = this.#guest(token);
     guest.announce(element);
@@ -255,7 +255,7 @@ export class Guests {
     return [all.size === 1 ? [...all][0]! : null, waiting[0] ?? null];
   }
 
-  /** Null when the page went before it could say. */
+  /** The page's name, or null when the page went before it could say. */
   async #nameOf({ connection, sessionId, targetId }: Arrival, later: Promise<unknown> | null): Promise<string | null> {
     const read = (expression: string, contextId?: number) =>
       connection
@@ -263,7 +263,7 @@ export class Guests {
         .then(({ result }) => String(result.value));
     if (later) await later;
     else {
-      const name = await read('name').catch(() => ''); // Chromium 156 does not tell it with "Page.getFrameTree"
+      const name = await read('name').catch(() => ''); // Chromium 156 does not tell the name with "Page.getFrameTree"
       if (name.startsWith(GUEST_NAME)) return name;
     }
     // Perhaps the next document has come. One whose first address fails has none for a moment.
@@ -375,7 +375,7 @@ export class Guests {
       case 'download':
         return page.download(message[2]);
       case 'copy-image':
-        return void this.#copyImage(page, message[2], message[3]).catch(() => {}); // nothing there, or gone meanwhile
+        return void this.#copyImage(page, message[2], message[3]).catch(() => {}); // no picture there, or the page has gone meanwhile
       case 'replace-misspelling':
         return replaceWord(page, message[2]);
       case 'run': {

@@ -88,7 +88,7 @@ export async function startAhead(given: HeadStartOptions, early: EngineProcess |
     },
     early,
   );
-  engine.catch(() => {}); // whoever takes over waits for it
+  engine.catch(() => {}); // whoever takes the engine over waits for it
   return {
     server,
     lanes,
@@ -140,7 +140,7 @@ export async function launchApp(connection: Connection, origin: string, path: st
   const until = Date.now() + APPS_MS;
   while (true) {
     try {
-      await connection.send('PWA.getOsAppState', { manifestId }).catch(() => {}); // answered once it has
+      await connection.send('PWA.getOsAppState', { manifestId }).catch(() => {}); // the engine answers once it has read its apps
       await connection.send('PWA.launch', { manifestId, url: `${origin}/${path}` });
       return;
     } catch (error) {

@@ -13,7 +13,7 @@ type Parts = { pages: Pages; guests: Guests; windows: EngineWindows };
 
 export class HiddenPages {
   readonly #parts: Parts;
-  /** Open while hidden pages live in it. */
+  /** The hidden window in which such pages live, open while there are any. */
   #keeper: { window: Promise<EngineWindow>; pages: number } | null = null;
 
   constructor(parts: Parts) {

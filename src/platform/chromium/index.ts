@@ -172,7 +172,7 @@ export async function createChromium(options: ChromiumOptions): Promise<Chromium
   const tellBrands = () =>
     void host.connection.send('Browser.getVersion').then(
       (version) => brands.started(version),
-      () => {}, // it has ended
+      () => {}, // the engine has ended
     );
   host.on('restarted', () => {
     downloads.start();

@@ -42,7 +42,7 @@ export async function startLaneServer(wanted = 0): Promise<LaneServer> {
     const sockets = new WebSocketServer({
       noServer: true,
       perMessageDeflate: false,
-      skipUTF8Validation: true, // the engine has seen to it
+      skipUTF8Validation: true, // the engine sends valid text only
       maxPayload: 0,
     });
     const http = process.getBuiltinModule('node:http').createServer((request) => request.socket.destroy());

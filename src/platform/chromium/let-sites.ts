@@ -24,7 +24,7 @@ export class LetSites {
     };
   }
 
-  /** A new engine knows nothing of it. */
+  /** A new engine knows nothing of the sites that were let in. */
   restarted(): void {
     for (const origin of this.#wanted.keys()) this.#set(origin, 'granted');
   }

@@ -55,7 +55,7 @@ export class Loads {
   #target: string | null = null;
   #failure: LoadFailure | null = null;
   #ending: NodeJS.Timeout | undefined;
-  /** Somebody looks whether that load can go on. */
+  /** A failed load of which somebody still decides whether it can go on, as after a bad certificate. */
   #undecided: LoadFailure | null = null;
   /** The address that the page itself has asked for last. */
   #asked = '';
@@ -288,7 +288,7 @@ export class Loads {
     this.#then(async () => {
       const asked = Date.now();
       for (let tries = 1; ; tries++) {
-        // It refuses to answer while one process takes the page over from another.
+        // The engine refuses to answer while one process takes the page over from another.
         const answer = await this.#host.send('Page.getNavigationHistory').catch(() => null);
         const current = answer?.entries[answer.currentIndex];
         const isNew = current?.url === address && (current.id !== before || tries > 2);

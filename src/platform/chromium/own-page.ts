@@ -37,7 +37,7 @@ async function open(connection: Connection, origin: string, createHidden: () => 
     connection.listen(sessionId, (method) => {
       if (method === 'Page.domContentEventFired') resolve();
       if (method !== 'Inspector.targetCrashed') return;
-      connection.forget(sessionId); // it would answer nothing any more
+      connection.forget(sessionId); // the session would answer nothing any more
       void connection.send('Target.closeTarget', { targetId });
     }),
   );

@@ -184,7 +184,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     this.silence();
   }
 
-  /** Something has come of it, told or not. */
+  /** Whether the page has a document, told to listeners or not. */
   get hasDocument(): boolean {
     return this.#hasDocument;
   }
@@ -276,7 +276,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
         return this.#frames?.added(sessionId, params.frameId);
       case 'Page.frameDetached':
         this.#frames?.removed(sessionId, params.frameId);
-        if (params.reason === 'swap') return; // another process takes it over
+        if (params.reason === 'swap') return; // another process takes the page over
         this.#focusedFrames.delete(params.frameId);
         return this.#frames?.dropped(params.frameId);
       case 'Page.domContentEventFired':
@@ -397,7 +397,7 @@ export class Page extends Emitter<ContentsEvents> implements Contents {
     if (isKey) this.#typedAt = this.#heardAt;
   }
 
-  /** For how long nobody has pressed a key there. */
+  /** For how many milliseconds nobody has pressed a key in the page. */
   get calmFor(): number {
     return performance.now() - this.#typedAt;
   }

@@ -175,7 +175,7 @@ export class Pages extends Emitter<{ created: [Contents]; attached: [Contents] }
     if (NEEDS_NO_REQUEST.test(targetInfo.url))
       void send('Page.getFrameTree', {}).then(
         ({ frameTree: { frame } }) => this.event(page, connection, sessionId, 'Page.frameNavigated', { frame }),
-        () => {}, // it has gone
+        () => {}, // the page has gone
       );
   }
 

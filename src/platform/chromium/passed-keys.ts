@@ -5,7 +5,7 @@ import type { Send } from './connection.ts';
 type Options = {
   send: Send;
   hasKeyboard(): Promise<boolean>;
-  /** Asks the frame to give it, once more. */
+  /** Asks the frame once more to give the page the keyboard. */
   wantKeyboard(): void;
 };
 

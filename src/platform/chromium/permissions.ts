@@ -18,7 +18,7 @@ const NAMES: Record<string, PermissionName> = {
   pointerLock: 'pointerLock',
 };
 
-/** The names by which pages look whether they may. */
+/** Our permissions by the names that pages use in `permissions.query`. */
 const STATES: Record<string, PermissionName> = {
   geolocation: 'geolocation',
   camera: 'media',

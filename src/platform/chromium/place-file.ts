@@ -90,7 +90,7 @@ async function moveToFreeName(file: string, wanted: string, isTaken: IsTaken): P
 /** False when there is something already. Another program may put it there at any moment, so the system decides. */
 async function moves(file: string, path: string): Promise<boolean> {
   try {
-    await link(file, path); // the one move that never replaces anything
+    await link(file, path); // unlike a rename, a link never replaces a file
     await rm(file);
     return true;
   } catch (error) {

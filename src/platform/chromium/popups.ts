@@ -56,7 +56,7 @@ export function openPopup(
     void page.catchUp().catch(() => {});
   }
   opener.openPolicy?.opened?.(page);
-  const order = { wish, token, url, joined: arrival !== null }; // one that never arrived is loaded anew
+  const order = { wish, token, url, joined: arrival !== null }; // a popup whose page never arrived is loaded anew
   // A small window does not say when it has the page. In all others the page's element then judges its requests.
   const placed = owner.kind === 'chrome' ? opener.element?.ask('popup', order) : opener.element?.tell('popup', order);
   void Promise.resolve(placed)

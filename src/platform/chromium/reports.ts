@@ -32,7 +32,7 @@ export function hearReports(channels: PageChannels, windows: EngineWindows): voi
   });
   hear('quib:shortcut', (page, _frame, command, time) => {
     page.heard(true);
-    if (last.page !== page && last.time > time) return; // from there the user has gone on elsewhere
+    if (last.page !== page && last.time > time) return; // the user has gone on to another page since that press
     (page.window as EngineWindow | null)?.emit('app-command', command, page);
   });
   hear('quib:typed', (page, _frame, typed) => {
@@ -80,7 +80,7 @@ class FrameKeyboard {
     else this.#frames.set(page, id);
   }
 
-  /** Comes before the focus that it brings. */
+  /** The user has pressed in a page. The engine tells of that before the focus that the press brings. */
   pressed(page: Page, { id }: FrameRecord): void {
     this.#backAt = -RETURN_MS;
     this.#frames.set(page, id);

@@ -10,7 +10,7 @@ import type { LaneServer } from './lane-server.ts';
 
 export type Roads = {
   lanes: LaneServer;
-  /** Runs in the documents that may have one. */
+  /** The script that opens the socket from a document's side. */
   script: string;
   /** Sites of the user's own apps. Any other needs none, and the engine allows 255 at once. */
   areFor(origin: string): boolean;
@@ -64,7 +64,7 @@ export class Road {
     return heard;
   }
 
-  /** Null when there can be none. */
+  /** Opens the socket. Null when the document can have none. */
   widen(): Promise<Lane | null> {
     return (this.#lane ??= this.#open());
   }

@@ -116,7 +116,7 @@ function hold(parent: EngineWindow, window: EngineWindow, channels: PageChannels
   };
   count(1);
   ends.defer(() => count(-1));
-  ends.defer(parent.frame.on('dom-ready', cover)); // it was loaded anew
+  ends.defer(parent.frame.on('dom-ready', cover)); // the frame was loaded anew, without the cover
   ends.defer(parent.on('focus', () => window.focus()));
   ends.defer(
     channels.listen(
@@ -128,7 +128,7 @@ function hold(parent: EngineWindow, window: EngineWindow, channels: PageChannels
   return ends;
 }
 
-/** It may have been put away, of which the engine does not tell. */
+/** The user may have put the window away, of which the engine does not tell. */
 async function bringBack(window: EngineWindow): Promise<void> {
   await window.refresh().catch(() => {}); // just closed
   if (window.destroyed) return;

@@ -25,7 +25,7 @@ export class TabPast {
   /** What is known from an earlier page of the tab. The engine may have shown the new one already. */
   remember({ entries, index }: Past): void {
     this.#before = entries.slice(0, index);
-    this.#after = this.#entries.length > 1 ? [] : entries.slice(index + 1); // it went on from there
+    this.#after = this.#entries.length > 1 ? [] : entries.slice(index + 1); // where the new page went on already, nothing is ahead of it
     this.#at = this.#before.length + this.#current;
   }
 
@@ -55,7 +55,7 @@ export class TabPast {
   /** Back to the page at `url`, as if the tab had never gone on from there. */
   undo(url: string): Step {
     const all = this.#all();
-    const at = this.past.index - (all[this.past.index - 1] === url ? 1 : 0); // else it has taken that page's place
+    const at = this.past.index - (all[this.past.index - 1] === url ? 1 : 0); // else the new page has replaced the one before in the list
     const before = all.slice(0, at);
     return {
       id: at < this.past.index ? this.#entries[this.#current - 1]?.id : undefined,

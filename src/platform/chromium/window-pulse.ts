@@ -14,13 +14,13 @@ export function watchPulse(page: Page): void {
     page.setHanging(false);
   };
   const look = () => {
-    if (!page.target || !page.url) return; // it is just being opened
+    if (!page.target || !page.url) return; // the window is just being opened
     if (isAsked) {
       if (++owed >= MOST_OWED) page.setHanging(true);
       return;
     }
     isAsked = true;
-    void page.run('0').then(answered, answered); // one that goes elsewhere does not hang either
+    void page.run('0').then(answered, answered); // a page that is just going elsewhere does not hang either
   };
   const timer = setInterval(look, PERIOD_MS).unref();
   page.disposables.defer(() => clearInterval(timer));

@@ -353,7 +353,7 @@ export class EngineWindows
       this.#pages.create({ kind: 'small', session: this.#smallSession, window: own }),
     );
     window.frame.once('destroyed', () => window.gone());
-    window.visible = false; // it opens that way
+    window.visible = false; // small windows open out of sight and are shown once they are drawn
     const ready = new Promise((resolve) => {
       window.frame.once('dom-ready', () => resolve(null));
       window.once('closed', () => resolve(null));

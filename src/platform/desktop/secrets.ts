@@ -112,7 +112,7 @@ async function askSecretService(bus: Bus | null): Promise<boolean | null> {
     await answered(bus, prompt);
   }
   const [, prompt] = (await call(ROOT, 'Service', 'Unlock', 'ao', [item])) as [string[], string];
-  if (prompt === '/') return null; // it has no password
+  if (prompt === '/') return null; // the keyring has no password
   return answered(bus, prompt).then(
     () => true,
     () => false,

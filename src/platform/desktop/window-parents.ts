@@ -26,7 +26,7 @@ export function createParents(
   server: (() => Promise<XServer>) | null,
 ): (window: Window, parent: Window) => Promise<boolean> {
   return async (window, parent) => {
-    const open = await server?.().catch(() => null); // a desktop that does not know it
+    const open = await server?.().catch(() => null); // the desktop may not know such servers
     if (!open || parent.contents.kind !== 'chrome') return false;
     const [child, owner] = await Promise.all([find(open, window), find(open, parent)]);
     if (child === null || owner === null) return false;

@@ -186,7 +186,7 @@ const isSame = (given: string, wanted: string): boolean => {
   return timingSafeEqual(digest(given), digest(wanted));
 };
 
-/** A PNG file says it right after its name. */
+/** Width and height stand right after the name in a PNG file. */
 function sizeOf(imageBase64: string): Size {
   const head = Buffer.from(imageBase64.slice(0, 32), 'base64');
   return { width: head.readUInt32BE(16), height: head.readUInt32BE(20) };

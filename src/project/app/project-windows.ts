@@ -34,7 +34,7 @@ type Parts = {
   /** Where the sidecar serves the client. Rejects with what the user should read. */
   sidecar(): Promise<number>;
   tell(one: ProjectWindow, event: string, data: unknown): void;
-  /** Whatever else a client needs that has just come. */
+  /** Does for a client's new page what is not the window's affair, such as its keys. */
   clientCame(one: ProjectWindow, page: Contents): void;
   isQuitting(): boolean;
   allClosed(): void;
@@ -53,7 +53,7 @@ const ABORTED = -3;
 export class ProjectWindows {
   readonly #parts: Parts;
   readonly #windows = new Map<number, ProjectWindow>();
-  /** For pages that have just painted. */
+  /** What to do once a client says that its first screen is drawn. */
   readonly #painted = new WeakMap<Contents, () => void>();
   readonly #hasWindow = Promise.withResolvers<void>();
   #forgotten: Promise<void> | null = null;
@@ -151,7 +151,7 @@ export class ProjectWindows {
       const [port] = await Promise.all([this.#parts.sidecar(), this.#forgetSignIn()]);
       if (one.window.destroyed) return;
       const url = `http://localhost:${port}/?${one.query}`;
-      if (one.page && !one.page.destroyed) void one.page.load(url).catch(() => {}); // it has just gone
+      if (one.page && !one.page.destroyed) void one.page.load(url).catch(() => {}); // the page has just gone
       this.#show(one, { url, message: 'Opening…' });
     } catch (error) {
       this.failed(one, (error as Error).message, !(error instanceof Hopeless));
@@ -181,7 +181,7 @@ export class ProjectWindows {
       const url = URL.parse(one.page?.url || one.state.url);
       if (!url) continue;
       url.port = String(port);
-      if (one.page) void one.page.load(url.href).catch(() => {}); // it has just gone
+      if (one.page) void one.page.load(url.href).catch(() => {}); // the page has just gone
       this.#show(one, { url: url.href, problem: '' });
     }
   }
@@ -200,7 +200,7 @@ export class ProjectWindows {
 
   /** By a key: the client may have something to lose. */
   leave({ window }: ProjectWindow): void {
-    void window.contents.run('leaveWindow()').catch(() => {}); // it has gone
+    void window.contents.run('leaveWindow()').catch(() => {}); // the window has gone
   }
 
   toggleMaximized({ window }: ProjectWindow): boolean {

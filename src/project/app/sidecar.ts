@@ -23,13 +23,13 @@ type Parts = {
   isLocal: boolean;
   /** While the program ends nothing comes back. */
   isEnding(): boolean;
-  /** While it starts. */
+  /** Says how far the start of the sidecar is. */
   tell(progress: StartupProgress): void;
-  /** It has ended, and anybody may listen at its port. */
+  /** The sidecar has ended, and anybody may listen at its port. */
   gone(port: number): void;
-  /** It has crashed and is back, at another port. */
+  /** The sidecar has crashed and is back, at another port. */
   cameBack(port: number): void;
-  /** It has crashed and does not come back by itself. */
+  /** The sidecar has ended and does not come back by itself. */
   gaveUp(problem: string): void;
   /** A sign-in that it has sent the user out for is done. */
   signedIn(): void;
@@ -37,7 +37,7 @@ type Parts = {
 type Running = { child: Child; port: number };
 type Waits = Partial<typeof WAITS>;
 
-/** In their order: the first that fits counts. */
+/** What words in the sidecar's output say of its start. The first row that fits counts. */
 const STAGES: [words: RegExp, stage: string, message: string][] = [
   [/PostgreSQL/, 'postgres', 'Downloading local database (one-time, ~80 MB)…'],
   [/NATS/, 'nats', 'Downloading message bus…'],
@@ -88,7 +88,7 @@ export class Sidecar {
     return port;
   }
 
-  /** Also one that is still starting. */
+  /** Ends the sidecar, also while it is still starting. */
   async stop(): Promise<void> {
     this.#stops++;
     this.#starting?.stop.abort();
@@ -192,7 +192,7 @@ export class Sidecar {
     this.#parts.gone(running.port);
     if (this.#running !== running || this.#parts.isEnding()) return; // we have ended it
     this.#running = null;
-    void running.child.end(0); // whatever it has left behind
+    void running.child.end(0); // programs that the sidecar has left behind
     if (!signal && !code) return this.#parts.gaveUp('The sidecar has ended.');
     const now = Date.now();
     this.#crashes = [...this.#crashes.filter((time) => now - time < this.#waits.calm), now];

@@ -13,7 +13,7 @@ import {
 export const ImageAttachment = z.object({
   kind: z.literal('image'),
   mediaType: z.enum(['image/png', 'image/jpeg', 'image/webp', 'image/gif']),
-  /** Without "data:" before it. */
+  /** The bytes alone, without "data:…," before them. */
   base64: text,
   filename: text.optional(),
 });

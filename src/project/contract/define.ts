@@ -28,7 +28,7 @@ export const bool = z.boolean();
 export const any = z.json();
 export const anyByName = z.record(text, any);
 
-/** For requests that only act. */
+/** The answer of requests that do something and have nothing to tell. */
 export const done = { ok: bool };
 export const doneOrWhyNot = { ...done, error: text.optional() };
 /** An agent's session. */

@@ -44,7 +44,7 @@ export type RequestName = keyof typeof requests;
 export type Side = 'input' | 'output';
 /** As it is written: what has a default may be left out. */
 export type Sent<Name extends RequestName, Part extends Side> = z.input<(typeof requests)[Name][Part]>;
-/** As it is read, with its defaults. */
+/** A record as its reader gets it, with its defaults. */
 export type Read<Name extends RequestName, Part extends Side> = z.output<(typeof requests)[Name][Part]>;
 
 /** What came for a request or as its answer, with its defaults, or which fields are wrong. */

@@ -12,7 +12,7 @@ export const PermissionMode = z.enum(['edit', 'yolo', 'claude-plan']);
 
 export const ModelMode = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('auto') }),
-  /** Runs no model itself, but sessions beside it. */
+  /** A session that runs no model itself and leads others. */
   z.object({ kind: z.literal('max') }),
   z.object({ kind: z.literal('single'), model: text }),
   /** Of stored sessions only, like "auto-cheap": they go on with a newer mode. */
@@ -62,7 +62,7 @@ export const FinishPipelineSnapshot = z.object({
   message: text.optional(),
 });
 
-/** Of a session that is not finishing. */
+/** The state of a session that is not being finished. */
 export const EMPTY_FINISH_PIPELINE_SNAPSHOT: z.infer<typeof FinishPipelineSnapshot> = {
   running: false,
   done: false,

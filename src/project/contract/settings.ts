@@ -94,7 +94,7 @@ export function renewSettings(stored: UserSettings): UserSettings {
 export const settingsRequests = {
   /** The client's own preferences, asked for once: it keeps them and sends each change. */
   getVantleUserSettings: req({ input: {}, output: { entries: anyByName } }),
-  /** Null deletes it. */
+  /** The value null deletes the setting. */
   setVantleUserSetting: req({ input: { key: text, value: any }, output: done }),
 
   getUserSettings: req({ input: {}, output: UserSettings }),

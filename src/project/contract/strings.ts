@@ -52,7 +52,7 @@ export type VantleStringTable = Record<keyof typeof TEXTS, string>;
 export const stringsDef = {
   defaultLang: 'en',
   langs: LANGUAGES,
-  /** Needed before the others are there. */
+  /** Texts that are needed before the others have loaded. */
   criticalKeys: ['appName', 'openOrCreate', 'connectingToServer'],
 } as const satisfies { defaultLang: VantleLang; langs: unknown; criticalKeys: (keyof VantleStringTable)[] };
 

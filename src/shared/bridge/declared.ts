@@ -42,7 +42,7 @@ export type Rule<Answer = unknown> = {
   | ({ from: Senders } & (Refused extends Answer ? { refused?: Answer | null } : { refused: Answer | null }))
 );
 
-/** Every rule as the main process reads it. */
+/** What all rules have in common, as the main process reads them. */
 export type AnyRule = { from: Senders; perMinute?: number; refused?: unknown; absent?: unknown };
 
 export type Declared<Kind extends Signature> = { readonly signature?: Kind; readonly rule: AnyRule };

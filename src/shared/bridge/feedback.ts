@@ -12,7 +12,7 @@ export type FeedbackSubmission = {
 };
 export type FeedbackAnswer = { ok: boolean; routedTo?: 'site'; error?: string };
 
-/** As a page's own feedback object gets it. */
+/** A report as a site's own feedback function gets it. */
 export type PageReport = { text: string; type: string; screenshotBase64: string };
 
 export const feedbackBridge = {

@@ -19,7 +19,7 @@ export type ContextMenuParams = {
   misspelledWord: string;
   dictionarySuggestions: string[];
   selectionText: string;
-  /** That is text in a field, which people may not want to pass on. */
+  /** The selected text stands in a field, so people may not want to pass it on. */
   inField?: boolean;
   menuSourceType?: 'mouse' | 'keyboard' | 'touch';
   /** The guest whose page was clicked; its x and y count from that page's corner. */

@@ -43,7 +43,7 @@ export type PasswordBreachSummary = {
   compromised: number;
   safe: number;
   reused: number;
-  /** There were more than one check looks at. */
+  /** There are more passwords than one check looks at. */
   truncated: boolean;
   findings: PasswordBreachFinding[];
 };
@@ -129,7 +129,7 @@ export const passwordsBridge = {
     'vantle:passwords:breach-check':
       request<() => ({ ok: true } & PasswordBreachSummary) | Failed<BreachErrorCode | 'busy' | 'cancelled'>>(here),
     'vantle:passwords:breach-cancel': request<() => { ok: true; cancelled: boolean } | Failed>(here),
-    /** Puts a vault that cannot be read aside. */
+    /** Puts a vault that cannot be read aside, and begins an empty one. */
     'vantle:passwords:start-over': request<() => { ok: true } | Failed<'cancelled'>>(here),
   },
   events: {

@@ -53,7 +53,7 @@ export const permissionsBridge = {
     'vantle:display-media-request': event<[asked: ScreenQuestion]>('record'),
     'vantle:display-media-dismiss': event<[asked: { id: number }]>('record'),
     'vantle:cert-request': event<[asked: CertificateQuestion]>('record'),
-    /** Those that the window's pages reach though they could not prove who they are. */
+    /** Hosts that could not prove who they are, and that the user lets pages reach all the same. */
     'vantle:unverified-hosts': state<[hosts: string[]]>('list'),
   },
 };

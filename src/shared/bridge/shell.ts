@@ -53,7 +53,7 @@ export const shellBridge = {
     /** `touched`: the page where it was pressed may have something to lose. */
     'vantle:run-command': event<[command: string, touched: boolean]>('text'),
     'vantle:typed': event<[typed: TimedKey]>('record'),
-    /** The page that was left has none left. */
+    /** All keys that were typed into the page before the user left it have been told. */
     'vantle:typed-all': event<[]>('nothing'),
     'window-fullscreen-changed': state<[on: boolean, safeTop?: number]>('boolean'),
   },

@@ -5,7 +5,7 @@ export type DeviceSession = {
   sessionId: string;
   /** A word such as "linux". */
   platform: string;
-  /** Empty while it cannot be read. */
+  /** The device's name; empty while it cannot be read. */
   name: string;
   /** By the clock of the service, in milliseconds; 0 for never. */
   lastSeen: number;
@@ -38,16 +38,16 @@ export type DeviceTab = { id: string; app: string; url: string; title: string; f
 export type DeviceSnapshot = {
   apps: { id: string; title: string; icon?: string }[];
   tabs: DeviceTab[];
-  /** Tabs that were closed. */
+  /** Ids of tabs that were closed after the version `since`. */
   gone: string[];
-  /** It starts from nothing: what was known before does not count. */
+  /** `tabs` are all that the device has: those known before do not count. */
   whole: boolean;
   version: number;
   more: boolean;
   error?: string;
 };
 
-/** The user hears in boxes how it goes. */
+/** Whatever happens next is asked and told in native boxes. */
 const recoveryKey = request<() => Refused | null>({ from: accountWindows });
 
 type Sent = { ok: boolean; reason?: string };
@@ -73,7 +73,7 @@ export const syncBridge = {
       from: accountWindows,
       perMinute: 10,
     }),
-    /** Asks the devices that have the key for it. */
+    /** Asks the account's other devices for its key. */
     'sessions-pair': request<() => Sent>({ from: accountWindows, perMinute: 10 }),
     'sync-set-passphrase': recoveryKey,
     'sync-recover-passphrase': recoveryKey,

@@ -25,7 +25,7 @@ export type ThreatReportMetadata = {
   source: ThreatReputationStatus['source'];
   status: ThreatReputationStatus['state'];
 };
-/** A report that its form may send once. */
+/** A prepared report. The token lets the form send it once. */
 export type ThreatFeedback = { token: string; metadata: ThreatReportMetadata };
 
 type Answer = { ok: boolean; reason?: string };

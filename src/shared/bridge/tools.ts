@@ -11,7 +11,7 @@ export type ToolProgress = {
   name: string;
   phase: 'download' | 'extract' | 'done' | 'failed';
   pct: number;
-  /** Why it failed. */
+  /** Why the tool could not be fetched. */
   detail?: string;
 };
 

@@ -37,16 +37,16 @@ type SharedSpawnOptions = {
   /** Laid over the host's environment; a name without a value is taken away. With `replaceEnv` it is all there is. */
   env?: Readonly<Record<string, string | undefined>> | undefined;
   replaceEnv?: boolean | undefined;
-  /** It leads a process group of its own. */
+  /** The program leads a process group of its own. */
   detached?: boolean | undefined;
-  /** A kill reaches all that it has started. */
+  /** A kill also reaches all that the program has started. */
   treeKill?: boolean | undefined;
 };
 
 export type HostSpawnOptions = SharedSpawnOptions & {
   /** A command line that delivers the signal in our place; null: we do after all. */
   killCmd?: ((pid: number, signal: string) => string[] | null) | undefined;
-  /** It is killed when this is aborted. */
+  /** The program is killed when this is aborted. */
   signal?: AbortSignal | undefined;
 };
 
@@ -58,11 +58,11 @@ export type HostChild = {
   readonly stdin: { write(text: string): void; end(): void } | null;
   onStdout(listener: (chunk: string) => void): void;
   onStderr(listener: (chunk: string) => void): void;
-  /** It has ended, and all its output has been told. */
+  /** The program has ended, and all its output has been told. */
   onExit(listener: Exit): void;
-  /** It has ended; output may still come. */
+  /** The program has ended; output may still come. */
   onProcessExit(listener: Exit): void;
-  /** It could not be started. */
+  /** The program could not be started. */
   onError(listener: (error: Error) => void): void;
   /** Lets `onExit` come although something that it left running still holds its output open. */
   closeStdio(): void;

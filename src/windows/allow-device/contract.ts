@@ -2,9 +2,9 @@
 export type AllowDevice = {
   name: 'allow-device';
   given: {
-    /** As it calls itself. */
+    /** The new device's name, as that device gives it. */
     label: string;
-    /** It shows the same one. */
+    /** The new device shows the same code. */
     code: string;
   };
   says: Record<string, never>;

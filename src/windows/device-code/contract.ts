@@ -3,7 +3,7 @@ export type DeviceCode = {
   name: 'device-code';
   given: {
     code: string;
-    /** Where it is entered, as people read it. */
+    /** The address where people enter the code, as they read it. */
     place: string;
   };
   says: { open: [] };

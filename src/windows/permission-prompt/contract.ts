@@ -10,7 +10,7 @@ export type PermissionPrompt = {
     /** Typed by hand before "Allow" works; empty when a press is enough. */
     word: string;
   };
-  /** What the page needs to show all of it. */
+  /** How high the window must be to show everything. */
   says: { height: [pixels: number] };
   hears: Record<string, never>;
   answer: boolean;

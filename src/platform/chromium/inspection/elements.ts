@@ -48,7 +48,7 @@ export class PageElements {
       found = false;
       for (const node of below(tree)) {
         if (!missing.delete(node.id) || node.children || !node.count) continue;
-        const children = await this.#children(node.id).catch(() => null); // it left the document just now
+        const children = await this.#children(node.id).catch(() => null); // the element left the document just now
         if (!children) continue;
         node.children = children;
         found = true;
@@ -165,7 +165,7 @@ function seenNode(node: Fields): SeenNode {
 
 const isBlank = ({ nodeType, nodeValue }: Fields) => nodeType === 3 && !nodeValue.trim();
 
-/** The strongest first, as they are read. */
+/** The rules that hold for the element, the strongest first. */
 function rulesOf({ inlineStyle, attributesStyle, matchedCSSRules = [], inherited = [] }: Fields): SeenRule[] {
   const sheet = (rule: Fields): string =>
     rule.origin === 'user-agent'

@@ -33,7 +33,7 @@ let before: Promise<unknown> = Promise.resolve();
 export async function startUnseen(options: UnseenOptions): Promise<UnseenBrowser> {
   const { profile, proxy, userAgent, trustedKeys, scriptText } = options;
   await before;
-  await waitForProfile(profile); // one of a browser that was killed
+  await waitForProfile(profile); // the profile may be one that a killed browser left
   await rm(profile, { recursive: true, force: true });
   const tools = join(profile, NO_TOOLS_FOLDER);
   withoutTools(tools, OPENERS);
@@ -52,7 +52,7 @@ export async function startUnseen(options: UnseenOptions): Promise<UnseenBrowser
       '--force-webrtc-ip-handling-policy=disable_non_proxied_udp',
       ...(proxy === null ? [] : [`--proxy-server=http://127.0.0.1:${proxy}`, '--proxy-bypass-list=<-loopback>']),
       '--enable-features=GlobalPrivacyControl,GlobalPrivacyControlForce', // as in the user's own pages
-      '--disable-features=HardwareMediaKeyHandling,GlobalMediaControls,MediaRouter', // the user's keys are not for it
+      '--disable-features=HardwareMediaKeyHandling,GlobalMediaControls,MediaRouter', // the user's media keys are not for unseen pages
       '--password-store=basic', // nor is the keyring
       '--disable-quic',
       '--disable-background-networking',
@@ -120,7 +120,7 @@ export async function startUnseen(options: UnseenOptions): Promise<UnseenBrowser
     async setCookies(cookies: CookieToSet[]): Promise<void> {
       const set = (some: CookieToSet[]) =>
         connection.send('Storage.setCookies', { browserContextId, cookies: some.map(toEngine) });
-      // It takes all of them or none, and what it does not like of one nobody knows.
+      // The engine takes all cookies or none, and does not say which one it refuses.
       await set(cookies).catch(() => Promise.allSettled(cookies.map((cookie) => set([cookie]))));
     },
     async stop(): Promise<void> {

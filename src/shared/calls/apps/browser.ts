@@ -16,7 +16,7 @@ export const browser = {
     takes: () =>
       z.object({ url: z.string().max(4096), appId: text(), title: text(), icon: text(), closeCaller: flag() }),
   }),
-  /** One that is not offered changes nothing. */
+  /** The address of a search engine that the browser does not offer changes nothing. */
   'browser.setSearchEngine': call<void>()({ ...rule, takes: () => z.object({ queryUrl: text() }) }),
   'pwa.install': call<void>()({ ...ofPages, pressed: true, takes: nothing }),
   'billing.purchase': call<void>()({ ...rule, perMinute: 10, takes: () => z.object({ productId: text() }) }),

@@ -3,7 +3,7 @@ import { z } from 'zod';
 import { call, everyKind, topic } from '../declared.ts';
 
 const rule = { from: everyKind, accounts: 'first', grant: null } as const;
-/** There must be a page to act for. Tasks and devices are told nothing went wrong. */
+/** Calls that act on the calling page. Tasks and devices have none: for them nothing happens, without an error. */
 const ofPages = { ...rule, from: ['page'], others: undefined } as const;
 const nothing = () => z.unknown();
 const text = () => z.string().catch('');
@@ -50,7 +50,7 @@ export const desktop = {
       }),
   }),
   'notifications.requestPermission': call<{ permission: 'granted' | 'denied' }>()({ ...rule, takes: nothing }),
-  /** Once, and coarse. "gps.position" tells it. */
+  /** Asks for the position once. "gps.position" tells it, as coarse as the network knows. */
   'gps.start': call<void>()({ ...rule, perMinute: 10, takes: nothing }),
   'gps.stop': call<void>()({ ...rule, takes: nothing }),
 };

@@ -6,7 +6,7 @@ export type McpServerConfig = {
   name: string;
   /** Whatever is neither "stdio" nor "sse" counts as "http". */
   transport: string;
-  /** Of a program that is started here. */
+  /** For a server that is a program on this computer. */
   command?: string | undefined;
   args?: string[] | undefined;
   cwd?: string | undefined;
@@ -21,7 +21,7 @@ export type McpServerInfo = {
   transport: string;
   status: 'connected' | 'disconnected';
   authState: 'none';
-  /** Once they were listed. */
+  /** Unknown until somebody has listed the server's tools. */
   toolCount?: number;
 };
 export type McpToolInfo = { name: string; description?: string; inputSchema: unknown };
